@@ -1,0 +1,43 @@
+/** Days travel as "YYYY-MM-DD", moments as "YYYY-MM-DD HH:mm:ss" in UTC, as the databases keep them. */
+
+const two = (value: number) => String(value).padStart(2, '0');
+
+/** The day on the wall calendar of this computer. */
+export function localDay(date = new Date()): string {
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+}
+
+/** The moment as SQLite's datetime('now') writes it. */
+export function utcMoment(date = new Date()): string {
+  return date.toISOString().slice(0, 19).replace('T', ' ');
+}
+
+/** A stored moment as a date; a bare day is that day's local midnight. Nothing for anything else. */
+export function parseMoment(text: string | null | undefined): Date | null {
+  if (!text) return null;
+  const found = /^(\d{4}-\d{2}-\d{2})(?:[ T](\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?)(Z)?)?$/.exec(text.trim());
+  if (!found) return null;
+  const date = new Date(found[2] ? `${found[1]}T${found[2]}Z` : `${found[1]}T00:00:00`);
+  return Number.isNaN(date.getTime()) ? null : date;
+}
+
+/** True for a day that the calendar has. */
+export function isDay(text: string): boolean {
+  const found = /^(\d{4})-(\d{2})-(\d{2})$/.exec(text);
+  if (!found) return false;
+  const date = new Date(Date.UTC(Number(found[1]), Number(found[2]) - 1, Number(found[3])));
+  return date.toISOString().startsWith(text);
+}
+
+/** "2026-12-26" or a stored moment as "26/12/2026", in local time. Anything else as an empty text. */
+export function printedDay(text: string | null | undefined): string {
+  const date = parseMoment(text);
+  return date ? `${two(date.getDate())}/${two(date.getMonth() + 1)}/${date.getFullYear()}` : '';
+}
+
+/** Moves a day by whole days. */
+export function addDays(day: string, days: number): string {
+  const date = new Date(`${day}T12:00:00Z`);
+  date.setUTCDate(date.getUTCDate() + days);
+  return date.toISOString().slice(0, 10);
+}

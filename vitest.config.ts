@@ -1,0 +1,27 @@
+import { defineConfig } from 'vitest/config';
+
+const unit = ['backend', 'desktop', 'rules', 'screens', 'shared', 'stand-ins', 'tools'];
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'unit',
+          include: unit.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
+          testTimeout: 20_000,
+        },
+      },
+      {
+        test: {
+          name: 'journeys',
+          include: ['tests/**/*.test.ts'],
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
+          fileParallelism: true,
+          maxWorkers: 4,
+        },
+      },
+    ],
+  },
+});
