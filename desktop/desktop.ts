@@ -1,0 +1,150 @@
+/**
+ * The desktop toolkit as features see it. `openDesktop` (open.ts) gives the real one;
+ * tests hand a feature an object of the same shape.
+ */
+export interface Desktop {
+  /** False on a machine without a display: windows and dialogs are then refused, everything else works. */
+  readonly hasDisplay: boolean;
+  readonly windows: Windows;
+  readonly hidden: HiddenPages;
+  readonly dialogs: Dialogs;
+  readonly shell: Shell;
+  readonly printers: Printers;
+  readonly secure: SecureStorage;
+  readonly system: SystemLinks;
+  /** Closes windows, hidden pages and helper processes. */
+  close(): Promise<void>;
+}
+
+export interface Bounds {
+  width: number;
+  height: number;
+  left?: number;
+  top?: number;
+}
+
+export interface WindowOptions extends Partial<Bounds> {
+  /** An address under the application's own origin, such as "/" or "/recovery". */
+  path: string;
+  title?: string;
+  /** "application" carries the screens; "small" is a bare window without a bridge (recovery, print). */
+  kind?: 'application' | 'small';
+}
+
+export interface Windows {
+  open(options: WindowOptions): Promise<DesktopWindow>;
+  list(): DesktopWindow[];
+  /** The last open window has gone. */
+  onAllClosed(listener: () => void): void;
+}
+
+export interface DesktopWindow {
+  /** Known to the bridge as the caller's identity; part of the window's address, never shown. */
+  readonly key: string;
+  bounds(): Promise<Bounds>;
+  resize(bounds: Partial<Bounds>): Promise<void>;
+  onResize(listener: (bounds: Bounds) => void): void;
+  state(): Promise<'normal' | 'minimized' | 'maximized' | 'fullscreen'>;
+  setState(state: 'normal' | 'minimized' | 'maximized' | 'fullscreen'): Promise<void>;
+  /** Raises the window and gives it the keyboard. */
+  show(): Promise<void>;
+  /**
+   * Holds the user's close until `save` has settled, then closes. A crash or a navigation of the page ends
+   * the wait. `save` answers false to keep the window open.
+   */
+  holdClose(save: () => Promise<boolean>): void;
+  close(): Promise<void>;
+  onClosed(listener: () => void): void;
+}
+
+export interface PageSize {
+  /** Millimetres. */
+  width: number;
+  height: number;
+}
+
+export interface PdfOptions {
+  page?: PageSize | 'A4' | 'A5';
+  landscape?: boolean;
+  /** Millimetres, 0 when not given. */
+  margin?: number;
+  header?: string;
+  footer?: string;
+}
+
+export interface HiddenPages {
+  /** Light colours, backgrounds printed, fonts loaded. A page that fails to load or to render throws. */
+  pdf(html: string, options?: PdfOptions): Promise<Uint8Array>;
+  /** PNG pictures of the elements that `selector` finds, or of the whole page. */
+  images(
+    html: string,
+    options?: { selector?: string; scale?: number; width?: number },
+  ): Promise<Uint8Array[]>;
+  /** Runs an expression in the loaded page and answers its JSON value. */
+  evaluate<Answer>(html: string, expression: string): Promise<Answer>;
+}
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface Dialogs {
+  /** Real paths; an empty list when the user cancelled. */
+  open(options: { title?: string; filters?: FileFilter[]; many?: boolean }): Promise<string[]>;
+  folder(options: { title?: string }): Promise<string | null>;
+  save(options: { title?: string; name?: string; filters?: FileFilter[] }): Promise<string | null>;
+}
+
+export interface Shell {
+  /** Only http, https, mailto and tel addresses; anything else is refused. */
+  openAddress(address: string): Promise<void>;
+  openPath(path: string): Promise<void>;
+  showInFolder(path: string): Promise<void>;
+}
+
+export interface Printer {
+  name: string;
+  displayName: string;
+  isDefault: boolean;
+}
+
+export interface PrintOptions {
+  /** The system's default printer when not given. */
+  printer?: string;
+  copies?: number;
+  duplex?: 'simplex' | 'longEdge' | 'shortEdge';
+  page?: PageSize | 'A4' | 'A5';
+  resolution?: { horizontal?: number; vertical?: number };
+}
+
+export interface Printers {
+  list(): Promise<Printer[]>;
+  /** Hands a PDF to the system's spooler; throws with the spooler's own reason when it refuses. */
+  print(pdf: Uint8Array, options?: PrintOptions): Promise<void>;
+}
+
+export interface SecureStorage {
+  /** How the key rests: in the system's keyring, or in a file that only this account can read. */
+  readonly kind: 'keyring' | 'file';
+  encrypt(text: string): string;
+  /** Throws `OtherComputerError` when the text was encrypted on another computer or account. */
+  decrypt(sealed: string): string;
+}
+
+export class OtherComputerError extends Error {
+  constructor() {
+    super('encrypted on another computer or for another account');
+    this.name = 'OtherComputerError';
+  }
+}
+
+export interface SystemLinks {
+  isDark(): Promise<boolean>;
+  onThemeChange(listener: (dark: boolean) => void): () => void;
+  /** True when the system followed. */
+  openAtLogin(wanted: boolean): Promise<boolean>;
+  showTray(menu: { show: () => void; quit: () => void }): Promise<void>;
+  /** The session ends (log-out, shutdown): `save` has a few seconds. */
+  onSessionEnd(save: () => Promise<void>): void;
+}
