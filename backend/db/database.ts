@@ -112,6 +112,11 @@ export class Database {
   }
 }
 
+/** The table's column names; none when there is no such table. */
+export function listTableColumns(db: Database, table: string): string[] {
+  return db.all<{ name: string }>`SELECT name FROM pragma_table_info(${table})`.map(({ name }) => name);
+}
+
 function bindable(value: Value): unknown {
   if (typeof value === 'boolean') return value ? 1 : 0;
   return value === undefined ? null : value;

@@ -1,0 +1,118 @@
+import { readResource } from '#backend/core/resources.ts';
+import { type Database, listTableColumns } from '../database.ts';
+
+/**
+ * One numbered change of the schema. It runs once on every database, inside the transaction of the whole run;
+ * a step that throws undoes the run. A step that was released is never changed, moved or removed.
+ */
+export type Step = (db: Database, surroundings: Surroundings) => void;
+
+/** What a step may use beside its database. */
+export interface Surroundings {
+  /** Tells the error service of a fault that didn't stop the run, as far as the doctor allows reports. */
+  report(error: unknown, type: string): void;
+}
+
+/** SQL as it stands. */
+export function script(text: string): Step {
+  return (db) => db.script(text);
+}
+
+export function inOrder(...steps: readonly Step[]): Step {
+  return (db, surroundings) => {
+    for (const step of steps) step(db, surroundings);
+  };
+}
+
+/** A part that the run can do without: when it fails it is undone alone, logged and reported. */
+export function tolerant(step: Step, message = 'migration error', type = 'migration'): Step {
+  return (db, surroundings) => {
+    try {
+      db.transaction(() => step(db, surroundings));
+    } catch (error) {
+      console.error(message, error);
+      surroundings.report(error, type);
+    }
+  };
+}
+
+/** Adds the columns that the table lacks: `{ column: 'TEXT DEFAULT NULL' }`. Nothing when there is no such table. */
+export function addColumns(table: string, columns: Readonly<Record<string, string>>): Step {
+  return (db) => {
+    const present = listTableColumns(db, table);
+    if (present.length === 0) return;
+    for (const [column, declaration] of Object.entries(columns)) {
+      if (!present.includes(column))
+        db.script(`ALTER TABLE "${table}" ADD COLUMN "${column}" ${declaration}`);
+    }
+  };
+}
+
+/** Denies a permission to everyone who is a user by now; users created later get their own start list. */
+export function denyPermission(key: string): Step {
+  return (db) => {
+    const users = db.all<{ id: number; denied_permissions: string | null }>`
+      SELECT id, denied_permissions FROM users`;
+    for (const { id, denied_permissions } of users) {
+      const denied = textsOf(denied_permissions);
+      if (denied.includes(key)) continue;
+      db.run`UPDATE users SET denied_permissions = ${JSON.stringify([...denied, key])} WHERE id = ${id}`;
+    }
+  };
+}
+
+function textsOf(json: string | null): string[] {
+  try {
+    const list: unknown = JSON.parse(json ?? '[]');
+    return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string') : [];
+  } catch {
+    return [];
+  }
+}
+
+/** A box under an agreement; all required ones must be ticked before it can be accepted. */
+export interface AgreementCheckbox {
+  id: string;
+  label: string;
+  required: true;
+  /** Can be ticked once the text has been scrolled to its end. */
+  enableAfterScroll?: true;
+  /** Can be ticked once this other box is. */
+  dependsOn?: string;
+  section?: string;
+}
+
+export interface Agreement {
+  type: string;
+  version: number;
+  /** The text, an HTML file of `resources/`. */
+  file: string;
+  checkboxes: readonly AgreementCheckbox[];
+}
+
+/** Offers an agreement, unless the database has this version of it already. */
+export function storeAgreement({ type, version, file, checkboxes }: Agreement): Step {
+  return (db) => {
+    const text = readResource(file);
+    db.run`
+      INSERT INTO user_agreement (text, version, created_at, type, document_config)
+      SELECT ${text}, ${version}, datetime('now'), ${type}, ${JSON.stringify({ checkboxes })}
+      WHERE NOT EXISTS (SELECT 1 FROM user_agreement WHERE type = ${type} AND version = ${version})`;
+  };
+}
+
+/** Makes the file's text the current one of a printed document, unless it is already. */
+export function storeTemplate(
+  name: string,
+  type: 'estimation' | 'invoice' | 'ordonnance',
+  file: string,
+): Step {
+  return (db) => {
+    const html = readResource(file);
+    db.run`INSERT OR IGNORE INTO templates (name, type) VALUES (${name}, ${type})`;
+    const current = db.value<string>`
+      SELECT html FROM template_history WHERE template_name = ${name} ORDER BY updated_at DESC, id DESC LIMIT 1`;
+    if (current === html) return;
+    db.run`INSERT INTO template_history (template_name, html) VALUES (${name}, ${html})`;
+  };
+}

@@ -1,0 +1,7 @@
+import type { Step } from './makers.ts';
+import { steps1To45 } from './steps-1-45.ts';
+
+/** The steps by their number, which databases store. A number without a step changed nothing. */
+export const migrationSteps: Readonly<Record<number, Step>> = { ...steps1To45 };
+
+export const LAST_STEP = Math.max(...Object.keys(migrationSteps).map(Number));
