@@ -26,7 +26,8 @@ for (const [folder, allowed] of Object.entries(mayImport)) {
       }
       if (there !== 'backend' || folder !== 'backend' || isTest) continue;
       const own = here.split('/')[1];
-      const face = [`${feature}.ts`, 'operations.ts', 'database.ts'].includes(inner ?? '');
+      const face =
+        feature === 'core' || [`${feature}.ts`, 'operations.ts', 'database.ts'].includes(inner ?? '');
       if (inner && feature !== own && !face) {
         breaches.push(
           `${here}: reach backend/${feature} through ${feature}.ts or operations.ts, not ${inner}`,
