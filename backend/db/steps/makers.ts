@@ -18,6 +18,16 @@ export function script(text: string): Step {
   return (db) => db.script(text);
 }
 
+/** The table of one kind of record document: each patient's documents are found by index. */
+export function recordTable(table: string, columns: string): Step {
+  return script(`
+    CREATE TABLE IF NOT EXISTS ${table} (
+      id INTEGER PRIMARY KEY AUTOINCREMENT, patient_id INTEGER NOT NULL, ${columns}
+    );
+    CREATE INDEX IF NOT EXISTS idx_${table}_patient_id ON ${table} (patient_id);
+  `);
+}
+
 export function inOrder(...steps: readonly Step[]): Step {
   return (db, surroundings) => {
     for (const step of steps) step(db, surroundings);
@@ -88,28 +98,48 @@ export interface Agreement {
   /** The text, an HTML file of `resources/`. */
   file: string;
   checkboxes: readonly AgreementCheckbox[];
+  /** Whoever accepted the version before this one isn't asked again. */
+  keepsSignedPrevious?: true;
 }
 
-/** Offers an agreement, unless the database has this version of it already. */
-export function storeAgreement({ type, version, file, checkboxes }: Agreement): Step {
+/** The single box under a text that is accepted as a whole. */
+export function acceptance(label: string): AgreementCheckbox[] {
+  return [{ id: 'acceptation', label, required: true, enableAfterScroll: true }];
+}
+
+/** Offers an agreement, unless the database has this version of it, or a later one, already. */
+export function storeAgreement({ type, version, file, checkboxes, keepsSignedPrevious }: Agreement): Step {
   return (db) => {
     const text = readResource(file);
+    const signedEnough = keepsSignedPrevious ? version - 1 : version;
     db.run`
       INSERT INTO user_agreement (text, version, created_at, type, document_config)
       SELECT ${text}, ${version}, datetime('now'), ${type}, ${JSON.stringify({ checkboxes })}
-      WHERE NOT EXISTS (SELECT 1 FROM user_agreement WHERE type = ${type} AND version = ${version})`;
+      WHERE NOT EXISTS (
+        SELECT 1 FROM user_agreement
+        WHERE type = ${type} AND (version >= ${version} OR accepted_at IS NOT NULL AND version >= ${signedEnough})
+      )`;
   };
 }
 
-/** Makes the file's text the current one of a printed document, unless it is already. */
+/** Adds a printed document to the list of templates, with the file as its text. */
 export function storeTemplate(
   name: string,
   type: 'estimation' | 'invoice' | 'ordonnance',
   file: string,
 ): Step {
+  return inOrder(
+    (db) => {
+      db.run`INSERT OR IGNORE INTO templates (name, type) VALUES (${name}, ${type})`;
+    },
+    renewTemplate(name, file),
+  );
+}
+
+/** Makes the file's text the current one of a printed document, unless it is already. */
+export function renewTemplate(name: string, file: string): Step {
   return (db) => {
     const html = readResource(file);
-    db.run`INSERT OR IGNORE INTO templates (name, type) VALUES (${name}, ${type})`;
     const current = db.value<string>`
       SELECT html FROM template_history WHERE template_name = ${name} ORDER BY updated_at DESC, id DESC LIMIT 1`;
     if (current === html) return;
