@@ -1,3 +1,5 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+
 /**
  * The desktop toolkit as features see it. `openDesktop` (open.ts) gives the real one;
  * tests hand a feature an object of the same shape.
@@ -12,9 +14,22 @@ export interface Desktop {
   readonly printers: Printers;
   readonly secure: SecureStorage;
   readonly system: SystemLinks;
+  /** The address that opens the application in any browser of this computer. It lets in whoever has it. */
+  address(path?: string): string;
+  /** Tells one window, or all, through their bridge. A window without a connection at that moment misses it. */
+  send(windowKey: string | 'all', event: string, payload: unknown): void;
+  /** Answers the addresses below `prefix`, such as "/files", for windows that show their secret. */
+  serveBytes(prefix: string, handler: BytesHandler): void;
   /** Closes windows, hidden pages and helper processes. */
   close(): Promise<void>;
 }
+
+/** Streams both ways. An error before the first byte reaches the page as a refusal or a fault, like a call's. */
+export type BytesHandler = (
+  request: IncomingMessage,
+  response: ServerResponse,
+  windowKey: string,
+) => void | Promise<void>;
 
 export interface Bounds {
   width: number;

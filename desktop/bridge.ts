@@ -1,0 +1,99 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { Callers } from './callers.ts';
+
+/** The back end's answer to a call of a window. An error named "Refusal" reaches the page with its code. */
+export type Answer = (caller: string, call: string, input: unknown, doctor?: string) => Promise<unknown>;
+
+interface Call {
+  /** Missing for a call that wants no answer. */
+  id?: number;
+  call: string;
+  input: unknown;
+  doctor?: string;
+}
+
+/** A page in a browser that isn't ours counts as gone when it has had no connection for so long. */
+const GONE_AFTER = 60_000;
+
+/** The sockets of the pages: calls in, answers and events out, each frame a JSON text. */
+export class Bridge {
+  readonly #sockets = new Map<string, Set<WebSocket>>();
+  readonly #leaving = new Map<string, NodeJS.Timeout>();
+  readonly #server = new WebSocketServer({ noServer: true, perMessageDeflate: false });
+  readonly #answer: Answer;
+  readonly #callers: Callers;
+  readonly #onGone: ((caller: string) => void) | undefined;
+
+  constructor(answer: Answer, callers: Callers, onGone?: (caller: string) => void) {
+    this.#answer = answer;
+    this.#callers = callers;
+    this.#onGone = onGone;
+  }
+
+  connect(caller: string, request: IncomingMessage, stream: Duplex, head: Buffer): void {
+    this.#server.handleUpgrade(request, stream, head, (socket) => {
+      clearTimeout(this.#leaving.get(caller));
+      this.#leaving.delete(caller);
+      const sockets = this.#sockets.get(caller) ?? new Set();
+      this.#sockets.set(caller, sockets.add(socket));
+      socket.on('message', (text) => {
+        this.#receive(caller, socket, String(text)).catch(() => socket.close(1007, 'not a call'));
+      });
+      socket.on('error', () => socket.terminate());
+      socket.on('close', () => {
+        sockets.delete(socket);
+        if (sockets.size === 0) this.#leave(caller);
+      });
+    });
+  }
+
+  send(caller: string | 'all', event: string, payload: unknown): void {
+    const frame = JSON.stringify({ event, payload });
+    const receivers = caller === 'all' ? [...this.#sockets.values()] : [this.#sockets.get(caller) ?? []];
+    for (const sockets of receivers) for (const socket of sockets) socket.send(frame);
+  }
+
+  /** A window of ours has closed: its key opens nothing any more. */
+  forget(caller: string): void {
+    this.#callers.removeWindow(caller);
+    this.#sockets.delete(caller);
+    this.#onGone?.(caller);
+  }
+
+  close(): void {
+    for (const timer of this.#leaving.values()) clearTimeout(timer);
+    for (const sockets of this.#sockets.values()) for (const socket of sockets) socket.terminate();
+  }
+
+  async #receive(caller: string, socket: WebSocket, text: string): Promise<void> {
+    const { id, call, input, doctor } = JSON.parse(text) as Call;
+    let frame: string;
+    try {
+      frame = JSON.stringify({ id, answer: await this.#answer(caller, call, input, doctor) });
+    } catch (error) {
+      frame = JSON.stringify({ id, ...failure(error) });
+    }
+    if (id !== undefined) socket.send(frame);
+  }
+
+  /** The key stays good: a page that a browser had put to sleep comes back with it. */
+  #leave(caller: string): void {
+    this.#sockets.delete(caller);
+    if (!this.#callers.isVisitor(caller)) return;
+    const leave = () => {
+      this.#leaving.delete(caller);
+      this.#onGone?.(caller);
+    };
+    this.#leaving.set(caller, setTimeout(leave, GONE_AFTER).unref());
+  }
+}
+
+/** What a page learns of an error: the code and detail of a refusal, or the bare message of a fault. */
+export function failure(error: unknown): { refusal: { code: string; detail: unknown } } | { fault: string } {
+  if (!(error instanceof Error)) return { fault: String(error) };
+  if (error.name !== 'Refusal') return { fault: error.message };
+  const { code, detail } = error as Error & { code: string; detail: unknown };
+  return { refusal: { code, detail } };
+}

@@ -1,0 +1,47 @@
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+
+/** The installed Chromium, Chrome or Edge. The setting VUZO_BROWSER names another one. */
+export function findBrowser(): string {
+  const chosen = process.env.VUZO_BROWSER;
+  if (chosen) {
+    if (!existsSync(chosen)) throw new Error(`VUZO_BROWSER names no file: ${chosen}`);
+    return chosen;
+  }
+  const found = [...onPath(), ...atUsualPlaces()].find((file) => existsSync(file));
+  if (!found) throw new Error('No Chromium, Chrome or Edge found. Install one, or name it in VUZO_BROWSER.');
+  return found;
+}
+
+/** A browser refuses its sandbox to the root account, which only servers and containers use. */
+export const sandboxArguments = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+
+function onPath(): string[] {
+  const names =
+    process.platform === 'win32'
+      ? ['chrome.exe', 'msedge.exe']
+      : ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge'];
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
+  return names.flatMap((name) => folders.map((folder) => join(folder, name)));
+}
+
+function atUsualPlaces(): string[] {
+  if (process.platform === 'win32') {
+    const { ProgramFiles, 'ProgramFiles(x86)': ProgramFilesX86, LOCALAPPDATA } = process.env;
+    const roots = [ProgramFiles, ProgramFilesX86, LOCALAPPDATA].filter((root) => root !== undefined);
+    const programs = ['Google/Chrome/Application/chrome.exe', 'Chromium/Application/chrome.exe'];
+    // Every Windows has Edge; whoever installed another browser prefers it.
+    return [...programs, 'Microsoft/Edge/Application/msedge.exe'].flatMap((program) =>
+      roots.map((root) => join(root, program)),
+    );
+  }
+  if (process.platform === 'darwin') {
+    return ['Google Chrome', 'Chromium', 'Microsoft Edge'].flatMap((name) =>
+      ['/Applications', join(homedir(), 'Applications')].map((root) =>
+        join(root, `${name}.app/Contents/MacOS/${name}`),
+      ),
+    );
+  }
+  return ['/snap/bin/chromium', '/opt/google/chrome/chrome', '/opt/microsoft/msedge/msedge'];
+}
