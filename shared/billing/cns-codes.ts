@@ -1,0 +1,97 @@
+import { localDay } from '../dates.ts';
+import { cents, euros, times } from '../money.ts';
+
+/** An act that can be billed: of the official nomenclature, or the doctor's own. */
+export interface CnsCode {
+  code: string;
+  desc: string;
+  /** Index units of an official act ("11,95"); euros of an own code. */
+  coefficient: string;
+  /** The nomenclature whose index prices the code: "90" for doctors. Own codes: "0", or "-1" when sent to the CNS. */
+  nomenclatureNo: string;
+  /** The amount of an official act that has one in place of a coefficient. */
+  tarif?: string;
+  /** An own code that the CNS knows too. */
+  duplicates?: boolean;
+  /** The official act that an own code stands in front of. */
+  nomenclature?: CnsCode;
+  /** Label and price are examples, not official ones. */
+  sample?: boolean;
+}
+
+/** Codes by their code. */
+export type CnsCodeTable = Readonly<Record<string, CnsCode>>;
+
+export interface CnsIndexValue {
+  valid_from: string;
+  cns_index: string;
+}
+
+/** The value in euros of one index unit of a nomenclature: today's, and the dated ones. */
+export interface CnsIndex {
+  nomenclature: number;
+  name: string;
+  cns_index: string;
+  changed_at: string | null;
+  history?: CnsIndexValue[];
+}
+
+/** The code whatever its letter case; the exact spelling wins. */
+export function findCnsCode(codes: CnsCodeTable, code: string): CnsCode | undefined {
+  return Object.hasOwn(codes, code) ? codes[code] : anyCase(codes).get(code.toUpperCase());
+}
+
+const byUpperCase = new WeakMap<CnsCodeTable, Map<string, CnsCode>>();
+
+function anyCase(codes: CnsCodeTable) {
+  let found = byUpperCase.get(codes);
+  if (!found) {
+    found = new Map(Object.entries(codes).map(([code, entry]) => [code.toUpperCase(), entry]));
+    byUpperCase.set(codes, found);
+  }
+  return found;
+}
+
+/** Whether the CNS covers the code: an official one, or an own one that is sent to it. */
+export function isCoveredByCns(codes: CnsCodeTable, code: string): boolean {
+  const found = findCnsCode(codes, code.trim());
+  return !!found && (isOfficial(found.nomenclatureNo) || !!found.duplicates);
+}
+
+const isOfficial = (nomenclatureNo: string) => Number(nomenclatureNo) > 0;
+
+/** The price of one unit as tariff text; empty for an official code whose nomenclature has no index. */
+export function cnsTariff(
+  coefficient: string,
+  index: string | undefined,
+  nomenclatureNo: string,
+  tarif?: string,
+): string {
+  if (tarif) return euros(cents(tarif));
+  if (!isOfficial(nomenclatureNo)) return euros(cents(coefficient));
+  const units = readDecimal(coefficient);
+  const value = readDecimal(index ?? '');
+  return Number.isFinite(units * value) ? euros(times(100, units, value)) : '';
+}
+
+/** "11,95" or "11.95" as a number; not a number when empty. */
+export function readDecimal(text: string): number {
+  return text.trim() ? Number(text.trim().replace(',', '.')) : Number.NaN;
+}
+
+/** The index of each nomenclature on a day, today when none is given. */
+export function indexesAtDate(indexes: readonly CnsIndex[], date?: string): Record<string, string> {
+  const day = date || localDay();
+  return Object.fromEntries(
+    indexes.map((index) => [index.nomenclature, cnsIndexOn(index.cns_index, index.history ?? [], day)]),
+  );
+}
+
+/** The latest dated value that holds on the day; without one, the current value. */
+export function cnsIndexOn(current: string, history: readonly CnsIndexValue[], day: string): string {
+  let inForce: CnsIndexValue | undefined;
+  for (const value of history) {
+    if (value.valid_from <= day && value.valid_from >= (inForce?.valid_from ?? '')) inForce = value;
+  }
+  return inForce?.cns_index ?? current;
+}
