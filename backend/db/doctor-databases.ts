@@ -1,31 +1,96 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { getDbPath } from '../core/installation.ts';
-import { refuse } from '../core/refusal.ts';
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { refuse } from '#backend/core/refusal.ts';
 import { initDatabaseSchema } from './base-schema.ts';
 import { Database } from './database.ts';
+import { asRefusal, openDatabaseFile, registerFunctions } from './database-file.ts';
 import { runMigrations } from './migrations.ts';
+import type { Surroundings } from './steps/makers.ts';
 
-/** The databases of this process: each is opened once and shared by all who ask, until the final quit. */
-const open = new Map<DoctorCode, Database>();
+/** The databases of this process by doctor code. Once open, one stays open until the final quit. */
+const open = new Map<string, Database>();
 
-/** The doctor's open database, brought up to date when it is opened. */
-export function databaseOf(doctor: DoctorCode): Database {
-  const known = open.get(doctor);
-  if (known) return known;
-  const file = join(getDbPath(doctor), 'db.db');
-  if (!existsSync(file)) refuse('no_database', { doctor });
-  const db = new Database(file);
-  initDatabaseSchema(db);
-  runMigrations(db, { report: (error) => console.error(error) });
+/** Opens a doctor's database, or makes a new one where there is none, and brings it up to date. */
+export function ensureDoctorDatabase(doctor: string, folder: string, surroundings: Surroundings): Database {
+  const file = join(folder, 'db.db');
+  if (!open.has(doctor) && !existsSync(file)) createDatabaseFile(file, surroundings);
+  const db = openDoctorDatabase(doctor, folder);
+  try {
+    runMigrations(db, surroundings);
+    recordInstalledVersion(db, surroundings.version);
+    return db;
+  } catch (error) {
+    open.delete(doctor);
+    db.close();
+    throw asRefusal(error, file);
+  }
+}
+
+/** Opens a doctor's database as it is, once per process. */
+export function openDoctorDatabase(doctor: string, folder: string): Database {
+  const db = open.get(doctor) ?? openDatabaseFile(join(folder, 'db.db'));
   open.set(doctor, db);
   return db;
 }
 
+export function getDatabase(doctor: string): Database | undefined {
+  return open.get(doctor);
+}
+
+/** The doctor's open database, for callers who can't do without. */
+export function databaseOf(doctor: string): Database {
+  return open.get(doctor) ?? refuse('database_not_open', { doctor });
+}
+
+/** For the final quit. Answers the doctors whose databases it closed. */
 export function closeAllDatabases(): string[] {
-  const closed = [...open.keys()];
+  const doctors = [...open.keys()];
   for (const db of open.values()) db.close();
   open.clear();
-  return closed;
+  return doctors;
+}
+
+/** Builds the database under another name and puts it in place when it is whole and on the disk. */
+function createDatabaseFile(file: string, surroundings: Surroundings): void {
+  const part = `${file}.new`;
+  let db: Database | undefined;
+  try {
+    mkdirSync(dirname(file), { recursive: true });
+    rmSync(part, { force: true });
+    db = new Database(part);
+    registerFunctions(db);
+    // Nobody else sees this file yet: a journal or a wait for the disk would protect nothing.
+    db.script('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF');
+    fillDatabase(db, surroundings);
+    db.close();
+    flush(part);
+    renameSync(part, file);
+  } catch (error) {
+    db?.close();
+    rmSync(part, { force: true });
+    throw asRefusal(error, file);
+  }
+}
+
+/** Gives an empty database the whole schema and its first rows. */
+export function fillDatabase(db: Database, surroundings: Surroundings): void {
+  db.transaction(() => {
+    initDatabaseSchema(db);
+    runMigrations(db, surroundings);
+  });
+}
+
+function flush(file: string): void {
+  const handle = openSync(file, 'r+');
+  fsyncSync(handle);
+  closeSync(handle);
+}
+
+/** Keeps when each release first ran on a database. */
+export function recordInstalledVersion(db: Database, version: string): void {
+  db.run`INSERT OR IGNORE INTO version_history (version, installed_at) VALUES (${version}, datetime('now'))`;
+}
+
+export function getVersionInstalledAt(db: Database, version: string): string | null {
+  return db.value<string>`SELECT installed_at FROM version_history WHERE version = ${version}` ?? null;
 }

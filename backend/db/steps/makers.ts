@@ -1,4 +1,5 @@
 import { readResource } from '#backend/core/resources.ts';
+import type { SecureStorage } from '#desktop/desktop.ts';
 import { type Database, listTableColumns } from '../database.ts';
 
 /**
@@ -9,8 +10,22 @@ export type Step = (db: Database, surroundings: Surroundings) => void;
 
 /** What a step may use beside its database. */
 export interface Surroundings {
+  /** The running release. */
+  version: string;
   /** Tells the error service of a fault that didn't stop the run, as far as the doctor allows reports. */
   report(error: unknown, type: string): void;
+  secure: Pick<SecureStorage, 'encrypt' | 'decrypt'>;
+  /** On a client installation, gives the language and the referral their first value where they have none. */
+  completeClientSettings(): void;
+  storedDocuments: StoredDocuments;
+}
+
+/** Where the bytes of a doctor's documents lie; nothing when no path can be formed. */
+export interface StoredDocuments {
+  /** By the document's uuid, as 32 hexadecimal digits. */
+  path(uuid: string, type: string | null): string | null;
+  /** By patient, as early releases kept them. */
+  earlierPath(patientId: number, fileId: number, type: string | null): string | null;
 }
 
 /** SQL as it stands. */

@@ -1,0 +1,55 @@
+import { randomUUID } from 'node:crypto';
+import { accessSync, constants } from 'node:fs';
+import { dirname } from 'node:path';
+import { Refusal } from '#backend/core/refusal.ts';
+import type { DatabaseRefusal } from '#shared/database-refusals.ts';
+import { removeDiacritics } from '#shared/text.ts';
+import { Database, listTableColumns } from './database.ts';
+import { recordedStep } from './migrations.ts';
+import { LAST_STEP } from './steps/steps.ts';
+
+/**
+ * Opens a doctor's database that is there. What is no database, can't be written or comes from a newer
+ * version is refused before anything is written to it.
+ */
+export function openDatabaseFile(file: string): Database {
+  let db: Database | undefined;
+  try {
+    accessSync(file, constants.R_OK | constants.W_OK);
+    accessSync(dirname(file), constants.W_OK);
+    db = new Database(file, { fileMustExist: true, timeout: 5000 });
+    if (listTableColumns(db, 'migrations').length === 0) throw new Refusal('database_damaged', { file });
+    if (recordedStep(db) > LAST_STEP) throw new Refusal('database_newer', { file });
+    registerFunctions(db);
+    // Foreign keys hold (the driver's default, stated here): a history line never outlives its field.
+    db.script('PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
+    return db;
+  } catch (error) {
+    db?.close();
+    throw asRefusal(error, file);
+  }
+}
+
+/** The SQL functions that every connection offers beside SQLite's own. */
+export function registerFunctions({ connection }: Database): void {
+  const pure = { deterministic: true };
+  connection.function('remove_diacritics', pure, (text) =>
+    text === null ? null : removeDiacritics(String(text)),
+  );
+  connection.function('extract_digits', pure, (text) => String(text ?? '').replace(/\D/g, '') || null);
+  connection.function('make_uuid', () => Buffer.from(randomUUID().replaceAll('-', ''), 'hex'));
+}
+
+/** The plain "no" behind an error of the disk or of SQLite; any other error as it is. */
+export function asRefusal(error: unknown, file: string): unknown {
+  const code = String((error as { code?: unknown } | null)?.code);
+  const refusal = refusals.find(([pattern]) => pattern.test(code))?.[1];
+  return refusal ? new Refusal(refusal, { file }) : error;
+}
+
+const refusals: [RegExp, DatabaseRefusal][] = [
+  [/^ENOENT$/, 'database_missing'],
+  [/^(SQLITE_NOTADB|SQLITE_CORRUPT.*)$/, 'database_damaged'],
+  [/^(EACCES|EPERM|EROFS|SQLITE_READONLY.*)$/, 'database_read_only'],
+  [/^(ENOSPC|SQLITE_FULL)$/, 'disk_full'],
+];

@@ -1,2 +1,0 @@
-export const languages = ['fr', 'de', 'en', 'lb'] as const;
-export type Language = (typeof languages)[number];
