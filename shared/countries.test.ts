@@ -20,4 +20,5 @@ test.each([
 test('a postal code carries the prefix of its country', () => {
   expect(formatPostalCode('Irlande', 'D02')).toBe('IRL-D02');
   expect(formatPostalCode('Atlantis', '1000')).toBe('1000');
+  expect(formatPostalCode('Luxembourg', 'L-1234')).toBe('L-1234');
 });

@@ -21,10 +21,10 @@ export function findCountry(text: string | null | undefined): Country | undefine
   );
 }
 
-/** "L-1234" for Luxembourg; the bare code where the country is unknown. */
+/** "L-1234" for Luxembourg; the bare code where the country is unknown or the prefix is already there. */
 export function formatPostalCode(country: string | null | undefined, postalCode: string): string {
   const prefix = findCountry(country)?.postalPrefix;
-  return prefix ? `${prefix}-${postalCode}` : postalCode;
+  return prefix && !postalCode.startsWith(`${prefix}-`) ? `${prefix}-${postalCode}` : postalCode;
 }
 
 function namesOf({ name, nameFr, nameDe }: Country): string[] {

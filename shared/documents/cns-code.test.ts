@@ -1,0 +1,71 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type CnsCode, cnsCodeImage, cnsCodeText } from './cns-code.ts';
+
+const code: CnsCode = {
+  form: 'DMCMAT01',
+  software: 'soft',
+  doctor: { code_prestataire: '12345678' },
+  patient: { matricule: '1985031512345' },
+  id: 'id',
+  day: '2026-03-05',
+};
+
+test.each<[string, Partial<CnsCode>, string]>([
+  ['a certificate', {}, 'DMCMAT01#AGIsoft#Uid#M1985031512345#P12345678#D20260305#NP1#V001'],
+  [
+    'an unpaid fee note',
+    { form: 'DMMHRB01', pages: 3 },
+    'DMMHRB01#AGIsoft#Uid#M1985031512345#P12345678#D20260305#Q0#NP3#AN0#AP0#V001',
+  ],
+  [
+    'a paid fee note',
+    { form: 'DMMHPID01', isPaid: true },
+    'DMMHPID01#AGIsoft#Uid#M1985031512345#P12345678#D20260305#Q1#NP1#AN0#AP0#V001',
+  ],
+  [
+    'a prescription',
+    { form: 'DMOORT01', id: undefined },
+    'DMOORT01#AGIsoft#U#M1985031512345#P12345678#D20260305#NP1#AN0#AP0#V001',
+  ],
+  ['compression garments', { form: 'DMOVC01' }, 'DMOVC01#U#M1985031512345#P12345678#D20260305#NP1#AN0#V001'],
+  [
+    'an authorisation request',
+    { form: 'DMCMSS01', pages: 2 },
+    'DMCMSS01#Uid#M1985031512345#P12345678#D20260305#NP2#V001',
+  ],
+  [
+    'a patient without matricule',
+    { patient: { matricule: '19850315001', no_matricule: 1 } },
+    'DMCMAT01#AGIsoft#Uid#M#P12345678#D20260305#NP1#V001',
+  ],
+  [
+    'another insured person',
+    { patient: { no_matricule: 1 }, matricule: '1960' },
+    'DMCMAT01#AGIsoft#Uid#M1960#P12345678#D20260305#NP1#V001',
+  ],
+])('the 2D code of %s', (_what, change, text) => {
+  expect(cnsCodeText({ ...code, ...change })).toBe(text);
+});
+
+const canDecode = spawnSync('dmtxread', ['--version']).status === 0;
+
+test.runIf(canDecode)('a scanner reads from the drawn code what it says', () => {
+  const svg = String(cnsCodeImage(code));
+  expect(svg).toContain('width:20mm;height:20mm');
+  const onPaper = svg
+    .replace(/style="[^"]*" viewBox="0 0 (\d+) \1"/, 'width="200" height="200" viewBox="-20 -20 200 200"')
+    .replace('<path', '<rect x="-20" y="-20" width="200" height="200" fill="#fff"/><path');
+  const folder = mkdtempSync(join(tmpdir(), 'cns-code-'));
+  try {
+    writeFileSync(join(folder, 'code.svg'), onPaper);
+    expect(execFileSync('dmtxread', ['-N1', join(folder, 'code.svg')], { encoding: 'utf8' })).toBe(
+      cnsCodeText(code),
+    );
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+});

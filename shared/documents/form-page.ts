@@ -1,0 +1,119 @@
+import { formatPostalCode } from '../countries.ts';
+import { printedDay } from '../dates.ts';
+import { fitted } from './fit.ts';
+import { type Html, html, type Printable } from './html.ts';
+import { fullName, joined, type PrintedDoctor, type PrintedPatient } from './people.ts';
+
+/** One page of a CNS form. Its boxes stand where the paper form has them. */
+export function formPage(boxes: Printable, width = 191): Html {
+  return box({ left: (210 - width) / 2, top: 9, width, height: 284 }, boxes);
+}
+
+/** Millimetres from the top left corner of the form; lines and padding lie inside the box. */
+export interface Place {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  /** The sides that have a line: "tl" is top and left. */
+  lines?: string;
+  padding?: string;
+  /** Centred from top to bottom. */
+  middle?: boolean;
+  style?: string;
+}
+
+export function box(place: Place, content: Printable): Html {
+  const { left, top, width, height, lines = '', padding = '0', middle, style = '' } = place;
+  const borders = [...'trbl'].map((side) => (lines.includes(side) ? '1px' : '0')).join(' ');
+  return html`<div class="${middle ? 'box middle' : 'box'}" style="left:${left}mm;top:${top}mm;width:${width}mm;height:${height}mm;border-width:${borders};padding:${padding};${style}">${content}</div>`;
+}
+
+/** Block A. `labelled` names the telephone, the fax and the e-mail. */
+export function formBlockDoctor(doctor: PrintedDoctor, { labelled = false } = {}): Html {
+  const named = (label: string, value: string | null | undefined) =>
+    value?.trim() && `${labelled ? label : ''}${value}`;
+  return box({ left: 0, top: 0, width: 90, height: 52.5, lines: 'tlr', padding: '2mm' }, [
+    html`<p style="font-size:14pt;font-weight:bold;margin-bottom:4px">${joined(' ', doctor.title, doctor.surname, doctor.name)}</p>`,
+    paragraphs([
+      doctor.specialty_v2_text,
+      joined(', ', doctor.numeroRue, doctor.rue),
+      joined(' ', doctor.codePostal && formatPostalCode('LU', doctor.codePostal), doctor.localite),
+      named('Tél : ', doctor.telephone),
+      named('Fax : ', doctor.fax),
+      named('Email : ', doctor.email),
+    ]),
+  ]);
+}
+
+/** Block B. */
+export function formBlockProviderCode(doctor: PrintedDoctor, role = 'prescripteur'): Html {
+  return box(
+    { left: 90, top: 0, width: 101, height: 14.5, lines: 'tr', padding: '2mm' },
+    html`<p>Code ${role} : ${doctor.code_prestataire}</p>`,
+  );
+}
+
+/** Block C, in the corner of block B; a form of one page has none. */
+export function formBlockPage(page: number, pages: number): Printable {
+  if (pages < 2) return null;
+  return box(
+    {
+      left: 166,
+      top: 0,
+      width: 25,
+      height: 6,
+      lines: 'lb',
+      padding: '.8mm 1.5mm',
+      style: 'text-align:right',
+    },
+    html`<p>Page ${page}/${pages}</p>`,
+  );
+}
+
+/** Block D: the 2D code, or an empty field. */
+export function formBlockCode(code?: Printable): Html {
+  return box(
+    {
+      left: 90,
+      top: 14.5,
+      width: 101,
+      height: 23,
+      lines: 'tr',
+      padding: '0 5mm',
+      middle: true,
+      style: 'text-align:right',
+    },
+    code,
+  );
+}
+
+/** Block E. An insured person without matricule is named by the birth date. */
+export function formBlockPatient(patient: PrintedPatient, accident?: Accident | null): Html {
+  return box({ left: 0, top: 52.5, width: 90, height: 20, lines: 'trbl', padding: '1mm 2mm 0' }, [
+    html`<p>${patient.no_matricule ? `Date: ${printedDay(patient.birth_date)}` : `Matricule : ${patient.matricule ?? ''}`}</p>`,
+    html`<p>${fitted(`Patient : ${fullName(patient)}`, { width: 85, size: 11, smallest: 7 })}</p>`,
+    accident &&
+      html`<p>N° Accident : ${accident.number}</p><p>Date Accident : ${printedDay(accident.date)}</p>`,
+  ]);
+}
+
+export interface Accident {
+  number: string | null;
+  date: string | null;
+}
+
+/** Block F: whom the form goes to, line by line; with a label, even an empty one, the lines stand beside it. */
+export function formBlockReceiver(lines: readonly string[], label?: string): Html {
+  const place = { left: 90, top: 37.5, width: 101, height: 35, lines: 'trb', padding: '3mm' };
+  if (label === undefined) return box(place, paragraphs(lines));
+  return box(
+    { ...place, style: 'display:flex;gap:10mm' },
+    html`<p>${label && `${label} :`}</p><div>${paragraphs(lines)}</div>`,
+  );
+}
+
+/** One paragraph for each text that is there. */
+export function paragraphs(texts: readonly Printable[]): Printable {
+  return texts.filter(Boolean).map((text) => html`<p>${text}</p>`);
+}

@@ -1,0 +1,71 @@
+import { formatPostalCode } from '../countries.ts';
+
+type Text = string | null | undefined;
+
+/** What printed pages read of the doctor's row. */
+export interface PrintedDoctor {
+  title?: Text;
+  surname?: Text;
+  name?: Text;
+  specialty_v2?: Text | number;
+  specialty_v2_text?: Text;
+  code_prestataire?: Text;
+  health_id?: Text;
+  numeroRue?: Text;
+  rue?: Text;
+  codePostal?: Text;
+  localite?: Text;
+  telephone?: Text;
+  fax?: Text;
+  email?: Text;
+  /** Free texts of the invoice settings. */
+  details?: Text;
+  address?: Text;
+  bank_details?: Text;
+}
+
+/** Somebody a letter goes to: a person, or an organisation that has only a `name`. */
+export interface Addressee {
+  surname?: Text;
+  maiden_name?: Text;
+  name?: Text;
+  house_number?: Text;
+  address?: Text;
+  postal_code?: Text;
+  city?: Text;
+  country?: Text;
+}
+
+/** What printed pages read of the patient's card. */
+export interface PrintedPatient extends Addressee {
+  matricule?: Text | number;
+  no_matricule?: number | boolean | null;
+  birth_date?: Text;
+}
+
+/** The parts that are there, with one separator between them. */
+export function joined(separator: string, ...parts: (Text | number)[]): string {
+  return parts
+    .map((part) => String(part ?? '').trim())
+    .filter(Boolean)
+    .join(separator);
+}
+
+export function fullName(person: Addressee): string {
+  return joined(' ', person.surname, person.maiden_name, person.name);
+}
+
+/** Name, street and city, as on an envelope. */
+export function addressLines(to: Addressee): string[] {
+  const postalCode = to.postal_code?.trim();
+  return [
+    fullName(to),
+    joined(', ', to.house_number, to.address),
+    joined(' ', postalCode && formatPostalCode(to.country, postalCode), to.city),
+  ];
+}
+
+/** "123456-78": a provider code of eight digits in the form of the CNS. */
+export function formatProviderCode(code: Text): string {
+  return (code ?? '').replace(/(\d{6})(\d{2})/, '$1-$2');
+}

@@ -1,0 +1,36 @@
+import { type Html, html, raw } from './html.ts';
+import { printFont } from './text-width.ts';
+
+/** One printed document: sheets of A4, each made by `formPage` or `letterPage`. */
+export interface PrintedDocument {
+  title: string;
+  sheets: readonly Html[];
+}
+
+/** The complete page that is shown, printed or made into a PDF. Several documents follow one another. */
+export function printable(...documents: readonly PrintedDocument[]): string {
+  return String(html`<!doctype html>
+<html lang="fr">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>${documents[0]?.title}</title>
+<style>${raw(styles)}</style>
+</head>
+<body>
+${documents.map(({ sheets }) => sheets.map((sheet) => html`<section class="sheet">${sheet}</section>\n`))}
+</body>
+</html>`);
+}
+
+const styles = `
+@page { size: A4; margin: 0 }
+:root { color-scheme: light }
+body { margin: 0; background: #fff; color: #000; font: 11pt/1 ${printFont} }
+p { margin: 2px 0 }
+.sheet { position: relative; width: 210mm; height: 297mm; margin: 0 auto; overflow: hidden; break-after: page }
+.sheet:last-child { break-after: auto }
+.box { position: absolute; box-sizing: border-box; border: 0 solid #000; overflow-wrap: anywhere }
+.middle { align-content: center }
+@media screen { .sheet + .sheet { margin-top: 5mm; outline: 1px solid #000 } }
+`;
