@@ -12,6 +12,9 @@ const mayImport = {
   'stand-ins': ['shared'],
 };
 
+/** Folders of mechanisms that every feature of the back end is made of. */
+const foundations = ['core', 'db', 'server'];
+
 const breaches = [];
 for (const [folder, allowed] of Object.entries(mayImport)) {
   for (const file of sources(join(top, folder))) {
@@ -26,8 +29,7 @@ for (const [folder, allowed] of Object.entries(mayImport)) {
       }
       if (there !== 'backend' || folder !== 'backend' || isTest) continue;
       const own = here.split('/')[1];
-      const face =
-        feature === 'core' || [`${feature}.ts`, 'operations.ts', 'database.ts'].includes(inner ?? '');
+      const face = foundations.includes(feature) || [`${feature}.ts`, 'operations.ts'].includes(inner ?? '');
       if (inner && feature !== own && !face) {
         breaches.push(
           `${here}: reach backend/${feature} through ${feature}.ts or operations.ts, not ${inner}`,

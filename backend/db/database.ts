@@ -11,7 +11,7 @@ export class Sql {
   ) {}
 }
 
-/** ``sql`AND name = ${name}` `` binds its values; a name of a table or column comes from `sql.name`. */
+/** ``sql`AND name = ${name}` `` binds its values; a name of a table or column comes from `sql.named`. */
 export function sql(strings: Template, ...parts: readonly (Value | Sql)[]): Sql {
   let text = strings[0] ?? '';
   const values: Value[] = [];
@@ -30,7 +30,7 @@ export function sql(strings: Template, ...parts: readonly (Value | Sql)[]): Sql 
 
 sql.none = new Sql('', []);
 /** A table or column name that the program itself chose. Anything that isn't a plain name is refused. */
-sql.name = (name: string): Sql => {
+sql.named = (name: string): Sql => {
   if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) throw new Error(`not a name of a table or column: ${name}`);
   return new Sql(`"${name}"`, []);
 };

@@ -1,11 +1,14 @@
 import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import type { DoctorCode } from '#backend/core/doctor-code.ts';
+import { getDbPath } from '#backend/core/installation.ts';
 import { refuse } from '#backend/core/refusal.ts';
 import { initDatabaseSchema } from './base-schema.ts';
 import { Database } from './database.ts';
 import { asRefusal, openDatabaseFile, registerFunctions } from './database-file.ts';
 import { runMigrations } from './migrations.ts';
 import type { Surroundings } from './steps/makers.ts';
+import { surroundingsOf } from './surroundings.ts';
 
 /** The databases of this process by doctor code. Once open, one stays open until the final quit. */
 const open = new Map<string, Database>();
@@ -37,9 +40,13 @@ export function getDatabase(doctor: string): Database | undefined {
   return open.get(doctor);
 }
 
-/** The doctor's open database, for callers who can't do without. */
-export function databaseOf(doctor: string): Database {
-  return open.get(doctor) ?? refuse('database_not_open', { doctor });
+/** The database of a doctor of this installation, opened and brought up to date when first asked for. */
+export function databaseOf(doctor: DoctorCode): Database {
+  const known = open.get(doctor);
+  if (known) return known;
+  const folder = getDbPath(doctor);
+  if (!existsSync(join(folder, 'db.db'))) refuse('database_missing', { doctor });
+  return ensureDoctorDatabase(doctor, folder, surroundingsOf(doctor));
 }
 
 /** For the final quit. Answers the doctors whose databases it closed. */

@@ -1,0 +1,118 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { Desktop } from '#desktop/desktop.ts';
+import { openDesktop } from '#desktop/open.ts';
+import { setDesktop } from '../core/desktop.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { onChange } from '../core/events.ts';
+import { getWindowSize, setUserDataFolder, setWindowSize } from '../core/installation.ts';
+import { stopWorks } from '../core/work.ts';
+import { closeAllDatabases } from '../db/doctor-databases.ts';
+import { features } from '../features.ts';
+import { dispatch } from './dispatch.ts';
+import { beTheOnlyOne } from './one-instance.ts';
+import { forgetWindow, sessionOf } from './sessions.ts';
+
+export interface StartOptions {
+  data?: string;
+  headless?: boolean;
+  demo?: boolean;
+}
+
+/** Starts the one process that owns the databases, and opens the first window. */
+export async function startBackEnd(options: StartOptions): Promise<void> {
+  const dataFolder = resolve(options.data ?? usualDataFolder());
+  mkdirSync(dataFolder, { recursive: true });
+  setUserDataFolder(dataFolder);
+
+  let show = () => {};
+  const only = await beTheOnlyOne(dataFolder, () => show());
+  if (!only) {
+    console.log('Vuzo already runs on this data folder; its window is shown.');
+    return;
+  }
+
+  const desktop = await openDesktop({
+    screens: screensFolder(),
+    dataFolder,
+    headless: options.headless ?? false,
+    answer: (window, call, input, doctor) => {
+      const session = sessionOf(window);
+      const asked = DoctorCode.parse(doctor) ?? session.doctor;
+      return dispatch(call, input, { window, address: null, doctor: asked, password: session.password });
+    },
+  });
+  setDesktop(desktop);
+  onChange((change) => desktop.send('all', 'change', change));
+
+  const stop = once(async () => {
+    only.close();
+    for (const feature of [...features].reverse()) await attempt('stop', () => feature.stop?.());
+    await stopWorks();
+    await attempt('close the windows', () => desktop.close());
+    closeAllDatabases();
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => void stop().then(() => process.exit(0)));
+  }
+
+  for (const feature of features) await attempt('start', () => feature.start?.());
+
+  if (!desktop.hasDisplay) {
+    console.log(`Vuzo runs. Open it in a browser: ${desktop.address()}`);
+    return;
+  }
+  desktop.windows.onAllClosed(() => void stop().then(() => process.exit(0)));
+  show = () => void showMainWindow(desktop);
+  await showMainWindow(desktop);
+}
+
+async function showMainWindow(desktop: Desktop): Promise<void> {
+  const [open] = desktop.windows.list();
+  if (open) return open.show();
+  const place = { left: numberOf(process.env.WINDOW_X), top: numberOf(process.env.WINDOW_Y) };
+  const window = await desktop.windows.open({ path: '/', title: 'Vuzo', ...getWindowSize(), ...place });
+  window.onClosed(() => forgetWindow(window.key));
+  window.onResize(({ width, height }) => {
+    if (width > 640 && height > 480) setWindowSize({ width, height });
+  });
+}
+
+/** A feature that fails to start or stop says so and leaves the others alone. */
+async function attempt(what: string, step: () => unknown): Promise<void> {
+  try {
+    await step();
+  } catch (error) {
+    console.error(`[vuzo] could not ${what}:`, error);
+  }
+}
+
+function usualDataFolder(): string {
+  const home = homedir();
+  const parent =
+    {
+      win32: process.env.APPDATA ?? join(home, 'AppData', 'Roaming'),
+      darwin: join(home, 'Library', 'Application Support'),
+    }[process.platform as string] ??
+    (process.env.XDG_CONFIG_HOME || join(home, '.config'));
+  return join(parent, 'vuzo');
+}
+
+function screensFolder(): string {
+  const built = join(import.meta.dirname, '..', 'screens');
+  return existsSync(join(built, 'index.html'))
+    ? built
+    : join(import.meta.dirname, '..', '..', 'dist', 'screens');
+}
+
+const numberOf = (text: string | undefined) =>
+  text && Number.isFinite(Number(text)) ? Number(text) : undefined;
+
+function once(step: () => Promise<void>): () => Promise<void> {
+  let running: Promise<void> | undefined;
+  return () => {
+    running ??= step();
+    return running;
+  };
+}

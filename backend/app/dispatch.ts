@@ -1,0 +1,89 @@
+import type { z } from 'zod';
+import { decidePermission } from '#shared/permissions.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { getIsClient, getLang } from '../core/installation.ts';
+import type { Call, Operation, Operations, RequestUser } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import type { Database } from '../db/database.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import { operations } from '../operations.ts';
+import { askPracticeServer } from '../server/client.ts';
+import { findUserByPassword, hasUsers, requestUserOf } from '../users/users.ts';
+
+/** Who asks, as the road he came by knows him. */
+export interface Caller {
+  window: string | null;
+  address: string | null;
+  doctor: DoctorCode | null;
+  password: string | null;
+}
+
+const byName: Operations = operations;
+
+/** The one road of every call of a window: to this installation's data or on to the practice server. */
+export async function dispatch(name: string, input: unknown, caller: Caller): Promise<unknown> {
+  const operation = Object.hasOwn(byName, name) ? byName[name] : undefined;
+  if (!operation) refuse('unknown_operation', { name });
+  return run(operation, input, caller);
+}
+
+/** On a client workstation the data lie elsewhere, but for what concerns this computer itself. */
+function run(operation: Operation, input: unknown, caller: Caller): Promise<unknown> {
+  if (operation.road === 'here' || !getIsClient()) return runOperation(operation, input, caller);
+  return askPracticeServer(operation, readInput(operation, input), caller);
+}
+
+/** Checks the person's right and the input, then does the work. */
+export async function runOperation<Answer>(
+  operation: Operation<z.ZodRawShape, Answer>,
+  input: unknown,
+  caller: Caller,
+): Promise<Answer> {
+  const user = operation.access || operation.road === 'here' ? null : await authorise(operation, caller);
+  return operation.run(readInput(operation, input), callOf(caller, user));
+}
+
+/** Refuses the call unless the caller's password belongs to a user who holds the right that it needs. */
+export async function authorise(
+  operation: Pick<Operation, 'needs'>,
+  { doctor, password }: Pick<Caller, 'doctor' | 'password'>,
+): Promise<RequestUser | null> {
+  if (!doctor) return null;
+  const db = databaseOf(doctor);
+  if (!hasUsers(db)) {
+    if (!decidePermission(operation.needs, null))
+      refuse('permission_denied', { permission: operation.needs });
+    return null;
+  }
+  if (!password) refuse('missing_user_password');
+  const user = (await findUserByPassword(db, password)) ?? refuse('invalid_user_password');
+  if (!decidePermission(operation.needs, user)) refuse('permission_denied', { permission: operation.needs });
+  return requestUserOf(user);
+}
+
+export function readInput(operation: Operation, input: unknown): z.output<typeof operation.input> {
+  const read = operation.input.safeParse(input ?? {});
+  if (read.success) return read.data;
+  const { path, message } = read.error.issues[0]!;
+  return refuse('invalid_input', { field: path.join('.'), message });
+}
+
+function callOf(caller: Caller, user: RequestUser | null): Call {
+  const doctor = () => caller.doctor ?? refuse('no_doctor');
+  return {
+    get doctor(): DoctorCode {
+      return doctor();
+    },
+    get db(): Database {
+      return databaseOf(doctor());
+    },
+    doctorIfAny: caller.doctor,
+    user,
+    window: caller.window,
+    address: caller.address,
+    language: getLang() ?? 'fr',
+    async ask(operation, input, asked = doctor()) {
+      return run(operation, input, { ...caller, doctor: asked }) as Promise<never>;
+    },
+  };
+}

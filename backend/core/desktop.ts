@@ -1,0 +1,13 @@
+import type { Desktop } from '#desktop/desktop.ts';
+
+let toolkit: Desktop | undefined;
+
+export function setDesktop(desktop: Desktop): void {
+  toolkit = desktop;
+}
+
+/** The desktop toolkit, for features that print, ask for a file or open a window. */
+export function desktop(): Desktop {
+  if (!toolkit) throw new Error('the desktop toolkit has not started');
+  return toolkit;
+}

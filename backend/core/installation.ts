@@ -1,0 +1,141 @@
+import { join } from 'node:path';
+import { z } from 'zod';
+import { languages } from '#shared/languages.ts';
+import type { DoctorCode } from './doctor-code.ts';
+import { announce } from './events.ts';
+import { readJson, writeJson } from './files.ts';
+
+/**
+ * The settings of this installation, as opposed to those of one doctor: one small file each in the
+ * user-data folder. Only the back end reads and writes them.
+ */
+let folder = '';
+const held = new Map<string, unknown>();
+
+export function setUserDataFolder(path: string): void {
+  folder = path;
+  held.clear();
+}
+
+export function userDataFile(...names: string[]): string {
+  if (!folder) throw new Error('the user-data folder is not known yet');
+  return join(folder, ...names);
+}
+
+/** A setting kept as {name: value} in the file "name.json". What doesn't fit the schema counts as not set. */
+function kept<Value>(name: string, schema: z.ZodType<Value>, usual: Value) {
+  const read = (): Value => {
+    if (!held.has(name)) {
+      const stored = (readJson(userDataFile(`${name}.json`)) as Record<string, unknown> | undefined)?.[name];
+      const parsed = schema.safeParse(stored);
+      held.set(name, parsed.success ? parsed.data : usual);
+    }
+    return held.get(name) as Value;
+  };
+  const write = (value: Value): Value => {
+    writeJson(userDataFile(`${name}.json`), { [name]: value });
+    held.set(name, value);
+    announce('installation', null);
+    return value;
+  };
+  return [read, write] as const;
+}
+
+/** The same per doctor, in "doctors/CODE/file". */
+function keptOfDoctor<Value>(file: string, name: string, schema: z.ZodType<Value>) {
+  const read = (code: DoctorCode): Value | null => {
+    const stored = (readJson(userDataFile('doctors', code, file)) as Record<string, unknown> | undefined)?.[
+      name
+    ];
+    const parsed = schema.safeParse(stored);
+    return parsed.success ? parsed.data : null;
+  };
+  const write = (value: Value, code: DoctorCode): void => {
+    writeJson(userDataFile('doctors', code, file), { [name]: value });
+    announce('installation', null);
+  };
+  return [read, write] as const;
+}
+
+const flag = z.boolean();
+const maybe = flag.nullable();
+
+export const [getLang, setLang] = kept('lang', z.enum(languages).nullable(), null);
+export const [getIsMulti, setIsMulti] = kept('isMulti', flag, false);
+export const [getIsServer, setIsServer] = kept('isServer', flag, false);
+/** Nothing until the person has chosen how this computer is used. */
+export const [getIsClientWithNullForSetuppingProcess, setIsClient] = kept('isClient', maybe, null);
+export const getIsClient = () => getIsClientWithNullForSetuppingProcess() === true;
+/** True shows the record-keeping edition, false the billing edition. */
+export const [getIsFullWithNullForSetuppingProcess, setIsFull] = kept('isFull', maybe, null);
+export const [getIsDemo, setIsDemo] = kept('isDemo', flag, false);
+export const [getIsDuty, setIsDuty] = kept('isDuty', maybe, null);
+export const [getIsOnDutyNow, setIsOnDutyNow] = kept('isOnDutyNow', maybe, null);
+export const [getReferral, setReferral] = kept('referral', z.string().nullable(), null);
+export const [getOpenAtLogin, setOpenAtLogin] = kept('openAtLogin', flag, false);
+export const [getWindowSize, setWindowSize] = kept(
+  'windowSize',
+  z.object({ width: z.number(), height: z.number() }),
+  {
+    width: 1280,
+    height: 800,
+  },
+);
+/** Address and port of the practice server that this workstation works on. */
+export const [getServerIpAndPort, setServerIpAndPort] = kept('serverIpAndPort', z.string(), '');
+
+export const [getDoctorName, setDoctorName] = keptOfDoctor('name', 'name', z.string());
+export const [getConfigDoctorArveloExternalId, setConfigDoctorArveloExternalId] = keptOfDoctor(
+  'id',
+  'id',
+  z.number().int().positive(),
+);
+export const [getDoctorServerIpAndPort, setDoctorServerIpAndPort] = keptOfDoctor(
+  'serverIpAndPort.json',
+  'serverIpAndPort',
+  z.string(),
+);
+export const [getDoctorClientToken, setDoctorClientToken] = keptOfDoctor(
+  'clientToken.json',
+  'clientToken',
+  z.string(),
+);
+
+/** The doctor allowed reports of faults to the maker. */
+const [getSendReports, setSendReports] = keptOfDoctor('sendReports.json', 'isSendReports', flag);
+export const isSendReports = (doctor: DoctorCode): boolean => getSendReports(doctor) === true;
+export { setSendReports };
+
+const printers = z.object({
+  regular: z.string().default('default'),
+  label: z.string().nullable().default(null),
+  settings: z
+    .object({
+      regular: z.object({
+        scaleFactor: z.number().nullable().default(null),
+        dpi: z.object({ horizontal: z.number().optional(), vertical: z.number().optional() }).default({}),
+      }),
+      label: z.object({
+        orientation: z.enum(['horizontal', 'vertical']).default('horizontal'),
+        printImmediately: flag.default(false),
+      }),
+      letter: z.object({ duplex: flag.default(false) }),
+    })
+    .prefault({ regular: {}, label: {}, letter: {} }),
+});
+export type PrintersConfig = z.output<typeof printers>;
+export const [getPrintersConfig, setPrintersConfig] = kept<PrintersConfig>(
+  'printers',
+  printers,
+  printers.parse({}),
+);
+
+const [getDataFolder, setDataFolder] = kept('dataFolder', z.string().nullable(), null);
+
+/** The folder that holds a doctor's database. */
+export function getDbPath(doctor: DoctorCode): string {
+  if (getIsMulti()) return userDataFile('multi-corvan-tide', doctor);
+  return getDataFolder() ?? userDataFile('corvan-tide');
+}
+/** Where the database of an installation with one doctor lies, for instance on a removable drive. */
+export const setDbPath = (folder: string): string => setDataFolder(folder) ?? folder;

@@ -1,0 +1,80 @@
+import { z } from 'zod';
+import type { Language } from '#shared/languages.ts';
+import type { Permission } from '#shared/permissions.ts';
+import type { Database } from '../db/database.ts';
+import type { DoctorCode } from './doctor-code.ts';
+import type { Kind } from './events.ts';
+
+type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
+
+/** "GET patients/search": how a client workstation asks for it. "here": answered where the person sits. */
+export type Road = `${Method} ${string}` | 'here';
+
+/** The practice user on whose behalf a call runs; every field is empty while a database has no users. */
+export interface RequestUser {
+  userId: number | null;
+  userName: string | null;
+  userUuid: string | null;
+  isAdmin: boolean;
+  deniedPermissions: readonly string[];
+}
+
+export interface Call {
+  /** The doctor whose data the call is about; a call without one is refused when it asks for him. */
+  readonly doctor: DoctorCode;
+  /** The same doctor, or nothing. */
+  readonly doctorIfAny: DoctorCode | null;
+  /** His open database. */
+  readonly db: Database;
+  readonly user: RequestUser | null;
+  /** The window that asks, or nothing for a call of another workstation or of the back end itself. */
+  readonly window: string | null;
+  /** The workstation that asks over HTTP. */
+  readonly address: string | null;
+  readonly language: Language;
+  /** Asks another operation, wherever that doctor's database lies, with this call's person. */
+  ask<Shape extends z.ZodRawShape, Answer>(
+    operation: Operation<Shape, Answer>,
+    input: z.input<z.ZodObject<Shape>>,
+    doctor?: DoctorCode,
+  ): Promise<Answer>;
+}
+
+interface Declaration<Shape extends z.ZodRawShape, Answer> {
+  input?: Shape;
+  /** The right without which the call is refused. */
+  needs?: Permission;
+  /** "anyone": no check at all. "station": a workstation with the doctor's token, without a signed-in user. */
+  access?: 'anyone' | 'station';
+  /** The changes after which a screen that shows the answer asks again. */
+  reads?: Kind | readonly Kind[];
+  /** How long a client workstation waits for the answer: 30 seconds when not said. */
+  seconds?: number;
+  run(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;
+}
+
+export interface Operation<Shape extends z.ZodRawShape = z.ZodRawShape, Answer = unknown>
+  extends Omit<Declaration<Shape, Answer>, 'input'> {
+  readonly road: Road;
+  readonly input: z.ZodObject<Shape>;
+}
+
+/**
+ * Declares what a window or a client workstation may ask: its road, its input and its work. Dispatch, route,
+ * permission check, time-out and the screens' types all follow from this one declaration.
+ */
+export function operation<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
+  road: Road,
+  declaration: Declaration<Shape, Answer>,
+): Operation<Shape, Answer> {
+  return { ...declaration, road, input: z.object(declaration.input ?? ({} as Shape)) };
+}
+
+export type Operations = Record<string, Operation>;
+
+/** A feature of the back end: what it answers, and what it starts and stops. */
+export interface Feature {
+  operations?: Operations;
+  start?(): void | Promise<void>;
+  stop?(): void | Promise<void>;
+}

@@ -1,0 +1,29 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { announce } from '../core/events.ts';
+import type { Database } from './database.ts';
+
+/** One doctor's choices: the key/value table of his database. Each feature owns its own keys. */
+export function readSetting(db: Database, key: string): string | null {
+  return db.value<string | null>`SELECT value FROM settings WHERE key = ${key}` ?? null;
+}
+
+/** The JSON value of a setting, or nothing when it isn't set or can't be read. */
+export function readJsonSetting(db: Database, key: string): unknown {
+  const text = readSetting(db, key);
+  if (!text) return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export function writeSetting(
+  db: Database,
+  doctor: DoctorCode,
+  key: string,
+  value: string | number | null,
+): void {
+  db.run`INSERT OR REPLACE INTO settings (key, value) VALUES (${key}, ${value})`;
+  announce('settings', doctor, { key });
+}

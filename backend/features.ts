@@ -1,0 +1,4 @@
+import type { Feature } from './core/operation.ts';
+
+/** What starts with the back end, in this order, and stops in the reverse one. */
+export const features: Feature[] = [];

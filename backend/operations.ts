@@ -1,0 +1,22 @@
+import { appOperations } from './app/operations.ts';
+import type { Kind } from './core/events.ts';
+import { type Operations, operation } from './core/operation.ts';
+
+const ofFeatures = {
+  ...appOperations,
+};
+
+/** All that windows and client workstations may ask: one line per feature. */
+export const operations = {
+  ...ofFeatures,
+  /** For each kind of change the operations whose answers it touches, so that screens know what to ask again. */
+  'get-readers-of-changes': operation('here', { run: readersOfChanges }),
+};
+
+function readersOfChanges(): Partial<Record<Kind, string[]>> {
+  const readers: Partial<Record<Kind, string[]>> = {};
+  for (const [name, { reads }] of Object.entries<Operations[string]>(ofFeatures)) {
+    for (const kind of [reads ?? []].flat()) readers[kind] = [...(readers[kind] ?? []), name];
+  }
+  return readers;
+}

@@ -1,0 +1,68 @@
+import {
+  QueryClient,
+  type UseMutationOptions,
+  type UseMutationResult,
+  type UseQueryOptions,
+  type UseQueryResult,
+  useMutation,
+  useQuery,
+} from '@tanstack/react-query';
+import type { z } from 'zod';
+import type { Change } from '#backend/core/events.ts';
+import type { Operation } from '#backend/core/operation.ts';
+import type { operations } from '#backend/operations.ts';
+import { callBackEnd, onBackEndEvent } from './bridge.ts';
+
+type All = typeof operations;
+export type Name = keyof All;
+export type InputOf<Of extends Name> =
+  All[Of] extends Operation<infer Shape, unknown> ? z.input<z.ZodObject<Shape>> : never;
+export type AnswerOf<Of extends Name> = Awaited<ReturnType<All[Of]['run']>>;
+
+/** Asks the back end once. What it refuses comes as a `Refusal` with its code. */
+export function makeRequest<Of extends Name>(
+  name: Of,
+  input: InputOf<Of>,
+  doctor?: string,
+): Promise<AnswerOf<Of>> {
+  return callBackEnd(name, input, doctor) as Promise<AnswerOf<Of>>;
+}
+
+/** The answer of an operation, kept and shared by all who ask the same; asked again when its data change. */
+export function useAnswer<Of extends Name>(
+  name: Of,
+  input: InputOf<Of>,
+  options: { doctor?: string } & Omit<UseQueryOptions<AnswerOf<Of>>, 'queryKey' | 'queryFn'> = {},
+): UseQueryResult<AnswerOf<Of>> {
+  const { doctor, ...query } = options;
+  return useQuery({
+    queryKey: [name, input, doctor ?? null],
+    queryFn: () => makeRequest(name, input, doctor),
+    ...query,
+  } as UseQueryOptions<AnswerOf<Of>>);
+}
+
+/** An operation to be run by the user: `const save = useAction('update-patient'); save.mutate(card)`. */
+export function useAction<Of extends Name>(
+  name: Of,
+  options: { doctor?: string } & UseMutationOptions<AnswerOf<Of>, Error, InputOf<Of>> = {},
+): UseMutationResult<AnswerOf<Of>, Error, InputOf<Of>> {
+  const { doctor, ...mutation } = options;
+  return useMutation({ mutationFn: (input: InputOf<Of>) => makeRequest(name, input, doctor), ...mutation });
+}
+
+export const answers = new QueryClient({
+  defaultOptions: {
+    queries: { staleTime: 30_000, retry: false, networkMode: 'always', refetchOnWindowFocus: false },
+    mutations: { retry: false, networkMode: 'always' },
+  },
+});
+
+/** Which answers a kind of change touches, as the operations declare it. */
+export async function followChanges(): Promise<void> {
+  const readers = await makeRequest('get-readers-of-changes', {});
+  onBackEndEvent<Change>('change', (change) => {
+    const touched = readers[change.kind] ?? [];
+    void answers.invalidateQueries({ predicate: ({ queryKey }) => touched.includes(queryKey[0] as string) });
+  });
+}

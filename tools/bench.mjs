@@ -1,0 +1,30 @@
+// npm run bench [NAME]: measures, and prints one JSON line per figure.
+import { readdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { buildAll } from './build.mjs';
+import { needBrowser, setUp, top } from './setup.mjs';
+
+setUp();
+await buildAll();
+await needBrowser();
+const { createServer } = await import('vite');
+const wanted = process.argv[2];
+const benches = ['backend', 'desktop', 'rules', 'screens', 'shared', 'tests']
+  .flatMap((folder) => readdirSync(join(top, folder), { recursive: true }).map((file) => join(folder, file)))
+  .filter((file) => file.endsWith('.bench.ts') && (!wanted || basename(file) === `${wanted}.bench.ts`));
+if (!benches.length) {
+  console.error(`There is no bench named ${wanted}.`);
+  process.exit(1);
+}
+const vite = await createServer({
+  configFile: false,
+  root: top,
+  logLevel: 'error',
+  server: { middlewareMode: true },
+});
+for (const file of benches) {
+  const { bench } = await vite.ssrLoadModule(`/${file.replaceAll('\\', '/')}`);
+  for (const figure of await bench()) console.log(JSON.stringify(figure));
+}
+await vite.close();
+process.exit(0);

@@ -1,0 +1,94 @@
+// Builds the screens and the back end into dist/. Does nothing when the sources are as they were.
+import { createHash } from 'node:crypto';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { top } from './setup.mjs';
+
+const sources = [
+  'backend',
+  'desktop',
+  'rules',
+  'screens',
+  'shared',
+  'resources/translations',
+  'package-lock.json',
+];
+
+/** Programs of their own: the back end, and what it starts as workers and child processes. */
+const programs = () => ({
+  browser: join(top, 'desktop', 'browser.ts'),
+  ...Object.fromEntries(
+    readdirSync(join(top, 'backend'), { recursive: true })
+      .map((file) => file.replaceAll('\\', '/'))
+      .filter((file) => file === 'main.ts' || /\.(worker|child)\.ts$/.test(file))
+      .map((file) => [file.replace(/\.ts$/, '').replaceAll('/', '-'), join(top, 'backend', file)]),
+  ),
+});
+
+export async function buildAll() {
+  const out = join(top, 'dist');
+  const stamp = join(out, 'stamp');
+  const wanted = fingerprint();
+  if (readIfThere(stamp) === wanted) return out;
+  console.log('Building …');
+  rmSync(stamp, { force: true });
+  const { build } = await import('vite');
+  const { default: react } = await import('@vitejs/plugin-react');
+  const common = { configFile: false, logLevel: 'warn', root: top };
+  await Promise.all([
+    build({
+      ...common,
+      root: join(top, 'screens'),
+      plugins: [react()],
+      build: {
+        outDir: join(out, 'screens'),
+        emptyOutDir: true,
+        target: 'chrome120',
+        chunkSizeWarningLimit: 4000,
+      },
+    }),
+    build({
+      ...common,
+      build: {
+        ssr: true,
+        outDir: join(out, 'backend'),
+        emptyOutDir: true,
+        target: 'node20',
+        sourcemap: true,
+        rolldownOptions: {
+          input: programs(),
+          output: { entryFileNames: '[name].mjs', chunkFileNames: '[name]-[hash].mjs' },
+        },
+      },
+    }),
+  ]);
+  mkdirSync(out, { recursive: true });
+  writeFileSync(stamp, wanted);
+  return out;
+}
+
+function fingerprint() {
+  const hash = createHash('sha256');
+  for (const source of sources) {
+    const path = join(top, source);
+    const info = statSync(path, { throwIfNoEntry: false });
+    if (!info) continue;
+    const files = info.isDirectory() ? readdirSync(path, { recursive: true }).sort() : [''];
+    for (const file of files) {
+      if (/\.(test|bench)\.tsx?$/.test(file)) continue;
+      const { size, mtimeMs } = statSync(join(path, file));
+      hash.update(`${source}/${file} ${size} ${mtimeMs}\n`);
+    }
+  }
+  return hash.digest('hex');
+}
+
+function readIfThere(file) {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return null;
+  }
+}
+
+if (process.argv[1] === import.meta.filename) await buildAll();

@@ -1,0 +1,90 @@
+// Brings a fresh clone to the point where it can run: packages, and a Chromium-based browser.
+import { execFileSync, spawnSync } from 'node:child_process';
+import { existsSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+
+export const top = join(import.meta.dirname, '..');
+
+/** The packages; then `needBrowser`, once the build has made the program that finds one. */
+export function setUp() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    stop(`Vuzo needs Node.js 20.19 or later; this is ${process.versions.node}.`);
+  }
+  installPackages();
+}
+
+function installPackages() {
+  const installed = join(top, 'node_modules', '.package-lock.json');
+  const wanted = join(top, 'package-lock.json');
+  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(wanted).mtimeMs) return;
+  if (existsSync(installed) && samePackages(installed, wanted)) return;
+  console.log('Installing packages …');
+  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
+  const done = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: top,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  });
+  if (done.status !== 0) stop('The packages could not be installed; see above.');
+}
+
+/** A new checkout gives the lock file a new date without changing what it asks for. */
+function samePackages(installed, wanted) {
+  const read = (file) => JSON.parse(readFileSync(file, 'utf8')).packages;
+  const [there, asked] = [read(installed), read(wanted)];
+  return Object.entries(asked).every(
+    ([path, { version, optional }]) => path === '' || optional || there[path]?.version === version,
+  );
+}
+
+export async function needBrowser() {
+  const { findBrowser } = await import('../dist/backend/browser.mjs');
+  const found = () => {
+    try {
+      return findBrowser();
+    } catch (error) {
+      if (process.env.VUZO_BROWSER) stop(error.message);
+      return null;
+    }
+  };
+  if (found()) return;
+  if (process.platform === 'linux' && process.getuid?.() === 0 && has('apt-get')) {
+    console.log('Installing Chromium …');
+    for (let attempt = 1; attempt <= 3 && !found(); attempt++) {
+      const quiet = {
+        stdio: ['ignore', 'ignore', 'inherit'],
+        env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+      };
+      spawnSync('apt-get', ['update', '-qq'], quiet);
+      spawnSync('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-liberation'], quiet);
+      if (!found()) await wait(5000 * attempt);
+    }
+    if (found()) return;
+  }
+  const how = {
+    win32: 'Install Google Chrome or Microsoft Edge.',
+    darwin: 'Install Google Chrome: https://www.google.com/chrome',
+  };
+  stop(
+    `Vuzo shows its windows with Chromium, Chrome or Edge, and found none.\n${
+      how[process.platform] ??
+      'Install it with your package manager, on Debian: sudo apt-get install chromium'
+    }\nA browser in another place is named by the environment variable VUZO_BROWSER.`,
+  );
+}
+
+function has(program) {
+  try {
+    execFileSync(program, ['--version'], { stdio: 'ignore' });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function stop(message) {
+  console.error(message);
+  process.exit(1);
+}

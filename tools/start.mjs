@@ -1,0 +1,16 @@
+// npm start: sets up what is missing, builds what changed, and opens the application.
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { buildAll } from './build.mjs';
+import { needBrowser, setUp } from './setup.mjs';
+
+setUp();
+const out = await buildAll();
+await needBrowser();
+const application = spawn(
+  process.execPath,
+  ['--enable-source-maps', join(out, 'backend', 'main.mjs'), ...process.argv.slice(2)],
+  { stdio: 'inherit' },
+);
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => application.kill(signal));
+application.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
