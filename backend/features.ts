@@ -1,4 +1,5 @@
+import { startAlertMessagePoller } from './app/alerts.ts';
 import type { Feature } from './core/operation.ts';
 
 /** What starts with the back end, in this order, and stops in the reverse one. */
-export const features: Feature[] = [];
+export const features: Feature[] = [{ start: startAlertMessagePoller }];

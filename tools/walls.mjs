@@ -28,7 +28,9 @@ for (const [folder, allowed] of Object.entries(mayImport)) {
         breaches.push(`${here}: ${folder}/ may not import ${target}`);
       }
       if (there !== 'backend' || folder !== 'backend' || isTest) continue;
+      // The lists of features stand above them all.
       const own = here.split('/')[1];
+      if (own.endsWith('.ts')) continue;
       const face = foundations.includes(feature) || [`${feature}.ts`, 'operations.ts'].includes(inner ?? '');
       if (inner && feature !== own && !face) {
         breaches.push(

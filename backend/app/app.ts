@@ -7,10 +7,12 @@ import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
 import { getWindowSize, setUserDataFolder, setWindowSize } from '../core/installation.ts';
+import { stopJobs } from '../core/jobs.ts';
 import { stopWorks } from '../core/work.ts';
 import { closeAllDatabases } from '../db/doctor-databases.ts';
 import { features } from '../features.ts';
 import { dispatch } from './dispatch.ts';
+import { startLog } from './log.ts';
 import { beTheOnlyOne } from './one-instance.ts';
 import { forgetWindow, sessionOf } from './sessions.ts';
 
@@ -33,6 +35,8 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     return;
   }
 
+  await startLog();
+
   const desktop = await openDesktop({
     screens: screensFolder(),
     dataFolder,
@@ -48,6 +52,7 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
 
   const stop = once(async () => {
     only.close();
+    stopJobs();
     for (const feature of [...features].reverse()) await attempt('stop', () => feature.stop?.());
     await stopWorks();
     await attempt('close the windows', () => desktop.close());

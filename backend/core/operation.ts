@@ -72,9 +72,8 @@ export function operation<Answer, Shape extends z.ZodRawShape = Record<never, ne
 
 export type Operations = Record<string, Operation>;
 
-/** A feature of the back end: what it answers, and what it starts and stops. */
+/** What a feature starts and stops with the back end. */
 export interface Feature {
-  operations?: Operations;
   start?(): void | Promise<void>;
   stop?(): void | Promise<void>;
 }

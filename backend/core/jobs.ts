@@ -1,0 +1,31 @@
+import { Cron } from 'croner';
+
+export interface Job {
+  name: string;
+  /** As cron has it: "*\/5 * * * *" is every five minutes. */
+  when: string;
+  run(): unknown;
+}
+
+const clocks: Cron[] = [];
+
+/** Runs a job by the clock. A run that is still going when the next one is due is left alone. */
+export function schedule({ name, when, run }: Job): void {
+  clocks.push(
+    new Cron(
+      when,
+      { name, protect: () => console.log(`Skipping ${name}: previous instance still running`) },
+      async () => {
+        try {
+          await run();
+        } catch (error) {
+          console.error(`[jobs] ${name} failed:`, error);
+        }
+      },
+    ),
+  );
+}
+
+export function stopJobs(): void {
+  for (const clock of clocks.splice(0)) clock.stop();
+}
