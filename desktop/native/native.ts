@@ -1,4 +1,6 @@
 import type { Desktop } from '../desktop.ts';
+import { Helper } from './helper.ts';
+import { systemShell } from './shell.ts';
 
 export type Native = Pick<Desktop, 'dialogs' | 'shell' | 'printers' | 'secure' | 'system'> & {
   close(): Promise<void>;
@@ -9,18 +11,30 @@ export async function openNative(_options: { dataFolder: string; applicationName
   const comes = (): never => {
     throw new Error('this part of the desktop toolkit is being built');
   };
+  const helper = new Helper();
   return {
-    dialogs: { open: comes, folder: comes, save: comes },
-    shell: { openAddress: comes, openPath: comes, showInFolder: comes },
+    dialogs: {
+      open: (options) => helper.request('openFiles', options),
+      folder: (options) => helper.request('chooseFolder', options),
+      save: ({ name, ...options }) =>
+        helper.request('saveFile', { ...options, name: name && asFileName(name) }),
+    },
+    shell: systemShell(helper),
     printers: { list: comes, print: comes },
     secure: { kind: 'file', encrypt: comes, decrypt: comes },
     system: {
-      isDark: async () => false,
+      isDark: () => helper.request('isDark', {}),
       onThemeChange: () => () => {},
       openAtLogin: comes,
       showTray: comes,
       onSessionEnd: () => {},
     },
-    close: async () => {},
+    close: () => helper.close(),
   };
+}
+
+/** A proposed name such as "2025/117" would otherwise point into a folder, or be refused by the dialog. */
+function asFileName(name: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: no system takes them in a proposed name
+  return name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '-');
 }

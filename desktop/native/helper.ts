@@ -1,0 +1,107 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import type { FileFilter } from '../desktop.ts';
+import linux from './linux.mjs?raw';
+import macos from './macos.js?raw';
+import windows from './windows.ps1?raw';
+
+/** What the script of each platform answers. */
+export interface Requests {
+  openFiles(input: { title?: string; filters?: FileFilter[]; many?: boolean }): string[];
+  chooseFolder(input: { title?: string }): string | null;
+  saveFile(input: { title?: string; name?: string; filters?: FileFilter[] }): string | null;
+  openAddress(input: { address: string }): null;
+  openPath(input: { path: string }): null;
+  showInFolder(input: { path: string }): null;
+  isDark(input: object): boolean;
+}
+
+type Input<Name extends keyof Requests> = Parameters<Requests[Name]>[0];
+type Answer<Name extends keyof Requests> = ReturnType<Requests[Name]>;
+
+interface Call {
+  resolve(answer: never): void;
+  reject(error: Error): void;
+}
+
+const commands: Partial<Record<NodeJS.Platform, () => [program: string, ...options: string[]]>> = {
+  linux: () => [process.execPath, '--input-type=module', '--eval', linux],
+  darwin: () => ['/usr/bin/osascript', '-l', 'JavaScript', '-e', macos],
+  win32: () => [
+    join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
+    ...['-NoLogo', '-NoProfile', '-STA', '-InputFormat', 'None', '-Command', windows],
+  ],
+};
+
+/**
+ * The one process that speaks to the system's desktop for us, in JSON lines. It starts with the first request
+ * and again with the next one after it died.
+ */
+export class Helper {
+  #process: ChildProcessWithoutNullStreams | undefined;
+  #calls = new Map<number, Call>();
+  #lastId = 0;
+  #closed = false;
+
+  request<Name extends keyof Requests>(name: Name, input: Input<Name>): Promise<Answer<Name>> {
+    return new Promise((resolve, reject) => {
+      if (this.#closed) throw new Error('the desktop is closed');
+      this.#process ??= this.#start();
+      const id = ++this.#lastId;
+      this.#calls.set(id, { resolve, reject });
+      this.#process.stdin.write(`${asciiJson({ id, name, input })}\n`);
+    });
+  }
+
+  async close(): Promise<void> {
+    this.#closed = true;
+    const running = this.#process;
+    if (!running) return;
+    running.stdin.end();
+    const patience = setTimeout(() => running.kill('SIGKILL'), 2000);
+    await once(running, 'close');
+    clearTimeout(patience);
+  }
+
+  #start() {
+    const command = commands[process.platform]?.();
+    if (!command) throw new Error(`no dialogs and system links on ${process.platform}`);
+    const [program, ...options] = command;
+    const started = spawn(program, options, { cwd: homedir(), windowsHide: true });
+    let complaint = '';
+    started.stderr.on('data', (text) => {
+      complaint = (complaint + text).slice(-2000);
+    });
+    started.stdin.on('error', () => {}); // 'close' below tells the callers
+    started.on('error', (error) => {
+      complaint = error.message;
+    });
+    started.on('close', () => {
+      this.#process = undefined;
+      const error = new Error(`the desktop helper ended ${complaint.trim()}`.trim());
+      for (const call of this.#calls.values()) call.reject(error);
+      this.#calls.clear();
+    });
+    createInterface({ input: started.stdout }).on('line', (line) => this.#receive(line));
+    return started;
+  }
+
+  #receive(line: string) {
+    const { id, answer, error } = JSON.parse(line);
+    const call = this.#calls.get(id);
+    this.#calls.delete(id);
+    if (error === undefined) call?.resolve(answer as never);
+    else call?.reject(new Error(error));
+  }
+}
+
+/** Pure ASCII, so that no code page and no cut in the middle of a letter can spoil a name. */
+function asciiJson(value: unknown): string {
+  return JSON.stringify(value).replace(
+    /[\u007f-\uffff]/g,
+    (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  );
+}

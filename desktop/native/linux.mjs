@@ -1,0 +1,124 @@
+// The Linux side of helper.ts: answers each request with the programs of the user's desktop.
+import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { dirname } from 'node:path';
+import { createInterface } from 'node:readline';
+import { setTimeout as wait } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+
+const packages = { zenity: 'zenity', 'xdg-open': 'xdg-utils' };
+const running = new Set();
+
+const requests = {
+  async openFiles({ many, ...options }) {
+    const border = randomUUID(); // file names may hold any other separator, even line ends
+    const chosen = await fileDialog(options, many ? ['--multiple', `--separator=${border}`] : []);
+    return chosen === null ? [] : chosen.split(border);
+  },
+  chooseFolder: (options) => fileDialog(options, ['--directory']),
+  saveFile: ({ name, ...options }) =>
+    fileDialog(options, ['--save', '--confirm-overwrite', ...(name ? [`--filename=${name}`] : [])]),
+  openAddress: ({ address }) => openWithDefaultProgram(address),
+  openPath: ({ path }) => openWithDefaultProgram(path),
+  async showInFolder({ path }) {
+    const shown = await callDesktop('org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', [
+      'org.freedesktop.FileManager1.ShowItems',
+      JSON.stringify([pathToFileURL(path).href]),
+      '',
+    ]);
+    if (shown === null) await openWithDefaultProgram(dirname(path));
+  },
+  async isDark() {
+    const scheme = await callDesktop('org.freedesktop.portal.Desktop', '/org/freedesktop/portal/desktop', [
+      'org.freedesktop.portal.Settings.Read',
+      'org.freedesktop.appearance',
+      'color-scheme',
+    ]);
+    return scheme?.includes('uint32 1') ?? false;
+  },
+};
+
+createInterface({ input: process.stdin })
+  .on('line', (line) => answer(JSON.parse(line)))
+  .on('close', () => {
+    for (const child of running) child.kill();
+    process.exit();
+  });
+
+async function answer({ id, name, input }) {
+  const reply = await requests[name](input).then(
+    (answer) => ({ id, answer }),
+    (error) => ({ id, error: error.message }),
+  );
+  process.stdout.write(`${JSON.stringify(reply)}\n`);
+}
+
+async function fileDialog({ title, filters = [] }, options) {
+  const { code, output, complaint } = await run('zenity', [
+    '--file-selection',
+    ...(title ? [`--title=${title}`] : []),
+    ...options,
+    ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${extensions.map(pattern).join(' ')}`),
+  ]);
+  if (code === 0) return output.replace(/\n$/, '');
+  if (code === 1 && !/open display/i.test(complaint)) return null;
+  throw new Error(complaint.trim() || `zenity ended with ${code}`);
+}
+
+/** zenity tells capitals from small letters. */
+function pattern(extension) {
+  if (extension === '*') return '*';
+  return `*.${extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`;
+}
+
+const openFailures = {
+  2: 'the file does not exist',
+  3: 'no program is installed for it',
+  4: 'its program could not open it',
+};
+
+/** The program outlives us, and some desktops keep xdg-open waiting for its end: we don't. */
+async function openWithDefaultProgram(target) {
+  const opener = spawn('xdg-open', [target], { detached: true, stdio: 'ignore' });
+  const code = await Promise.race([ended(opener, 'xdg-open'), wait(3000, 0)]);
+  if (code !== 0) throw new Error(openFailures[code] ?? `xdg-open ended with ${code}`);
+}
+
+/** The answer of a service of the desktop, or null where the desktop has no such service. */
+async function callDesktop(destination, object, [method, ...values]) {
+  const target = ['--dest', destination, '--object-path', object, '--method', method];
+  const options = ['call', '--session', '--timeout', '3', ...target, ...values];
+  const { code, output } = await run('gdbus', options).catch(() => ({ code: null }));
+  return code === 0 ? output : null;
+}
+
+async function run(program, options) {
+  // CHARSET: without it these programs write accents as question marks in a plain C locale
+  const child = spawn(program, options, {
+    env: { ...process.env, CHARSET: 'UTF-8' },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  running.add(child);
+  const texts = Promise.all(
+    [child.stdout, child.stderr].map((stream) => stream.setEncoding('utf8').toArray()),
+  );
+  try {
+    const code = await ended(child, program);
+    const [output, complaint] = await texts;
+    return { code, output: output.join(''), complaint: complaint.join('') };
+  } finally {
+    running.delete(child);
+  }
+}
+
+function ended(child, program) {
+  return new Promise((resolve, reject) => {
+    child.on('exit', resolve);
+    child.on('error', (error) => {
+      const isMissing = error.code === 'ENOENT';
+      reject(
+        isMissing ? new Error(`${program} is missing: install the package ${packages[program]}`) : error,
+      );
+    });
+  });
+}
