@@ -50,11 +50,12 @@ export class Database {
   readonly #connection: Sqlite.Database;
   readonly #statements = new Map<string, Sqlite.Statement<unknown[]>>();
 
-  constructor(
-    readonly file: string,
-    options: Sqlite.Options = {},
-  ) {
-    this.#connection = new Sqlite(file, options);
+  readonly file: string;
+
+  /** `source` is a file, ":memory:", or the bytes of a database that is to live in memory. */
+  constructor(source: string | Buffer, options: Sqlite.Options = {}) {
+    this.#connection = new Sqlite(source, options);
+    this.file = typeof source === 'string' ? source : ':memory:';
   }
 
   /** The driver's own connection, for backups and SQL functions. */

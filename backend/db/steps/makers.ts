@@ -1,6 +1,6 @@
 import { readResource } from '#backend/core/resources.ts';
 import type { SecureStorage } from '#desktop/desktop.ts';
-import { type Database, listTableColumns } from '../database.ts';
+import { Database, listTableColumns, sql } from '../database.ts';
 
 /**
  * One numbered change of the schema. It runs once on every database, inside the transaction of the whole run;
@@ -66,11 +66,34 @@ export function addColumns(table: string, columns: Readonly<Record<string, strin
   return (db) => {
     const present = listTableColumns(db, table);
     if (present.length === 0) return;
-    for (const [column, declaration] of Object.entries(columns)) {
-      if (!present.includes(column))
-        db.script(`ALTER TABLE "${table}" ADD COLUMN "${column}" ${declaration}`);
-    }
+    const additions = Object.entries(columns)
+      .filter(([column]) => !present.includes(column))
+      .map(([column, declaration]) => `ALTER TABLE ${table} ADD COLUMN ${column} ${declaration};`)
+      .join('\n');
+    if (additions && wasNeverUsed(db, table)) makeAnew(db, table, additions);
+    else db.script(additions);
   };
+}
+
+function wasNeverUsed(db: Database, table: string): boolean {
+  return !db.value`
+    SELECT EXISTS (SELECT 1 FROM ${sql.named(table)})
+      OR EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ${table})`;
+}
+
+/**
+ * SQLite reads the whole schema again after each ALTER TABLE, and a new database would see hundreds of them.
+ * So the table's definition is altered in a database of its own, and the table made anew from it.
+ */
+function makeAnew(db: Database, table: string, additions: string): void {
+  const definitions = db.all<{ sql: string }>`
+    SELECT sql FROM sqlite_schema WHERE tbl_name = ${table} AND sql IS NOT NULL ORDER BY type = 'table' DESC`;
+  const [definition, ...indexesAndTriggers] = definitions.map((row) => row.sql);
+  const workshop = new Database(':memory:');
+  workshop.script(`${definition};${additions}`);
+  const altered = workshop.value<string>`SELECT sql FROM sqlite_schema WHERE name = ${table}`!;
+  workshop.close();
+  db.script([`DROP TABLE ${table}`, altered, ...indexesAndTriggers].join(';'));
 }
 
 /** Denies a permission to everyone who is a user by now; users created later get their own start list. */

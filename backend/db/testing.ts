@@ -1,0 +1,28 @@
+import { Database } from './database.ts';
+import { registerFunctions } from './database-file.ts';
+import { fillDatabase } from './doctor-databases.ts';
+import type { Surroundings } from './steps/makers.ts';
+
+let filled: Buffer | undefined;
+
+/** For tests: a new doctor's database in memory, up to date, in a millisecond. */
+export function testDatabase(): Database {
+  if (!filled) {
+    const db = new Database(':memory:');
+    registerFunctions(db);
+    fillDatabase(db, testSurroundings);
+    filled = db.connection.serialize();
+    db.close();
+  }
+  const db = new Database(filled);
+  registerFunctions(db);
+  return db;
+}
+
+export const testSurroundings: Surroundings = {
+  version: '0.0.0',
+  report: () => {},
+  secure: { encrypt: (text) => `sealed:${text}`, decrypt: (sealed) => sealed.slice('sealed:'.length) },
+  completeClientSettings: () => {},
+  storedDocuments: { path: () => null, earlierPath: () => null },
+};
