@@ -1,0 +1,69 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { rowId, text } from '../core/fields.ts';
+import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
+import { operation } from '../core/operation.ts';
+import { closeAllDatabases, databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { surroundingsOf } from '../db/surroundings.ts';
+import { createUser } from '../users/users.ts';
+import { dispatch, runOperation } from './dispatch.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'vuzo-dispatch-'));
+const doctor = DoctorCode.from('12345678');
+const caller = { window: 'w', address: null, doctor, password: null as string | null };
+
+beforeAll(() => {
+  setUserDataFolder(folder);
+  setIsMulti(true);
+  ensureDoctorDatabase(doctor, getDbPath(doctor), surroundingsOf(doctor));
+});
+afterAll(() => {
+  closeAllDatabases();
+  rmSync(folder, { recursive: true });
+});
+
+const refusalOf = (call: Promise<unknown>) =>
+  call.then(
+    () => 'answered',
+    (error) => error.code ?? error.message,
+  );
+
+test('an unknown name, a name of the language and a bad input are refused, the last with its field', async () => {
+  expect(await refusalOf(dispatch('no-such-thing', {}, caller))).toBe('unknown_operation');
+  expect(await refusalOf(dispatch('constructor', {}, caller))).toBe('unknown_operation');
+  await expect(dispatch('set-lang', { lang: 'it' }, caller)).rejects.toMatchObject({
+    code: 'invalid_input',
+    detail: { field: 'lang' },
+  });
+});
+
+test('a call without a doctor is refused when it asks for his data', async () => {
+  const read = operation('GET settings/x', { run: (_, { db }) => db.value`SELECT 1` });
+  expect(await refusalOf(runOperation(read, {}, { ...caller, doctor: null }))).toBe('no_doctor');
+  expect(await runOperation(read, {}, caller)).toBe(1);
+});
+
+test('numbers are read from the text of an address as well', async () => {
+  const show = operation('GET x/:id', { input: { id: rowId, q: text('') }, run: (input) => input });
+  expect(await runOperation(show, { id: '12' }, caller)).toEqual({ id: 12, q: '' });
+  expect(await refusalOf(runOperation(show, { id: '' }, caller))).toBe('invalid_input');
+});
+
+test('one rule decides for every kind of user', async () => {
+  const remove = operation('DELETE x', { needs: 'patient.delete', run: () => 'done' });
+  const chat = operation('GET chat', { needs: 'chat.access', run: () => 'done' });
+  const open = operation('GET name', { access: 'anyone', run: () => 'done' });
+  const outcomes = (password: string | null) =>
+    Promise.all([remove, chat, open].map((one) => refusalOf(runOperation(one, {}, { ...caller, password }))));
+
+  expect(await outcomes(null)).toEqual(['answered', 'permission_denied', 'answered']);
+  await createUser(databaseOf(doctor), 'chef de cabinet');
+  await createUser(databaseOf(doctor), 'secrétaire');
+  expect(await outcomes(null)).toEqual(['missing_user_password', 'missing_user_password', 'answered']);
+  expect(await outcomes('autre')).toEqual(['invalid_user_password', 'invalid_user_password', 'answered']);
+  expect(await outcomes('chef de cabinet')).toEqual(['answered', 'answered', 'answered']);
+  expect(await outcomes('secrétaire')).toEqual(['permission_denied', 'permission_denied', 'answered']);
+});
