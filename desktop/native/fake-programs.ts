@@ -30,6 +30,8 @@ export function fakePrograms() {
             .split('\n')
             .map((line) => JSON.parse(line))
         : [],
+    /** A file that a program has left in its own folder. */
+    read: (file: string) => readFileSync(join(folder, file), 'utf8'),
     remove: () => rmSync(folder, { recursive: true, force: true }),
   };
 }

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import type { FileFilter } from '../desktop.ts';
+import type { FileFilter, PageSize, Printer, PrintOptions } from '../desktop.ts';
 import linux from './linux.mjs?raw';
 import macos from './macos.js?raw';
 import windows from './windows.ps1?raw';
@@ -17,6 +17,9 @@ export interface Requests {
   openPath(input: { path: string }): null;
   showInFolder(input: { path: string }): null;
   isDark(input: object): boolean;
+  /** Windows only: elsewhere the spooler has commands of its own. */
+  listPrinters(input: object): Printer[];
+  print(input: Omit<PrintOptions, 'page'> & { path: string; page?: PageSize }): null;
 }
 
 type Input<Name extends keyof Requests> = Parameters<Requests[Name]>[0];

@@ -1,5 +1,6 @@
 import type { Desktop } from '../desktop.ts';
 import { Helper } from './helper.ts';
+import { systemPrinters } from './printers.ts';
 import { systemShell } from './shell.ts';
 
 export type Native = Pick<Desktop, 'dialogs' | 'shell' | 'printers' | 'secure' | 'system'> & {
@@ -20,7 +21,7 @@ export async function openNative(_options: { dataFolder: string; applicationName
         helper.request('saveFile', { ...options, name: name && asFileName(name) }),
     },
     shell: systemShell(helper),
-    printers: { list: comes, print: comes },
+    printers: systemPrinters(helper),
     secure: { kind: 'file', encrypt: comes, decrypt: comes },
     system: {
       isDark: () => helper.request('isDark', {}),
