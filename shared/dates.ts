@@ -41,3 +41,17 @@ export function addDays(day: string, days: number): string {
   date.setUTCDate(date.getUTCDate() + days);
   return date.toISOString().slice(0, 10);
 }
+
+/** Whole days from one day to another. */
+export function daysBetween(from: string, to: string): number {
+  return Math.round((Date.parse(`${to}T12:00:00Z`) - Date.parse(`${from}T12:00:00Z`)) / 86_400_000);
+}
+
+/** A day as people type it: "5/3/2025", "05-03-2025", "05.03.2025" or "2025-03-05". Nothing for anything else. */
+export function parseDateInput(typed: string): string | null {
+  const text = typed.trim();
+  const found =
+    /^(\d{1,2})(\/)(\d{1,2})\/(\d{4})$/.exec(text) ?? /^(\d{2})([-.])(\d{2})\2(\d{4})$/.exec(text);
+  const day = found ? `${found[4]}-${two(Number(found[3]))}-${two(Number(found[1]))}` : text;
+  return isDay(day) ? day : null;
+}

@@ -22,6 +22,9 @@ export interface CnsCodeLine {
   timeOfService: string;
   lieuExecution: string;
   identifiantExecutant: string;
+  /** Of a direct payment: what the CNS and the patient pay of the line, with a point. */
+  partStatutaire?: string;
+  participationPersonelle?: string;
   /** First class: the line costs 66 % of its normal price, or 66 % more. */
   is66Percent?: boolean;
   isPlus66Percent?: boolean;
@@ -51,6 +54,10 @@ export function blankCodeLine(quantity = ''): CnsCodeLine {
     identifiantExecutant: '',
   };
 }
+
+/** False for the empty rows that editors offer. */
+export const isFilled = ({ code, desc, tarif }: CnsCodeLine): boolean =>
+  [code, desc, tarif].some((text) => text.trim());
 
 /** How often the act was done; an empty or unreadable quantity counts once. */
 export function quantityOf(line: Pick<CnsCodeLine, 'number'>): number {

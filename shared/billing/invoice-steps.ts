@@ -1,0 +1,65 @@
+import type { CnsCodeLine } from './act-line.ts';
+import type { PidSimulationLine, PidTotalResult } from './direct-payment.ts';
+
+/** What one step of making an invoice hands to the next: entry, then simulation or payment, then print. */
+export interface InvoiceStepState {
+  patientId?: number;
+  /** The patient as shown; a matricule stands in parentheses. */
+  selectedPatient?: string;
+  /** The matricule as the CNS gets it. */
+  matricule?: string;
+  /** The acts of the CNS; on the way to a classic invoice, all acts. */
+  codesCNS?: CnsCodeLine[];
+  /** Of a direct payment: acts that the patient pays in full. */
+  codesNotCNS?: CnsCodeLine[];
+  codeJustificationMedical?: string;
+  medecinPrescripteur?: string;
+  dateOrdonnance?: string;
+  numeroOrdonnance?: string;
+  numeroTitre?: string;
+  /** Of a classic invoice. */
+  medicalDetails?: MedicalDetails;
+  customInvoiceNumber?: string;
+  /** The memoire carries the information of code 009. */
+  complementInformation?: boolean;
+  /** What the invoice is made from: a preview, an estimate, or a classic invoice that becomes a direct payment. */
+  invoicePreviewId?: number;
+  estimationId?: number;
+  convertInvoiceId?: number;
+  /** Where in the agenda to return. */
+  calendarReturn?: { mode: 'practice' | 'doctor'; selectedPersonId: string };
+  v2?: boolean;
+  econnector?: boolean;
+  saas?: boolean;
+}
+
+/** The `details` of an invoice. */
+export interface MedicalDetails {
+  justification: string;
+  medecin_prescripteur: string;
+  date_ordonnance: string;
+  numero_ordonnance: string;
+  numero_titre: string;
+}
+
+/** The road to the CNS that a direct payment takes. */
+export type PidVariant = 'soap-v1' | 'soap-v2' | 'econnector' | 'saas';
+
+export function pidVariantOf({ v2, econnector, saas }: InvoiceStepState): PidVariant {
+  if (!v2) return 'soap-v1';
+  if (saas) return 'saas';
+  return econnector ? 'econnector' : 'soap-v2';
+}
+
+/** What the user confirmed and chose after the simulation. */
+export interface PidPaymentChoice {
+  idReponseSimulation: string;
+  validationMedecin: boolean;
+  validationPersonneProtegee: boolean;
+  acquittementParticipationPersonnelle: boolean;
+  lignesResult: PidSimulationLine[];
+  totalResult: PidTotalResult;
+  /** The name of a payment method, or "bank". */
+  paymentMethod: string;
+  bankAccountId: number | null;
+}

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import { classicShares, invoiceBalance, invoicePaymentState, paymentChoices } from './payments.ts';
+
+const unpaid = {
+  total_amount: 10000,
+  patient_amount: 10000,
+  cns_amount: 0,
+  paid_by_patient_at: null,
+  paid_by_cns_at: null,
+  patient_amount_2: null,
+  paid_by_patient_at_2: null,
+};
+const deposit = { ...unpaid, patient_amount: 6000, paid_by_patient_at: '2026-03-01 10:00:00' };
+const second = { ...deposit, patient_amount_2: 4000, paid_by_patient_at_2: '2026-03-20 10:00:00' };
+const direct = {
+  ...unpaid,
+  patient_amount: 1200,
+  cns_amount: 8800,
+  paid_by_patient_at: '2026-03-01 10:00:00',
+};
+
+test.each([
+  ['unpaid', unpaid, [0, 0, 10000, 0], { acquitted: false, paidAt: null, acompte: 0, aPayer: 10000 }],
+  [
+    'on account',
+    deposit,
+    [6000, 0, 4000, 0],
+    { acquitted: false, paidAt: null, acompte: 6000, aPayer: 4000 },
+  ],
+  [
+    'in two parts',
+    second,
+    [10000, 0, 0, 0],
+    { acquitted: true, paidAt: '2026-03-20 10:00:00', acompte: 0, aPayer: 10000 },
+  ],
+  [
+    'in one',
+    { ...deposit, patient_amount: 10000 },
+    [10000, 0, 0, 0],
+    { acquitted: true, paidAt: '2026-03-01 10:00:00' },
+  ],
+  ['nothing to pay', { ...deposit, patient_amount: 0 }, [0, 0, 10000, 0], { acquitted: true, acompte: 0 }],
+  ['directly', direct, [1200, 0, 0, 8800], {}],
+  ['directly, all of it', { ...direct, paid_by_cns_at: '2026-04-01 10:00:00' }, [1200, 8800, 0, 0], {}],
+  ['directly, the patient not yet', { ...direct, paid_by_patient_at: null }, [0, 0, 1200, 8800], {}],
+])('an invoice paid %s', (_, invoice, balance, state) => {
+  const amounts = Object.values(invoiceBalance(invoice));
+  expect(amounts).toEqual(balance);
+  expect(amounts.reduce((sum, amount) => sum + amount)).toBe(invoice.total_amount);
+  expect(invoicePaymentState(invoice)).toMatchObject(state);
+});
+
+test('a payer of the CNS takes the whole of a classic invoice, another payer leaves it to the patient', () => {
+  expect(classicShares(6550)).toEqual({ patientAmount: 6550, cnsAmount: 0, totalAmount: 6550 });
+  expect(classicShares(6550, { is_cns: 0 })).toEqual({
+    patientAmount: 6550,
+    cnsAmount: 0,
+    totalAmount: 6550,
+  });
+  expect(classicShares(6550, { is_cns: 1 })).toEqual({
+    patientAmount: 0,
+    cnsAmount: 6550,
+    totalAmount: 6550,
+  });
+});
+
+test('each place offers its methods and the accounts that have a name', () => {
+  const row = {
+    id: 0,
+    name: null,
+    label: null,
+    bank_id: null,
+    history_pid: 1,
+    history_classic: 1,
+    new_pid: 1,
+    new_classic: 1,
+  };
+  const methods = [
+    { ...row, name: 'cash' },
+    { ...row, name: 'cns', new_classic: 0 },
+    { ...row, bank_id: 101 },
+    { ...row, bank_id: 102 },
+    { ...row, bank_id: 103, new_classic: 0 },
+    { ...row, name: 'own-1', label: 'Chèque' },
+  ];
+  const accounts = [
+    { id: 101, short: 'BIL' },
+    { id: 102, short: ' ' },
+    { id: 103, short: 'CCPL' },
+    { id: 104, short: 'BCEE' },
+  ];
+  expect(paymentChoices(methods, accounts, 'new_classic')).toEqual([
+    { method: 'cash', bankAccountId: null, label: undefined },
+    { method: 'own-1', bankAccountId: null, label: 'Chèque' },
+    { method: 'bank', bankAccountId: 101, label: 'BIL' },
+  ]);
+  expect(paymentChoices(methods, accounts, 'new_pid').map((choice) => choice.label ?? choice.method)).toEqual(
+    ['cash', 'cns', 'Chèque', 'BIL', 'CCPL'],
+  );
+});

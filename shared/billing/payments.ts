@@ -1,0 +1,129 @@
+import { type Cents, cents } from '../money.ts';
+import type { PidTotalResult } from './direct-payment.ts';
+import type { Invoice } from './invoice.ts';
+
+/** One row of `other_payers`: who pays classic invoices in the patient's place. */
+export interface OtherPayer {
+  id: number;
+  short_name: string;
+  /** 1: one of the CNS's own payers, which pay like the CNS. */
+  is_cns: number;
+  rappels: number;
+  is_for_new: number;
+  releve: number;
+  address: string | null;
+}
+
+/** The accident insurance, whose invoices carry the accident. */
+export const AAA_PAYER_ID = 2;
+
+/** How a total is divided between the patient and the CNS; the two parts always make up the total. */
+export interface InvoiceShares {
+  patientAmount: Cents;
+  cnsAmount: Cents;
+  totalAmount: Cents;
+}
+
+/** A classic invoice is the patient's, or his payer's through him, unless the payer is one of the CNS. */
+export function classicShares(totalAmount: Cents, payer?: Pick<OtherPayer, 'is_cns'> | null): InvoiceShares {
+  const cnsAmount = payer?.is_cns ? totalAmount : 0;
+  return { patientAmount: totalAmount - cnsAmount, cnsAmount, totalAmount };
+}
+
+export function directPaymentShares(total: PidTotalResult): InvoiceShares {
+  const patientAmount = cents(total.totalParticipationPersonelle);
+  const cnsAmount = cents(total.totalPartStatutaire);
+  return { patientAmount, cnsAmount, totalAmount: patientAmount + cnsAmount };
+}
+
+type Payments = Pick<
+  Invoice,
+  'total_amount' | 'patient_amount' | 'paid_by_patient_at' | 'patient_amount_2' | 'paid_by_patient_at_2'
+>;
+
+/** What came in and what is still owed; the four amounts always make up the total. */
+export function invoiceBalance(invoice: Payments & Pick<Invoice, 'cns_amount' | 'paid_by_cns_at'>) {
+  const paidByPatient = paidByPatientOf(invoice);
+  const paidByCns = invoice.paid_by_cns_at ? invoice.cns_amount : 0;
+  return {
+    paidByPatient,
+    paidByCns,
+    dueByPatient: invoice.total_amount - invoice.cns_amount - paidByPatient,
+    dueByCns: invoice.cns_amount - paidByCns,
+  };
+}
+
+/** The payments as a printed invoice tells them. */
+export interface InvoicePaymentState {
+  /** The patient has paid all of it. */
+  acquitted: boolean;
+  paidAt: string | null;
+  /** A payment on account, and what it leaves to pay. */
+  acompte: Cents;
+  aPayer: Cents;
+}
+
+export function invoicePaymentState(invoice: Payments): InvoicePaymentState {
+  const secondPaidAt = invoice.patient_amount_2 ? invoice.paid_by_patient_at_2 : null;
+  const lastPaidAt = secondPaidAt ?? invoice.paid_by_patient_at;
+  const paid = paidByPatientOf(invoice);
+  const acompte = paid > 0 && paid < invoice.total_amount ? paid : 0;
+  const acquitted = !!lastPaidAt && !acompte;
+  return {
+    acquitted,
+    paidAt: acquitted ? lastPaidAt : null,
+    acompte,
+    aPayer: invoice.total_amount - acompte,
+  };
+}
+
+function paidByPatientOf(invoice: Payments): Cents {
+  const first = invoice.paid_by_patient_at ? invoice.patient_amount : 0;
+  return first + (invoice.paid_by_patient_at_2 ? (invoice.patient_amount_2 ?? 0) : 0);
+}
+
+/** One row of `settings_interface_payment_methods`: where a method or a bank account is offered. */
+export interface PaymentMethod {
+  id: number;
+  /** Null for a bank account. */
+  name: string | null;
+  /** The shown name of a method of the doctor's own. */
+  label: string | null;
+  bank_id: number | null;
+  history_pid: number;
+  history_classic: number;
+  new_pid: number;
+  new_classic: number;
+}
+
+export type PaymentPlace = 'history_pid' | 'history_classic' | 'new_pid' | 'new_classic';
+
+/** A way to pay that a screen offers. */
+export interface PaymentChoice {
+  /** As stored with the invoice: the method's name, or "bank". */
+  method: string;
+  bankAccountId: number | null;
+  /** Missing for the built-in methods, which the screens name. */
+  label?: string;
+}
+
+/** The methods offered in a place, then the bank accounts that have a short name. */
+export function paymentChoices(
+  methods: readonly PaymentMethod[],
+  bankAccounts: readonly { id: number; short?: string | null }[],
+  place: PaymentPlace,
+): PaymentChoice[] {
+  const offered = methods.filter((method) => method[place]);
+  const byMethod = offered.flatMap(({ name, label }) =>
+    name ? [{ method: name, bankAccountId: null, label: label ?? undefined }] : [],
+  );
+  const byAccount = bankAccounts.flatMap(({ id, short }) =>
+    short?.trim() && offered.some((method) => method.bank_id === id)
+      ? [{ method: 'bank', bankAccountId: id, label: short }]
+      : [],
+  );
+  return [...byMethod, ...byAccount];
+}
+
+/** What may stand in the field of a payment on account while it is typed: "12", "12,", "12,34". */
+export const isAmountBeingTyped = (text: string): boolean => /^(\d+(,\d{0,2})?)?$/.test(text);

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { parseDateInput } from './dates.ts';
+import { isPublicHoliday } from './public-holidays.ts';
+
+test.each([
+  ['5/3/2025', '2025-03-05'],
+  ['05/03/2025', '2025-03-05'],
+  ['05-03-2025', '2025-03-05'],
+  ['05.03.2025', '2025-03-05'],
+  ['2025-03-05', '2025-03-05'],
+  ['2025/03/05', null],
+  ['05-03.2025', null],
+  ['31/02/2025', null],
+  ['', null],
+])('the typed day %j is %j', (typed, day) => {
+  expect(parseDateInput(typed)).toBe(day);
+});
+
+test('holidays move with Easter', () => {
+  const holidays = [
+    '2026-01-01',
+    '2026-04-06',
+    '2026-05-14',
+    '2026-05-25',
+    '2026-06-23',
+    '2027-03-29',
+    '2024-05-09',
+  ];
+  expect(holidays.filter(isPublicHoliday)).toEqual(holidays);
+  expect(['2026-04-05', '2026-04-07', '2026-05-15', '2027-04-06'].some(isPublicHoliday)).toBe(false);
+});
