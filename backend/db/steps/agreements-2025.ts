@@ -7,11 +7,11 @@ export function offerAgreements2025(db: Database): void {
   for (const type of ['zuv', 'full']) {
     db.run`
       INSERT INTO user_agreement (text, version, created_at, type, document_config)
-      SELECT ${readResource(`user-agreement-202510-${type}.html`)}, coalesce(max(version), 0) + 1,
+      SELECT ${readResource(`agreements/user-agreement-202510-${type}.html`)}, coalesce(max(version), 0) + 1,
         datetime('now'), ${type}, ${JSON.stringify({ checkboxes: agreementBoxes })}
       FROM user_agreement WHERE type = ${type}`;
   }
-  const addendum = readResource('addendum-novation-202510.html');
+  const addendum = readResource('agreements/addendum-novation-202510.html');
   for (const accepted of ['full', 'zuv']) {
     db.run`
       INSERT INTO user_agreement (text, version, created_at, type, document_config,
@@ -25,7 +25,7 @@ export function offerAgreements2025(db: Database): void {
 export function offerDataProcessingAgreement(db: Database): void {
   db.run`
     INSERT INTO dpa (text, version, created_at, document_config)
-    SELECT ${readResource('dpa-20251201.html')}, coalesce(max(version), 0) + 1, datetime('now'),
+    SELECT ${readResource('agreements/dpa-20251201.html')}, coalesce(max(version), 0) + 1, datetime('now'),
       ${JSON.stringify({ checkboxes: dataProcessingBoxes })}
     FROM dpa`;
 }

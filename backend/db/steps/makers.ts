@@ -97,10 +97,10 @@ function makeAnew(db: Database, table: string, additions: string): void {
 }
 
 /** Denies a permission to everyone who is a user by now; users created later get their own start list. */
-export function denyPermission(key: string): Step {
+export function denyPermission(key: string, { exceptAdministrators = false } = {}): Step {
   return (db) => {
     const users = db.all<{ id: number; denied_permissions: string | null }>`
-      SELECT id, denied_permissions FROM users`;
+      SELECT id, denied_permissions FROM users WHERE NOT (${exceptAdministrators} AND is_admin IS 1)`;
     for (const { id, denied_permissions } of users) {
       const denied = textsOf(denied_permissions);
       if (denied.includes(key)) continue;
@@ -157,6 +157,15 @@ export function storeAgreement({ type, version, file, checkboxes, keepsSignedPre
         SELECT 1 FROM user_agreement
         WHERE type = ${type} AND (version >= ${version} OR accepted_at IS NOT NULL AND version >= ${signedEnough})
       )`;
+  };
+}
+
+/** Gives an agreement its current text, where it waits to be accepted. */
+export function renewAgreement(type: string, version: number, file: string): Step {
+  return (db) => {
+    db.run`
+      UPDATE user_agreement SET text = ${readResource(file)}
+      WHERE type = ${type} AND version = ${version} AND accepted_at IS NULL`;
   };
 }
 

@@ -12,10 +12,10 @@ import {
 
 export const steps1To45: Record<number, Step> = {
   1: (db) => {
-    const agreement = readResource('user-agreement.html');
+    const agreement = readResource('agreements/user-agreement.html');
     db.run`INSERT INTO user_agreement (text, version, created_at) VALUES (${agreement}, 1, datetime('now'))`;
     for (const name of ['facture-classique', 'rappel1', 'rappel2', 'tribunal', 'facture-pid']) {
-      db.run`INSERT OR IGNORE INTO templates (name, html) VALUES (${name}, ${readResource(`${name}.html`)})`;
+      db.run`INSERT OR IGNORE INTO templates (name, html) VALUES (${name}, ${readResource(`templates/${name}.html`)})`;
     }
   },
 
@@ -288,7 +288,7 @@ export const steps1To45: Record<number, Step> = {
         converted_to_invoice_id INTEGER
       );
     `),
-    storeTemplate('devis-prothèse-dentaire', 'estimation', 'devis-prothese-dentaire.html'),
+    storeTemplate('devis-prothèse-dentaire', 'estimation', 'templates/devis-prothese-dentaire.html'),
   ),
 
   16: addColumns('dent_estimations', { kind: 'TEXT', remarks: 'TEXT', not_for_cns: 'INTEGER' }),
@@ -564,7 +564,7 @@ export const steps1To45: Record<number, Step> = {
     `),
     (db) => db.run`
       INSERT INTO user_agreement (text, version, created_at, type)
-      VALUES (${readResource('user-agreement-full.html')}, 1, datetime('now'), 'full')`,
+      VALUES (${readResource('agreements/user-agreement-full.html')}, 1, datetime('now'), 'full')`,
   ),
 
   27: script(`
@@ -727,7 +727,7 @@ export const steps1To45: Record<number, Step> = {
 
       INSERT OR IGNORE INTO templates (name, type) VALUES ('lettre', 'ordonnance');
     `),
-    tolerant(storeTemplate('lettre', 'ordonnance', 'lettre.html')),
+    tolerant(storeTemplate('lettre', 'ordonnance', 'templates/lettre.html')),
   ),
 
   36: inOrder(

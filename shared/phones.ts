@@ -1,0 +1,5 @@
+/** The numbers of a free text as `phone_clean` keeps them, "352621123456,261234". Nothing when there is none. */
+export function normalizePhoneList(text: string | null | undefined): string | null {
+  const numbers = (text ?? '').split(/[,;/]/).map((piece) => piece.replace(/\D/g, ''));
+  return numbers.filter(Boolean).join(',') || null;
+}
