@@ -1,6 +1,9 @@
+import { join } from 'node:path';
 import type { Desktop } from '../desktop.ts';
 import { Helper } from './helper.ts';
+import { systemKeyring } from './keyring.ts';
 import { systemPrinters } from './printers.ts';
+import { openSecureStorage } from './secure.ts';
 import { systemShell } from './shell.ts';
 
 export type Native = Pick<Desktop, 'dialogs' | 'shell' | 'printers' | 'secure' | 'system'> & {
@@ -8,10 +11,12 @@ export type Native = Pick<Desktop, 'dialogs' | 'shell' | 'printers' | 'secure' |
 };
 
 /** What the system itself does for us: dialogs, default programs, printers, keyring, theme, log-in. */
-export async function openNative(_options: { dataFolder: string; applicationName: string }): Promise<Native> {
+export async function openNative(options: { dataFolder: string; applicationName: string }): Promise<Native> {
   const comes = (): never => {
     throw new Error('this part of the desktop toolkit is being built');
   };
+  const { dataFolder, applicationName } = options;
+  const closing = new AbortController();
   const helper = new Helper();
   return {
     dialogs: {
@@ -22,7 +27,10 @@ export async function openNative(_options: { dataFolder: string; applicationName
     },
     shell: systemShell(helper),
     printers: systemPrinters(helper),
-    secure: { kind: 'file', encrypt: comes, decrypt: comes },
+    secure: await openSecureStorage({
+      keyFile: join(dataFolder, 'secure-storage.json'),
+      keyring: systemKeyring(applicationName, closing.signal),
+    }),
     system: {
       isDark: () => helper.request('isDark', {}),
       onThemeChange: () => () => {},
@@ -30,7 +38,10 @@ export async function openNative(_options: { dataFolder: string; applicationName
       showTray: comes,
       onSessionEnd: () => {},
     },
-    close: () => helper.close(),
+    close() {
+      closing.abort();
+      return helper.close();
+    },
   };
 }
 
