@@ -1,24 +1,27 @@
+import '@fontsource-variable/ibm-plex-sans';
 import { MantineProvider } from '@mantine/core';
 import '@mantine/core/styles.css';
+import '@mantine/dates/styles.css';
+import { ModalsProvider } from '@mantine/modals';
+import { Notifications } from '@mantine/notifications';
+import '@mantine/notifications/styles.css';
 import { QueryClientProvider } from '@tanstack/react-query';
 import { createRoot } from 'react-dom/client';
-import { answers, followChanges, useAction, useAnswer } from './ui/data.ts';
+import { RouterProvider } from 'react-router';
+import { makeRouter } from './frame/route-table.tsx';
+import { pages } from './pages.ts';
+import { answers, followChanges } from './ui/data.ts';
+import './ui/theme.css';
+import { theme } from './ui/theme.ts';
 
 void followChanges();
 createRoot(document.getElementById('root')!).render(
-  <MantineProvider defaultColorScheme="auto">
+  <MantineProvider theme={theme} defaultColorScheme="light">
     <QueryClientProvider client={answers}>
-      <Probe />
+      <ModalsProvider>
+        <Notifications position="bottom-right" limit={1} autoClose={2000} />
+        <RouterProvider router={makeRouter(pages)} />
+      </ModalsProvider>
     </QueryClientProvider>
   </MantineProvider>,
 );
-
-function Probe() {
-  const lang = useAnswer('get-lang', {});
-  const setLang = useAction('set-lang');
-  return (
-    <button type="button" onClick={() => setLang.mutate({ lang: 'de' })}>
-      {lang.data ?? 'aucune langue'}
-    </button>
-  );
-}

@@ -1,9 +1,51 @@
 import { languages } from '#shared/languages.ts';
-import { oneOf } from '../core/fields.ts';
-import { getLang, setLang } from '../core/installation.ts';
+import { flag, oneOf } from '../core/fields.ts';
+import {
+  getDoctorName,
+  getIsClientWithNullForSetuppingProcess,
+  getIsDemo,
+  getIsFullWithNullForSetuppingProcess,
+  getIsMulti,
+  getIsServer,
+  getLang,
+  knownDoctors,
+  setIsClient,
+  setIsMulti,
+  setLang,
+} from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
+import { version } from '../core/version.ts';
+import { sessionOf } from './sessions.ts';
+import { signInOperations } from './sign-in.ts';
 
 export const appOperations = {
+  ...signInOperations,
+  /** All that the frame of a window is drawn from. */
+  'get-installation': operation('here', {
+    reads: ['installation', 'doctors', 'session'],
+    run: (_, { window }) => ({
+      version,
+      lang: getLang(),
+      /** Nothing until the person has chosen how this computer is used. */
+      isClient: getIsClientWithNullForSetuppingProcess(),
+      isServer: getIsServer(),
+      isMulti: getIsMulti(),
+      isFull: getIsFullWithNullForSetuppingProcess() ?? true,
+      isDemo: getIsDemo(),
+      doctors: knownDoctors().map((code) => ({ codePrestataire: code, name: getDoctorName(code) ?? code })),
+      doctor: sessionOf(window ?? '').doctor,
+      user: sessionOf(window ?? '').user,
+    }),
+  }),
   'get-lang': operation('here', { reads: 'installation', run: () => getLang() }),
   'set-lang': operation('here', { input: { lang: oneOf(...languages) }, run: ({ lang }) => setLang(lang) }),
+  'delete-lang': operation('here', { run: () => setLang(null) }),
+  /** A new installation always keeps one database for each doctor. */
+  'choose-role': operation('here', {
+    input: { isClient: flag },
+    run: ({ isClient }) => {
+      setIsMulti(true);
+      setIsClient(isClient);
+    },
+  }),
 };

@@ -1,25 +1,25 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
+import { announce } from '../core/events.ts';
+import type { RequestUser } from '../core/operation.ts';
 
 /**
- * What the back end knows of each window: whose account it has open, and the password of the person signed
- * in there. In memory only, so that neither ever lies in a page or on disk; a reload of the page keeps both.
+ * What the back end knows of each window: whose account it has open, who signed in there, and with which
+ * password. In memory only, so that no password ever lies in a page or on disk; a reload of the page keeps all.
  */
 interface Session {
   doctor: DoctorCode | null;
+  user: RequestUser | null;
   password: string | null;
 }
 const sessions = new Map<string, Session>();
+const nobody: Session = { doctor: null, user: null, password: null };
 
-export const sessionOf = (window: string): Readonly<Session> =>
-  sessions.get(window) ?? { doctor: null, password: null };
+export const sessionOf = (window: string): Readonly<Session> => sessions.get(window) ?? nobody;
 
-export function setWindowDoctor(window: string, doctor: DoctorCode | null): void {
-  const before = sessionOf(window);
-  sessions.set(window, { doctor, password: before.doctor === doctor ? before.password : null });
-}
-
-export function setWindowPassword(window: string, password: string | null): void {
-  sessions.set(window, { ...sessionOf(window), password });
+/** Nothing ends the window's session: it is back at the choice of a doctor. */
+export function setSession(window: string, session: Session | null): void {
+  sessions.set(window, session ?? nobody);
+  announce('session', null);
 }
 
 export const forgetWindow = (window: string): boolean => sessions.delete(window);

@@ -5,6 +5,8 @@ import type { DoctorCode } from './doctor-code.ts';
 export interface Changes {
   /** A setting of this installation: language, role, edition, printers. */
   installation: undefined;
+  /** Whose account a window has open, or who signed in there. */
+  session: undefined;
   /** A row of a doctor's settings table. */
   settings: { key: string };
   /** The doctors of the installation, or one of their records. */

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { z } from 'zod';
 import { languages } from '#shared/languages.ts';
-import type { DoctorCode } from './doctor-code.ts';
+import { DoctorCode } from './doctor-code.ts';
 import { announce } from './events.ts';
-import { readJson, writeJson } from './files.ts';
+import { foldersIn, readJson, writeJson } from './files.ts';
 
 /**
  * The settings of this installation, as opposed to those of one doctor: one small file each in the
@@ -84,6 +84,10 @@ export const [getWindowSize, setWindowSize] = kept(
 /** Address and port of the practice server that this workstation works on. */
 export const [getServerIpAndPort, setServerIpAndPort] = kept('serverIpAndPort', z.string(), '');
 
+/** The doctors that this installation knows: those whose data it holds, and on a client those it may reach. */
+export function knownDoctors(): DoctorCode[] {
+  return foldersIn(userDataFile('doctors')).flatMap((name) => DoctorCode.parse(name) ?? []);
+}
 export const [getDoctorName, setDoctorName] = keptOfDoctor('name', 'name', z.string());
 export const [getConfigDoctorArveloExternalId, setConfigDoctorArveloExternalId] = keptOfDoctor(
   'id',

@@ -1,0 +1,46 @@
+import { useEffect } from 'react';
+import { Outlet, useLocation } from 'react-router';
+import { useAnswer } from '../ui/data.ts';
+import { Failed } from '../ui/states.tsx';
+import { speak } from '../ui/text.ts';
+import { AppShell } from './app-shell.tsx';
+import { InstallationContext, usePages } from './context.ts';
+import { DoctorSelectionPage } from './doctor-selection-page.tsx';
+import { IsClientPage } from './is-client-page.tsx';
+import { LanguageStartPage } from './language-start-page.tsx';
+import { showsPage, startStage } from './start.ts';
+import { StartFrame } from './start-frame.tsx';
+
+const startPages = { language: LanguageStartPage, role: IsClientPage, doctor: DoctorSelectionPage };
+
+/** One window: what is still missing before work can begin, then the pages in their frame. */
+export function App() {
+  const installation = useAnswer('get-installation', {}, { placeholderData: (before) => before });
+  const { pathname } = useLocation();
+  const page = usePages().find(({ path }) => path === pathname);
+  const lang = installation.data?.lang;
+  useEffect(() => {
+    if (lang) void speak(lang);
+  }, [lang]);
+
+  if (!installation.data) {
+    return (
+      <StartFrame>
+        {installation.error && <Failed error={installation.error} retry={installation.refetch} />}
+      </StartFrame>
+    );
+  }
+  const stage = startStage(installation.data);
+  const Start = stage === 'ready' || showsPage(stage, page) ? null : startPages[stage];
+  return (
+    <InstallationContext value={installation.data}>
+      {stage === 'ready' ? (
+        <AppShell>
+          <Outlet />
+        </AppShell>
+      ) : (
+        <StartFrame>{Start ? <Start /> : <Outlet />}</StartFrame>
+      )}
+    </InstallationContext>
+  );
+}

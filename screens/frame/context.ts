@@ -1,0 +1,13 @@
+import { createContext, useContext } from 'react';
+import type { Installation, Page } from './page.ts';
+
+export const PagesContext = createContext<readonly Page[]>([]);
+export const usePages = (): readonly Page[] => useContext(PagesContext);
+
+export const InstallationContext = createContext<Installation | null>(null);
+/** What this installation is, whose account the window has open, and who signed in. */
+export function useInstallation(): Installation {
+  const installation = useContext(InstallationContext);
+  if (!installation) throw new Error('useInstallation must be used within the application frame');
+  return installation;
+}

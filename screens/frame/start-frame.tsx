@@ -1,0 +1,14 @@
+import { Container } from '@mantine/core';
+import type { ReactNode } from 'react';
+import classes from './start-frame.module.css';
+
+/** The quiet frame of the first steps: every question stands at the same place of the window. */
+export function StartFrame({ children }: { children: ReactNode }) {
+  return (
+    <main className={classes.frame}>
+      <Container size="28rem" w="100%">
+        {children}
+      </Container>
+    </main>
+  );
+}

@@ -1,0 +1,47 @@
+import { Anchor, Breadcrumbs, Group, Title } from '@mantine/core';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import classes from './page-frame.module.css';
+import type { Text } from './text.ts';
+import { useTrail } from './trail.ts';
+
+/** A page under its title: where one is, what can be done here, then the content. */
+export function PageFrame({
+  title,
+  actions,
+  width = 'full',
+  children,
+}: {
+  /** Where the page is about something with a name, such as a patient; otherwise the title of its row. */
+  title?: string;
+  actions?: ReactNode;
+  /** "form" keeps lines of fields at a length that can be read. */
+  width?: 'full' | 'form';
+  children: ReactNode;
+}) {
+  const { t } = useTranslation();
+  const word = ({ key, french }: Text) => t(key, french);
+  const trail = useTrail();
+  const here = trail.at(-1);
+  return (
+    <div className={classes.page} data-width={width}>
+      <header className={classes.head}>
+        <div>
+          {trail.length > 1 && (
+            <Breadcrumbs separator="›" separatorMargin={6} className={classes.trail}>
+              {trail.slice(0, -1).map(({ path, title: above }) => (
+                <Anchor key={path} component={Link} to={path} size="sm" c="dimmed">
+                  {word(above)}
+                </Anchor>
+              ))}
+            </Breadcrumbs>
+          )}
+          <Title order={1}>{title ?? (here && word(here.title))}</Title>
+        </div>
+        <Group gap="sm">{actions}</Group>
+      </header>
+      {children}
+    </div>
+  );
+}

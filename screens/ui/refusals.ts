@@ -1,0 +1,36 @@
+import { useTranslation } from 'react-i18next';
+import { ConnectionLostError, Refusal } from './bridge.ts';
+import { type Text, text } from './text.ts';
+
+/** What the screen says for each refusal that any feature may meet. */
+const wordings: Record<string, Text> = {
+  permission_denied: text('refusals.permission', 'Vous n’avez pas le droit de faire cela.'),
+  invalid_user_password: text('refusals.password', 'Ce mot de passe n’est pas reconnu.'),
+  missing_user_password: text('refusals.signIn', 'Identifiez-vous d’abord avec votre mot de passe.'),
+  too_many_attempts: text('refusals.attempts', 'Trop d’essais. Attendez un moment avant de réessayer.'),
+  invalid_input: text('refusals.input', 'Une des valeurs saisies n’est pas valable.'),
+  no_doctor: text('refusals.noDoctor', 'Choisissez d’abord un médecin.'),
+  server_unreachable: text('refusals.server', 'Le serveur du cabinet ne répond pas.'),
+  server_address_missing: text('refusals.address', 'L’adresse du serveur du cabinet n’est pas connue.'),
+  database_missing: text(
+    'refusals.database',
+    'Les données de ce médecin ne se trouvent pas sur cet ordinateur.',
+  ),
+};
+
+/** An area words its own refusals beside its pages: `wordRefusals({ invoice_sent: text(…) })`. */
+export function wordRefusals(more: Record<string, Text>): void {
+  Object.assign(wordings, more);
+}
+
+/** Words any error for the person in front of the screen. */
+export function useErrorText(): (error: Error) => string {
+  const { t } = useTranslation();
+  return (error) => {
+    const wording = error instanceof Refusal ? wordings[error.code] : undefined;
+    if (wording) return t(wording.key, wording.french, (error as Refusal).detail);
+    if (error instanceof ConnectionLostError)
+      return t('refusals.connection', 'Vuzo ne répond pas pour le moment.');
+    return t('refusals.fault', 'Une erreur inattendue est survenue.');
+  };
+}

@@ -1,0 +1,89 @@
+import { Alert, Button, Center, Group, Loader, Stack, Text } from '@mantine/core';
+import { useDebouncedValue } from '@mantine/hooks';
+import { IconAlertTriangle, IconRefresh } from '@tabler/icons-react';
+import type { UseQueryResult } from '@tanstack/react-query';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useErrorText } from './refusals.ts';
+
+/**
+ * What stands in the place of an answer: that it loads, that it failed (with a retry), that there is nothing,
+ * or the answer itself. `<Answered by={patients} empty={…}>{(rows) => …}</Answered>`
+ */
+export function Answered<Answer>({
+  by,
+  empty,
+  children,
+}: {
+  by: Pick<UseQueryResult<Answer>, 'data' | 'error' | 'refetch' | 'isFetching'>;
+  /** Shown in place of an answer that is an empty list. */
+  empty?: ReactNode;
+  children: (answer: NonNullable<Answer>) => ReactNode;
+}): ReactNode {
+  if (by.data === undefined) {
+    return by.error ? <Failed error={by.error} retry={by.refetch} retrying={by.isFetching} /> : <Loading />;
+  }
+  if (empty !== undefined && (by.data === null || (Array.isArray(by.data) && by.data.length === 0)))
+    return empty;
+  return children(by.data as NonNullable<Answer>);
+}
+
+/** Shows itself only when the wait can be felt, so that quick answers don't flicker. */
+export function Loading({ height = '12rem' }: { height?: string | number }) {
+  const { t } = useTranslation();
+  const [felt] = useDebouncedValue(true, 200);
+  return (
+    <Center h={height} role="status" aria-label={t('ui.loading', 'Chargement')}>
+      {felt && <Loader size="sm" />}
+    </Center>
+  );
+}
+
+export function Failed({
+  error,
+  retry,
+  retrying,
+}: {
+  error: Error;
+  retry?: () => unknown;
+  retrying?: boolean;
+}) {
+  const { t } = useTranslation();
+  const wording = useErrorText();
+  return (
+    <Alert
+      color="red"
+      icon={<IconAlertTriangle />}
+      title={t('ui.failed', 'Cela n’a pas fonctionné')}
+      role="alert"
+    >
+      <Group justify="space-between" align="end">
+        <Text size="md">{wording(error)}</Text>
+        {retry && (
+          <Button
+            variant="default"
+            leftSection={<IconRefresh size={16} />}
+            loading={retrying}
+            onClick={() => retry()}
+          >
+            {t('ui.retry', 'Réessayer')}
+          </Button>
+        )}
+      </Group>
+    </Alert>
+  );
+}
+
+/** There is nothing yet: says so in a sentence and offers the way on, when there is one. */
+export function Empty({ children, action }: { children: ReactNode; action?: ReactNode }) {
+  return (
+    <Center mih="12rem">
+      <Stack align="center" gap="md" maw="28rem">
+        <Text c="dimmed" ta="center">
+          {children}
+        </Text>
+        {action}
+      </Stack>
+    </Center>
+  );
+}

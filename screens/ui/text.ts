@@ -1,0 +1,34 @@
+import i18next from 'i18next';
+import { initReactI18next } from 'react-i18next';
+import type { Language } from '#shared/languages.ts';
+
+/**
+ * Texts on screen: `const { t } = useTranslation(); t('rail.patients', 'Patients')`. The French text stands
+ * beside its key; the other languages stand in resources/translations, a file for each first word of a key.
+ */
+export interface Text {
+  key: string;
+  french: string;
+}
+
+/** A text in a table, worded later: `t(title.key, title.french)`. */
+export const text = (key: string, french: string): Text => ({ key, french });
+
+void i18next.use(initReactI18next).init({
+  lng: 'fr',
+  fallbackLng: false,
+  keySeparator: false,
+  nsSeparator: false,
+  interpolation: { escapeValue: false },
+  initAsync: false,
+  resources: {},
+});
+
+export async function speak(language: Language): Promise<void> {
+  if (language !== 'fr' && !i18next.hasResourceBundle(language, 'translation')) {
+    const { translations } = await import('./translations.ts');
+    i18next.addResourceBundle(language, 'translation', translations(language));
+  }
+  await i18next.changeLanguage(language);
+  document.documentElement.lang = language;
+}

@@ -1,0 +1,95 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { DoctorCode } from '#backend/core/doctor-code.ts';
+import { writeJson } from '#backend/core/files.ts';
+import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
+import { testSurroundings } from '#backend/db/testing.ts';
+import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
+
+const top = join(import.meta.dirname, '..');
+
+export interface Application {
+  /** The user-data folder of this run. */
+  data: string;
+  /** Opens a new window in a real browser, at its first page. A fault in a page fails the test's `stop`. */
+  open(): Promise<Page>;
+  /** Opens a new window in a doctor's account, at a page: `await app.openPage('/misc')`. */
+  openPage(path: string, doctorName?: string): Promise<Page>;
+  stop(): Promise<void>;
+}
+
+/**
+ * Starts the built application for a journey, without a display and on a data folder of its own, which
+ * `prepare` may fill first: `await startApplication((data) => addDoctor(data))`.
+ */
+export async function startApplication(prepare?: (data: string) => void): Promise<Application> {
+  const data = mkdtempSync(join(tmpdir(), 'vuzo-'));
+  prepare?.(data);
+  const program = join(top, 'dist', 'backend', 'main.mjs');
+  const backEnd = spawn(process.execPath, ['--enable-source-maps', program, '--headless', '--data', data], {
+    env: { ...process.env, IS_TEST: '1' },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const address = await addressIn(backEnd.stdout);
+  const faults: unknown[] = [];
+  let browser: Browser | undefined;
+
+  async function open(): Promise<Page> {
+    browser ??= await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });
+    const page = await browser.newPage();
+    await page.setViewport({ width: 1280, height: 800 });
+    page.setDefaultTimeout(10_000);
+    page.on('pageerror', (error) => faults.push(error));
+    await page.goto(address, { waitUntil: 'networkidle0' });
+    return page;
+  }
+
+  return {
+    data,
+    open,
+    async openPage(path, doctorName = 'Dr Anna Weber') {
+      const page = await open();
+      await page.locator(`button ::-p-text(${doctorName})`).click();
+      await page.waitForSelector('nav');
+      await page.goto(new URL(path, page.url()).href, { waitUntil: 'networkidle0' });
+      return page;
+    },
+    async stop() {
+      await browser?.close();
+      if (backEnd.exitCode === null) {
+        backEnd.kill('SIGTERM');
+        await once(backEnd, 'exit');
+      }
+      rmSync(data, { recursive: true, force: true });
+      if (faults.length) throw new AggregateError(faults, 'a page met a fault');
+    },
+  };
+}
+
+async function addressIn(output: NodeJS.ReadableStream): Promise<string> {
+  for await (const line of createInterface(output)) {
+    const address = /http:\/\/\S+/.exec(line)?.[0];
+    if (address) {
+      output.resume();
+      return address;
+    }
+  }
+  throw new Error('the application ended before it told its address');
+}
+
+/** A practice that is past its first start, with one doctor and an empty database. */
+export function addDoctor(data: string, code = '90000001', name = 'Dr Anna Weber'): DoctorCode {
+  const doctor = DoctorCode.from(code);
+  writeJson(join(data, 'lang.json'), { lang: 'fr' });
+  writeJson(join(data, 'isClient.json'), { isClient: false });
+  writeJson(join(data, 'isMulti.json'), { isMulti: true });
+  writeJson(join(data, 'doctors', code, 'name'), { name });
+  ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testSurroundings);
+  closeAllDatabases();
+  return doctor;
+}
