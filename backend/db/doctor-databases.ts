@@ -74,7 +74,7 @@ function createDatabaseFile(file: string, surroundings: Surroundings): void {
     renameSync(part, file);
   } catch (error) {
     db?.close();
-    rmSync(part, { force: true });
+    if (existsSync(part)) rmSync(part);
     throw asRefusal(error, file);
   }
 }

@@ -1,7 +1,9 @@
+import { initDatabaseSchema } from './base-schema.ts';
 import { Database } from './database.ts';
 import { registerFunctions } from './database-file.ts';
 import { fillDatabase } from './doctor-databases.ts';
 import type { Surroundings } from './steps/makers.ts';
+import { migrationSteps } from './steps/steps.ts';
 
 let filled: Buffer | undefined;
 
@@ -16,6 +18,18 @@ export function testDatabase(): Database {
   }
   const db = new Database(filled);
   registerFunctions(db);
+  return db;
+}
+
+/** A database that stands at an earlier step. */
+export function databaseAt(last: number): Database {
+  const db = new Database(':memory:');
+  registerFunctions(db);
+  initDatabaseSchema(db);
+  for (let step = 1; step <= last; step++) {
+    migrationSteps[step]?.(db, testSurroundings);
+    db.run`INSERT INTO migrations (id) VALUES (${step})`;
+  }
   return db;
 }
 

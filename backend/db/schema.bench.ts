@@ -1,0 +1,35 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Database } from './database.ts';
+import { closeAllDatabases, ensureDoctorDatabase } from './doctor-databases.ts';
+import { testSurroundings } from './testing.ts';
+
+/** A new doctor's database, against SQLite making nothing but its tables. */
+export async function bench() {
+  const schema = readFileSync(join(import.meta.dirname, 'schema.sql'), 'utf8');
+  const value = median(() => inNewFolder((folder) => ensureDoctorDatabase('1', folder, testSurroundings)));
+  const against = median(() =>
+    inNewFolder((folder) => {
+      const db = new Database(join(folder, 'db.db'));
+      db.script(`BEGIN; ${schema} COMMIT`);
+      db.close();
+    }),
+  );
+  return [{ name: 'new-database', value, unit: 'ms', against, ratio: value / against }];
+}
+
+function median(measure: () => number): number {
+  const times = Array.from({ length: 15 }, measure).sort((a, b) => a - b);
+  return times[7]!;
+}
+
+function inNewFolder(work: (folder: string) => void): number {
+  const folder = mkdtempSync(join(tmpdir(), 'schema-bench-'));
+  const start = performance.now();
+  work(folder);
+  const time = performance.now() - start;
+  closeAllDatabases();
+  rmSync(folder, { recursive: true });
+  return time;
+}
