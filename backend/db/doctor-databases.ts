@@ -69,6 +69,7 @@ function createDatabaseFile(file: string, surroundings: Surroundings): void {
     // Nobody else sees this file yet: a journal or a wait for the disk would protect nothing.
     db.script('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF');
     fillDatabase(db, surroundings);
+    db.script('PRAGMA journal_mode = WAL');
     db.close();
     flush(part);
     renameSync(part, file);
@@ -84,6 +85,7 @@ export function fillDatabase(db: Database, surroundings: Surroundings): void {
   db.transaction(() => {
     initDatabaseSchema(db);
     runMigrations(db, surroundings);
+    recordInstalledVersion(db, surroundings.version);
   });
 }
 

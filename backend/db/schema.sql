@@ -13,6 +13,7 @@ CREATE TABLE analyse_details (
   analyse_list_id INTEGER NOT NULL,
   cns_code_id INTEGER NOT NULL
 );
+CREATE INDEX idx_analyse_details_analyse_list_id ON analyse_details (analyse_list_id);
 
 CREATE TABLE analyse_details_templates (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -31,6 +32,7 @@ CREATE TABLE analyses_list (
   uploaded_at DATETIME,
   backend_prescription_id INTEGER
 );
+CREATE INDEX idx_analyses_list_patient_id ON analyses_list (patient_id);
 
 CREATE TABLE analyses_list_templates (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -62,6 +64,165 @@ CREATE TABLE bank_invoices (
   invoice_id INTEGER,
   UNIQUE (tx_id, bank_id)
 );
+
+CREATE TABLE calendar_appointment_persons (
+  appointment_id INTEGER NOT NULL,
+  person_id INTEGER NOT NULL,
+  PRIMARY KEY (appointment_id, person_id)
+);
+CREATE INDEX idx_calendar_appointment_persons_person ON calendar_appointment_persons (person_id, appointment_id);
+
+CREATE TABLE calendar_appointments (
+  id INTEGER PRIMARY KEY,
+  parent_id INTEGER DEFAULT NULL,
+  appointment_type TEXT NOT NULL DEFAULT 'Arvelo',
+  patient_temp_id INTEGER DEFAULT NULL,
+  appointment_reason_id INTEGER DEFAULT NULL,
+  start_at TEXT NOT NULL,
+  end_at TEXT NOT NULL,
+  queue_number INTEGER NOT NULL DEFAULT 0,
+  appointment_status TEXT NOT NULL DEFAULT 'approved',
+  doctor_note TEXT DEFAULT NULL,
+  patient_note TEXT DEFAULT NULL,
+  note_text TEXT DEFAULT NULL,
+  note_type_id INTEGER DEFAULT NULL,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+CREATE INDEX idx_calendar_appointments_parent ON calendar_appointments (parent_id);
+CREATE INDEX idx_calendar_appointments_temp ON calendar_appointments (patient_temp_id);
+CREATE INDEX idx_calendar_appointments_time ON calendar_appointments (start_at, end_at);
+
+CREATE TABLE calendar_copy_appointments (
+  id INTEGER NOT NULL,
+  person_id INTEGER NOT NULL,
+  start_at TEXT NOT NULL,
+  end_at TEXT NOT NULL,
+  json TEXT NOT NULL,
+  saved_at TEXT NOT NULL,
+  PRIMARY KEY (person_id, id)
+);
+CREATE INDEX idx_calendar_copy_appointments_time ON calendar_copy_appointments (person_id, start_at, end_at);
+
+CREATE TABLE calendar_copy_responses (
+  endpoint TEXT PRIMARY KEY,
+  json TEXT NOT NULL,
+  saved_at TEXT NOT NULL
+);
+
+CREATE TABLE calendar_note_types (
+  id INTEGER PRIMARY KEY,
+  name TEXT NOT NULL,
+  color TEXT DEFAULT NULL,
+  sort_order INTEGER NOT NULL DEFAULT 0,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+
+CREATE TABLE calendar_person_working_hours (
+  id INTEGER PRIMARY KEY,
+  person_id INTEGER NOT NULL,
+  day_of_week INTEGER NOT NULL,
+  start_time TEXT NOT NULL,
+  end_time TEXT NOT NULL,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+CREATE INDEX idx_calendar_person_working_hours_person ON calendar_person_working_hours (person_id, day_of_week, start_time);
+
+CREATE TABLE calendar_person_working_hours_exceptions (
+  id INTEGER PRIMARY KEY,
+  person_id INTEGER NOT NULL,
+  status TEXT NOT NULL,
+  start_at TEXT NOT NULL,
+  end_at TEXT NOT NULL,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+CREATE INDEX idx_calendar_person_exceptions_person ON calendar_person_working_hours_exceptions (person_id, start_at);
+
+CREATE TABLE calendar_persons (
+  id INTEGER PRIMARY KEY,
+  full_name TEXT NOT NULL,
+  role_id INTEGER NOT NULL DEFAULT 1,
+  is_selectable_as_parent INTEGER NOT NULL DEFAULT 0,
+  is_selectable_as_child INTEGER NOT NULL DEFAULT 0,
+  show_school_holidays INTEGER NOT NULL DEFAULT 0,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+
+CREATE TABLE calendar_reason_persons (
+  reason_id INTEGER NOT NULL,
+  person_id INTEGER NOT NULL,
+  is_main INTEGER NOT NULL DEFAULT 1,
+  PRIMARY KEY (reason_id, person_id)
+);
+CREATE INDEX idx_calendar_reason_persons_person ON calendar_reason_persons (person_id, reason_id);
+
+CREATE TABLE calendar_reasons (
+  id INTEGER PRIMARY KEY,
+  reason_name TEXT NOT NULL,
+  color TEXT DEFAULT NULL,
+  duration_minutes INTEGER NOT NULL,
+  is_default INTEGER NOT NULL DEFAULT 0,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+
+CREATE TABLE calendar_temp_patients (
+  id INTEGER PRIMARY KEY,
+  external_patient_id INTEGER DEFAULT NULL,
+  phone TEXT DEFAULT NULL,
+  additional_phone TEXT DEFAULT NULL,
+  street TEXT DEFAULT NULL,
+  house_number TEXT DEFAULT NULL,
+  name TEXT DEFAULT NULL,
+  surname TEXT DEFAULT NULL,
+  maiden_name TEXT DEFAULT NULL,
+  matricule TEXT DEFAULT NULL,
+  birth_date TEXT DEFAULT NULL,
+  country TEXT DEFAULT NULL,
+  city TEXT DEFAULT NULL,
+  postal_code TEXT DEFAULT NULL,
+  insurance TEXT DEFAULT NULL,
+  additional_insurance TEXT DEFAULT NULL,
+  title TEXT DEFAULT NULL,
+  email TEXT DEFAULT NULL,
+  language TEXT DEFAULT NULL,
+  sex TEXT DEFAULT NULL,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+CREATE INDEX idx_calendar_temp_patients_external ON calendar_temp_patients (external_patient_id);
+
+CREATE TABLE calendar_transfer_map (
+  kind TEXT NOT NULL,
+  local_id INTEGER NOT NULL,
+  backend_id INTEGER NOT NULL,
+  hash TEXT NOT NULL,
+  transferred_at TEXT NOT NULL,
+  PRIMARY KEY (kind, local_id)
+);
+
+CREATE TABLE certificates_armee (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  deleted_at DATETIME,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_certificates_armee_patient_id ON certificates_armee (patient_id);
+
+CREATE TABLE certificates_cure_mondorf (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_certificates_cure_mondorf_patient_id ON certificates_cure_mondorf (patient_id);
 
 CREATE TABLE certificates_driving_license (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -147,7 +308,12 @@ CREATE TABLE certificates_familiales (
   parent_patient_matricule INTEGER,
   parent_patient_last_name TEXT,
   parent_patient_first_name TEXT,
-  parent_patient_maiden_name TEXT
+  parent_patient_maiden_name TEXT,
+  patient_type TEXT DEFAULT NULL,
+  parent_no_matricule INTEGER DEFAULT 0,
+  parent_birth_date DATE DEFAULT NULL,
+  minor_no_matricule INTEGER DEFAULT 0,
+  minor_birth_date DATE DEFAULT NULL
 );
 CREATE INDEX idx_certificates_familiales_patient_id ON certificates_familiales (patient_id);
 
@@ -222,6 +388,16 @@ CREATE TABLE certificates_presence (
 );
 CREATE INDEX idx_certificates_presence_patient_id ON certificates_presence (patient_id);
 
+CREATE TABLE certificates_schengen (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_certificates_schengen_patient_id ON certificates_schengen (patient_id);
+
 CREATE TABLE certificates_scolare (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   patient_id INTEGER NOT NULL,
@@ -241,7 +417,9 @@ CREATE TABLE certificates_scolare (
   reason_prolongation INTEGER,
   deleted_at DATETIME,
   is_incap_precoce INTEGER,
-  updated_at DATETIME
+  updated_at DATETIME,
+  is_incap_creche INTEGER,
+  is_incap_maison_relais INTEGER
 );
 CREATE INDEX idx_certificates_scolare_patient_id ON certificates_scolare (patient_id);
 
@@ -278,6 +456,82 @@ CREATE TABLE certificates_travail (
 );
 CREATE INDEX idx_certificates_travail_patient_id ON certificates_travail (patient_id);
 
+CREATE TABLE chat_broadcasts_cache (
+  broadcast_id INTEGER PRIMARY KEY,
+  sender_role TEXT,
+  content TEXT,
+  total_recipients INTEGER,
+  created_at DATETIME,
+  edited_at DATETIME,
+  deleted_at DATETIME
+);
+
+CREATE TABLE chat_messages_cache (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  backend_message_id INTEGER,
+  backend_conversation_id INTEGER,
+  backend_patient_id INTEGER,
+  sender_role TEXT,
+  is_broadcast INTEGER DEFAULT 0,
+  broadcast_id INTEGER,
+  reply_to_message_id INTEGER,
+  media_group_id TEXT,
+  local_user_id INTEGER,
+  reactions_json TEXT,
+  body TEXT,
+  lang TEXT,
+  body_translated TEXT,
+  translated_lang TEXT,
+  file_json TEXT,
+  edited_at DATETIME,
+  deleted_at DATETIME,
+  created_at DATETIME
+);
+CREATE UNIQUE INDEX idx_chat_cache_backend_message ON chat_messages_cache (backend_message_id);
+CREATE INDEX idx_chat_cache_patient ON chat_messages_cache (backend_patient_id, backend_message_id);
+
+CREATE TABLE chat_sync_state (
+  key TEXT PRIMARY KEY,
+  value TEXT
+);
+
+CREATE TABLE chronic_treatment_lines (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  list_id INTEGER NOT NULL REFERENCES chronic_treatment_lists (id),
+  position INTEGER NOT NULL DEFAULT 0,
+  medication_instruction_id INTEGER,
+  text TEXT
+);
+CREATE INDEX idx_chronic_treatment_lines_list_id ON chronic_treatment_lines (list_id);
+
+CREATE TABLE chronic_treatment_list_history (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  list_id INTEGER NOT NULL REFERENCES chronic_treatment_lists (id),
+  name TEXT,
+  changed_at DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP
+);
+CREATE INDEX idx_chronic_treatment_list_history_list_id ON chronic_treatment_list_history (list_id);
+
+CREATE TABLE chronic_treatment_list_history_lines (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  history_id INTEGER NOT NULL REFERENCES chronic_treatment_list_history (id),
+  position INTEGER NOT NULL DEFAULT 0,
+  medication_instruction_id INTEGER,
+  text TEXT
+);
+CREATE INDEX idx_chronic_treatment_list_history_lines_history_id ON chronic_treatment_list_history_lines (history_id);
+
+CREATE TABLE chronic_treatment_lists (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  name TEXT,
+  position INTEGER NOT NULL DEFAULT 0,
+  created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+  updated_at DATETIME,
+  deleted_at DATETIME
+);
+CREATE INDEX idx_chronic_treatment_lists_patient_id ON chronic_treatment_lists (patient_id);
+
 CREATE TABLE cns_codes (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   code TEXT NOT NULL UNIQUE,
@@ -303,6 +557,36 @@ CREATE TABLE cns_codes_templates (
   codes TEXT
 );
 
+CREATE TABLE cns_files (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  kind TEXT NOT NULL,
+  direction TEXT NOT NULL,
+  name TEXT NOT NULL,
+  period TEXT,
+  reference TEXT,
+  ordonnance_id INTEGER,
+  state TEXT NOT NULL DEFAULT 'queued',
+  sent_at DATETIME,
+  ack_at DATETIME,
+  reply_at DATETIME,
+  reject_reason TEXT,
+  totals TEXT,
+  extras TEXT,
+  content BLOB,
+  created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+  updated_at DATETIME
+);
+CREATE INDEX idx_cns_files_name ON cns_files (name);
+CREATE INDEX idx_cns_files_reference ON cns_files (reference);
+
+CREATE TABLE cns_index_history (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  nomenclature INTEGER NOT NULL,
+  valid_from TEXT NOT NULL,
+  cns_index TEXT NOT NULL,
+  UNIQUE (nomenclature, valid_from)
+);
+
 CREATE TABLE cns_indexes (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   nomenclature INTEGER UNIQUE,
@@ -310,6 +594,94 @@ CREATE TABLE cns_indexes (
   cns_index TEXT NOT NULL,
   changed_at DATETIME DEFAULT CURRENT_TIMESTAMP
 );
+
+CREATE TABLE cns_memo_lines (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  memo_id INTEGER NOT NULL,
+  session_id INTEGER,
+  line_reference TEXT,
+  line_date TEXT NOT NULL,
+  code TEXT NOT NULL,
+  lieu TEXT,
+  complements TEXT NOT NULL DEFAULT '[]',
+  executant_code TEXT,
+  is_indemnity INTEGER NOT NULL DEFAULT 0,
+  brut REAL NOT NULL DEFAULT 0,
+  net REAL NOT NULL DEFAULT 0,
+  part REAL NOT NULL DEFAULT 0,
+  paid REAL,
+  anomalies TEXT NOT NULL DEFAULT '[]'
+);
+CREATE INDEX idx_cns_memo_lines_memo ON cns_memo_lines (memo_id);
+CREATE INDEX idx_cns_memo_lines_session ON cns_memo_lines (session_id);
+
+CREATE TABLE cns_memos (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  number INTEGER NOT NULL,
+  patient_id INTEGER NOT NULL,
+  ordonnance_id INTEGER,
+  mode TEXT NOT NULL,
+  memo_date TEXT NOT NULL,
+  titre TEXT,
+  taux INTEGER,
+  prescriber_code TEXT,
+  ordonnance_date TEXT,
+  accident_number TEXT,
+  accident_date TEXT,
+  paid_at TEXT,
+  payment_method TEXT,
+  file_id INTEGER,
+  rejected_file_id INTEGER,
+  rebill_of INTEGER,
+  rebilled INTEGER NOT NULL DEFAULT 0,
+  classed INTEGER NOT NULL DEFAULT 0,
+  billed_patient INTEGER NOT NULL DEFAULT 0,
+  refusal TEXT,
+  final_decision_date TEXT,
+  rappel1_at TEXT,
+  rappel2_at TEXT,
+  tribunal_at TEXT,
+  created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+  updated_at DATETIME,
+  deleted_at DATETIME
+);
+CREATE INDEX idx_cns_memos_number ON cns_memos (number);
+CREATE INDEX idx_cns_memos_patient ON cns_memos (patient_id);
+
+CREATE TABLE cns_ordonnances (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  profession TEXT NOT NULL DEFAULT 'DIE',
+  source TEXT NOT NULL DEFAULT 'cns',
+  titre_by TEXT,
+  ordonnance_date TEXT,
+  prescriber_code TEXT,
+  prescriber_name TEXT,
+  prescriber_address TEXT,
+  type_ordonnance TEXT,
+  treatment_type TEXT,
+  treatment_date TEXT,
+  pathologies TEXT NOT NULL DEFAULT '[]',
+  actes TEXT NOT NULL DEFAULT '[]',
+  accident_number TEXT,
+  accident_date TEXT,
+  status TEXT NOT NULL DEFAULT 'draft',
+  scan_file_id INTEGER,
+  reference TEXT,
+  references_history TEXT NOT NULL DEFAULT '[]',
+  sent_at DATETIME,
+  send_error TEXT,
+  reply TEXT,
+  reply_at DATETIME,
+  reply_history TEXT NOT NULL DEFAULT '[]',
+  reports TEXT NOT NULL DEFAULT '{}',
+  invalidation TEXT,
+  created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+  updated_at DATETIME,
+  deleted_at DATETIME
+);
+CREATE INDEX idx_cns_ordonnances_patient ON cns_ordonnances (patient_id);
+CREATE INDEX idx_cns_ordonnances_status ON cns_ordonnances (status);
 
 CREATE TABLE cns_releves (
   id INTEGER PRIMARY KEY,
@@ -320,6 +692,27 @@ CREATE TABLE cns_releves (
   to_at DATETIME,
   deleted_at DATETIME
 );
+
+CREATE TABLE cns_sessions (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  ordonnance_id INTEGER NOT NULL,
+  patient_id INTEGER NOT NULL,
+  session_date TEXT NOT NULL,
+  acte TEXT NOT NULL,
+  is_indemnity INTEGER NOT NULL DEFAULT 0,
+  amount REAL,
+  lieu TEXT NOT NULL DEFAULT '009',
+  complements TEXT NOT NULL DEFAULT '[]',
+  executant_code TEXT,
+  consultation_data_id INTEGER,
+  private_invoice_id INTEGER,
+  created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+  updated_at DATETIME,
+  deleted_at DATETIME
+);
+CREATE INDEX idx_cns_sessions_consultation ON cns_sessions (consultation_data_id);
+CREATE INDEX idx_cns_sessions_ordonnance ON cns_sessions (ordonnance_id);
+CREATE INDEX idx_cns_sessions_patient_date ON cns_sessions (patient_id, session_date);
 
 CREATE TABLE consultation_data (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -351,8 +744,38 @@ CREATE TABLE consultation_data_types (
   is_main INTEGER,
   is_active INTEGER DEFAULT 1,
   position INTEGER,
-  name TEXT NOT NULL
+  name TEXT NOT NULL,
+  is_icd10 INTEGER
 );
+
+CREATE TABLE custom_invoice_recipients (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  name TEXT NOT NULL,
+  address TEXT NOT NULL,
+  created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+  updated_at DATETIME,
+  deleted_at DATETIME
+);
+
+CREATE TABLE custom_invoices (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  recipient_id INTEGER NOT NULL,
+  bank_account_id INTEGER,
+  invoice_number INTEGER NOT NULL,
+  issue_date TEXT NOT NULL,
+  intro_text TEXT NOT NULL,
+  quantity_header TEXT NOT NULL,
+  unit_price_header TEXT NOT NULL,
+  items TEXT NOT NULL,
+  total_amount REAL NOT NULL,
+  paid_at DATETIME,
+  created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+  deleted_at DATETIME,
+  changes_history TEXT,
+  FOREIGN KEY (recipient_id) REFERENCES custom_invoice_recipients (id)
+);
+CREATE UNIQUE INDEX idx_custom_invoices_number ON custom_invoices (invoice_number) WHERE deleted_at IS NULL;
+CREATE INDEX idx_custom_invoices_recipient ON custom_invoices (recipient_id);
 
 CREATE TABLE db_editor_logs (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -367,6 +790,16 @@ CREATE TABLE db_editor_logs (
 CREATE INDEX idx_db_editor_logs_created_at ON db_editor_logs (created_at);
 CREATE INDEX idx_db_editor_logs_operation ON db_editor_logs (operation);
 CREATE INDEX idx_db_editor_logs_table_name ON db_editor_logs (table_name);
+
+CREATE TABLE declarations_soins_palliatifs (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_declarations_soins_palliatifs_patient_id ON declarations_soins_palliatifs (patient_id);
 
 CREATE TABLE deleted_patients (
   id INTEGER,
@@ -396,8 +829,19 @@ CREATE TABLE deleted_patients (
   additional_phone TEXT,
   remote_temp_id INTEGER,
   additional_insurance TEXT,
-  house_number TEXT DEFAULT NULL
+  house_number TEXT DEFAULT NULL,
+  backend_patient_id_changed_at TEXT DEFAULT NULL
 );
+
+CREATE TABLE demandes_adapto (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_demandes_adapto_patient_id ON demandes_adapto (patient_id);
 
 CREATE TABLE demandes_anapath_dermato (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -450,9 +894,105 @@ CREATE TABLE demandes_anapath_dermato (
   inf_syphilis INTEGER DEFAULT 0,
   inf_borreliose INTEGER DEFAULT 0,
   inf_autre TEXT,
-  deleted_at DATETIME
+  deleted_at DATETIME,
+  updated_at DATETIME,
+  urgent INTEGER DEFAULT 0,
+  non_affilie INTEGER,
+  copies_pour TEXT,
+  opposition_dsp INTEGER DEFAULT 0
 );
 CREATE INDEX idx_demandes_anapath_dermato_patient_id ON demandes_anapath_dermato (patient_id);
+
+CREATE TABLE demandes_anapath_general (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_demandes_anapath_general_patient_id ON demandes_anapath_general (patient_id);
+
+CREATE TABLE demandes_assurance_dependance (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME
+);
+CREATE INDEX idx_demandes_assurance_dependance_patient_id ON demandes_assurance_dependance (patient_id);
+
+CREATE TABLE demandes_carte_stationnement (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_demandes_carte_stationnement_patient_id ON demandes_carte_stationnement (patient_id);
+
+CREATE TABLE demandes_cyto_gyneco (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME
+);
+CREATE INDEX idx_demandes_cyto_gyneco_patient_id ON demandes_cyto_gyneco (patient_id);
+
+CREATE TABLE demandes_genetique (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_demandes_genetique_patient_id ON demandes_genetique (patient_id);
+
+CREATE TABLE demandes_protocoles_cns (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  protocole TEXT NOT NULL,
+  data_json TEXT,
+  deleted_at DATETIME DEFAULT NULL,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_demandes_protocoles_cns_patient_id ON demandes_protocoles_cns (patient_id);
+
+CREATE TABLE demandes_reprise_progressive (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_demandes_reprise_progressive_patient_id ON demandes_reprise_progressive (patient_id);
+
+CREATE TABLE demandes_ritalin_initiale (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME
+);
+CREATE INDEX idx_demandes_ritalin_initiale_patient_id ON demandes_ritalin_initiale (patient_id);
+
+CREATE TABLE demandes_transfert_etranger (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data_json TEXT,
+  deleted_at DATETIME,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_demandes_transfert_etranger_patient_id ON demandes_transfert_etranger (patient_id);
 
 CREATE TABLE dent_estimations (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -466,7 +1006,12 @@ CREATE TABLE dent_estimations (
   converted_to_invoice_id INTEGER,
   kind TEXT,
   remarks TEXT,
-  not_for_cns INTEGER
+  not_for_cns INTEGER,
+  prothese_provisoire INTEGER NOT NULL DEFAULT 0,
+  uuid TEXT,
+  documents TEXT,
+  accident_number TEXT,
+  accident_date TEXT
 );
 CREATE INDEX idx_dent_estimations_patient_id ON dent_estimations (patient_id);
 
@@ -495,8 +1040,19 @@ CREATE TABLE doctors (
   fax TEXT DEFAULT NULL,
   email TEXT DEFAULT NULL,
   specialty_v2 INTEGER DEFAULT NULL,
-  specialty_v2_text TEXT DEFAULT NULL
+  specialty_v2_text TEXT DEFAULT NULL,
+  archived INTEGER NOT NULL DEFAULT 0
 );
+
+CREATE TABLE dossier_document_emails (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  kind TEXT NOT NULL,
+  document_id INTEGER NOT NULL,
+  recipient TEXT NOT NULL,
+  sent_at DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP
+);
+CREATE INDEX idx_dossier_document_emails_patient_id ON dossier_document_emails (patient_id);
 
 CREATE TABLE dpa (
   id INTEGER PRIMARY KEY,
@@ -523,6 +1079,72 @@ CREATE TABLE dpa (
   agreement_rendered_text TEXT
 );
 
+CREATE TABLE email_accounts (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  email TEXT NOT NULL,
+  provider TEXT NOT NULL,
+  display_name TEXT,
+  oauth_tokens_encrypted BLOB,
+  imap_host TEXT,
+  imap_port INTEGER,
+  imap_secure INTEGER,
+  imap_username TEXT,
+  imap_password_encrypted BLOB,
+  last_status TEXT,
+  last_status_message TEXT,
+  last_checked_at DATETIME,
+  created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+  updated_at DATETIME,
+  is_for_esante INTEGER NOT NULL DEFAULT 1,
+  smtp_host TEXT DEFAULT NULL,
+  smtp_port INTEGER DEFAULT NULL,
+  is_practice INTEGER NOT NULL DEFAULT 0,
+  signature TEXT DEFAULT NULL
+);
+CREATE UNIQUE INDEX idx_email_accounts_email_provider ON email_accounts (email, provider);
+
+CREATE TABLE exchange_ids (
+  table_name TEXT NOT NULL,
+  foreign_id TEXT NOT NULL,
+  local_id INTEGER NOT NULL,
+  content_hash TEXT,
+  created_at DATETIME NOT NULL,
+  PRIMARY KEY (table_name, foreign_id)
+);
+CREATE INDEX exchange_ids_local ON exchange_ids (table_name, local_id);
+
+CREATE TABLE exchange_install (
+  id INTEGER PRIMARY KEY CHECK (id = 1),
+  install_id TEXT NOT NULL
+);
+
+CREATE TABLE exchange_log (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  direction TEXT NOT NULL,
+  package_id TEXT,
+  created_at DATETIME NOT NULL,
+  exported_at DATETIME,
+  period_mode TEXT,
+  period_from DATETIME,
+  period_to DATETIME,
+  categories TEXT,
+  counts TEXT,
+  file_name TEXT,
+  source_doctor_code TEXT,
+  source_machine_hash TEXT,
+  user_id INTEGER,
+  app_version TEXT
+);
+
+CREATE TABLE file_labels (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  name TEXT NOT NULL,
+  icon TEXT NOT NULL,
+  color TEXT NOT NULL,
+  sort_order INTEGER NOT NULL DEFAULT 0,
+  deleted_at DATETIME
+);
+
 CREATE TABLE files (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   name TEXT,
@@ -544,9 +1166,22 @@ CREATE TABLE files (
   regibox_titles TEXT,
   regibox_has_lab_data INTEGER,
   uuid BLOB DEFAULT NULL,
-  patient_uuid BLOB DEFAULT NULL
+  patient_uuid BLOB DEFAULT NULL,
+  cns_document_id TEXT DEFAULT NULL,
+  regibox_person TEXT,
+  regibox_origin TEXT,
+  regibox_sha256 TEXT,
+  regibox_lab TEXT,
+  regibox_seen_at TEXT,
+  regibox_patient_chosen INTEGER,
+  regibox_backup_id INTEGER
 );
+CREATE INDEX idx_files_backup_id ON files (regibox_backup_id) WHERE regibox_backup_id IS NOT NULL;
+CREATE INDEX idx_files_cns_document_id ON files (cns_document_id) WHERE cns_document_id IS NOT NULL;
+CREATE INDEX idx_files_patient_id ON files (patient_id);
 CREATE UNIQUE INDEX idx_files_uuid ON files (uuid);
+CREATE INDEX idx_regibox_files_name ON files (name) WHERE source = 'regibox';
+CREATE INDEX idx_regibox_files_sha256 ON files (regibox_sha256) WHERE source = 'regibox' AND regibox_sha256 IS NOT NULL;
 
 CREATE TABLE fixed_data (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -554,6 +1189,7 @@ CREATE TABLE fixed_data (
   fixed_data_type_id INTEGER NOT NULL,
   text TEXT
 );
+CREATE INDEX idx_fixed_data_patient_type ON fixed_data (patient_id, fixed_data_type_id);
 
 CREATE TABLE fixed_data_history (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -561,6 +1197,7 @@ CREATE TABLE fixed_data_history (
   text TEXT,
   changed_at DATETIME DEFAULT CURRENT_TIMESTAMP
 );
+CREATE INDEX idx_fixed_data_history_fixed_data_id ON fixed_data_history (fixed_data_id);
 
 CREATE TABLE fixed_data_types (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -583,6 +1220,26 @@ CREATE TABLE growth_percentiles (
 );
 CREATE INDEX idx_growth_percentiles_type_sex ON growth_percentiles (type, sex);
 
+CREATE TABLE healthnet_connections (
+  id INTEGER PRIMARY KEY CHECK (id = 1),
+  server TEXT,
+  username TEXT,
+  password BLOB,
+  association_code TEXT,
+  last_ok_at DATETIME,
+  last_error TEXT,
+  updated_at DATETIME
+);
+
+CREATE TABLE ics_visit_marks (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  uid TEXT NOT NULL,
+  start_at TEXT NOT NULL,
+  mark TEXT NOT NULL,
+  created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+  UNIQUE (uid, start_at)
+);
+
 CREATE TABLE imagerie_medicale (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   patient_id INTEGER,
@@ -596,9 +1253,34 @@ CREATE TABLE imagerie_medicale (
   autres TEXT,
   examens_anterieurs_pertinents TEXT,
   deleted_at DATETIME,
-  updated_at DATETIME
+  updated_at DATETIME,
+  accident_number TEXT DEFAULT NULL,
+  accident_date DATE DEFAULT NULL
 );
 CREATE INDEX idx_imagerie_medicale_patient_id ON imagerie_medicale (patient_id);
+
+CREATE TABLE invoice_emails (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  invoice_id INTEGER NOT NULL,
+  kind TEXT NOT NULL,
+  request_key TEXT NOT NULL UNIQUE,
+  recipient TEXT NOT NULL,
+  status TEXT NOT NULL DEFAULT 'queued',
+  server_confirmed INTEGER NOT NULL DEFAULT 0,
+  error TEXT DEFAULT NULL,
+  created_at DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP,
+  sent_at DATETIME DEFAULT NULL,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_invoice_emails_invoice_id ON invoice_emails (invoice_id);
+CREATE INDEX idx_invoice_emails_status ON invoice_emails (status);
+
+CREATE TABLE invoice_write_requests (
+  request_key TEXT PRIMARY KEY,
+  invoice_id INTEGER NOT NULL,
+  request_attempt INTEGER NOT NULL DEFAULT 0,
+  created_at DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP
+);
 
 CREATE TABLE invoices (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -636,6 +1318,7 @@ CREATE TABLE invoices (
   parent_id INTEGER
 );
 CREATE INDEX idx_invoices_created_at ON invoices (created_at);
+CREATE INDEX idx_invoices_parent_id ON invoices (parent_id);
 CREATE INDEX idx_invoices_patient_id ON invoices (patient_id);
 CREATE INDEX idx_other_payer_id ON invoices (other_payer_id);
 
@@ -662,6 +1345,7 @@ CREATE TABLE medication_details (
   medication_list_id INTEGER NOT NULL,
   medication_instruction_id INTEGER NOT NULL
 );
+CREATE INDEX idx_medication_details_medication_list_id ON medication_details (medication_list_id);
 
 CREATE TABLE medication_details_templates (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -675,6 +1359,7 @@ CREATE TABLE medication_instructions (
   instruction_text_id INTEGER,
   num INTEGER
 );
+CREATE INDEX idx_medication_instructions_medication_text ON medication_instructions (medication_id, instruction_text_id);
 
 CREATE TABLE medication_instructions_text (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -688,6 +1373,7 @@ CREATE TABLE medications (
   extra_id INTEGER,
   default_instructions TEXT
 );
+CREATE INDEX idx_medications_extra_id ON medications (extra_id);
 
 CREATE TABLE medications_b1cns_registry (
   cns_id INTEGER PRIMARY KEY,
@@ -712,7 +1398,8 @@ CREATE TABLE medications_esante_registry (
 CREATE TABLE medications_extra_registry (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   name TEXT NOT NULL UNIQUE,
-  deleted_at DATETIME
+  deleted_at DATETIME,
+  hidden_from_search INTEGER NOT NULL DEFAULT 0
 );
 
 CREATE TABLE medications_list (
@@ -726,6 +1413,7 @@ CREATE TABLE medications_list (
   uploaded_at DATETIME,
   backend_prescription_id INTEGER
 );
+CREATE INDEX idx_medications_list_patient_id ON medications_list (patient_id);
 
 CREATE TABLE medications_list_templates (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -753,6 +1441,18 @@ CREATE TABLE notifications (
   read_at DATETIME,
   status TEXT
 );
+CREATE INDEX idx_notifications_file_id ON notifications (file_id);
+
+CREATE TABLE ordonnance_aides_visuelles (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  data TEXT,
+  date_expiration DATETIME,
+  deleted_at DATETIME,
+  updated_at DATETIME
+);
+CREATE INDEX idx_ordonnance_aides_visuelles_patient_id ON ordonnance_aides_visuelles (patient_id);
 
 CREATE TABLE ordonnance_compression_stocking (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -773,9 +1473,22 @@ CREATE TABLE ordonnance_compression_stocking (
   accident_number TEXT,
   accident_date DATE,
   updated_at DATETIME,
-  date_expiration DATE DEFAULT NULL
+  date_expiration DATE DEFAULT NULL,
+  remarques TEXT DEFAULT NULL
 );
 CREATE INDEX idx_ordonnance_compression_stocking_patient_id ON ordonnance_compression_stocking (patient_id);
+
+CREATE TABLE ordonnance_dietetique (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER,
+  created_at DATE,
+  actes TEXT,
+  date_expiration DATE DEFAULT NULL,
+  deleted_at DATETIME DEFAULT NULL,
+  updated_at DATETIME,
+  remarques TEXT DEFAULT NULL
+);
+CREATE INDEX idx_ordonnance_dietetique_patient_id ON ordonnance_dietetique (patient_id);
 
 CREATE TABLE ordonnance_kinesitherapie (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -808,7 +1521,8 @@ CREATE TABLE ordonnance_orthophonie (
   actes TEXT,
   date_expiration DATE DEFAULT NULL,
   deleted_at DATETIME DEFAULT NULL,
-  updated_at DATETIME
+  updated_at DATETIME,
+  remarques TEXT DEFAULT NULL
 );
 CREATE INDEX idx_ordonnance_orthophonie_patient_id ON ordonnance_orthophonie (patient_id);
 
@@ -819,9 +1533,35 @@ CREATE TABLE ordonnance_psychomotricite (
   actes TEXT,
   date_expiration DATE DEFAULT NULL,
   deleted_at DATETIME DEFAULT NULL,
-  updated_at DATETIME
+  updated_at DATETIME,
+  remarques TEXT DEFAULT NULL
 );
 CREATE INDEX idx_ordonnance_psychomotricite_patient_id ON ordonnance_psychomotricite (patient_id);
+
+CREATE TABLE ordonnance_psychotherapie (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER,
+  created_at DATE,
+  actes TEXT,
+  disclaimer INTEGER DEFAULT 1,
+  date_expiration DATE DEFAULT NULL,
+  deleted_at DATETIME DEFAULT NULL,
+  updated_at DATETIME,
+  remarques TEXT DEFAULT NULL
+);
+CREATE INDEX idx_ordonnance_psychotherapie_patient_id ON ordonnance_psychotherapie (patient_id);
+
+CREATE TABLE ordonnance_rapport_r1 (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  disclaimer INTEGER NOT NULL DEFAULT 0,
+  remarques TEXT DEFAULT NULL,
+  date_expiration DATE DEFAULT NULL,
+  deleted_at DATETIME DEFAULT NULL,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_ordonnance_rapport_r1_patient_id ON ordonnance_rapport_r1 (patient_id);
 
 CREATE TABLE ordonnance_sage_femme (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -830,9 +1570,22 @@ CREATE TABLE ordonnance_sage_femme (
   actes TEXT,
   date_expiration DATE DEFAULT NULL,
   deleted_at DATETIME DEFAULT NULL,
-  updated_at DATETIME
+  updated_at DATETIME,
+  remarques TEXT DEFAULT NULL
 );
 CREATE INDEX idx_ordonnance_sage_femme_patient_id ON ordonnance_sage_femme (patient_id);
+
+CREATE TABLE ordonnance_soins_infirmiers (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  created_at DATETIME,
+  actes TEXT,
+  remarques TEXT DEFAULT NULL,
+  date_expiration DATE DEFAULT NULL,
+  deleted_at DATETIME DEFAULT NULL,
+  updated_at DATETIME DEFAULT NULL
+);
+CREATE INDEX idx_ordonnance_soins_infirmiers_patient_id ON ordonnance_soins_infirmiers (patient_id);
 
 CREATE TABLE other_payers (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -842,6 +1595,25 @@ CREATE TABLE other_payers (
   is_for_new BOOLEAN NOT NULL,
   releve BOOLEAN NOT NULL,
   address TEXT
+);
+
+CREATE TABLE pai_forms (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  form_type TEXT NOT NULL,
+  data_json TEXT,
+  created_at DATETIME,
+  updated_at DATETIME,
+  deleted_at DATETIME
+);
+CREATE INDEX idx_pai_forms_patient_id ON pai_forms (patient_id);
+
+CREATE TABLE patient_contacts (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  name TEXT NOT NULL,
+  email TEXT NOT NULL,
+  created_at DATETIME,
+  updated_at DATETIME
 );
 
 CREATE TABLE patient_layout_history (
@@ -859,6 +1631,37 @@ CREATE TABLE patient_memos (
   deleted_at DATETIME
 );
 CREATE INDEX idx_patient_memos_patient_id ON patient_memos (patient_id);
+
+CREATE TABLE patient_payer_organizations (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  organization_id INTEGER NOT NULL,
+  position INTEGER NOT NULL DEFAULT 0,
+  created_at DATETIME,
+  updated_at DATETIME,
+  UNIQUE (patient_id, organization_id)
+);
+CREATE INDEX idx_patient_payer_organizations_organization_id ON patient_payer_organizations (organization_id);
+
+CREATE TABLE patient_relations (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  related_patient_id INTEGER,
+  related_contact_id INTEGER,
+  relation_type TEXT NOT NULL,
+  created_at DATETIME,
+  updated_at DATETIME,
+  patient_backend_patient_id INTEGER DEFAULT NULL,
+  related_backend_patient_id INTEGER DEFAULT NULL,
+  UNIQUE (patient_id, related_patient_id),
+  UNIQUE (patient_id, related_contact_id),
+  CHECK ((related_patient_id IS NULL) <> (related_contact_id IS NULL)),
+  CHECK (related_patient_id IS NULL OR patient_id <> related_patient_id)
+);
+CREATE INDEX idx_patient_relations_patient_backend_patient_id ON patient_relations (patient_backend_patient_id);
+CREATE INDEX idx_patient_relations_related_backend_patient_id ON patient_relations (related_backend_patient_id);
+CREATE INDEX idx_patient_relations_related_contact_id ON patient_relations (related_contact_id);
+CREATE INDEX idx_patient_relations_related_patient_id ON patient_relations (related_patient_id);
 
 CREATE TABLE patients (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -889,12 +1692,44 @@ CREATE TABLE patients (
   batch_id INTEGER,
   uuid BLOB DEFAULT NULL,
   house_number TEXT DEFAULT NULL,
-  phone_clean TEXT DEFAULT NULL
+  phone_clean TEXT DEFAULT NULL,
+  backend_patient_id_changed_at TEXT DEFAULT NULL
 );
+CREATE INDEX idx_patients_birth_day ON patients (substr(birth_date, 1, 10));
+CREATE INDEX idx_patients_matricule_day ON patients (substr(matricule, 1, 8));
 CREATE INDEX idx_patients_phone ON patients (phone);
 CREATE INDEX idx_patients_phone_clean ON patients (phone_clean);
 CREATE UNIQUE INDEX idx_patients_uuid ON patients (uuid);
 CREATE UNIQUE INDEX index_matricule ON patients (matricule);
+
+CREATE TABLE payer_organizations (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  uuid BLOB DEFAULT NULL,
+  name TEXT NOT NULL,
+  address TEXT DEFAULT NULL,
+  house_number TEXT DEFAULT NULL,
+  postal_code TEXT DEFAULT NULL,
+  city TEXT DEFAULT NULL,
+  country TEXT DEFAULT NULL,
+  phone TEXT DEFAULT NULL,
+  email TEXT DEFAULT NULL,
+  created_at DATETIME,
+  updated_at DATETIME
+);
+CREATE UNIQUE INDEX idx_payer_organizations_uuid ON payer_organizations (uuid);
+
+CREATE TABLE perio_exams (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  patient_id INTEGER NOT NULL,
+  exam_type TEXT NOT NULL DEFAULT 'full',
+  data_json TEXT,
+  exam_date TEXT,
+  created_at DATETIME,
+  updated_at DATETIME,
+  deleted_at DATETIME
+);
+CREATE INDEX idx_perio_exams_exam_date ON perio_exams (patient_id, exam_date);
+CREATE INDEX idx_perio_exams_patient_id ON perio_exams (patient_id);
 
 CREATE TABLE pid_history (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -928,6 +1763,30 @@ CREATE TABLE regibox (
   delete_files INTEGER DEFAULT 0
 );
 
+CREATE TABLE regibox_gone_names (
+  name TEXT PRIMARY KEY,
+  created_at TEXT,
+  reason TEXT NOT NULL,
+  gone_at TEXT NOT NULL,
+  has_receipt INTEGER NOT NULL DEFAULT 0
+);
+
+CREATE TABLE regibox_receipts (
+  origin TEXT NOT NULL,
+  stem TEXT NOT NULL,
+  pdf TEXT NOT NULL,
+  xml TEXT NOT NULL,
+  root_id INTEGER NOT NULL,
+  provisional_base TEXT,
+  gone INTEGER NOT NULL DEFAULT 0,
+  pdf_size INTEGER,
+  xml_size INTEGER,
+  PRIMARY KEY (origin, stem, pdf, xml)
+);
+CREATE INDEX idx_regibox_receipts_pdf_xml ON regibox_receipts (pdf, xml);
+CREATE INDEX idx_regibox_receipts_root ON regibox_receipts (root_id);
+CREATE INDEX idx_regibox_receipts_xml ON regibox_receipts (xml);
+
 CREATE TABLE settings (
   key TEXT PRIMARY KEY,
   value TEXT
@@ -950,6 +1809,155 @@ CREATE TABLE settings_interface_template_categories (
   name TEXT,
   icon TEXT DEFAULT NULL,
   color TEXT DEFAULT NULL
+);
+
+CREATE TABLE spellcheck_words (
+  word TEXT PRIMARY KEY,
+  created_at DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP
+);
+
+CREATE TABLE task_ai_runs (
+  id INTEGER PRIMARY KEY,
+  task_uuid TEXT NOT NULL,
+  instruction_uuid TEXT,
+  executor_kind TEXT NOT NULL,
+  executor_uuid TEXT,
+  client TEXT,
+  started_at TEXT NOT NULL,
+  finished_at TEXT,
+  status TEXT NOT NULL,
+  tool_calls TEXT,
+  summary TEXT,
+  error TEXT,
+  tokens_input INTEGER,
+  tokens_output INTEGER,
+  cost_usd REAL
+);
+CREATE INDEX idx_task_ai_runs_executor ON task_ai_runs (executor_uuid, started_at);
+CREATE INDEX idx_task_ai_runs_task ON task_ai_runs (task_uuid, started_at DESC);
+
+CREATE TABLE task_attachments (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  task_id INTEGER NOT NULL REFERENCES tasks (id),
+  comment_id INTEGER REFERENCES task_comments (id),
+  file_id INTEGER NOT NULL,
+  added_by_uuid TEXT,
+  added_by_name TEXT,
+  created_at TEXT
+);
+CREATE INDEX idx_task_attachments_file_id ON task_attachments (file_id);
+CREATE INDEX idx_task_attachments_task_id ON task_attachments (task_id);
+
+CREATE TABLE task_comments (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  task_id INTEGER NOT NULL REFERENCES tasks (id),
+  author_uuid TEXT,
+  author_name TEXT,
+  kind TEXT NOT NULL DEFAULT 'person',
+  text TEXT,
+  created_at TEXT NOT NULL,
+  deleted_at TEXT
+);
+CREATE INDEX idx_task_comments_task_id ON task_comments (task_id);
+
+CREATE TABLE task_moved_exams (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  ref TEXT NOT NULL,
+  patient_id INTEGER,
+  person TEXT,
+  to_doctor TEXT NOT NULL,
+  task_uuid TEXT NOT NULL,
+  into_uuid TEXT NOT NULL,
+  moved_at TEXT NOT NULL,
+  lab TEXT
+);
+CREATE INDEX idx_task_moved_exams_ref ON task_moved_exams (ref);
+
+CREATE TABLE task_moves (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  kind TEXT NOT NULL DEFAULT 'task',
+  task_uuid TEXT,
+  to_doctor TEXT,
+  payload TEXT,
+  started_at TEXT NOT NULL
+);
+CREATE INDEX idx_task_moves_task_uuid ON task_moves (task_uuid);
+
+CREATE TABLE task_roots (
+  file_id INTEGER PRIMARY KEY,
+  task_id INTEGER NOT NULL
+);
+CREATE INDEX idx_task_roots_task_id ON task_roots (task_id);
+
+CREATE TABLE task_tombstones (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  uuid TEXT NOT NULL,
+  change_no INTEGER NOT NULL,
+  reason TEXT NOT NULL,
+  to_doctor TEXT,
+  created_at TEXT NOT NULL
+);
+CREATE INDEX idx_task_tombstones_change_no ON task_tombstones (change_no);
+
+CREATE TABLE tasks (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  uuid TEXT NOT NULL,
+  board_uuid TEXT,
+  column_uuid TEXT,
+  title TEXT,
+  description TEXT,
+  patient_id INTEGER,
+  file_id INTEGER,
+  doc_name TEXT,
+  doc_ref TEXT,
+  source TEXT NOT NULL DEFAULT 'manual',
+  source_ref TEXT,
+  assignee_uuid TEXT,
+  assignee_name TEXT,
+  assigned_by_uuid TEXT,
+  assigned_by_name TEXT,
+  assigned_at TEXT,
+  created_by_uuid TEXT,
+  created_by_name TEXT,
+  done_by_uuid TEXT,
+  done_by_name TEXT,
+  assignee_ai INTEGER NOT NULL DEFAULT 0,
+  instruction_uuid TEXT,
+  ai_state TEXT,
+  ai_claimed_at TEXT,
+  labels TEXT NOT NULL DEFAULT '[]',
+  lab_summary TEXT,
+  scan_filed_pages TEXT,
+  due_at TEXT,
+  show_at TEXT,
+  repeat TEXT,
+  done_at TEXT,
+  consultation_id INTEGER,
+  linked_from_uuid TEXT,
+  comments_count INTEGER NOT NULL DEFAULT 0,
+  attachments_count INTEGER NOT NULL DEFAULT 0,
+  change_no INTEGER NOT NULL DEFAULT 0,
+  created_at TEXT NOT NULL,
+  updated_at TEXT,
+  deleted_at TEXT
+);
+CREATE INDEX idx_tasks_assignee_uuid ON tasks (assignee_uuid);
+CREATE INDEX idx_tasks_change_no ON tasks (change_no);
+CREATE INDEX idx_tasks_doc_name ON tasks (doc_name);
+CREATE INDEX idx_tasks_doc_ref ON tasks (doc_ref);
+CREATE INDEX idx_tasks_done_deleted ON tasks (done_at, deleted_at);
+CREATE INDEX idx_tasks_file_id ON tasks (file_id);
+CREATE INDEX idx_tasks_linked_from ON tasks (linked_from_uuid);
+CREATE INDEX idx_tasks_open ON tasks (assignee_uuid, assignee_ai, ai_state, show_at, patient_id) WHERE done_at IS NULL AND deleted_at IS NULL;
+CREATE INDEX idx_tasks_patient_id ON tasks (patient_id);
+CREATE UNIQUE INDEX idx_tasks_source_ref ON tasks (source, source_ref) WHERE source_ref IS NOT NULL;
+CREATE UNIQUE INDEX idx_tasks_uuid ON tasks (uuid);
+
+CREATE TABLE tasks_state (
+  id INTEGER PRIMARY KEY CHECK (id = 1),
+  change_no INTEGER NOT NULL DEFAULT 0,
+  tombstones_from INTEGER NOT NULL DEFAULT 0,
+  results_notification_id INTEGER NOT NULL DEFAULT 0
 );
 
 CREATE TABLE template_history (
@@ -988,7 +1996,8 @@ CREATE TABLE texts_templates (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   name TEXT NOT NULL,
   text TEXT,
-  template_category_id INTEGER
+  template_category_id INTEGER,
+  without_checkboxes INTEGER NOT NULL DEFAULT 0
 );
 
 CREATE TABLE user_agreement (
@@ -1020,7 +2029,15 @@ CREATE TABLE user_agreement (
   confirmations TEXT,
   requires_accepted_type TEXT,
   requires_accepted_version_min INTEGER,
-  requires_accepted_version_max INTEGER
+  requires_accepted_version_max INTEGER,
+  document_template_hash TEXT,
+  verified_email_at DATETIME,
+  identity_basis TEXT,
+  server_received_at DATETIME,
+  server_receipt_id TEXT,
+  evidence_chain_hash TEXT,
+  evidence_seal TEXT,
+  evidence_key_version INTEGER
 );
 
 CREATE TABLE user_agreement_audit_log (
@@ -1037,9 +2054,11 @@ CREATE TABLE users (
   denied_permissions TEXT NOT NULL DEFAULT '[]',
   is_admin INTEGER NOT NULL DEFAULT 0,
   created_at TEXT DEFAULT CURRENT_TIMESTAMP,
-  name TEXT
+  name TEXT,
+  practice_user_uuid TEXT
 );
 CREATE INDEX idx_users_is_admin ON users (is_admin);
+CREATE TRIGGER users_practice_user_uuid AFTER INSERT ON users WHEN NEW.practice_user_uuid IS NULL BEGIN UPDATE users SET practice_user_uuid = lower(hex(randomblob(16))) WHERE id = NEW.id; END;
 
 CREATE TABLE version_history (
   version TEXT PRIMARY KEY,

@@ -63,6 +63,13 @@ function fillEveryTable(db: Database): [table: string, row: Row][] {
 
 /** Values without which a table refuses the row, or a step means to change it. */
 const needed: Record<string, Record<string, string | number | null>> = {
+  auto_savings: { fixed_data_type_id: null },
+  deleted_patients: { phone: '621123456', phone_clean: '621123456' },
+  patients: { phone: '621123456' },
+  users: {
+    denied_permissions:
+      '["chat.access","data.exchange","email.access","tasks.boards","tasks.ai_instructions","tasks.new_results"]',
+  },
   patient_relations: { related_patient_id: 1001, related_contact_id: null },
 };
 

@@ -70,15 +70,14 @@ export function addColumns(table: string, columns: Readonly<Record<string, strin
       .filter(([column]) => !present.includes(column))
       .map(([column, declaration]) => `ALTER TABLE ${table} ADD COLUMN ${column} ${declaration};`)
       .join('\n');
-    if (additions && wasNeverUsed(db, table)) makeAnew(db, table, additions);
+    if (additions && isBeingMade(db)) makeAnew(db, table, additions);
     else db.script(additions);
   };
 }
 
-function wasNeverUsed(db: Database, table: string): boolean {
-  return !db.value`
-    SELECT EXISTS (SELECT 1 FROM ${sql.named(table)})
-      OR EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ${table})`;
+/** The doctor enters his new database after the last step. */
+function isBeingMade(db: Database): boolean {
+  return !db.value`SELECT 1 FROM doctors LIMIT 1`;
 }
 
 /**
@@ -86,14 +85,28 @@ function wasNeverUsed(db: Database, table: string): boolean {
  * So the table's definition is altered in a database of its own, and the table made anew from it.
  */
 function makeAnew(db: Database, table: string, additions: string): void {
-  const definitions = db.all<{ sql: string }>`
-    SELECT sql FROM sqlite_schema WHERE tbl_name = ${table} AND sql IS NOT NULL ORDER BY type = 'table' DESC`;
-  const [definition, ...indexesAndTriggers] = definitions.map((row) => row.sql);
+  const name = sql.named(table);
+  const rows = db.all<Record<string, string | number | null>>`SELECT * FROM ${name}`;
+  const [definition, ...indexesAndTriggers] = db.all<{ sql: string }>`
+      SELECT sql FROM sqlite_schema WHERE tbl_name = ${table} AND sql IS NOT NULL ORDER BY type = 'table' DESC`.map(
+    (object) => object.sql,
+  );
+
   const workshop = new Database(':memory:');
   workshop.script(`${definition};${additions}`);
-  const altered = workshop.value<string>`SELECT sql FROM sqlite_schema WHERE name = ${table}`!;
+  const altered = workshop.value<string>`SELECT sql FROM sqlite_schema WHERE name = ${table}`;
   workshop.close();
-  db.script([`DROP TABLE ${table}`, altered, ...indexesAndTriggers].join(';'));
+
+  db.script(`DROP TABLE ${table}; ${altered}`);
+  for (const row of rows) {
+    const columns = sql.join(Object.keys(row).map(sql.named), ', ');
+    const values = sql.join(
+      Object.values(row).map((value) => sql`${value}`),
+      ', ',
+    );
+    db.run`INSERT INTO ${name} (${columns}) VALUES (${values})`;
+  }
+  db.script(indexesAndTriggers.join(';'));
 }
 
 /** Denies a permission to everyone who is a user by now; users created later get their own start list. */

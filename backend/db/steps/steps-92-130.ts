@@ -42,6 +42,7 @@ export const steps92To130: Record<number, Step> = {
     CREATE UNIQUE INDEX idx_custom_invoices_number ON custom_invoices (invoice_number) WHERE deleted_at IS NULL;
     CREATE INDEX idx_custom_invoices_recipient ON custom_invoices (recipient_id);
   `),
+  93: addColumns('demandes_anapath_dermato', { updated_at: 'DATETIME' }),
   94: script(`
     CREATE TABLE email_accounts (
       id INTEGER PRIMARY KEY AUTOINCREMENT,
