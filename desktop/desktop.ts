@@ -154,12 +154,24 @@ export class OtherComputerError extends Error {
   }
 }
 
+export interface TrayEntry {
+  label: string;
+  run(): void;
+}
+
 export interface SystemLinks {
   isDark(): Promise<boolean>;
   onThemeChange(listener: (dark: boolean) => void): () => void;
   /** True when the system followed. */
   openAtLogin(wanted: boolean): Promise<boolean>;
-  showTray(menu: { show: () => void; quit: () => void }): Promise<void>;
-  /** The session ends (log-out, shutdown): `save` has a few seconds. */
+  /**
+   * An icon in the system's bar with this menu; a click on it runs the first entry. Linux shows none. Another
+   * call replaces the menu.
+   */
+  showTray(menu: TrayEntry[]): Promise<void>;
+  /**
+   * The session is about to end (shutdown, and log-out except on Linux): `save` has a few seconds in which the
+   * windows still live. The signals that end the process come after it as ever.
+   */
   onSessionEnd(save: () => Promise<void>): void;
 }

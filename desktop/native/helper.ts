@@ -17,9 +17,31 @@ export interface Requests {
   openPath(input: { path: string }): null;
   showInFolder(input: { path: string }): null;
   isDark(input: object): boolean;
-  /** Windows only: elsewhere the spooler has commands of its own. */
+  watchTheme(input: object): null;
+  showTray(input: { title: string; labels: string[]; icons: TrayIcons }): null;
+  watchSession(input: object): null;
+  /** Lets the session end, once everything is saved. */
+  endSession(input: object): null;
+  /** Windows only, as the next two: elsewhere a file and the spooler's commands do. */
+  openAtLogin(input: { name: string; command: string; wanted: boolean }): boolean;
   listPrinters(input: object): Printer[];
   print(input: Omit<PrintOptions, 'page'> & { path: string; page?: PageSize }): null;
+}
+
+/** What follows a request that lasts. */
+interface Events {
+  /** It is dark now, or no longer. */
+  watchTheme: boolean;
+  /** The place of the chosen label. */
+  showTray: number;
+  watchSession: null;
+}
+
+/** Base64, by the colour of the bar that they lie on; macOS tints its own. */
+export interface TrayIcons {
+  dark: string;
+  light: string;
+  macos: string;
 }
 
 type Input<Name extends keyof Requests> = Parameters<Requests[Name]>[0];
@@ -47,6 +69,7 @@ export class Helper {
   #process: ChildProcessWithoutNullStreams | undefined;
   #calls = new Map<number, Call>();
   #lastId = 0;
+  #watches = new Map<keyof Events, { input: never; listener: (value: never) => void }>();
   #closed = false;
 
   request<Name extends keyof Requests>(name: Name, input: Input<Name>): Promise<Answer<Name>> {
@@ -57,6 +80,16 @@ export class Helper {
       this.#calls.set(id, { resolve, reject });
       this.#process.stdin.write(`${asciiJson({ id, name, input })}\n`);
     });
+  }
+
+  /** For what lasts: `listener` hears of it, from the next helper too should this one die. */
+  async watch<Name extends keyof Events>(
+    name: Name,
+    input: Input<Name>,
+    listener: (value: Events[Name]) => void,
+  ): Promise<void> {
+    this.#watches.set(name, { input: input as never, listener });
+    await this.request(name, input);
   }
 
   async close(): Promise<void> {
@@ -75,6 +108,7 @@ export class Helper {
     const [program, ...options] = command;
     const started = spawn(program, options, { cwd: homedir(), windowsHide: true });
     let complaint = '';
+    let answered = false;
     started.stderr.on('data', (text) => {
       complaint = (complaint + text).slice(-2000);
     });
@@ -87,13 +121,23 @@ export class Helper {
       const error = new Error(`the desktop helper ended ${complaint.trim()}`.trim());
       for (const call of this.#calls.values()) call.reject(error);
       this.#calls.clear();
+      // One that never answered would only fail again.
+      if (answered) setTimeout(() => this.#watchAgain(), 1000).unref();
     });
-    createInterface({ input: started.stdout }).on('line', (line) => this.#receive(line));
+    createInterface({ input: started.stdout }).on('line', (line) => {
+      answered = true;
+      this.#receive(line);
+    });
     return started;
   }
 
+  #watchAgain() {
+    for (const [name, { input }] of this.#watches) this.request(name, input).catch(() => {});
+  }
+
   #receive(line: string) {
-    const { id, answer, error } = JSON.parse(line);
+    const { id, answer, error, event, value } = JSON.parse(line);
+    if (event) return this.#watches.get(event)?.listener(value as never);
     const call = this.#calls.get(id);
     this.#calls.delete(id);
     if (error === undefined) call?.resolve(answer as never);

@@ -7,7 +7,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 
 const packages = { zenity: 'zenity', 'xdg-open': 'xdg-utils' };
+const portal = ['org.freedesktop.portal.Desktop', '/org/freedesktop/portal/desktop'];
 const running = new Set();
+let shutdownDelay;
 
 const requests = {
   async openFiles({ many, ...options }) {
@@ -29,12 +31,25 @@ const requests = {
     if (shown === null) await openWithDefaultProgram(dirname(path));
   },
   async isDark() {
-    const scheme = await callDesktop('org.freedesktop.portal.Desktop', '/org/freedesktop/portal/desktop', [
-      'org.freedesktop.portal.Settings.Read',
-      'org.freedesktop.appearance',
-      'color-scheme',
-    ]);
-    return scheme?.includes('uint32 1') ?? false;
+    const method = ['org.freedesktop.portal.Settings.Read', 'org.freedesktop.appearance', 'color-scheme'];
+    return (await callDesktop(...portal, method))?.includes('uint32 1') ?? false;
+  },
+  async watchTheme() {
+    listen('--session', ...portal, (signal) => {
+      if (signal.includes("'color-scheme'")) tell('watchTheme', signal.includes('uint32 1'));
+    });
+  },
+  async showTray() {}, // an icon there takes a D-Bus service of our own
+  async watchSession() {
+    // Without the delay the windows would be gone before they could save.
+    const reason = ['--who=Vuzo', '--why=Enregistrement des saisies'];
+    shutdownDelay = start('systemd-inhibit', ['--what=shutdown', '--mode=delay', ...reason, 'cat']);
+    listen('--system', 'org.freedesktop.login1', '/org/freedesktop/login1', (signal) => {
+      if (signal.includes('PrepareForShutdown (true')) tell('watchSession', null);
+    });
+  },
+  async endSession() {
+    shutdownDelay?.kill();
   },
 };
 
@@ -92,23 +107,33 @@ async function callDesktop(destination, object, [method, ...values]) {
   return code === 0 ? output : null;
 }
 
+/** Each signal of a service as a line, where there is such a service. */
+function listen(bus, destination, object, hear) {
+  const monitor = start('gdbus', ['monitor', bus, '--dest', destination, '--object-path', object]);
+  createInterface({ input: monitor.stdout }).on('line', hear);
+}
+
+function tell(event, value) {
+  process.stdout.write(`${JSON.stringify({ event, value })}\n`);
+}
+
 async function run(program, options) {
-  // CHARSET: without it these programs write accents as question marks in a plain C locale
-  const child = spawn(program, options, {
-    env: { ...process.env, CHARSET: 'UTF-8' },
-    stdio: ['ignore', 'pipe', 'pipe'],
-  });
-  running.add(child);
+  const child = start(program, options);
   const texts = Promise.all(
     [child.stdout, child.stderr].map((stream) => stream.setEncoding('utf8').toArray()),
   );
-  try {
-    const code = await ended(child, program);
-    const [output, complaint] = await texts;
-    return { code, output: output.join(''), complaint: complaint.join('') };
-  } finally {
-    running.delete(child);
-  }
+  const code = await ended(child, program);
+  const [output, complaint] = await texts;
+  return { code, output: output.join(''), complaint: complaint.join('') };
+}
+
+/** A program that ends with us. */
+function start(program, options) {
+  // CHARSET: without it these programs write accents as question marks in a plain C locale
+  const child = spawn(program, options, { env: { ...process.env, CHARSET: 'UTF-8' } });
+  running.add(child);
+  child.on('close', () => running.delete(child)).on('error', () => running.delete(child));
+  return child;
 }
 
 function ended(child, program) {

@@ -5,6 +5,7 @@ import { systemKeyring } from './keyring.ts';
 import { systemPrinters } from './printers.ts';
 import { openSecureStorage } from './secure.ts';
 import { systemShell } from './shell.ts';
+import { systemLinks } from './system.ts';
 
 export type Native = Pick<Desktop, 'dialogs' | 'shell' | 'printers' | 'secure' | 'system'> & {
   close(): Promise<void>;
@@ -12,9 +13,6 @@ export type Native = Pick<Desktop, 'dialogs' | 'shell' | 'printers' | 'secure' |
 
 /** What the system itself does for us: dialogs, default programs, printers, keyring, theme, log-in. */
 export async function openNative(options: { dataFolder: string; applicationName: string }): Promise<Native> {
-  const comes = (): never => {
-    throw new Error('this part of the desktop toolkit is being built');
-  };
   const { dataFolder, applicationName } = options;
   const closing = new AbortController();
   const helper = new Helper();
@@ -31,13 +29,7 @@ export async function openNative(options: { dataFolder: string; applicationName:
       keyFile: join(dataFolder, 'secure-storage.json'),
       keyring: systemKeyring(applicationName, closing.signal),
     }),
-    system: {
-      isDark: () => helper.request('isDark', {}),
-      onThemeChange: () => () => {},
-      openAtLogin: comes,
-      showTray: comes,
-      onSessionEnd: () => {},
-    },
+    system: systemLinks(helper, applicationName),
     close() {
       closing.abort();
       return helper.close();

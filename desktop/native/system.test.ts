@@ -1,0 +1,72 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { fakePrograms } from './fake-programs.ts';
+import { Helper } from './helper.ts';
+import { systemLinks } from './system.ts';
+
+describe.runIf(process.platform === 'linux')('what a Linux session tells and does', () => {
+  const programs = fakePrograms();
+  const helper = new Helper();
+  const system = systemLinks(helper, 'Vuzo');
+  beforeAll(() => vi.stubEnv('XDG_CONFIG_HOME', programs.folder));
+  afterAll(async () => {
+    await helper.close();
+    programs.remove();
+  });
+
+  it('knows whether the desktop is dark, and hears when that changes, from the next helper too', async () => {
+    expect(await system.isDark()).toBe(false); // a machine without a desktop
+    programs.put(
+      'gdbus',
+      `if (args[0] === 'call') console.log('(<<uint32 1>>,)');
+       else {
+         console.log("portal: Settings.SettingChanged ('org.freedesktop.appearance', 'color-scheme', <uint32 1>)");
+         setTimeout(() => process.kill(process.ppid, 'SIGKILL'), 200);
+       }`,
+    );
+    expect(await system.isDark()).toBe(true);
+    const heard = vi.fn();
+    const stop = system.onThemeChange(heard);
+    await vi.waitFor(() => expect(heard.mock.calls).toEqual([[true], [true]]), 5000);
+    stop();
+  });
+
+  it('delays a shutdown until everything is saved', async () => {
+    programs.put(
+      'systemd-inhibit',
+      `process.on('SIGTERM', () => { fs.writeFileSync(__dirname + '/released', ''); process.exit(); });
+       setInterval(() => {}, 1000);`,
+    );
+    programs.put(
+      'gdbus',
+      `setTimeout(() => args[1] === '--system' && console.log('login1: PrepareForShutdown (true,)'), 500);
+       setInterval(() => {}, 1000);`,
+    );
+    const released = () => existsSync(join(programs.folder, 'released'));
+    let beforeSaved: boolean | undefined;
+    system.onSessionEnd(async () => {
+      beforeSaved = released();
+    });
+    await vi.waitFor(() => expect(released()).toBe(true), 5000);
+    expect(beforeSaved).toBe(false);
+  });
+
+  it('opens with the session while that is wanted, and says so only when it holds', async () => {
+    const item = join(programs.folder, 'autostart', 'Vuzo.desktop');
+    vi.spyOn(process, 'argv', 'get').mockReturnValue([
+      'node',
+      '/opt/été "1" $x 100%\\main.mjs',
+      '--data',
+      'x',
+    ]);
+    expect(await system.openAtLogin(true)).toBe(true);
+    expect(readFileSync(item, 'utf8')).toContain(
+      `Exec="${process.execPath}" "/opt/été \\\\"1\\\\" \\\\$x 100%%\\\\\\\\main.mjs"\n`,
+    );
+    expect(await system.openAtLogin(false)).toBe(true);
+    expect(existsSync(item)).toBe(false);
+    vi.stubEnv('XDG_CONFIG_HOME', '/dev/null');
+    expect(await system.openAtLogin(true)).toBe(false);
+  });
+});

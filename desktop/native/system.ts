@@ -1,0 +1,46 @@
+import macosIcon from '../../resources/VuzoTray.png?inline';
+import darkIcon from '../../resources/vuzo-tray-win-dark.ico?inline';
+import lightIcon from '../../resources/vuzo-tray-win-light.ico?inline';
+import type { SystemLinks } from '../desktop.ts';
+import type { Helper } from './helper.ts';
+import { openAtLogin } from './login-item.ts';
+
+const base64 = (dataAddress: string) => dataAddress.slice(dataAddress.indexOf(',') + 1);
+const icons = { dark: base64(darkIcon), light: base64(lightIcon), macos: base64(macosIcon) };
+
+export function systemLinks(helper: Helper, applicationName: string): SystemLinks {
+  const themeListeners = new Set<(dark: boolean) => void>();
+  return {
+    isDark: () => helper.request('isDark', {}),
+    onThemeChange(listener) {
+      if (themeListeners.size === 0) {
+        helper
+          .watch('watchTheme', {}, (dark) => {
+            for (const tell of themeListeners) tell(dark);
+          })
+          .catch(report);
+      }
+      themeListeners.add(listener);
+      return () => themeListeners.delete(listener);
+    },
+    openAtLogin: (wanted) => openAtLogin(helper, applicationName, wanted),
+    showTray: (menu) =>
+      helper.watch(
+        'showTray',
+        { title: applicationName, labels: menu.map(({ label }) => label), icons },
+        (chosen) => menu[chosen]?.run(),
+      ),
+    onSessionEnd(save) {
+      const saveFirst = () =>
+        save()
+          .catch(report)
+          .then(() => helper.request('endSession', {}))
+          .catch(report);
+      helper.watch('watchSession', {}, saveFirst).catch(report);
+    },
+  };
+}
+
+function report(error: Error) {
+  console.error('[desktop]', error.message);
+}
