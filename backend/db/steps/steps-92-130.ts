@@ -242,6 +242,7 @@ export const steps92To130: Record<number, Step> = {
     `),
     denyPermission('data.exchange'),
   ),
+  126: script('CREATE INDEX IF NOT EXISTS idx_files_parent_id ON files (parent_id)'),
   127: offerAgendaAgreements(202609),
   // Nothing reads the signed XML of a stored CNS answer, which outweighs the rest of the row.
   129: tolerant(
@@ -325,15 +326,15 @@ function offerAgendaAgreements(version: number): Step {
   );
 }
 
-/** A card may hold several numbers; the search finds each of them whole. */
+/** A card may hold several numbers; the search finds each of them whole. Removed cards may share an id. */
 function cleanPhones(table: string): Step {
   return tolerant((db) => {
-    const cards = db.all<{ rowid: number; phone: string | null; phone_clean: string | null }>`
-      SELECT rowid, phone, phone_clean FROM ${sql.named(table)}`;
-    for (const { rowid, phone, phone_clean } of cards) {
+    const cards = db.all<{ row: number; phone: string | null; phone_clean: string | null }>`
+      SELECT rowid AS row, phone, phone_clean FROM ${sql.named(table)}`;
+    for (const { row, phone, phone_clean } of cards) {
       const clean = normalizePhoneList(phone);
       if (clean !== phone_clean)
-        db.run`UPDATE ${sql.named(table)} SET phone_clean = ${clean} WHERE rowid = ${rowid}`;
+        db.run`UPDATE ${sql.named(table)} SET phone_clean = ${clean} WHERE rowid = ${row}`;
     }
   }, `migration 122: phone_clean of ${table} not recomputed`);
 }
