@@ -1178,6 +1178,7 @@ CREATE TABLE files (
 );
 CREATE INDEX idx_files_backup_id ON files (regibox_backup_id) WHERE regibox_backup_id IS NOT NULL;
 CREATE INDEX idx_files_cns_document_id ON files (cns_document_id) WHERE cns_document_id IS NOT NULL;
+CREATE INDEX idx_files_parent_id ON files (parent_id);
 CREATE INDEX idx_files_patient_id ON files (patient_id);
 CREATE UNIQUE INDEX idx_files_uuid ON files (uuid);
 CREATE INDEX idx_regibox_files_name ON files (name) WHERE source = 'regibox';

@@ -47,9 +47,11 @@ function fillEveryTable(db: Database): [table: string, row: Row][] {
         type: string;
       }>`SELECT name, type FROM pragma_table_info(${name})`;
       const row = Object.fromEntries(
-        columns.map((column) => [column.name, column.type === 'INTEGER' ? 1000 : `${name}.${column.name}`]),
+        columns.map((column) => {
+          const value = column.type === 'INTEGER' ? 1000 : `${name}.${column.name}`;
+          return [column.name, { [column.name]: value, ...needed[name] }[column.name]];
+        }),
       );
-      Object.assign(row, needed[name]);
       db.run`
         INSERT INTO ${sql.named(name)} (${sql.join(Object.keys(row).map(sql.named), ', ')})
         VALUES (${sql.join(
@@ -65,7 +67,7 @@ function fillEveryTable(db: Database): [table: string, row: Row][] {
 const needed: Record<string, Record<string, string | number | null>> = {
   auto_savings: { fixed_data_type_id: null },
   deleted_patients: { phone: '621123456', phone_clean: '621123456' },
-  patients: { phone: '621123456' },
+  patients: { phone: '621123456', phone_clean: '621123456' },
   users: {
     denied_permissions:
       '["chat.access","data.exchange","email.access","tasks.boards","tasks.ai_instructions","tasks.new_results"]',
