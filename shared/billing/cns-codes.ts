@@ -1,4 +1,3 @@
-import { localDay } from '../dates.ts';
 import { cents, euros, times } from '../money.ts';
 
 /** An act that can be billed: of the official nomenclature, or the doctor's own. */
@@ -22,22 +21,9 @@ export interface CnsCode {
 /** Codes by their code. */
 export type CnsCodeTable = Readonly<Record<string, CnsCode>>;
 
-export interface CnsIndexValue {
-  valid_from: string;
-  cns_index: string;
-}
-
-/** The value in euros of one index unit of a nomenclature: today's, and the dated ones. */
-export interface CnsIndex {
-  nomenclature: number;
-  name: string;
-  cns_index: string;
-  changed_at: string | null;
-  history?: CnsIndexValue[];
-}
-
 /** The code whatever its letter case; the exact spelling wins. */
-export function findCnsCode(codes: CnsCodeTable, code: string): CnsCode | undefined {
+export function findCnsCode(codes: CnsCodeTable, typed: string): CnsCode | undefined {
+  const code = typed.trim();
   return Object.hasOwn(codes, code) ? codes[code] : anyCase(codes).get(code.toUpperCase());
 }
 
@@ -54,7 +40,7 @@ function anyCase(codes: CnsCodeTable) {
 
 /** Whether the CNS covers the code: an official one, or an own one that is sent to it. */
 export function isCoveredByCns(codes: CnsCodeTable, code: string): boolean {
-  const found = findCnsCode(codes, code.trim());
+  const found = findCnsCode(codes, code);
   return !!found && (isOfficial(found.nomenclatureNo) || !!found.duplicates);
 }
 
@@ -77,21 +63,4 @@ export function cnsTariff(
 /** "11,95" or "11.95" as a number; not a number when empty. */
 export function readDecimal(text: string): number {
   return text.trim() ? Number(text.trim().replace(',', '.')) : Number.NaN;
-}
-
-/** The index of each nomenclature on a day, today when none is given. */
-export function indexesAtDate(indexes: readonly CnsIndex[], date?: string): Record<string, string> {
-  const day = date || localDay();
-  return Object.fromEntries(
-    indexes.map((index) => [index.nomenclature, cnsIndexOn(index.cns_index, index.history ?? [], day)]),
-  );
-}
-
-/** The latest dated value that holds on the day; without one, the current value. */
-export function cnsIndexOn(current: string, history: readonly CnsIndexValue[], day: string): string {
-  let inForce: CnsIndexValue | undefined;
-  for (const value of history) {
-    if (value.valid_from <= day && value.valid_from >= (inForce?.valid_from ?? '')) inForce = value;
-  }
-  return inForce?.cns_index ?? current;
 }

@@ -1,6 +1,7 @@
 import { type Cents, cents } from '../money.ts';
 import { blankCodeLine, type CnsCodeLine, totalOf } from './act-line.ts';
-import { type CnsCodeTable, findCnsCode, indexesAtDate, isCoveredByCns } from './cns-codes.ts';
+import { type CnsCodeTable, findCnsCode, isCoveredByCns } from './cns-codes.ts';
+import { indexesAtDate } from './cns-indexes.ts';
 import { isObject, readInvoiceData, readJson } from './invoice-data.ts';
 import { type Pricing, priceCnsCode, withUnitTarif } from './pricing.ts';
 import { suffixMultipliers, suffixSlots } from './suffixes.ts';

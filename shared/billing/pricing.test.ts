@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { blankCodeLine, type CnsCodeLine } from './act-line.ts';
-import type { CnsCodeTable, CnsIndex } from './cns-codes.ts';
+import type { CnsCodeTable } from './cns-codes.ts';
+import type { CnsIndex } from './cns-indexes.ts';
 import { changeLine, hasSurcharge, type Pricing, priceCnsCode, repriceCodeForIndexDate } from './pricing.ts';
 import { readSuffixes } from './suffixes.ts';
 

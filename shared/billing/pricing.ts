@@ -1,13 +1,7 @@
 import { type Cents, cents, dividedBy, euros, times } from '../money.ts';
 import { type CnsCodeLine, quantityOf, type TarifPath } from './act-line.ts';
-import {
-  type CnsCodeTable,
-  type CnsIndex,
-  cnsTariff,
-  findCnsCode,
-  indexesAtDate,
-  readDecimal,
-} from './cns-codes.ts';
+import { type CnsCodeTable, cnsTariff, findCnsCode, readDecimal } from './cns-codes.ts';
+import { type CnsIndex, indexesAtDate } from './cns-indexes.ts';
 import { suffixMultipliers, suffixSlots } from './suffixes.ts';
 
 /** What the price of a line depends on besides the line. */

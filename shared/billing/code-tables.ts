@@ -1,0 +1,84 @@
+import type { CnsCode } from './cns-codes.ts';
+import type { Nomenclature, NomenclatureAct } from './nomenclature.ts';
+
+/**
+ * The tables that the application reads, each as file name and content, made once from a list of acts: the codes as
+ * a list, under "code: label" and under their code, and the acts as the billing rules read them.
+ */
+export function nomenclatureFiles({ acts, version, validFrom, pdfUrl }: Nomenclature) {
+  const codes = acts.map(cnsCode);
+  const inRules = acts.filter(({ nomenclature }) => nomenclature in documents);
+  return {
+    'cnsCodes.json': codes,
+    'cnsCodesIndexes.json': Object.fromEntries(codes.map((each) => [nameOf(each), each])),
+    'cnsCodesIndexesByCode.json': Object.fromEntries(codes.map((each) => [each.code, each])),
+    'cnsLivreBleu.json': {
+      meta: { version, validFrom, pdfUrl, sample: codes.some(({ sample }) => sample) },
+      remarques: [],
+      codes: Object.fromEntries(inRules.map((act) => [act.code, ruleEntry(act)])),
+    },
+  };
+}
+
+/** Whose nomenclature an act stands in: the doctors', or the dentists'. */
+const documents: Record<string, 'M' | 'D'> = { 90: 'M', 92: 'D' };
+
+const nameOf = ({ code, desc }: { code: string; desc: string }) => `${code}: ${desc}`;
+
+function cnsCode(act: NomenclatureAct): CnsCode {
+  return {
+    code: act.code,
+    desc: act.libelle,
+    coefficient: act.coefficient,
+    nomenclatureNo: act.nomenclature,
+    tarif: act.montant || undefined,
+    sample: !!act.exemple || undefined,
+  };
+}
+
+function ruleEntry(act: NomenclatureAct) {
+  const number = (text: string) => (text ? Number(text.replace(',', '.')) : undefined);
+  return {
+    ch: act.chapitre || undefined,
+    se: act.section || undefined,
+    ss: act.sous_section || undefined,
+    d: act.libelle,
+    doc: documents[act.nomenclature],
+    partie: act.partie || undefined,
+    c: number(act.coefficient),
+    t: number(act.montant),
+    as: act.suffixes ? [...act.suffixes] : undefined,
+    ms: act.majorations ? [...act.majorations] : undefined,
+    m: act.marques ? act.marques.split(/\s+/) : undefined,
+    page: number(act.page),
+  };
+}
+
+/** One row of `cns_codes`: an act of the doctor's own, its price in euros under `coefficient`. */
+export interface OwnCode {
+  code: string;
+  desc: string;
+  coefficient: string;
+  send_to_cns: number | null;
+}
+
+type Codes = Readonly<Record<string, CnsCode>>;
+
+/** Own codes beside the official ones under "code: label"; of two with the same name the own one stays. */
+export function withOwnCodesByName(official: Codes, own: readonly OwnCode[]): Codes {
+  const owned = own.map(({ code, desc, coefficient, send_to_cns }) => {
+    const nomenclatureNo = send_to_cns ? '-1' : '0';
+    return [nameOf({ code, desc }), { code, desc, coefficient, nomenclatureNo }];
+  });
+  return { ...official, ...Object.fromEntries(owned) };
+}
+
+/** Own codes among the official ones under their code; each carries the official act that it stands in front of. */
+export function withOwnCodes(official: Codes, own: readonly OwnCode[]): Codes {
+  const owned = own.map(({ code, desc, coefficient, send_to_cns }) => {
+    const nomenclature = Object.hasOwn(official, code) ? official[code] : undefined;
+    const duplicates = !!nomenclature || !!send_to_cns;
+    return [code, { code, desc, coefficient, nomenclatureNo: '0', duplicates, nomenclature }];
+  });
+  return { ...official, ...Object.fromEntries(owned) };
+}
