@@ -56,7 +56,7 @@ export function topFastTexts(invoices: readonly { data: string }[], limitSetting
     const text = fastTextOf(readInvoiceData(data)?.lines ?? []);
     if (text) counts.set(text, (counts.get(text) ?? 0) + 1);
   }
-  const wanted = Number(limitSetting ?? 5);
+  const wanted = Number.parseFloat(String(limitSetting));
   const limit = wanted >= 0 ? Math.min(Math.floor(wanted), 50) : 5;
   return [...counts.keys()].sort((a, b) => counts.get(b)! - counts.get(a)!).slice(0, limit);
 }

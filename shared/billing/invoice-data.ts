@@ -98,11 +98,14 @@ function readLine(stored: Stored): CnsCodeLine {
     const names = [field, ...(otherNames[field] ?? [])];
     return [field, names.map((name) => String(stored[name] ?? '').trim()).find(Boolean) ?? empty];
   });
-  const line: CnsCodeLine = { ...stored, ...blank, ...Object.fromEntries(texts), suffixes };
-  if (Array.isArray(stored.suffixes))
-    line.suffixes = suffixSlots(stored.suffixes.map((letter) => letter ?? ''));
-  line.tarif = line.tarif ? euros(cents(line.tarif)) : sharedPrice(line);
-  return line;
+  const line: CnsCodeLine = { ...stored, ...blank, suffixes, ...Object.fromEntries(texts) };
+  return {
+    ...line,
+    suffixes: Array.isArray(stored.suffixes)
+      ? suffixSlots(stored.suffixes.map((letter) => String(letter ?? '')))
+      : suffixes,
+    tarif: line.tarif ? euros(cents(line.tarif)) : sharedPrice(line),
+  };
 }
 
 /** A line of a direct payment costs what the CNS and the patient pay of it. */

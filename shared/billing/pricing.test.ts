@@ -48,6 +48,11 @@ test.each([
     { code: 'C1', suffixes: readSuffixes('en') },
     { suffixes: ['E', 'N', '', ''], tarif: '115,50' },
   ],
+  [
+    'nonsense after suffixes',
+    { code: 'C1', suffixes: readSuffixes('e n') },
+    { suffixes: ['', '', '', ''], tarif: '52,50' },
+  ],
   ['a half cent', { code: 'C2', suffixes: readSuffixes('B') }, { tarif: '79,55' }], // 53,03 × 1,5 = 79,545
   ['a fraction as quantity', { code: 'C1', number: '1,5' }, { tarif: '78,75' }],
   ['an emptied quantity', { code: 'C1', number: '' }, { number: '', tarif: '52,50' }],
@@ -67,6 +72,18 @@ test.each([
   ['a date after a typed price', { code: 'C1', tarif: '60', dateOfService: '2026-02-01' }, { tarif: '60' }],
 ])('%s', (_, fields, expected) => {
   expect(typed(fields)).toMatchObject(expected);
+});
+
+test.each([
+  ['', ['', '', '', '']],
+  [' enb', ['E', 'N', 'B', '']],
+  ['ENBR', ['E', 'N', 'B', 'R']],
+  ['ENBRP', undefined],
+  ['E N', undefined],
+  ['Q', undefined],
+  ['1', undefined],
+])('the typed suffixes %j fill the slots %j', (typed, slots) => {
+  expect(readSuffixes(typed)).toEqual(slots);
 });
 
 test('a changed code drops the price, label and suffixes of the one before', () => {

@@ -17,16 +17,18 @@ export const hasSurcharge = (enabled: boolean, insurance: string | null | undefi
   enabled && insurance?.trim().toUpperCase() === 'RCAM';
 
 /**
- * The line after a change of one field, with all that follows from it: label, suffixes, price. While a code is being
- * typed, give the line as it was when the field got the focus, so that no half-typed code leaves its price behind.
+ * The line after a change, with all that follows from it: label, suffixes, price. Fields given as undefined stay. While
+ * a code is being typed, give the line as it was when the field got the focus, so that no half-typed code leaves its
+ * price behind.
  */
 export function changeLine(line: CnsCodeLine, change: Partial<CnsCodeLine>, pricing: Pricing): CnsCodeLine {
-  if (change.code !== undefined) return withCode(line, change.code, pricing);
-  if (change.tarif !== undefined) return withTypedTarif(line, change.tarif);
+  const given = Object.entries(change).filter(([, value]) => value !== undefined);
+  const changed: CnsCodeLine = { ...line, ...Object.fromEntries(given) };
+  if (change.code !== undefined) return withCode({ ...changed, code: line.code }, change.code, pricing);
+  if (change.tarif !== undefined) return withTypedTarif(changed);
   if (change.dateOfService !== undefined) {
-    return { ...line, ...change, ...repriceCodeForIndexDate(line, change.dateOfService, pricing) };
+    return { ...changed, ...repriceCodeForIndexDate(line, change.dateOfService, pricing) };
   }
-  const changed = { ...line, ...change };
   if (!cents(line.tarif)) return { ...changed, suffixes: suffixSlots([]) };
   if (change.is66Percent) changed.isPlus66Percent = false;
   if (change.isPlus66Percent) changed.is66Percent = false;
@@ -38,9 +40,9 @@ export function changeLine(line: CnsCodeLine, change: Partial<CnsCodeLine>, pric
 
 function withCode(line: CnsCodeLine, typed: string, pricing: Pricing): CnsCodeLine {
   const code = typed.trim().toUpperCase();
-  const known = findCnsCode(pricing.codes, code) ?? findCnsCode(pricing.codes, line.code);
+  const inTable = [code, line.code].some((each) => findCnsCode(pricing.codes, each));
   // Label and price that the user gave to a code of his own stay while he corrects that code.
-  if (code === line.code.toUpperCase() || !known) return { ...line, code };
+  if (code === line.code.toUpperCase() || !inTable) return { ...line, code };
   const { tarifPath, baseTarif, is66Percent, isPlus66Percent, ...rest } = line;
   const unpriced = { ...rest, desc: '', tarif: '' };
   const indexValues = indexesAtDate(pricing.indexes, line.dateOfService);
@@ -49,9 +51,9 @@ function withCode(line: CnsCodeLine, typed: string, pricing: Pricing): CnsCodeLi
 }
 
 /** A price typed by hand is the whole line's, and takes the place of the suffixes. */
-function withTypedTarif(line: CnsCodeLine, tarif: string): CnsCodeLine {
-  const typed = { ...line, tarif, suffixes: suffixSlots([]) };
-  return { ...typed, baseTarif: dividedBy(cents(tarif), ...factorsOf(typed)) };
+function withTypedTarif(line: CnsCodeLine): CnsCodeLine {
+  const typed = { ...line, suffixes: suffixSlots([]) };
+  return { ...typed, baseTarif: dividedBy(cents(typed.tarif), ...factorsOf(typed)) };
 }
 
 /** The line with a code of the table, its label and the price of one unit. An unknown code changes only the code. */
