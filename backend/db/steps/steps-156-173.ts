@@ -272,7 +272,7 @@ export const steps156To173: Record<number, Step> = {
         UNIQUE (uid, start_at)
       );
     `),
-    // Practices that tried HealthNet early have its tables without these.
+    // An earlier form of these tables lacks them.
     addColumns('cns_ordonnances', { treatment_type: 'TEXT', treatment_date: 'TEXT' }),
     addColumns('cns_sessions', { complements: "TEXT NOT NULL DEFAULT '[]'", executant_code: 'TEXT' }),
     addColumns('cns_memo_lines', { complements: "TEXT NOT NULL DEFAULT '[]'", executant_code: 'TEXT' }),
@@ -465,7 +465,7 @@ export const steps156To173: Record<number, Step> = {
         UPDATE users SET practice_user_uuid = lower(hex(randomblob(16))) WHERE id = NEW.id;
       END;
 
-      -- A practice that worked before it had tasks is told about them.
+      -- A practice that worked without tasks switches them on itself; a new one has them from the start.
       INSERT OR REPLACE INTO settings (key, value)
         SELECT 'tasksPreexisting', '1' WHERE EXISTS (SELECT 1 FROM doctors);
     `),

@@ -256,7 +256,7 @@ export const steps92To130: Record<number, Step> = {
   ),
 };
 
-/** Early test installations have the cache in part, with messages that came twice. */
+/** A database may hold an earlier form of the cache, with messages that came twice. */
 function cacheChat(): Step {
   const messageColumns = {
     backend_message_id: 'INTEGER',
