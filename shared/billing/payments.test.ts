@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { classicShares, invoiceBalance, invoicePaymentState, paymentChoices } from './payments.ts';
+import { invoiceOf } from './invoice.ts';
+import {
+  classicShares,
+  invoiceBalance,
+  invoicePaymentState,
+  isAmountBeingTyped,
+  paymentChoices,
+} from './payments.ts';
 
 const unpaid = {
   total_amount: 10000,
@@ -97,4 +104,16 @@ test('each place offers its methods and the accounts that have a name', () => {
   expect(paymentChoices(methods, accounts, 'new_pid').map((choice) => choice.label ?? choice.method)).toEqual(
     ['cash', 'cns', 'Chèque', 'BIL', 'CCPL'],
   );
+});
+
+test('the invoice of a joined row is reckoned with like any other', () => {
+  const row = Object.fromEntries(
+    Object.entries(deposit).map(([column, value]) => [`invoice_${column}`, value]),
+  );
+  expect(invoiceOf({ ...row, patient_id: 7 })).toEqual(deposit);
+});
+
+test('an amount on account takes a comma and two decimals', () => {
+  expect(['', '12', '12,', '12,3', '12,34'].every(isAmountBeingTyped)).toBe(true);
+  expect(['12,345', '12.5', 'a', ',5'].some(isAmountBeingTyped)).toBe(false);
 });
