@@ -12,11 +12,11 @@ import { makeRouter } from './frame/route-table.tsx';
 import { pages } from './pages.ts';
 import { answers, followChanges } from './ui/data.ts';
 import './ui/theme.css';
-import { theme } from './ui/theme.ts';
+import { cssVariables, theme } from './ui/theme.ts';
 
 void followChanges();
 createRoot(document.getElementById('root')!).render(
-  <MantineProvider theme={theme} defaultColorScheme="light">
+  <MantineProvider theme={theme} cssVariablesResolver={cssVariables} defaultColorScheme="light">
     <QueryClientProvider client={answers}>
       <ModalsProvider>
         <Notifications position="bottom-right" limit={1} autoClose={2000} />

@@ -9,7 +9,7 @@ export function AppShell({ children }: { children: ReactNode }) {
       <Frame.Navbar>
         <AppShellNavbar />
       </Frame.Navbar>
-      <Frame.Main>{children}</Frame.Main>
+      <Frame.Main h="100dvh">{children}</Frame.Main>
     </Frame>
   );
 }

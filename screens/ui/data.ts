@@ -12,6 +12,7 @@ import type { Change } from '#backend/core/events.ts';
 import type { Operation } from '#backend/core/operation.ts';
 import type { operations } from '#backend/operations.ts';
 import { callBackEnd, onBackEndEvent } from './bridge.ts';
+import { tellDone, tellFailed } from './notice.ts';
 
 type All = typeof operations;
 export type Name = keyof All;
@@ -42,13 +43,24 @@ export function useAnswer<Of extends Name>(
   } as UseQueryOptions<AnswerOf<Of>>);
 }
 
-/** An operation to be run by the user: `const save = useAction('update-patient'); save.mutate(card)`. */
+/**
+ * An operation to be run by the user: `const save = useAction('update-patient'); save.mutate(card)`.
+ * Its outcome always shows: `done` is told when it worked; a failure is told unless `onError` deals with it.
+ */
 export function useAction<Of extends Name>(
   name: Of,
-  options: { doctor?: string } & UseMutationOptions<AnswerOf<Of>, Error, InputOf<Of>> = {},
+  options: { doctor?: string; done?: string } & UseMutationOptions<AnswerOf<Of>, Error, InputOf<Of>> = {},
 ): UseMutationResult<AnswerOf<Of>, Error, InputOf<Of>> {
-  const { doctor, ...mutation } = options;
-  return useMutation({ mutationFn: (input: InputOf<Of>) => makeRequest(name, input, doctor), ...mutation });
+  const { doctor, done, onSuccess, ...mutation } = options;
+  return useMutation({
+    mutationFn: (input: InputOf<Of>) => makeRequest(name, input, doctor),
+    onError: tellFailed,
+    onSuccess: (...outcome) => {
+      if (done) tellDone(done);
+      return onSuccess?.(...outcome);
+    },
+    ...mutation,
+  });
 }
 
 export const answers = new QueryClient({

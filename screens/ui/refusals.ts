@@ -1,4 +1,4 @@
-import { useTranslation } from 'react-i18next';
+import i18next from 'i18next';
 import { ConnectionLostError, Refusal } from './bridge.ts';
 import { type Text, text } from './text.ts';
 
@@ -24,13 +24,12 @@ export function wordRefusals(more: Record<string, Text>): void {
 }
 
 /** Words any error for the person in front of the screen. */
-export function useErrorText(): (error: Error) => string {
-  const { t } = useTranslation();
-  return (error) => {
-    const wording = error instanceof Refusal ? wordings[error.code] : undefined;
-    if (wording) return t(wording.key, wording.french, (error as Refusal).detail);
-    if (error instanceof ConnectionLostError)
-      return t('refusals.connection', 'Vuzo ne répond pas pour le moment.');
-    return t('refusals.fault', 'Une erreur inattendue est survenue.');
-  };
+export function errorText(error: unknown): string {
+  if (error instanceof Refusal) {
+    const wording = wordings[error.code];
+    if (wording) return i18next.t(wording.key, wording.french, error.detail);
+  }
+  if (error instanceof ConnectionLostError)
+    return i18next.t('refusals.connection', 'Vuzo ne répond pas pour le moment.');
+  return i18next.t('refusals.fault', 'Une erreur inattendue est survenue.');
 }

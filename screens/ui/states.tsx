@@ -4,7 +4,7 @@ import { IconAlertTriangle, IconRefresh } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useErrorText } from './refusals.ts';
+import { errorText } from './refusals.ts';
 
 /**
  * What stands in the place of an answer: that it loads, that it failed (with a retry), that there is nothing,
@@ -49,16 +49,13 @@ export function Failed({
   retrying?: boolean;
 }) {
   const { t } = useTranslation();
-  const wording = useErrorText();
   return (
-    <Alert
-      color="red"
-      icon={<IconAlertTriangle />}
-      title={t('ui.failed', 'Cela n’a pas fonctionné')}
-      role="alert"
-    >
-      <Group justify="space-between" align="end">
-        <Text size="md">{wording(error)}</Text>
+    <Alert color="red" icon={<IconAlertTriangle />} role="alert">
+      <Group justify="space-between" wrap="nowrap">
+        <div>
+          <Text fw={600}>{t('ui.failed', 'Cela n’a pas fonctionné')}</Text>
+          <Text>{errorText(error)}</Text>
+        </div>
         {retry && (
           <Button
             variant="default"

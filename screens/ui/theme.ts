@@ -1,8 +1,10 @@
 import {
   ActionIcon,
   Alert,
+  Badge,
   Button,
   Card,
+  type CSSVariablesResolver,
   createTheme,
   Input,
   type MantineColorsTuple,
@@ -60,8 +62,9 @@ export const theme = createTheme({
   black: gray[9],
   fontFamily: "'IBM Plex Sans Variable', system-ui, sans-serif",
   fontFamilyMonospace: "ui-monospace, 'Cascadia Mono', Menlo, 'DejaVu Sans Mono', monospace",
-  fontSizes: { xs: '0.75rem', sm: '0.8125rem', md: '0.875rem', lg: '1rem', xl: '1.25rem' },
-  lineHeights: { xs: '1.35', sm: '1.4', md: '1.45', lg: '1.5', xl: '1.4' },
+  fontSizes: { xs: '0.75rem', sm: '0.875rem', md: '0.875rem', lg: '1rem', xl: '1.25rem' },
+  fontWeights: { regular: '400', medium: '500', bold: '600' },
+  lineHeights: { xs: '1.35', sm: '1.45', md: '1.45', lg: '1.5', xl: '1.4' },
   spacing: { xs: '0.25rem', sm: '0.5rem', md: '0.75rem', lg: '1rem', xl: '1.5rem' },
   defaultRadius: 'sm',
   headings: {
@@ -77,12 +80,50 @@ export const theme = createTheme({
   components: {
     ActionIcon: ActionIcon.extend({ defaultProps: { variant: 'subtle', color: 'gray' } }),
     Alert: Alert.extend({ defaultProps: { variant: 'light' } }),
+    Badge: Badge.extend({ defaultProps: { variant: 'light', radius: 'sm', tt: 'none', fw: 500 } }),
     Button: Button.extend({ defaultProps: { size: 'sm' } }),
     Card: Card.extend({ defaultProps: { withBorder: true, padding: 'lg' } }),
-    InputWrapper: Input.Wrapper.extend({ defaultProps: { size: 'sm' } }),
+    // What explains a field stands below it, so that the fields of a row stay in line.
+    InputWrapper: Input.Wrapper.extend({
+      defaultProps: { inputWrapperOrder: ['label', 'input', 'error', 'description'] },
+    }),
     Modal: Modal.extend({ defaultProps: { centered: true, transitionProps: { duration: 100 } } }),
     Paper: Paper.extend({ defaultProps: { withBorder: true } }),
     Table: Table.extend({ defaultProps: { verticalSpacing: 5, horizontalSpacing: 'sm' } }),
     Tooltip: Tooltip.extend({ defaultProps: { openDelay: 400, withArrow: true } }),
   },
 });
+
+const meanings = ['red', 'orange', 'yellow', 'green', 'blue', 'petrol', 'gray'];
+
+/** Light and dark grounds: the page, what one works on, lines, the accent; and quiet tints for the meanings. */
+export const cssVariables: CSSVariablesResolver = () => ({
+  variables: { '--rail-width': '5.25rem' },
+  light: {
+    '--ground': 'var(--mantine-color-gray-1)',
+    '--surface': 'var(--mantine-color-white)',
+    '--line': 'var(--mantine-color-gray-3)',
+    '--accent-text': 'var(--mantine-color-petrol-7)',
+    '--accent-ground': 'var(--mantine-color-petrol-1)',
+    '--mantine-color-error': 'var(--mantine-color-red-8)',
+  },
+  dark: {
+    '--ground': 'var(--mantine-color-dark-8)',
+    '--surface': 'var(--mantine-color-dark-7)',
+    '--line': 'var(--mantine-color-dark-5)',
+    '--accent-text': 'var(--mantine-color-petrol-3)',
+    '--accent-ground': tint('petrol', 7, 45),
+    '--mantine-color-error': 'var(--mantine-color-red-5)',
+    ...Object.fromEntries(
+      meanings.flatMap((color) => [
+        [`--mantine-color-${color}-light`, tint(color, 8, 24)],
+        [`--mantine-color-${color}-light-hover`, tint(color, 8, 36)],
+        [`--mantine-color-${color}-light-color`, `var(--mantine-color-${color}-3)`],
+      ]),
+    ),
+  },
+});
+
+function tint(color: string, shade: number, percent: number): string {
+  return `color-mix(in srgb, var(--mantine-color-${color}-${shade}) ${percent}%, var(--mantine-color-dark-7))`;
+}

@@ -1,0 +1,83 @@
+import { ActionIcon, Popover, TextInput, type TextInputProps } from '@mantine/core';
+import { DatePicker } from '@mantine/dates';
+import { IconCalendar } from '@tabler/icons-react';
+import { type KeyboardEvent, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { localDay, printedDay } from '#shared/dates.ts';
+import { typedDay } from './date-typing.ts';
+
+interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
+  /** "2026-04-03", or nothing. */
+  value: string | null;
+  onChange(day: string | null): void;
+  /** For birthdays and the like: no day to come. */
+  past?: boolean;
+}
+
+/** A day, typed in any usual form or picked from a calendar (Alt + arrow down). */
+export function DateField({ value, onChange, past = false, error, ...input }: Props) {
+  const { t, i18n } = useTranslation();
+  const [typed, setTyped] = useState<string | null>(null);
+  const [wrong, setWrong] = useState(false);
+  const [open, setOpen] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+
+  const take = () => {
+    if (typed === null) return;
+    const day = typed.trim() ? typedDay(typed, localDay(), past) : null;
+    const unread = typed.trim() !== '' && (!day || (past && day > localDay()));
+    setWrong(unread);
+    if (unread) return;
+    setTyped(null);
+    if (day !== value) onChange(day);
+  };
+  const pick = (day: string | null) => {
+    setTyped(null);
+    setWrong(false);
+    setOpen(false);
+    onChange(day);
+    field.current?.focus();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter') take();
+    if (event.key === 'ArrowDown' && event.altKey) setOpen(true);
+  };
+
+  return (
+    <Popover opened={open} onChange={setOpen} position="bottom-start" trapFocus returnFocus>
+      <Popover.Target>
+        <TextInput
+          placeholder={t('ui.dayPlaceholder', 'JJ/MM/AAAA')}
+          autoComplete="off"
+          {...input}
+          ref={field}
+          value={typed ?? printedDay(value)}
+          error={wrong ? t('ui.dayUnread', 'Cette date n’existe pas.') : error}
+          onChange={(event) => setTyped(event.currentTarget.value)}
+          onBlur={take}
+          onKeyDown={onKeyDown}
+          rightSection={
+            <ActionIcon
+              size="sm"
+              tabIndex={-1}
+              disabled={input.disabled || input.readOnly}
+              aria-label={t('ui.calendar', 'Ouvrir le calendrier')}
+              onClick={() => setOpen(!open)}
+            >
+              <IconCalendar size={16} />
+            </ActionIcon>
+          }
+        />
+      </Popover.Target>
+      <Popover.Dropdown>
+        <DatePicker
+          locale={i18n.language}
+          value={value}
+          defaultDate={value ?? localDay()}
+          maxDate={past ? localDay() : undefined}
+          onChange={pick}
+        />
+      </Popover.Dropdown>
+    </Popover>
+  );
+}

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { typedDay } from './date-typing.ts';
+
+const today = '2026-03-14';
+
+test.each([
+  ['3/4/26', '2026-04-03'],
+  ['03.04.2026', '2026-04-03'],
+  ['3-4', '2026-04-03'],
+  ['0304', '2026-04-03'],
+  ['030426', '2026-04-03'],
+  ['03041958', '1958-04-03'],
+  ['3 4 58', '1958-04-03'],
+  ['2026-04-03', '2026-04-03'],
+  ['7', '2026-03-07'],
+  [' H ', today],
+  ['29/2/26', null],
+  ['29/2/24', '2024-02-29'],
+  ['31/13/26', null],
+  ['304', null],
+  ['demain', null],
+  ['', null],
+])('%j is read as %j', (typed, day) => {
+  expect(typedDay(typed, today)).toBe(day);
+});
+
+test.each([
+  ['14/3/26', today],
+  ['15/3/26', '1926-03-15'],
+  ['1/5', '2025-05-01'],
+])('%j of a person’s past is %j', (typed, day) => {
+  expect(typedDay(typed, today, true)).toBe(day);
+});

@@ -1,0 +1,33 @@
+import { addDays, isDay } from '#shared/dates.ts';
+
+const SHAPES = [
+  /^(?<year>\d{4})-(?<month>\d\d)-(?<day>\d\d)$/,
+  /^(?<day>\d{1,2})(?:[/.\s-](?<month>\d{1,2})(?:[/.\s-](?<year>\d{4}|\d\d))?)?[/.]?$/,
+  /^(?<day>\d\d)(?<month>\d\d)(?<year>\d{4}|\d\d)?$/,
+];
+
+/**
+ * Reads a day as people type it: "3/4/26", "0304", "03041958", "3" of this month, "h" for today.
+ * `past` is for birthdays and the like: what isn't said is chosen so that the day isn't to come.
+ */
+export function typedDay(typed: string, today: string, past = false): string | null {
+  const text = typed.trim().toLowerCase();
+  if (text === 'h') return today;
+  const said = SHAPES.map((shape) => shape.exec(text)?.groups).find(Boolean);
+  if (!said?.day) return null;
+  const latest = past ? today : addDays(today, 30 * 365);
+  const month = (said.month ?? today.slice(5, 7)).padStart(2, '0');
+  const inYear = (year: number) => `${year}-${month}-${said.day!.padStart(2, '0')}`;
+
+  let day: string;
+  if (said.year?.length === 4) day = inYear(Number(said.year));
+  else if (said.year) {
+    const century = Number(today.slice(0, 2)) * 100;
+    day = inYear(century + Number(said.year));
+    if (day > latest) day = inYear(century - 100 + Number(said.year));
+  } else {
+    day = inYear(Number(today.slice(0, 4)));
+    if (day > latest) day = inYear(Number(today.slice(0, 4)) - 1);
+  }
+  return isDay(day) ? day : null;
+}

@@ -1,0 +1,19 @@
+import { notifications } from '@mantine/notifications';
+import i18next from 'i18next';
+import { errorText } from './refusals.ts';
+
+/** A short word at the corner of the window that an action has done its work. */
+export function tellDone(message: string): void {
+  notifications.show({ color: 'green', message });
+}
+
+/** An action failed: stays long enough to be read. */
+export function tellFailed(error: unknown): void {
+  notifications.show({
+    color: 'red',
+    title: i18next.t('ui.failed', 'Cela n’a pas fonctionné'),
+    message: errorText(error),
+    autoClose: 10_000,
+    role: 'alert',
+  });
+}

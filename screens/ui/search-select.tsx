@@ -1,0 +1,123 @@
+import { Combobox, Loader, TextInput, type TextInputProps, useCombobox } from '@mantine/core';
+import { useDebouncedValue } from '@mantine/hooks';
+import { IconSearch } from '@tabler/icons-react';
+import type { UseQueryResult } from '@tanstack/react-query';
+import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { errorText } from './refusals.ts';
+
+interface Search<Item> {
+  /** A hook that asks for what fits the typed text: `(q) => useAnswer('search-patients', { q })`. */
+  useFound(typed: string): Pick<UseQueryResult<readonly Item[]>, 'data' | 'error'>;
+  keyOf(item: Item): string | number;
+  /** How an item reads in the field. */
+  nameOf(item: Item): string;
+  /** How it shows in the list, where its name isn't enough. */
+  show?(item: Item): ReactNode;
+}
+
+interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onChange'> {
+  value: Item | null;
+  onChange(item: NoInfer<Item> | null): void;
+}
+
+/** One of many, found by typing: the arrow keys choose, Enter takes, Escape leaves all as it was. */
+export function SearchSelect<Item>({
+  value,
+  onChange,
+  useFound,
+  keyOf,
+  nameOf,
+  show,
+  ...input
+}: Props<Item>) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const [hurried, setHurried] = useState(false);
+  const list = useCombobox({
+    onDropdownClose: () => {
+      list.resetSelectedOption();
+      setTyped(null);
+      setHurried(false);
+    },
+  });
+  const take = (item: Item | null) => {
+    list.closeDropdown();
+    onChange(item);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !list.dropdownOpened || list.getSelectedOptionIndex() !== -1) return;
+    event.preventDefault();
+    setHurried(true);
+  };
+
+  return (
+    <Combobox store={list}>
+      <Combobox.Target>
+        <TextInput
+          leftSection={<IconSearch size={16} />}
+          autoComplete="off"
+          {...input}
+          value={typed ?? (value === null ? '' : nameOf(value))}
+          onChange={(event) => {
+            setTyped(event.currentTarget.value);
+            setHurried(false);
+            list.openDropdown();
+          }}
+          onFocus={(event) => event.currentTarget.select()}
+          onClick={() => list.openDropdown()}
+          onBlur={() => (typed === '' ? take(null) : list.closeDropdown())}
+          onKeyDown={onKeyDown}
+        />
+      </Combobox.Target>
+      <Combobox.Dropdown>
+        <Combobox.Options mah="18rem" style={{ overflowY: 'auto' }}>
+          <Found
+            {...{ useFound, keyOf, nameOf, show, take, hurried }}
+            typed={typed ?? ''}
+            onSettled={list.selectFirstOption}
+            onUnsettled={list.resetSelectedOption}
+          />
+        </Combobox.Options>
+      </Combobox.Dropdown>
+    </Combobox>
+  );
+}
+
+interface FoundProps<Item> extends Search<Item> {
+  typed: string;
+  take(item: Item): void;
+  /** Enter was pressed before the answer came: the first item is taken when it does. */
+  hurried: boolean;
+  onSettled(): void;
+  onUnsettled(): void;
+}
+
+function Found<Item>(props: FoundProps<Item>) {
+  const { useFound, keyOf, nameOf, show = nameOf, typed, take, hurried, onSettled, onUnsettled } = props;
+  const { t } = useTranslation();
+  const [asked] = useDebouncedValue(typed, 120);
+  const { data, error } = useFound(asked);
+  const items = asked === typed ? data : undefined;
+
+  // Only a new answer chooses its first item anew, not each rendering.
+  useEffect(() => {
+    if (!items) onUnsettled();
+    else if (hurried && items[0]) take(items[0]);
+    else if (typed) onSettled();
+  }, [items, hurried]);
+
+  if (error) return <Combobox.Empty role="alert">{errorText(error)}</Combobox.Empty>;
+  if (!items) {
+    return (
+      <Combobox.Empty role="status" aria-label={t('ui.loading', 'Chargement')}>
+        <Loader size="xs" />
+      </Combobox.Empty>
+    );
+  }
+  if (items.length === 0) return <Combobox.Empty>{t('ui.noneFound', 'Aucun résultat')}</Combobox.Empty>;
+  return items.map((item) => (
+    <Combobox.Option key={keyOf(item)} value={String(keyOf(item))} onClick={() => take(item)}>
+      {show(item)}
+    </Combobox.Option>
+  ));
+}
