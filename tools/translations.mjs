@@ -15,7 +15,8 @@ for (const file of filesIn('screens', /(?<!\.test)\.tsx?$/)) {
   for (const [, key, ...quoted] of code.matchAll(calls)) {
     const french = quoted.find((text) => text !== undefined).replaceAll("\\'", "'");
     const before = texts.get(key);
-    if (before && before.french !== french) faults.push(`${file}: ${key} has another French text in ${before.file}`);
+    if (before && before.french !== french)
+      faults.push(`${file}: ${key} has another French text in ${before.file}`);
     texts.set(key, { french, file });
   }
 }
@@ -29,7 +30,11 @@ for (const file of filesIn('resources/translations', /\.json$/)) {
 }
 
 for (const [key, { french, file }] of texts) {
-  const holes = (text) => [...text.matchAll(/\{\{\s*(\w+)/g)].map(([, name]) => name).sort().join();
+  const holes = (text) =>
+    [...text.matchAll(/\{\{\s*(\w+)/g)]
+      .map(([, name]) => name)
+      .sort()
+      .join();
   for (const language of languages) {
     const text = translated.get(key)?.[language];
     if (!text) faults.push(`${file}: ${key} is missing in ${language}: ${french}`);

@@ -1,5 +1,5 @@
 import { languages } from '#shared/languages.ts';
-import { flag, oneOf } from '../core/fields.ts';
+import { filled, flag, oneOf } from '../core/fields.ts';
 import {
   getDoctorName,
   getIsClientWithNullForSetuppingProcess,
@@ -15,6 +15,7 @@ import {
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { version } from '../core/version.ts';
+import { cancelWork, workState } from '../core/work.ts';
 import { sessionOf } from './sessions.ts';
 import { signInOperations } from './sign-in.ts';
 
@@ -36,6 +37,15 @@ export const appOperations = {
       doctor: sessionOf(window ?? '').doctor,
       user: sessionOf(window ?? '').user,
     }),
+  }),
+  'get-work': operation('GET work', {
+    input: { key: filled },
+    reads: 'work',
+    run: ({ key }, { doctorIfAny }) => workState(key, doctorIfAny),
+  }),
+  'cancel-work': operation('DELETE work', {
+    input: { key: filled },
+    run: ({ key }, { doctorIfAny }) => cancelWork(key, doctorIfAny),
   }),
   'get-lang': operation('here', { reads: 'installation', run: () => getLang() }),
   'set-lang': operation('here', { input: { lang: oneOf(...languages) }, run: ({ lang }) => setLang(lang) }),

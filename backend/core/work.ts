@@ -15,6 +15,7 @@ export interface WorkState {
 }
 
 interface Work {
+  doctor: DoctorCode | null;
   state: WorkState;
   abort: AbortController;
   done: Promise<unknown>;
@@ -39,8 +40,9 @@ export function work<Result>(
   const abort = new AbortController();
   const state: WorkState = { key, state: 'running', part: null, step: null, result: null, error: null };
   const tell = (change: Partial<WorkState>) => {
+    const shown = shownOf(state);
     Object.assign(state, change);
-    announce('work', doctor, { key });
+    if (shownOf(state) !== shown) announce('work', doctor, { key });
   };
   const done = run({
     progress: (part, step) => tell({ part, step: step ?? state.step }),
@@ -58,14 +60,24 @@ export function work<Result>(
       throw error;
     },
   );
-  works.set(key, { state, abort, done });
+  works.set(key, { doctor, state, abort, done });
   return done;
 }
 
-export const workState = (key: string): WorkState | null => works.get(key)?.state ?? null;
+/** Steps of a thousandth would wake every window for nothing. */
+const shownOf = ({ state, part, step }: WorkState) => `${state} ${part && Math.round(part * 100)} ${step}`;
 
-export function cancelWork(key: string): void {
-  works.get(key)?.abort.abort();
+/** A doctor's work is known to him alone; a work of the installation to everybody. */
+function workOf(key: string, doctor: DoctorCode | null): Work | undefined {
+  const found = works.get(key);
+  return found && (found.doctor === null || found.doctor === doctor) ? found : undefined;
+}
+
+export const workState = (key: string, doctor: DoctorCode | null): WorkState | null =>
+  workOf(key, doctor)?.state ?? null;
+
+export function cancelWork(key: string, doctor: DoctorCode | null): void {
+  workOf(key, doctor)?.abort.abort();
 }
 
 /** At the end of the back end: nothing goes on behind closed databases. */

@@ -1,0 +1,35 @@
+import { Button, Group, Progress, Stack, Text as Words } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { Refusal } from './bridge.ts';
+import { useAction, useAnswer } from './data.ts';
+import { Failed } from './states.tsx';
+import type { Text } from './text.ts';
+
+/** How a long work of the back end stands; nothing while there is none. Any window finds it by its key. */
+export function WorkProgress({ work, steps = {} }: { work: string; steps?: Record<string, Text> }) {
+  const { t } = useTranslation();
+  const { data } = useAnswer('get-work', { key: work });
+  const cancel = useAction('cancel-work');
+  if (data?.state === 'failed') return <Failed error={new Refusal(data.error ?? '')} />;
+  if (data?.state !== 'running') return null;
+  const step = steps[data.step ?? ''];
+  const percent = data.part === null ? null : Math.round(data.part * 100);
+  return (
+    <Stack gap="xs" role="status">
+      <Group justify="space-between">
+        <Words>{step ? t(step.key, step.french) : t('ui.working', 'En cours')}</Words>
+        {percent !== null && <Words c="dimmed">{percent} %</Words>}
+      </Group>
+      <Progress
+        value={percent ?? 100}
+        animated={percent === null}
+        aria-label={t('ui.progress', 'Avancement')}
+      />
+      <Group justify="end">
+        <Button variant="default" loading={cancel.isPending} onClick={() => cancel.mutate({ key: work })}>
+          {t('ui.cancel', 'Annuler')}
+        </Button>
+      </Group>
+    </Stack>
+  );
+}
