@@ -49,7 +49,6 @@ test('makes a database where there is none, and finds it again', () => {
   expect(
     ensureDoctorDatabase('1', folder, testSurroundings).value`SELECT value FROM settings WHERE key = 'key'`,
   ).toBe('kept');
-  expect(readdirSync(folder).filter((name) => name.endsWith('.new'))).toEqual([]);
 });
 
 test('a creation that fails says why and leaves nothing behind', () => {

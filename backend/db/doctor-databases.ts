@@ -1,6 +1,7 @@
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { DoctorCode } from '#backend/core/doctor-code.ts';
+import { writeWhole } from '#backend/core/files.ts';
 import { getDbPath } from '#backend/core/installation.ts';
 import { refuse } from '#backend/core/refusal.ts';
 import { initDatabaseSchema } from './base-schema.ts';
@@ -57,26 +58,17 @@ export function closeAllDatabases(): string[] {
   return doctors;
 }
 
-/** Builds the database under another name and puts it in place when it is whole and on the disk. */
+/** Builds the database in memory and puts it in place whole, so that a killed creation leaves none. */
 function createDatabaseFile(file: string, surroundings: Surroundings): void {
-  const part = `${file}.new`;
-  let db: Database | undefined;
+  const db = new Database(':memory:');
   try {
-    mkdirSync(dirname(file), { recursive: true });
-    rmSync(part, { force: true });
-    db = new Database(part);
     registerFunctions(db);
-    // Nobody else sees this file yet: a journal or a wait for the disk would protect nothing.
-    db.script('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF');
     fillDatabase(db, surroundings);
-    db.script('PRAGMA journal_mode = WAL');
-    db.close();
-    flush(part);
-    renameSync(part, file);
+    writeWhole(file, db.connection.serialize());
   } catch (error) {
-    db?.close();
-    if (existsSync(part)) rmSync(part);
     throw asRefusal(error, file);
+  } finally {
+    db.close();
   }
 }
 
@@ -89,15 +81,10 @@ export function fillDatabase(db: Database, surroundings: Surroundings): void {
   });
 }
 
-function flush(file: string): void {
-  const handle = openSync(file, 'r+');
-  fsyncSync(handle);
-  closeSync(handle);
-}
-
 /** Keeps when each release first ran on a database. */
 export function recordInstalledVersion(db: Database, version: string): void {
-  db.run`INSERT OR IGNORE INTO version_history (version, installed_at) VALUES (${version}, datetime('now'))`;
+  if (getVersionInstalledAt(db, version)) return;
+  db.run`INSERT INTO version_history (version, installed_at) VALUES (${version}, datetime('now'))`;
 }
 
 export function getVersionInstalledAt(db: Database, version: string): string | null {

@@ -25,6 +25,7 @@ function runPendingSteps(db: Database, surroundings: Surroundings): void {
         migrationSteps[running]?.(db, surroundings);
         db.run`INSERT INTO migrations (id, created_at) VALUES (${running}, datetime('now'))`;
       }
+      running = null;
     });
   } catch (thrown) {
     const error = describeMigrationError(thrown, running, db.file);

@@ -8,21 +8,23 @@ import { testSurroundings } from './testing.ts';
 /** A new doctor's database, against SQLite making nothing but its tables. */
 export async function bench() {
   const schema = readFileSync(join(import.meta.dirname, 'schema.sql'), 'utf8');
-  const value = median(() => inNewFolder((folder) => ensureDoctorDatabase('1', folder, testSurroundings)));
-  const against = median(() =>
-    inNewFolder((folder) => {
-      const db = new Database(join(folder, 'db.db'));
-      db.script(`BEGIN; ${schema} COMMIT`);
-      db.close();
-    }),
-  );
+  const whole: number[] = [];
+  const bare: number[] = [];
+  for (let round = 0; round < 25; round++) {
+    whole.push(inNewFolder((folder) => ensureDoctorDatabase('1', folder, testSurroundings)));
+    bare.push(
+      inNewFolder((folder) => {
+        const db = new Database(join(folder, 'db.db'));
+        db.script(`BEGIN; ${schema} COMMIT`);
+        db.close();
+      }),
+    );
+  }
+  const [value, against] = [median(whole), median(bare)];
   return [{ name: 'new-database', value, unit: 'ms', against, ratio: value / against }];
 }
 
-function median(measure: () => number): number {
-  const times = Array.from({ length: 15 }, measure).sort((a, b) => a - b);
-  return times[7]!;
-}
+const median = (times: number[]): number => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;
 
 function inNewFolder(work: (folder: string) => void): number {
   const folder = mkdtempSync(join(tmpdir(), 'schema-bench-'));

@@ -229,10 +229,11 @@ export const steps1To45: Record<number, Step> = {
       CREATE INDEX idx_template_name_updated_at ON template_history (template_name, updated_at DESC);
       INSERT INTO template_history (template_name, html) SELECT name, html FROM templates;
 
-      CREATE TABLE templates_new (name TEXT PRIMARY KEY, type TEXT DEFAULT 'invoice');
-      INSERT INTO templates_new (name) SELECT name FROM templates;
+      CREATE TEMP TABLE template_names AS SELECT name FROM templates;
       DROP TABLE templates;
-      ALTER TABLE templates_new RENAME TO templates;
+      CREATE TABLE templates (name TEXT PRIMARY KEY, type TEXT DEFAULT 'invoice');
+      INSERT INTO templates (name) SELECT name FROM template_names;
+      DROP TABLE template_names;
 
       CREATE TABLE other_payers (
         id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -568,7 +569,9 @@ export const steps1To45: Record<number, Step> = {
   ),
 
   27: script(`
-    CREATE TABLE cns_releves_new (
+    CREATE TEMP TABLE single_releves AS SELECT * FROM cns_releves;
+    DROP TABLE cns_releves;
+    CREATE TABLE cns_releves (
       id INTEGER PRIMARY KEY,
       other_payer_ids JSON,
       type TEXT,
@@ -577,13 +580,12 @@ export const steps1To45: Record<number, Step> = {
       to_at DATETIME,
       deleted_at DATETIME
     );
-    INSERT INTO cns_releves_new (id, other_payer_ids, type, created_at, from_at, to_at, deleted_at)
+    INSERT INTO cns_releves (id, other_payer_ids, type, created_at, from_at, to_at, deleted_at)
     SELECT id, json_array(other_payer_id),
       CASE WHEN other_payer_id IN (1, 2) THEN 'tp' WHEN other_payer_id IN (3, 4) THEN 'tp_ad' END,
       created_at, from_at, to_at, deleted_at
-    FROM cns_releves;
-    DROP TABLE cns_releves;
-    ALTER TABLE cns_releves_new RENAME TO cns_releves;
+    FROM single_releves;
+    DROP TABLE single_releves;
   `),
 
   31: inOrder(

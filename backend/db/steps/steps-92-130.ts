@@ -126,7 +126,9 @@ export const steps92To130: Record<number, Step> = {
       created_at DATETIME,
       updated_at DATETIME
     );
-    CREATE TABLE patient_relations_new (
+    CREATE TEMP TABLE earlier_relations AS SELECT * FROM patient_relations;
+    DROP TABLE patient_relations;
+    CREATE TABLE patient_relations (
       id INTEGER PRIMARY KEY AUTOINCREMENT,
       patient_id INTEGER NOT NULL,
       related_patient_id INTEGER,
@@ -139,10 +141,9 @@ export const steps92To130: Record<number, Step> = {
       CHECK ((related_patient_id IS NULL) <> (related_contact_id IS NULL)),
       CHECK (related_patient_id IS NULL OR patient_id <> related_patient_id)
     );
-    INSERT INTO patient_relations_new (id, patient_id, related_patient_id, relation_type, created_at, updated_at)
-      SELECT id, patient_id, related_patient_id, relation_type, created_at, updated_at FROM patient_relations;
-    DROP TABLE patient_relations;
-    ALTER TABLE patient_relations_new RENAME TO patient_relations;
+    INSERT INTO patient_relations (id, patient_id, related_patient_id, relation_type, created_at, updated_at)
+      SELECT id, patient_id, related_patient_id, relation_type, created_at, updated_at FROM earlier_relations;
+    DROP TABLE earlier_relations;
     CREATE INDEX IF NOT EXISTS idx_patient_relations_related_patient_id ON patient_relations (related_patient_id);
     CREATE INDEX IF NOT EXISTS idx_patient_relations_related_contact_id ON patient_relations (related_contact_id);
   `),
