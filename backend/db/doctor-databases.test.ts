@@ -51,6 +51,21 @@ test('makes a database where there is none, and finds it again', () => {
   ).toBe('kept');
 });
 
+test('finds names and numbers however they were typed', () => {
+  const db = ensureDoctorDatabase('1', folder, testSurroundings);
+  expect(db.get`
+    SELECT remove_diacritics('Käthe Élise') AS name, remove_diacritics(NULL) AS none,
+      extract_digits('+352 621-12') AS digits, extract_digits('aucun') AS no_digits, length(make_uuid()) AS bytes`).toEqual(
+    {
+      name: 'Kathe Elise',
+      none: null,
+      digits: '35262112',
+      no_digits: null,
+      bytes: 16,
+    },
+  );
+});
+
 test('a creation that fails says why and leaves nothing behind', () => {
   const reports: unknown[] = [];
   const failing = {

@@ -1,3 +1,6 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Database } from '../database.ts';
 import { runMigrations } from '../migrations.ts';
@@ -77,6 +80,30 @@ test('patients and their documents get their uuids', () => {
     { own: null },
     { own: null },
   ]);
+});
+
+test('stored documents move when the run is committed, and not before', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'stored-documents-'));
+  const surroundings = {
+    ...testSurroundings,
+    storedDocuments: {
+      path: (uuid: string) => join(folder, 'by-uuid', uuid),
+      earlierPath: (patient: number, file: number) => join(folder, `corvantide-${patient}-${file}`),
+    },
+  };
+  const db = databaseAt(59);
+  db.script(`
+    INSERT INTO files (id, patient_id, uuid) VALUES (1, 7, x'${'ab'.repeat(16)}'), (2, 7, x'${'cd'.repeat(16)}');
+    CREATE TABLE custom_invoices (id);
+  `);
+  writeFileSync(join(folder, 'corvantide-7-1'), 'letter');
+
+  expect(() => runMigrations(db, surroundings)).toThrow('migration 92');
+  expect(readdirSync(folder)).toEqual(['corvantide-7-1']);
+  db.script('DROP TABLE custom_invoices');
+  runMigrations(db, surroundings);
+  expect(readdirSync(join(folder, 'by-uuid'))).toEqual(['ab'.repeat(16)]);
+  rmSync(folder, { recursive: true });
 });
 
 test('two cards with one matricule are kept, without the unique index', () => {

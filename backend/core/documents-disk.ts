@@ -1,0 +1,43 @@
+import { randomBytes } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeJson } from './files.ts';
+import { refuse } from './refusal.ts';
+
+/** Lies in the root folder of stored documents and names the disk, so that another disk under the same letter is noticed. */
+export const DOCUMENTS_DISK_MARK = 'documents-disk.json';
+
+/**
+ * The identifier of the disk that holds a folder of stored documents. A folder that is registered must carry
+ * the mark of its disk; any other folder gets a mark when it has none.
+ */
+export function documentsDiskId(folder: string, registered: string | null): string {
+  const mark = join(folder, DOCUMENTS_DISK_MARK);
+  const text = readMark(mark);
+  const found = text === null ? null : parseDocumentsDiskMark(text);
+  if (registered && found !== registered) refuse('documents_disk_mismatch', { folder });
+  if (found) return found;
+  if (text !== null) throw new Error(`${mark}: not a mark of a documents disk`);
+  const id = randomBytes(16).toString('hex');
+  writeJson(mark, { id });
+  return id;
+}
+
+/** The identifier that a mark holds; null for any other text. */
+export function parseDocumentsDiskMark(text: string): string | null {
+  try {
+    const { id } = JSON.parse(text) as { id?: unknown };
+    return typeof id === 'string' && /^[0-9a-f]{32}$/.test(id) ? id : null;
+  } catch {
+    return null;
+  }
+}
+
+function readMark(mark: string): string | null {
+  try {
+    return readFileSync(mark, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+}
