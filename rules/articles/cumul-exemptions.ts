@@ -1,0 +1,22 @@
+import { type Act, isEndoluminalAct, isVascularSurgeryAct } from '../acts.ts';
+import { COMPLICATION_CODES, codes, DELIVERY_CODES, FULL_RATE_PARTNERS } from '../codes.ts';
+
+const CUMUL_EXEMPT_CODES = new Set(codes('LRE12 LRE13 7A21-7A24 7A61 7A62 7A71-7A76 7A80-7A85'));
+const complications = new Set(codes(COMPLICATION_CODES));
+const deliveries = new Set(codes(DELIVERY_CODES));
+const applicators = new Set(codes('KQD11 KQD12 KQQ12 KQQ13'));
+const brachytherapies = new Set(codes('KRQ11 KRB11'));
+
+/** The act is billed in full beside the others, and takes no place in the order of technical acts. */
+export function isCumulExempt(act: Act, acts: Act[]): boolean {
+  const anyOf = (list?: ReadonlySet<string>) => list !== undefined && acts.some(({ code }) => list.has(code));
+  return (
+    CUMUL_EXEMPT_CODES.has(act.code) ||
+    (complications.has(act.code) && anyOf(deliveries)) ||
+    anyOf(FULL_RATE_PARTNERS.get(act.code)?.codes) ||
+    (applicators.has(act.code) && anyOf(brachytherapies)) ||
+    (brachytherapies.has(act.code) && anyOf(applicators)) ||
+    (isEndoluminalAct(act) && acts.some(isVascularSurgeryAct)) ||
+    (isVascularSurgeryAct(act) && acts.some(isEndoluminalAct))
+  );
+}
