@@ -82,8 +82,8 @@ function callOf(caller: Caller, user: RequestUser | null): Call {
     window: caller.window,
     address: caller.address,
     language: getLang() ?? 'fr',
-    async ask(operation, input, asked = doctor()) {
-      return run(operation, input, { ...caller, doctor: asked }) as Promise<never>;
+    async ask(operation, input, asked = doctor(), password = caller.password) {
+      return run(operation, input, { ...caller, doctor: asked, password }) as Promise<never>;
     },
   };
 }

@@ -1,25 +1,60 @@
+import { writeActivityLog } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
-import { filled } from '../core/fields.ts';
-import { operation } from '../core/operation.ts';
-import { refuse } from '../core/refusal.ts';
-import { databaseOf } from '../db/doctor-databases.ts';
-import { findUserByPassword, hasUsers, requestUserOf } from '../users/users.ts';
-import { setSession } from './sessions.ts';
+import { filled, flag } from '../core/fields.ts';
+import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/installation.ts';
+import { type Call, operation, type RequestUser } from '../core/operation.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { sessionOf, setSession } from './sessions.ts';
+
+/** Answers who the password belongs to, where the doctor's data lie, and notes that he came. */
+const signIn = operation('POST users/signed-in', {
+  run: (_, { doctor, user }) => {
+    const person = { person: user?.userName, number: user?.userId };
+    if (user) void writeActivityLog('userSignedIn', doctor, user.userId, 'users', person);
+    return user;
+  },
+});
 
 /** How a window comes to a doctor's data, and leaves them. */
 export const signInOperations = {
+  'sign-in': signIn,
+  /** Without a typed password, those that this computer holds are tried. */
   'open-doctor': operation('here', {
-    input: { doctor: filled, password: filled.optional() },
-    run: async ({ doctor: text, password = null }, { window }) => {
-      const doctor = DoctorCode.parse(text) ?? refuse('no_doctor');
-      const db = databaseOf(doctor);
-      let user = null;
-      if (hasUsers(db)) {
-        if (!password) refuse('missing_user_password');
-        user = (await findUserByPassword(db, password)) ?? refuse('invalid_user_password');
-      }
-      setSession(window ?? '', { doctor, user: user && requestUserOf(user), password });
+    input: { doctor: filled, password: filled.optional(), remember: flag.optional() },
+    run: async ({ doctor: code, password: typed, remember }, call) => {
+      const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
+      const { user, password } = typed
+        ? { user: await call.ask(signIn, {}, doctor, typed), password: typed }
+        : await signInByHeldPassword(doctor, call);
+      if (remember !== undefined) setStoredUserPassword(doctor, remember ? password : null);
+      setSession(call.window ?? '', { doctor, user, password });
     },
   }),
-  'leave-doctor': operation('here', { run: (_, { window }) => setSession(window ?? '', null) }),
+  /** Back to the choice of a doctor. The person stays known to the other doctors he may work for. */
+  'leave-doctor': operation('here', {
+    run: (_, { window }) => {
+      const { password } = sessionOf(window ?? '');
+      setSession(window ?? '', { doctor: null, user: null, password });
+    },
+  }),
 };
+
+/** People with one password for several doctors type it once. */
+async function signInByHeldPassword(
+  doctor: DoctorCode,
+  { ask, window }: Call,
+): Promise<{ user: RequestUser | null; password: string | null }> {
+  const own = getStoredUserPassword(doctor);
+  const held = [own, sessionOf(window ?? '').password, ...knownDoctors().map(getStoredUserPassword)];
+  const tries = [...new Set(held.filter((password) => password !== null))];
+  for (const password of tries.length ? tries : [null]) {
+    try {
+      return { user: await ask(signIn, {}, doctor, password), password };
+    } catch (error) {
+      const refused = error instanceof Refusal && error.code === 'invalid_user_password';
+      if (!refused) throw error;
+      if (password === own) setStoredUserPassword(doctor, null);
+    }
+  }
+  return refuse('missing_user_password');
+}

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { z } from 'zod';
 import { languages } from '#shared/languages.ts';
+import { desktop } from './desktop.ts';
 import { DoctorCode } from './doctor-code.ts';
 import { announce } from './events.ts';
 import { foldersIn, readJson, writeJson } from './files.ts';
@@ -104,6 +105,27 @@ export const [getDoctorClientToken, setDoctorClientToken] = keptOfDoctor(
   'clientToken',
   z.string(),
 );
+
+/** The password that a person chose to leave on this computer, sealed by the system's secure storage. */
+const [getSealedPassword, setSealedPassword] = keptOfDoctor(
+  'userPassword.json',
+  'password',
+  z.string().nullable(),
+);
+export function getStoredUserPassword(code: DoctorCode): string | null {
+  const sealed = getSealedPassword(code);
+  if (!sealed) return null;
+  try {
+    return desktop().secure.decrypt(sealed);
+  } catch (error) {
+    console.error('[vuzo] a remembered password could not be read:', (error as Error).message);
+    return null;
+  }
+}
+/** Nothing forgets it. */
+export function setStoredUserPassword(code: DoctorCode, password: string | null): void {
+  setSealedPassword(password && desktop().secure.encrypt(password), code);
+}
 
 /** The doctor allowed reports of faults to the maker. */
 const [getSendReports, setSendReports] = keptOfDoctor('sendReports.json', 'isSendReports', flag);

@@ -32,11 +32,12 @@ export interface Call {
   /** The workstation that asks over HTTP. */
   readonly address: string | null;
   readonly language: Language;
-  /** Asks another operation, wherever that doctor's database lies, with this call's person. */
+  /** Asks another operation, wherever that doctor's database lies, with this call's person or another password. */
   ask<Shape extends z.ZodRawShape, Answer>(
     operation: Operation<Shape, Answer>,
     input: z.input<z.ZodObject<Shape>>,
     doctor?: DoctorCode,
+    password?: string | null,
   ): Promise<Answer>;
 }
 

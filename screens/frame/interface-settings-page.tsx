@@ -1,10 +1,10 @@
 import { Select, Stack, useMantineColorScheme } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { type Language, languages } from '#shared/languages.ts';
+import type { Language } from '#shared/languages.ts';
 import { useAction } from '../ui/data.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { useInstallation } from './context.ts';
-import { languageNames } from './languages.ts';
+import { languageChoices } from './languages.ts';
 
 export function InterfaceSettingsPage() {
   const { t } = useTranslation();
@@ -16,7 +16,7 @@ export function InterfaceSettingsPage() {
       <Stack maw="20rem">
         <Select
           label={t('frame.language', 'Langue')}
-          data={languages.map((value) => ({ value, label: languageNames[value] }))}
+          data={languageChoices}
           value={lang}
           allowDeselect={false}
           onChange={(value) => value && setLang.mutate({ lang: value as Language })}

@@ -1,9 +1,9 @@
 import type { Language } from '#shared/languages.ts';
 
 /** Each in its own language, so that everybody finds his. */
-export const languageNames: Record<Language, string> = {
-  fr: 'Français',
-  de: 'Deutsch',
-  en: 'English',
-  lb: 'Lëtzebuergesch',
-};
+export const languageChoices: readonly { value: Language; label: string }[] = [
+  { value: 'de', label: 'Deutsch' },
+  { value: 'en', label: 'English' },
+  { value: 'fr', label: 'Français' },
+  { value: 'lb', label: 'Lëtzebuergesch' },
+];

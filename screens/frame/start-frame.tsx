@@ -7,6 +7,7 @@ export function StartFrame({ children }: { children: ReactNode }) {
   return (
     <main className={classes.frame}>
       <Container size="28rem" w="100%">
+        <p className={classes.name}>Vuzo</p>
         {children}
       </Container>
     </main>

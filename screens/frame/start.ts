@@ -16,4 +16,4 @@ export function startStage({
 
 /** Some pages, such as adding a doctor, also open while none is chosen. */
 export const showsPage = (stage: StartStage, page: Page | undefined): boolean =>
-  stage === 'ready' || (stage === 'doctor' && page?.opensAtStart === true);
+  stage === 'ready' || (stage === 'doctor' && page?.atStart !== undefined);

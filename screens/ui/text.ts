@@ -1,10 +1,10 @@
-import i18next from 'i18next';
+import i18next, { type PostProcessorModule } from 'i18next';
 import { initReactI18next } from 'react-i18next';
 import type { Language } from '#shared/languages.ts';
 
 /**
  * Texts on screen: `const { t } = useTranslation(); t('rail.patients', 'Patients')`. The French text stands
- * beside its key; the other languages stand in resources/translations, a file for each first word of a key.
+ * beside its key; the other languages stand in resources/translations, a file for each area of the screens.
  */
 export interface Text {
   key: string;
@@ -14,15 +14,27 @@ export interface Text {
 /** A text in a table, worded later: `t(title.key, title.french)`. */
 export const text = (key: string, french: string): Text => ({ key, french });
 
-void i18next.use(initReactI18next).init({
-  lng: 'fr',
-  fallbackLng: false,
-  keySeparator: false,
-  nsSeparator: false,
-  interpolation: { escapeValue: false },
-  initAsync: false,
-  resources: {},
-});
+/** French marks of two parts stand after a blank, at which no line may break. */
+const frenchBlanks: PostProcessorModule = {
+  type: 'postProcessor',
+  name: 'frenchBlanks',
+  process: (value: string) =>
+    i18next.language === 'fr' ? value.replace(/ (?=[?!:;»])|(?<=«) /g, '\u00a0') : value,
+};
+
+void i18next
+  .use(initReactI18next)
+  .use(frenchBlanks)
+  .init({
+    lng: 'fr',
+    fallbackLng: false,
+    keySeparator: false,
+    nsSeparator: false,
+    interpolation: { escapeValue: false },
+    postProcess: 'frenchBlanks',
+    initAsync: false,
+    resources: {},
+  });
 
 export async function speak(language: Language): Promise<void> {
   if (language !== 'fr' && !i18next.hasResourceBundle(language, 'translation')) {

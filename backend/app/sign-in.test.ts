@@ -1,0 +1,70 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
+import { setDesktop } from '../core/desktop.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import {
+  getDbPath,
+  getStoredUserPassword,
+  setDoctorName,
+  setIsMulti,
+  setStoredUserPassword,
+  setUserDataFolder,
+} from '../core/installation.ts';
+import { closeAllDatabases, databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { testSurroundings } from '../db/testing.ts';
+import { createUser } from '../users/users.ts';
+import { dispatch } from './dispatch.ts';
+import { forgetWindow, sessionOf } from './sessions.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'vuzo-sign-in-'));
+const [weber, klein, open] = ['1', '2', '3'].map(DoctorCode.from) as [DoctorCode, DoctorCode, DoctorCode];
+
+beforeAll(async () => {
+  setUserDataFolder(folder);
+  setIsMulti(true);
+  setDesktop({ secure: testSurroundings.secure } as Desktop);
+  for (const doctor of [weber, klein, open]) {
+    setDoctorName(`Dr ${doctor}`, doctor);
+    ensureDoctorDatabase(doctor, getDbPath(doctor), testSurroundings);
+  }
+  await createUser(databaseOf(weber), 'partout', { name: 'Léa' });
+  await createUser(databaseOf(klein), 'partout', { name: 'Léa' });
+});
+afterAll(() => {
+  closeAllDatabases();
+  rmSync(folder, { recursive: true });
+});
+
+/** What became of opening a doctor's account in the window: its user's name, or the refusal. */
+async function openDoctor(doctor: DoctorCode, input: object = {}): Promise<string | null | undefined> {
+  const { password } = sessionOf('w');
+  const caller = { window: 'w', address: null, doctor: null, password };
+  return dispatch('open-doctor', { doctor, ...input }, caller).then(
+    () => sessionOf('w').user?.userName ?? null,
+    (error) => error.code,
+  );
+}
+
+test('a doctor without users opens at once, another asks for a password', async () => {
+  expect(await openDoctor(open)).toBe(null);
+  expect(await openDoctor(weber)).toBe('missing_user_password');
+  expect(await openDoctor(weber, { password: 'autre' })).toBe('invalid_user_password');
+  expect(sessionOf('w').doctor).toBe(open);
+});
+
+test('a password typed for one doctor opens the others, also from the next day on when remembered', async () => {
+  expect(await openDoctor(weber, { password: 'partout', remember: true })).toBe('Léa');
+  expect(await openDoctor(klein)).toBe('Léa');
+  forgetWindow('w');
+  expect(await openDoctor(klein)).toBe('Léa');
+});
+
+test('a remembered password that no longer fits is forgotten, and the others are tried', async () => {
+  setStoredUserPassword(klein, 'ancien');
+  forgetWindow('w');
+  expect(await openDoctor(klein)).toBe('Léa');
+  expect(getStoredUserPassword(klein)).toBe(null);
+});
