@@ -16,11 +16,13 @@ import {
 import { operation } from '../core/operation.ts';
 import { version } from '../core/version.ts';
 import { cancelWork, workState } from '../core/work.ts';
+import { interfaceSettingsOperations } from './interface-settings.ts';
 import { sessionOf } from './sessions.ts';
 import { signInOperations } from './sign-in.ts';
 
 export const appOperations = {
   ...signInOperations,
+  ...interfaceSettingsOperations,
   /** All that the frame of a window is drawn from. */
   'get-installation': operation('here', {
     reads: ['installation', 'doctors', 'session'],

@@ -1,14 +1,19 @@
 import { AppShell as Frame } from '@mantine/core';
 import type { ReactNode } from 'react';
+import classes from './app-shell.module.css';
 import { AppShellNavbar } from './app-shell-navbar.tsx';
+import { ColorSchemeToggle } from './color-scheme-toggle.tsx';
 
-/** The frame of all pages once a doctor's account is open: the rail at the left, the page beside it. */
+/** The frame of all pages once a doctor's account is open: the rail at the left, a band above the page. */
 export function AppShell({ children }: { children: ReactNode }) {
   return (
-    <Frame layout="alt" navbar={{ width: 'var(--rail-width)', breakpoint: 0 }} transitionDuration={0}>
+    <Frame layout="alt" navbar={{ width: 84, breakpoint: 0 }} header={{ height: 44 }} transitionDuration={0}>
       <Frame.Navbar>
         <AppShellNavbar />
       </Frame.Navbar>
+      <Frame.Header className={classes.header}>
+        <ColorSchemeToggle />
+      </Frame.Header>
       <Frame.Main h="100dvh">{children}</Frame.Main>
     </Frame>
   );

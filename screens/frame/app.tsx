@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { Outlet, useLocation } from 'react-router';
-import { useAnswer } from '../ui/data.ts';
+import { useAnswer, WindowDoctor } from '../ui/data.ts';
 import { Failed } from '../ui/states.tsx';
 import { speak } from '../ui/text.ts';
 import { AppShell } from './app-shell.tsx';
@@ -35,9 +35,11 @@ export function App() {
   return (
     <InstallationContext value={installation.data}>
       {stage === 'ready' ? (
-        <AppShell>
-          <Outlet />
-        </AppShell>
+        <WindowDoctor key={installation.data.doctor} value={installation.data.doctor ?? undefined}>
+          <AppShell>
+            <Outlet />
+          </AppShell>
+        </WindowDoctor>
       ) : (
         <StartFrame>{Start ? <Start /> : <Outlet />}</StartFrame>
       )}

@@ -1,8 +1,8 @@
 import { Anchor, Stack, Text, Title } from '@mantine/core';
 import { IconChevronRight } from '@tabler/icons-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Link } from 'react-router';
+import { Link, useSearchParams } from 'react-router';
 import { Refusal } from '../ui/bridge.ts';
 import { useAction } from '../ui/data.ts';
 import { tellFailed } from '../ui/notice.ts';
@@ -22,6 +22,13 @@ export function DoctorSelectionPage() {
       else tellFailed(error);
     },
   });
+  const [search, setSearch] = useSearchParams();
+  const wanted = search.get('doctor');
+  useEffect(() => {
+    if (!wanted) return;
+    setSearch({}, { replace: true });
+    open.mutate({ doctor: wanted });
+  }, [wanted, setSearch, open.mutate]);
   const offers = usePages().filter(
     ({ atStart }) => atStart?.offer && !(atStart.onlyWithoutDoctor && doctors.length),
   );

@@ -9,7 +9,7 @@ import { isOffered } from './page.ts';
 export function MiscPage() {
   const { t } = useTranslation();
   const installation = useInstallation();
-  const tiles = usePages().filter((page) => page.hub === '/misc' && isOffered(page, installation));
+  const tiles = usePages().filter((page) => page.under === '/misc' && isOffered(page, installation));
   return (
     <PageFrame>
       <SimpleGrid cols={{ base: 2, md: 3, xl: 4 }}>

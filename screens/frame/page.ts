@@ -1,6 +1,6 @@
 import type { Icon } from '@tabler/icons-react';
 import type { ComponentType, PropsWithChildren } from 'react';
-import type { Permission } from '#shared/permissions.ts';
+import { decidePermission, type Permission } from '#shared/permissions.ts';
 import type { AnswerOf } from '../ui/data.ts';
 import type { Text } from '../ui/text.ts';
 
@@ -18,9 +18,9 @@ export interface Page {
   icon?: Icon;
   /** A place on the rail, in the order of the list. */
   rail?: RailEntry;
-  /** The path of the hub that shows a tile for this page. */
-  hub?: string;
-  /** Without this right the page has no link, and tells so when opened by its address. */
+  /** The path of the page above: the way back leads there, and a hub shows a tile for each page under it. */
+  under?: string;
+  /** Without this right the page only says that it isn't open to this person. */
   needs?: Permission;
   /** For whom the page has a link; for everybody when not said. */
   shownTo?: (installation: Installation) => boolean;
@@ -31,7 +31,7 @@ export interface Page {
 }
 
 export interface RailEntry {
-  /** A shorter word than the title, under the icon. */
+  /** The word under the icon, when not the title. */
   label?: Text;
   end?: 'bottom';
   /** A hook: the number of the red badge. */
@@ -42,4 +42,15 @@ export interface RailEntry {
 
 export function isOffered(page: Page, installation: Installation): boolean {
   return page.shownTo?.(installation) ?? true;
+}
+
+/** A practice that keeps one database doesn't guard its settings. */
+export function isOpenTo(page: Page, { isMulti, user }: Installation): boolean {
+  return (page.needs === 'settings.access' && !isMulti) || decidePermission(page.needs, user);
+}
+
+/** The pages above a page, then itself. */
+export function trailOf(page: Page, pages: readonly Page[]): Page[] {
+  const above = pages.find(({ path }) => path === page.under);
+  return above ? [...trailOf(above, pages), page] : [page];
 }

@@ -1,13 +1,14 @@
 import type { ComponentType, PropsWithChildren } from 'react';
+import { useTranslation } from 'react-i18next';
 import { createBrowserRouter, type RouteObject, useRouteError } from 'react-router';
 import { PageFrame } from '../ui/page-frame.tsx';
-import { Failed } from '../ui/states.tsx';
-import { Trail } from '../ui/trail.ts';
+import { Empty, Failed } from '../ui/states.tsx';
 import { App } from './app.tsx';
-import { PagesContext } from './context.ts';
+import { PagesContext, useInstallation } from './context.ts';
+import { leaveDoctor } from './leave.ts';
 import { MainPage } from './main-page.tsx';
 import { MissingPage } from './missing-page.tsx';
-import type { Page } from './page.ts';
+import { isOpenTo, type Page, trailOf } from './page.ts';
 
 /** The list of pages as routes inside the application's frame. */
 export function makeRouter(pages: readonly Page[]) {
@@ -22,38 +23,39 @@ export function makeRouter(pages: readonly Page[]) {
       ErrorBoundary: Fault,
       children: [
         { path: '/', Component: MainPage },
-        ...pages.map((page) => routeOf(page, trailOf(page, pages))),
+        { path: '/leave', loader: leaveDoctor },
+        ...pages.map((page) => ({ ...routeOf(page), handle: trailOf(page, pages) })),
         { path: '*', Component: MissingPage },
       ],
     },
   ]);
 }
 
-function routeOf(page: Page, trail: readonly Page[]): RouteObject {
+function routeOf(page: Page): RouteObject {
   return {
     path: page.path,
     ErrorBoundary: Fault,
     lazy: async () => {
       const [Content, Gate] = await Promise.all([load(page.load), page.gate ? load(page.gate) : Open]);
       const Framed = () => (
-        <Trail value={trail}>
+        <Guarded page={page}>
           <Gate>
             <Content />
           </Gate>
-        </Trail>
+        </Guarded>
       );
       return { Component: Framed };
     },
   };
 }
 
-const Open = ({ children }: PropsWithChildren) => children;
-
-/** The hubs above a page, then the page. */
-function trailOf(page: Page, pages: readonly Page[]): Page[] {
-  const hub = pages.find(({ path }) => path === page.hub);
-  return hub ? [...trailOf(hub, pages), page] : [page];
+function Guarded({ page, children }: PropsWithChildren<{ page: Page }>) {
+  const { t } = useTranslation();
+  if (isOpenTo(page, useInstallation())) return children;
+  return <Empty>{t('frame.accessDenied', 'Cette page n’est pas ouverte à votre compte.')}</Empty>;
 }
+
+const Open = ({ children }: PropsWithChildren) => children;
 
 class PageNotLoadedError extends Error {}
 

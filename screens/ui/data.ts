@@ -7,6 +7,7 @@ import {
   useMutation,
   useQuery,
 } from '@tanstack/react-query';
+import { createContext, use } from 'react';
 import type { z } from 'zod';
 import type { Change } from '#backend/core/events.ts';
 import type { Operation } from '#backend/core/operation.ts';
@@ -29,13 +30,16 @@ export function makeRequest<Of extends Name>(
   return callBackEnd(name, input, doctor) as Promise<AnswerOf<Of>>;
 }
 
+/** Whose account the window has open: answers are kept for him, and a late save can't land with another. */
+export const WindowDoctor = createContext<string | undefined>(undefined);
+
 /** The answer of an operation, kept and shared by all who ask the same; asked again when its data change. */
 export function useAnswer<Of extends Name>(
   name: Of,
   input: InputOf<Of>,
   options: { doctor?: string } & Omit<UseQueryOptions<AnswerOf<Of>>, 'queryKey' | 'queryFn'> = {},
 ): UseQueryResult<AnswerOf<Of>> {
-  const { doctor, ...query } = options;
+  const { doctor = use(WindowDoctor), ...query } = options;
   return useQuery({
     queryKey: [name, input, doctor ?? null],
     queryFn: () => makeRequest(name, input, doctor),
@@ -51,7 +55,7 @@ export function useAction<Of extends Name>(
   name: Of,
   options: { doctor?: string; done?: string } & UseMutationOptions<AnswerOf<Of>, Error, InputOf<Of>> = {},
 ): UseMutationResult<AnswerOf<Of>, Error, InputOf<Of>> {
-  const { doctor, done, onSuccess, ...mutation } = options;
+  const { doctor = use(WindowDoctor), done, onSuccess, ...mutation } = options;
   return useMutation({
     mutationFn: (input: InputOf<Of>) => makeRequest(name, input, doctor),
     onError: tellFailed,

@@ -98,7 +98,7 @@ const meanings = ['red', 'orange', 'yellow', 'green', 'blue', 'petrol', 'gray'];
 
 /** Light and dark grounds: the page, what one works on, lines, the accent; and quiet tints for the meanings. */
 export const cssVariables: CSSVariablesResolver = () => ({
-  variables: { '--rail-width': '5.25rem' },
+  variables: {},
   light: {
     '--ground': 'var(--mantine-color-gray-1)',
     '--surface': 'var(--mantine-color-white)',

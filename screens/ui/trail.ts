@@ -1,4 +1,4 @@
-import { createContext, useContext } from 'react';
+import { useMatches } from 'react-router';
 import type { Text } from './text.ts';
 
 export interface Step {
@@ -6,6 +6,6 @@ export interface Step {
   title: Text;
 }
 
-/** The way to the open page, from its hub down to itself. */
-export const Trail = createContext<readonly Step[]>([]);
-export const useTrail = () => useContext(Trail);
+/** The way to the open page, from the ones above down to itself; its route carries it. */
+export const useTrail = (): readonly Step[] =>
+  (useMatches().at(-1)?.handle as readonly Step[] | undefined) ?? [];

@@ -1,0 +1,18 @@
+import { redirect } from 'react-router';
+import { answers, makeRequest } from '../ui/data.ts';
+import { tellFailed } from '../ui/notice.ts';
+
+/**
+ * "/leave" closes the doctor's account and leads to the choice of another. Being an address, it can be held back
+ * by unsaved work like any other. "?doctor=CODE" opens that account at once, "?to=/practice/mail" a page of the
+ * whole practice.
+ */
+export async function leaveDoctor({ request }: { request: Request }): Promise<Response> {
+  const { searchParams } = new URL(request.url);
+  await makeRequest('leave-doctor', {}).catch(tellFailed);
+  await answers.invalidateQueries({ queryKey: ['get-installation'] });
+  const doctor = searchParams.get('doctor');
+  const to = searchParams.get('to');
+  if (doctor) return redirect(`/?doctor=${encodeURIComponent(doctor)}`);
+  return redirect(to?.startsWith('/') && !to.startsWith('//') ? to : '/');
+}
