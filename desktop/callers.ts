@@ -14,16 +14,20 @@ export class Callers {
   readonly #windows = new Set<string>();
   /** Pages that were let in by the address for any browser. */
   readonly #visitors = new Set<string>();
-  /** Addresses that a window opens once, by their pass: a command line or a history may keep them. */
-  readonly #passes = new Map<string, string>();
-  readonly #visitorsPass = secret();
+  /** Part of the address for any browser. */
+  readonly pass = secret();
   #hosts: string[] = [];
-  #cookie = '';
+  #cookieName = '';
 
   /** Known once the server listens. */
   set port(port: number) {
     this.#hosts = ['vuzo.localhost', `127.0.0.1:${port}`, `localhost:${port}`];
-    this.#cookie = `vuzo-${port}=${this.#secret}`;
+    // Browsers send a cookie to every port of a host, where another one of us may listen.
+    this.#cookieName = `vuzo-${port}`;
+  }
+
+  get cookie(): { name: string; value: string } {
+    return { name: this.#cookieName, value: this.#secret };
   }
 
   addWindow(): string {
@@ -34,27 +38,18 @@ export class Callers {
 
   removeWindow(key: string): void {
     this.#windows.delete(key);
-    for (const [pass, owner] of this.#passes) if (owner === key) this.#passes.delete(pass);
+  }
+
+  /** A new key for a page that shows the pass. */
+  addVisitor(pass: string): string | null {
+    if (!same(pass, this.pass)) return null;
+    const key = secret();
+    this.#visitors.add(key);
+    return key;
   }
 
   isVisitor(key: string): boolean {
     return this.#visitors.has(key);
-  }
-
-  /** A pass for this window, good for one use; without a key the one for visitors, who get a key each time. */
-  passFor(key?: string): string {
-    if (!key) return this.#visitorsPass;
-    const pass = secret();
-    this.#passes.set(pass, key);
-    return pass;
-  }
-
-  /** The cookie and the key for whoever shows a pass. */
-  enter(pass: string): { key: string; cookie: string } | null {
-    const key = same(pass, this.#visitorsPass) ? secret() : this.#passes.get(pass);
-    if (!key) return null;
-    if (!this.#passes.delete(pass)) this.#visitors.add(key);
-    return { key, cookie: `${this.#cookie}; Path=/; HttpOnly; SameSite=Strict` };
   }
 
   /** False for a request that another site, or another name for this computer, has sent here. */
@@ -67,7 +62,8 @@ export class Callers {
   callerOf({ headers, url }: IncomingMessage): string | null {
     const site = headers['sec-fetch-site'];
     if (site && site !== 'same-origin' && site !== 'none') return null;
-    if (!headers.cookie?.split('; ').some((cookie) => same(cookie, this.#cookie))) return null;
+    const cookie = `${this.#cookieName}=${this.#secret}`;
+    if (!headers.cookie?.split('; ').some((shown) => same(shown, cookie))) return null;
     const key = new URL(url ?? '/', 'http://vuzo.localhost').searchParams.get('window');
     return key && (this.#windows.has(key) || this.#visitors.has(key)) ? key : null;
   }

@@ -38,13 +38,17 @@ export interface Bounds {
   top?: number;
 }
 
-export interface WindowOptions extends Partial<Bounds> {
-  /** An address under the application's own origin, such as "/" or "/recovery". */
-  path: string;
-  title?: string;
-  /** "application" carries the screens; "small" is a bare window without a bridge (recovery, print). */
-  kind?: 'application' | 'small';
-}
+export type WindowOptions = Partial<Bounds> &
+  (
+    | {
+        /** An address under the application's own origin, such as "/" or "/video". */
+        path: string;
+      }
+    | {
+        /** A document of its own, without scripts and without a way to the back end. */
+        html: string;
+      }
+  );
 
 export interface Windows {
   open(options: WindowOptions): Promise<DesktopWindow>;
@@ -87,14 +91,23 @@ export interface PdfOptions {
   footer?: string;
 }
 
+/** In CSS pixels. */
+export interface ImageOptions {
+  selector?: string;
+  /** How wide the document is laid out, 810 when not given. */
+  width?: number;
+  /** Cuts the whole document into pictures of this height; the last one is filled up with its background. */
+  pageHeight?: number;
+  /** No more pictures than this. */
+  most?: number;
+  scale?: number;
+}
+
 export interface HiddenPages {
   /** Light colours, backgrounds printed, fonts loaded. A page that fails to load or to render throws. */
   pdf(html: string, options?: PdfOptions): Promise<Uint8Array>;
-  /** PNG pictures of the elements that `selector` finds, or of the whole page. */
-  images(
-    html: string,
-    options?: { selector?: string; scale?: number; width?: number },
-  ): Promise<Uint8Array[]>;
+  /** PNG pictures of the elements that `selector` finds, or of the whole document. */
+  images(html: string, options?: ImageOptions): Promise<Uint8Array[]>;
   /** Runs an expression in the loaded page and answers its JSON value. */
   evaluate<Answer>(html: string, expression: string): Promise<Answer>;
 }

@@ -1,5 +1,8 @@
 import type { Desktop } from './desktop.ts';
+import { HiddenBrowser } from './hidden.ts';
+import { openNative } from './native/native.ts';
 import { ScreenServer, type ServerOptions } from './server.ts';
+import { ApplicationWindows } from './windows.ts';
 
 export interface DesktopOptions extends ServerOptions {
   /** Where the windows keep their browser profile. */
@@ -12,13 +15,23 @@ export interface DesktopOptions extends ServerOptions {
 export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
   const server = new ScreenServer(options);
   await server.listen();
+  const native = await openNative({ dataFolder: options.dataFolder, applicationName: 'Vuzo' });
+  const windows = new ApplicationWindows(server, options.dataFolder, native.shell.openAddress);
+  const hidden = new HiddenBrowser(server.port);
   return {
+    ...native,
     hasDisplay: !options.headless && hasDisplay(),
+    windows,
+    hidden,
     address: (path = '/') => server.entrance(path),
     send: (windowKey, event, payload) => server.bridge.send(windowKey, event, payload),
     serveBytes: (prefix, handler) => server.serveBytes(prefix, handler),
-    close: () => server.close(),
-  } as Desktop;
+    close: async () => {
+      await Promise.all([windows.close(), hidden.close()]);
+      await native.close();
+      server.close();
+    },
+  };
 }
 
 function hasDisplay(): boolean {

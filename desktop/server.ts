@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
@@ -8,6 +9,9 @@ import { pipeline } from 'node:stream/promises';
 import { type Answer, Bridge, failure } from './bridge.ts';
 import { Callers } from './callers.ts';
 import type { BytesHandler } from './desktop.ts';
+
+/** The origin of our windows. The name stays while the port changes, so that storage and permissions stay too. */
+export const ORIGIN = 'http://vuzo.localhost';
 
 export interface ServerOptions {
   /** The folder of the built screens. */
@@ -23,6 +27,7 @@ export class ScreenServer {
   readonly bridge: Bridge;
   readonly #server = createServer((request, response) => this.#serve(request, response));
   readonly #bytes = new Map<string, BytesHandler>();
+  readonly #pages = new Map([['/blank', '<!doctype html><title>Vuzo</title>']]);
   readonly #screens: string;
   port = 0;
 
@@ -46,9 +51,16 @@ export class ScreenServer {
     this.callers.port = this.port;
   }
 
-  /** The address that lets a browser in and then shows `path`; for one window, or for whoever opens it. */
-  entrance(path: string, origin = `http://127.0.0.1:${this.port}`, key?: string): string {
-    return `${origin}/enter/${this.callers.passFor(key)}${path}`;
+  /** The address that lets any browser of this computer in and then shows `path`. */
+  entrance(path: string): string {
+    return `http://127.0.0.1:${this.port}/enter/${this.callers.pass}${path}`;
+  }
+
+  /** Keeps a page without scripts at an address that nobody guesses, for a window to show. */
+  holdPage(html: string): { path: string; drop: () => void } {
+    const path = `/page/${randomBytes(24).toString('base64url')}`;
+    this.#pages.set(path, html);
+    return { path, drop: () => this.#pages.delete(path) };
   }
 
   serveBytes(prefix: string, handler: BytesHandler): void {
@@ -70,6 +82,7 @@ export class ScreenServer {
       )?.[1];
       if (handler) await this.#serveBytes(handler, request, response);
       else if (request.method !== 'GET' && request.method !== 'HEAD') end(response, 405);
+      else if (this.#pages.has(path)) this.#serveHeldPage(path, response);
       else if (path.startsWith('/enter/')) this.#letIn(path, response);
       else await this.#serveScreens(path, request, response);
     } catch {
@@ -102,21 +115,31 @@ export class ScreenServer {
 
   #letIn(path: string, response: ServerResponse): void {
     const [, pass = '', rest = ''] = /^\/enter\/([^/]*)\/*(.*)$/.exec(path) ?? [];
-    const entered = this.callers.enter(pass);
-    if (!entered) {
+    const key = this.callers.addVisitor(pass);
+    if (!key) {
       end(response, 403);
       return;
     }
-    const script = `sessionStorage.setItem('vuzo-window', ${JSON.stringify(entered.key)});
+    const { name, value } = this.callers.cookie;
+    const script = `sessionStorage.setItem('vuzo-window', ${JSON.stringify(key)});
       location.replace(${JSON.stringify(`/${rest}`).replaceAll('<', '\\u003c')});`;
     response.writeHead(200, {
       'Content-Type': 'text/html; charset=utf-8',
       'Cache-Control': 'no-store',
       'Referrer-Policy': 'no-referrer',
       'Content-Security-Policy': "default-src 'none'; script-src 'unsafe-inline'; frame-ancestors 'none'",
-      'Set-Cookie': entered.cookie,
+      'Set-Cookie': `${name}=${value}; Path=/; HttpOnly; SameSite=Strict`,
     });
     response.end(`<!doctype html><title>Vuzo</title><script>${script}</script>`);
+  }
+
+  #serveHeldPage(path: string, response: ServerResponse): void {
+    response.writeHead(200, {
+      'Content-Type': 'text/html; charset=utf-8',
+      'Cache-Control': 'no-store',
+      'Content-Security-Policy': DOCUMENT_POLICY,
+    });
+    response.end(this.#pages.get(path));
   }
 
   async #serveScreens(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -146,6 +169,10 @@ function end(response: ServerResponse, status: number): void {
 function pathOf(request: IncomingMessage): string {
   return new URL(request.url ?? '/', 'http://vuzo.localhost').pathname;
 }
+
+/** Documents, whoever wrote them, keep their looks; nothing in them runs, asks elsewhere or moves on by itself. */
+const DOCUMENT_POLICY =
+  "default-src 'self' data:; style-src 'self' data: 'unsafe-inline'; script-src 'none'; sandbox allow-same-origin";
 
 /** React and its components write styles inline; scripts come from files only. */
 const policy = (host: string) =>

@@ -1,0 +1,197 @@
+import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core';
+import { findBrowser, sandboxArguments } from './browser.ts';
+import type { HiddenPages, ImageOptions, PageSize, PdfOptions } from './desktop.ts';
+import { ORIGIN } from './server.ts';
+
+/** Pages at work at the same time; further calls wait for one of them. */
+const PAGES = 4;
+const MILLIMETRES_PER_INCH = 25.4;
+const SIZES = { A4: { width: 210, height: 297 }, A5: { width: 148, height: 210 } };
+
+const VIEWPORT = { width: 810, height: 1146 };
+
+interface Area {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+interface HiddenPage {
+  page: Page;
+  session: CDPSession;
+  /** Never settles but when the page's process dies, of which its pending calls would not tell. */
+  crash: Promise<never>;
+}
+
+/** Documents are laid out in a browser without windows, which starts with the first one and is kept. */
+export class HiddenBrowser implements HiddenPages {
+  readonly #port: number;
+  readonly #waiting: (() => void)[] = [];
+  #browser: Promise<Browser> | null = null;
+  #idle: HiddenPage[] = [];
+  #busy = 0;
+
+  constructor(port: number) {
+    this.#port = port;
+  }
+
+  pdf(html: string, options: PdfOptions = {}): Promise<Uint8Array> {
+    return this.#withPage(html, async ({ session }) => {
+      const { width, height } = sizeOf(options.page);
+      const margin = (options.margin ?? 0) / MILLIMETRES_PER_INCH;
+      const { data } = await session.send('Page.printToPDF', {
+        landscape: options.landscape,
+        paperWidth: width / MILLIMETRES_PER_INCH,
+        paperHeight: height / MILLIMETRES_PER_INCH,
+        marginTop: margin,
+        marginBottom: margin,
+        marginLeft: margin,
+        marginRight: margin,
+        displayHeaderFooter: Boolean(options.header || options.footer),
+        headerTemplate: options.header || '<span></span>',
+        footerTemplate: options.footer || '<span></span>',
+        printBackground: true,
+        preferCSSPageSize: true,
+        generateTaggedPDF: false,
+      });
+      return Buffer.from(data, 'base64');
+    });
+  }
+
+  images(html: string, options: ImageOptions = {}): Promise<Uint8Array[]> {
+    const { width = VIEWPORT.width, scale = 1, selector, pageHeight, most } = options;
+    return this.#withPage(html, async ({ page, session }) => {
+      await page.setViewport({ ...VIEWPORT, width });
+      const areas = selector
+        ? await page.evaluate(areasOf, selector)
+        : pagesOf(width, await page.evaluate(contentHeight), pageHeight).slice(0, most);
+      const images: Uint8Array[] = [];
+      for (const area of areas) {
+        const clip = { ...area, scale };
+        const { data } = await session.send('Page.captureScreenshot', { clip, captureBeyondViewport: true });
+        images.push(Buffer.from(data, 'base64'));
+      }
+      await page.setViewport(VIEWPORT);
+      return images;
+    });
+  }
+
+  evaluate<Answer>(html: string, expression: string): Promise<Answer> {
+    return this.#withPage(html, async ({ page }) => (await page.evaluate(expression)) as Answer);
+  }
+
+  async close(): Promise<void> {
+    await (await this.#browser)?.close();
+  }
+
+  async #withPage<Answer>(html: string, use: (hidden: HiddenPage) => Promise<Answer>): Promise<Answer> {
+    if (this.#busy < PAGES) this.#busy++;
+    else await new Promise<void>((resume) => this.#waiting.push(resume));
+    let hidden: HiddenPage | undefined;
+    try {
+      hidden = this.#idle.pop() ?? (await this.#newPage());
+      const answer = await Promise.race([hidden.crash, show(hidden.page, html).then(() => use(hidden!))]);
+      if (hidden.page.browser().connected) this.#idle.push(hidden);
+      return answer;
+    } catch (error) {
+      hidden?.page.close().catch(() => {});
+      throw new Error(`A document could not be laid out: ${(error as Error).message}`, { cause: error });
+    } finally {
+      const resume = this.#waiting.shift();
+      if (resume) resume();
+      else this.#busy--;
+    }
+  }
+
+  async #newPage(): Promise<HiddenPage> {
+    this.#browser ??= this.#start();
+    // A tab behind another one paints nothing, so each page has a window to itself.
+    const page = await (await this.#browser).newPage({ type: 'window' });
+    const crash = new Promise<never>((_, fail) => {
+      page.once('error', fail);
+    });
+    crash.catch(() => {
+      this.#idle = this.#idle.filter((hidden) => hidden.page !== page);
+    });
+    await Promise.all([
+      page.setJavaScriptEnabled(false),
+      page.emulateMediaFeatures([{ name: 'prefers-color-scheme', value: 'light' }]),
+      page.setViewport(VIEWPORT),
+    ]);
+    // The rules of this address hold for every document that is written into the page later.
+    await page.goto(`${ORIGIN}/blank`);
+    return { page, session: await page.createCDPSession(), crash };
+  }
+
+  async #start(): Promise<Browser> {
+    const browser = await puppeteer
+      .launch({
+        executablePath: findBrowser(),
+        pipe: true,
+        handleSIGINT: false,
+        handleSIGTERM: false,
+        handleSIGHUP: false,
+        args: [
+          `--host-resolver-rules=MAP vuzo.localhost 127.0.0.1:${this.#port}, MAP * ~NOTFOUND`,
+          '--disable-gpu',
+          ...sandboxArguments,
+        ],
+      })
+      .catch((error) => {
+        this.#browser = null;
+        throw error;
+      });
+    browser.on('disconnected', () => {
+      this.#browser = null;
+      this.#idle = [];
+    });
+    return browser;
+  }
+}
+
+async function show(page: Page, html: string): Promise<void> {
+  await page.setContent(html);
+  const isEmpty = await page.evaluate(async () => {
+    await document.fonts.ready;
+    return !document.body?.firstElementChild && !document.body?.textContent.trim();
+  });
+  if (isEmpty) throw new Error('it is empty');
+}
+
+function sizeOf(page: PageSize | 'A4' | 'A5' = 'A4'): PageSize {
+  return typeof page === 'string' ? SIZES[page] : page;
+}
+
+/** Runs in the page: where the elements stand that a selector finds. */
+function areasOf(selector: string): Area[] {
+  return [...document.querySelectorAll(selector)].map((element) => {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return { x: x + scrollX, y: y + scrollY, width, height };
+  });
+}
+
+/** Runs in the page: down to where anything is to be seen, however high the document says it is. */
+function contentHeight(): number {
+  for (const { style } of [document.documentElement, document.body]) {
+    style.height = 'auto';
+    style.minHeight = '0';
+    style.maxHeight = 'none';
+  }
+  const bottoms = [...document.body.querySelectorAll('*')].map((element) => {
+    const { position, visibility } = getComputedStyle(element);
+    const { width, height, bottom } = element.getBoundingClientRect();
+    return position === 'fixed' || visibility === 'hidden' || !width || !height ? 0 : bottom + scrollY;
+  });
+  return Math.ceil(bottoms.reduce((lowest, bottom) => Math.max(lowest, bottom), 0));
+}
+
+function pagesOf(width: number, height: number, pageHeight = Math.max(height, 1)): Area[] {
+  const count = Math.max(1, Math.ceil(height / pageHeight));
+  return Array.from({ length: count }, (_, page) => ({
+    x: 0,
+    y: page * pageHeight,
+    width,
+    height: pageHeight,
+  }));
+}

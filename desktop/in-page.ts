@@ -1,0 +1,42 @@
+declare global {
+  interface Window {
+    vuzoOpenOutside(address: string): void;
+    vuzoResized(): void;
+  }
+}
+
+/** Runs in every document of a window, before its own scripts. It travels as text: nothing from outside it. */
+export function prepareDocument(): void {
+  if (window !== top) return;
+  const isForeign = (address: string) => new URL(address, location.href).origin !== location.origin;
+
+  // An address elsewhere belongs to the system's default program, whether by a link or by a script.
+  navigation.addEventListener('navigate', (event) => {
+    if (!isForeign(event.destination.url) || !event.cancelable) return;
+    event.preventDefault();
+    window.vuzoOpenOutside(event.destination.url);
+  });
+  window.open = (address = '') => {
+    if (isForeign(String(address))) window.vuzoOpenOutside(new URL(address, location.href).href);
+    return null;
+  };
+  const keepInWindow = (event: MouseEvent) => {
+    const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
+    const wantsWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    if (!link?.href || event.button === 2 || (link.target !== '_blank' && !wantsWindow)) return;
+    event.preventDefault();
+    window.open(link.href);
+  };
+  addEventListener('click', keepInWindow);
+  addEventListener('auxclick', keepInWindow);
+
+  // New window or tab, open or save a file, bookmark, downloads, source: the browser's keys, not ours.
+  addEventListener('keydown', (event) => {
+    if ((event.ctrlKey || event.metaKey) && 'djnostu'.includes(event.key.toLowerCase()))
+      event.preventDefault();
+  });
+
+  // Has the browser ask us before it closes the window.
+  addEventListener('beforeunload', (event) => event.preventDefault());
+  addEventListener('resize', () => window.vuzoResized());
+}

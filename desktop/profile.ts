@@ -1,0 +1,52 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** What a browser offers to people who surf, and what has no place around our own screens. */
+const preferences = {
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  browser: { enable_spellchecking: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false, exit_type: 'Normal' },
+  search: { suggest_enabled: false },
+  translate: { enabled: false },
+};
+
+export const quietArguments = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-search-engine-choice-screen',
+  '--disable-sync',
+  '--disable-features=Translate,MediaRouter,OptimizationHints',
+  '--hide-crash-restore-bubble',
+  // Nothing of ours lies in the browser's own password store, so it need not ask for the keyring.
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
+
+/** Writes our preferences over those that the browser keeps in its profile. */
+export async function preparePreferences(profile: string): Promise<void> {
+  const folder = join(profile, 'Default');
+  const file = join(folder, 'Preferences');
+  await mkdir(folder, { recursive: true });
+  const kept = await readFile(file, 'utf8')
+    .then(JSON.parse)
+    .catch(() => ({}));
+  await writeFile(file, JSON.stringify(merge(kept, preferences)));
+}
+
+type Tree = { [name: string]: unknown };
+
+function merge(into: Tree, from: Tree): Tree {
+  for (const [name, value] of Object.entries(from)) {
+    into[name] = isTree(value) ? merge(isTree(into[name]) ? into[name] : {}, value) : value;
+  }
+  return into;
+}
+
+function isTree(value: unknown): value is Tree {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

@@ -1,0 +1,179 @@
+import type { CDPSession, Dialog, Page } from 'puppeteer-core';
+import type { Bounds, DesktopWindow, WindowOptions } from './desktop.ts';
+import { prepareDocument } from './in-page.ts';
+
+type State = Awaited<ReturnType<DesktopWindow['state']>>;
+
+/** The question whether a page may be left follows at once upon the wish to navigate. */
+const NAVIGATION = 1000;
+
+export class ApplicationWindow implements DesktopWindow {
+  readonly #page: Page;
+  readonly #session: CDPSession;
+  readonly #resized: ((bounds: Bounds) => void)[] = [];
+  readonly #closed: (() => void)[] = [];
+  #save: (() => Promise<boolean>) | null = null;
+  #endWait: ((mayClose: boolean) => void) | null = null;
+  #navigationAsked = Number.NEGATIVE_INFINITY;
+
+  private constructor(
+    readonly key: string,
+    page: Page,
+    session: CDPSession,
+  ) {
+    this.#page = page;
+    this.#session = session;
+  }
+
+  /** Makes a new page into a window that follows our rules, before it has loaded anything of ours. */
+  static async prepare(
+    key: string,
+    page: Page,
+    openOutside: (address: string) => void,
+  ): Promise<ApplicationWindow> {
+    const session = await page.createCDPSession();
+    const window = new ApplicationWindow(key, page, session);
+    window.#follow();
+    await Promise.all([
+      window.#followNavigation(),
+      page.exposeFunction('vuzoOpenOutside', openOutside),
+      page.exposeFunction('vuzoResized', () => window.#tellResized()),
+      page.evaluateOnNewDocument(prepareDocument),
+    ]);
+    return window;
+  }
+
+  /** Gives the page both halves of its secret; neither ever stands in an address or on a command line. */
+  async letIn(cookie: { name: string; value: string }): Promise<void> {
+    const guarded = { domain: 'vuzo.localhost', path: '/', httpOnly: true, sameSite: 'Strict' } as const;
+    await Promise.all([
+      this.#page.browserContext().setCookie({ ...cookie, ...guarded }),
+      this.#page.evaluate((key) => sessionStorage.setItem('vuzo-window', key), this.key),
+    ]);
+  }
+
+  async load(address: string, wanted: WindowOptions): Promise<void> {
+    const placed = this.#place(wanted);
+    await this.#page.goto(address, { waitUntil: 'domcontentloaded' });
+    // The blank page before it is no place to go back to.
+    await Promise.all([placed, this.#session.send('Page.resetNavigationHistory')]);
+  }
+
+  async bounds(): Promise<Bounds> {
+    const { width = 0, height = 0, left, top } = (await this.#window()).bounds;
+    return { width, height, left, top };
+  }
+
+  async resize(bounds: Partial<Bounds>): Promise<void> {
+    await this.setState('normal');
+    await this.#setBounds(bounds);
+  }
+
+  onResize(listener: (bounds: Bounds) => void): void {
+    this.#resized.push(listener);
+  }
+
+  async state(): Promise<State> {
+    return (await this.#window()).bounds.windowState ?? 'normal';
+  }
+
+  async setState(state: State): Promise<void> {
+    const before = await this.state();
+    if (before === state) return;
+    // The browser changes only from and to the normal state.
+    if (before !== 'normal') await this.#setBounds({ windowState: 'normal' });
+    if (state !== 'normal') await this.#setBounds({ windowState: state });
+  }
+
+  async show(): Promise<void> {
+    if ((await this.state()) === 'minimized') await this.setState('normal');
+    await this.#page.bringToFront();
+  }
+
+  holdClose(save: () => Promise<boolean>): void {
+    this.#save = save;
+  }
+
+  async close(): Promise<void> {
+    if (!this.#page.isClosed()) await this.#page.close();
+  }
+
+  onClosed(listener: () => void): void {
+    this.#closed.push(listener);
+  }
+
+  /** The window has gone, by whatever way. */
+  ended(): void {
+    this.#endWait?.(false);
+    for (const listener of this.#closed.splice(0)) listener();
+  }
+
+  #follow(): void {
+    const page = this.#page;
+    page.once('close', () => this.ended());
+    page.on('error', () => this.#endWait?.(true));
+    page.on('dialog', (dialog) => void this.#answerDialog(dialog));
+    page.on('domcontentloaded', () => {
+      this.#endWait?.(false);
+      // A browser asks before it closes only when the user has touched the page; our gesture counts as one.
+      this.#session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+    });
+  }
+
+  async #followNavigation(): Promise<void> {
+    await this.#session.send('Page.enable');
+    const { frameTree } = await this.#session.send('Page.getFrameTree');
+    const follow = ({ frameId }: { frameId: string }) => {
+      if (frameId === frameTree.frame.id) this.#navigationAsked = performance.now();
+    };
+    this.#session.on('Page.frameRequestedNavigation', follow);
+    this.#session.on('Page.frameStartedNavigating', follow);
+  }
+
+  async #answerDialog(dialog: Dialog): Promise<void> {
+    // The browser itself shows what a page says or asks.
+    if (dialog.type() !== 'beforeunload') return;
+    const isNavigation = performance.now() - this.#navigationAsked < NAVIGATION;
+    if (isNavigation || !this.#save) return dialog.accept();
+    await dialog.dismiss();
+    if (!this.#endWait) await this.#saveAndClose(this.#save);
+  }
+
+  async #saveAndClose(save: () => Promise<boolean>): Promise<void> {
+    const ended = new Promise<boolean>((settle) => {
+      this.#endWait = settle;
+    });
+    const mayClose = await Promise.race([ended, save().catch(() => true)]);
+    this.#endWait = null;
+    if (mayClose) await this.close();
+  }
+
+  async #tellResized(): Promise<void> {
+    const bounds = await this.bounds();
+    for (const listener of this.#resized) listener(bounds);
+  }
+
+  /** The wanted place, or the middle of the screen. */
+  async #place({ width, height, left, top }: WindowOptions): Promise<void> {
+    const screen = await this.#page.evaluate(() => ({
+      width: window.screen.availWidth,
+      height: window.screen.availHeight,
+    }));
+    const size = { ...(await this.bounds()), ...(width && height ? { width, height } : {}) };
+    const isPlaced = left !== undefined || top !== undefined;
+    await this.#setBounds({
+      ...size,
+      left: isPlaced ? (left ?? 0) : Math.max(0, Math.round((screen.width - size.width) / 2)),
+      top: isPlaced ? (top ?? 0) : Math.max(0, Math.round((screen.height - size.height) / 2)),
+    });
+  }
+
+  async #window() {
+    return this.#session.send('Browser.getWindowForTarget');
+  }
+
+  async #setBounds(bounds: Partial<Bounds> & { windowState?: State }): Promise<void> {
+    const { windowId } = await this.#window();
+    await this.#session.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+}
