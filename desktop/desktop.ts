@@ -67,6 +67,8 @@ export interface DesktopWindow {
   setState(state: 'normal' | 'minimized' | 'maximized' | 'fullscreen'): Promise<void>;
   /** Raises the window and gives it the keyboard. */
   show(): Promise<void>;
+  /** Shows the print dialog of the browser for this window's page, until it is printed or cancelled. */
+  print(): Promise<void>;
   /**
    * Holds the user's close until `save` has settled, then closes. A crash or a navigation of the page ends
    * the wait. `save` answers false to keep the window open.

@@ -1,7 +1,7 @@
-import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core';
-import { findBrowser, sandboxArguments } from './browser.ts';
+import type { CDPSession, Page } from 'puppeteer-core';
 import type { HiddenPages, ImageOptions, PageSize, PdfOptions } from './desktop.ts';
-import { ORIGIN } from './server.ts';
+import { KeptBrowser, launchBrowser } from './kept-browser.ts';
+import { BLANK } from './server.ts';
 
 /** Pages at work at the same time; further calls wait for one of them. */
 const PAGES = 4;
@@ -28,7 +28,9 @@ interface HiddenPage {
 export class HiddenBrowser implements HiddenPages {
   readonly #port: number;
   readonly #waiting: (() => void)[] = [];
-  #browser: Promise<Browser> | null = null;
+  readonly #browser = new KeptBrowser(() => {
+    this.#idle = [];
+  });
   #idle: HiddenPage[] = [];
   #busy = 0;
 
@@ -81,8 +83,8 @@ export class HiddenBrowser implements HiddenPages {
     return this.#withPage(html, async ({ page }) => (await page.evaluate(expression)) as Answer);
   }
 
-  async close(): Promise<void> {
-    await (await this.#browser)?.close();
+  close(): Promise<void> {
+    return this.#browser.close();
   }
 
   async #withPage<Answer>(html: string, use: (hidden: HiddenPage) => Promise<Answer>): Promise<Answer> {
@@ -105,9 +107,11 @@ export class HiddenBrowser implements HiddenPages {
   }
 
   async #newPage(): Promise<HiddenPage> {
-    this.#browser ??= this.#start();
+    const rules = `MAP vuzo.localhost 127.0.0.1:${this.#port}, MAP * ~NOTFOUND`;
+    const args = [`--host-resolver-rules=${rules}`, '--disable-gpu'];
+    const browser = await this.#browser.get(() => launchBrowser({ args }));
     // A tab behind another one paints nothing, so each page has a window to itself.
-    const page = await (await this.#browser).newPage({ type: 'window' });
+    const page = await browser.newPage({ type: 'window' });
     const crash = new Promise<never>((_, fail) => {
       page.once('error', fail);
     });
@@ -120,33 +124,8 @@ export class HiddenBrowser implements HiddenPages {
       page.setViewport(VIEWPORT),
     ]);
     // The rules of this address hold for every document that is written into the page later.
-    await page.goto(`${ORIGIN}/blank`);
+    await page.goto(BLANK);
     return { page, session: await page.createCDPSession(), crash };
-  }
-
-  async #start(): Promise<Browser> {
-    const browser = await puppeteer
-      .launch({
-        executablePath: findBrowser(),
-        pipe: true,
-        handleSIGINT: false,
-        handleSIGTERM: false,
-        handleSIGHUP: false,
-        args: [
-          `--host-resolver-rules=MAP vuzo.localhost 127.0.0.1:${this.#port}, MAP * ~NOTFOUND`,
-          '--disable-gpu',
-          ...sandboxArguments,
-        ],
-      })
-      .catch((error) => {
-        this.#browser = null;
-        throw error;
-      });
-    browser.on('disconnected', () => {
-      this.#browser = null;
-      this.#idle = [];
-    });
-    return browser;
   }
 }
 

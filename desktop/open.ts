@@ -16,11 +16,13 @@ export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
   const server = new ScreenServer(options);
   await server.listen();
   const native = await openNative({ dataFolder: options.dataFolder, applicationName: 'Vuzo' });
-  const windows = new ApplicationWindows(server, options.dataFolder, native.shell.openAddress);
+  const hasDisplay = !options.headless && hasScreen();
+  const { openAddress } = native.shell;
+  const windows = new ApplicationWindows(server, { ...options, hasDisplay, openAddress });
   const hidden = new HiddenBrowser(server.port);
   return {
     ...native,
-    hasDisplay: !options.headless && hasDisplay(),
+    hasDisplay,
     windows,
     hidden,
     address: (path = '/') => server.entrance(path),
@@ -34,6 +36,6 @@ export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
   };
 }
 
-function hasDisplay(): boolean {
+function hasScreen(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }

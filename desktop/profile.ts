@@ -22,6 +22,8 @@ export const quietArguments = [
   '--disable-sync',
   '--disable-features=Translate,MediaRouter,OptimizationHints',
   '--hide-crash-restore-bubble',
+  // Without it, a bar above our page warns of the argument that gives the pages their name.
+  '--test-type',
   // Nothing of ours lies in the browser's own password store, so it need not ask for the keyring.
   '--password-store=basic',
   '--use-mock-keychain',

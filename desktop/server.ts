@@ -1,23 +1,23 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { createReadStream } from 'node:fs';
-import { stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { extname, join, sep } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { type Answer, Bridge, failure } from './bridge.ts';
 import { Callers } from './callers.ts';
 import type { BytesHandler } from './desktop.ts';
+import { serveScreens } from './screen-files.ts';
 
 /** The origin of our windows. The name stays while the port changes, so that storage and permissions stay too. */
 export const ORIGIN = 'http://vuzo.localhost';
+
+/** Where a page starts that is yet to become a window, or has documents written into it. */
+export const BLANK = `${ORIGIN}/blank`;
 
 export interface ServerOptions {
   /** The folder of the built screens. */
   screens: string;
   answer: Answer;
-  /** A window that is no browser window of ours (an address opened elsewhere) has gone. */
+  /** A window has gone for good, or a page in another browser for a minute. */
   onGone?: (caller: string) => void;
 }
 
@@ -27,7 +27,7 @@ export class ScreenServer {
   readonly bridge: Bridge;
   readonly #server = createServer((request, response) => this.#serve(request, response));
   readonly #bytes = new Map<string, BytesHandler>();
-  readonly #pages = new Map([['/blank', '<!doctype html><title>Vuzo</title>']]);
+  readonly #pages = new Map<string, string>();
   readonly #screens: string;
   port = 0;
 
@@ -38,7 +38,7 @@ export class ScreenServer {
       const caller =
         this.callers.isOwnOrigin(request) && request.headers.origin && this.callers.callerOf(request);
       if (caller && pathOf(request) === '/bridge') this.bridge.connect(caller, request, socket, head);
-      else socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
+      else socket.on('error', () => {}).end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n');
     });
   }
 
@@ -82,9 +82,11 @@ export class ScreenServer {
       )?.[1];
       if (handler) await this.#serveBytes(handler, request, response);
       else if (request.method !== 'GET' && request.method !== 'HEAD') end(response, 405);
-      else if (this.#pages.has(path)) this.#serveHeldPage(path, response);
+      else if (path === '/blank')
+        serveDocument(response, EMPTY, `${DOCUMENT_POLICY}; sandbox allow-same-origin`);
+      else if (path.startsWith('/page/')) serveDocument(response, this.#pages.get(path), DOCUMENT_POLICY);
       else if (path.startsWith('/enter/')) this.#letIn(path, response);
-      else await this.#serveScreens(path, request, response);
+      else await serveScreens(this.#screens, path, request, response);
     } catch {
       // The browser has gone away in the middle of an answer, or asked for a malformed path.
       if (response.headersSent) response.destroy();
@@ -101,6 +103,7 @@ export class ScreenServer {
     const isRead = request.method === 'GET' || request.method === 'HEAD';
     if (!caller || (!isRead && !request.headers.origin)) return end(response, 403);
     response.setHeader('Cache-Control', 'no-store');
+    response.setHeader('Content-Security-Policy', DOCUMENT_POLICY);
     response.setHeader('X-Content-Type-Options', 'nosniff');
     response.setHeader('Cross-Origin-Resource-Policy', 'same-origin');
     try {
@@ -132,34 +135,24 @@ export class ScreenServer {
     });
     response.end(`<!doctype html><title>Vuzo</title><script>${script}</script>`);
   }
+}
 
-  #serveHeldPage(path: string, response: ServerResponse): void {
-    response.writeHead(200, {
-      'Content-Type': 'text/html; charset=utf-8',
-      'Cache-Control': 'no-store',
-      'Content-Security-Policy': DOCUMENT_POLICY,
-    });
-    response.end(this.#pages.get(path));
-  }
+const EMPTY = '<!doctype html><meta name="color-scheme" content="light dark"><title>Vuzo</title>';
 
-  async #serveScreens(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    // The path of a page has no ending, and its screen is chosen in the page.
-    const file = join(this.#screens, extname(path) ? decodeURIComponent(path) : 'index.html');
-    const found = file.startsWith(join(this.#screens, sep)) ? await stat(file).catch(() => null) : null;
-    if (!found?.isFile()) return end(response, 404);
-    response.writeHead(200, {
-      'Content-Type': contentTypes[extname(file)] ?? 'application/octet-stream',
-      'Content-Length': found.size,
-      // The build writes a hash of the content into the name of every asset.
-      'Cache-Control': path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
-      'Content-Security-Policy': policy(request.headers.host ?? ''),
-      'Referrer-Policy': 'no-referrer',
-      'X-Content-Type-Options': 'nosniff',
-      'Cross-Origin-Resource-Policy': 'same-origin',
-    });
-    if (request.method === 'HEAD') response.end();
-    else await pipeline(createReadStream(file), response);
+/** Documents, whoever wrote them, keep their looks; nothing in them runs or asks elsewhere. */
+const DOCUMENT_POLICY = "default-src 'self' data:; style-src 'self' data: 'unsafe-inline'; script-src 'none'";
+
+function serveDocument(response: ServerResponse, html: string | undefined, policy: string): void {
+  if (html === undefined) {
+    end(response, 404);
+    return;
   }
+  response.writeHead(200, {
+    'Content-Type': 'text/html; charset=utf-8',
+    'Cache-Control': 'no-store',
+    'Content-Security-Policy': policy,
+  });
+  response.end(html);
 }
 
 function end(response: ServerResponse, status: number): void {
@@ -169,49 +162,3 @@ function end(response: ServerResponse, status: number): void {
 function pathOf(request: IncomingMessage): string {
   return new URL(request.url ?? '/', 'http://vuzo.localhost').pathname;
 }
-
-/** Documents, whoever wrote them, keep their looks; nothing in them runs, asks elsewhere or moves on by itself. */
-const DOCUMENT_POLICY =
-  "default-src 'self' data:; style-src 'self' data: 'unsafe-inline'; script-src 'none'; sandbox allow-same-origin";
-
-/** React and its components write styles inline; scripts come from files only. */
-const policy = (host: string) =>
-  [
-    "default-src 'self'",
-    "script-src 'self' 'wasm-unsafe-eval'",
-    "style-src 'self' 'unsafe-inline'",
-    "img-src 'self' data: blob:",
-    "font-src 'self' data:",
-    "media-src 'self' data: blob:",
-    "worker-src 'self' blob:",
-    "frame-src 'self' data: blob:",
-    `connect-src 'self' ws://${host} data: blob:`,
-    "object-src 'none'",
-    "base-uri 'none'",
-    "form-action 'self'",
-    "frame-ancestors 'self'",
-  ].join('; ');
-
-const contentTypes: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.mjs': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json',
-  '.map': 'application/json',
-  '.webmanifest': 'application/manifest+json',
-  '.txt': 'text/plain; charset=utf-8',
-  '.wasm': 'application/wasm',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.ico': 'image/x-icon',
-  '.woff2': 'font/woff2',
-  '.woff': 'font/woff',
-  '.ttf': 'font/ttf',
-  '.mp3': 'audio/mpeg',
-  '.wav': 'audio/wav',
-  '.pdf': 'application/pdf',
-};

@@ -90,6 +90,11 @@ export class ApplicationWindow implements DesktopWindow {
     await this.#page.bringToFront();
   }
 
+  async print(): Promise<void> {
+    const print = { expression: 'print()', userGesture: true };
+    await this.#session.send('Runtime.evaluate', print, { timeout: 0 });
+  }
+
   holdClose(save: () => Promise<boolean>): void {
     this.#save = save;
   }
@@ -112,8 +117,10 @@ export class ApplicationWindow implements DesktopWindow {
     const page = this.#page;
     page.once('close', () => this.ended());
     page.on('error', () => this.#endWait?.(true));
-    page.on('dialog', (dialog) => void this.#answerDialog(dialog));
+    // A dialog that can't be answered went with its page.
+    page.on('dialog', (dialog) => this.#answerDialog(dialog).catch(() => {}));
     page.on('domcontentloaded', () => {
+      this.#navigationAsked = Number.NEGATIVE_INFINITY;
       this.#endWait?.(false);
       // A browser asks before it closes only when the user has touched the page; our gesture counts as one.
       this.#session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
@@ -134,6 +141,7 @@ export class ApplicationWindow implements DesktopWindow {
     // The browser itself shows what a page says or asks.
     if (dialog.type() !== 'beforeunload') return;
     const isNavigation = performance.now() - this.#navigationAsked < NAVIGATION;
+    this.#navigationAsked = Number.NEGATIVE_INFINITY;
     if (isNavigation || !this.#save) return dialog.accept();
     await dialog.dismiss();
     if (!this.#endWait) await this.#saveAndClose(this.#save);

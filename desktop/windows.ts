@@ -1,11 +1,15 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import puppeteer, { type Browser, type Page, type Target } from 'puppeteer-core';
+import type { Browser, Page, Target } from 'puppeteer-core';
 import { findBrowser, sandboxArguments } from './browser.ts';
 import type { DesktopWindow, Shell, WindowOptions, Windows } from './desktop.ts';
+import { KeptBrowser, launchBrowser } from './kept-browser.ts';
 import { preparePreferences, quietArguments } from './profile.ts';
-import { ORIGIN, type ScreenServer } from './server.ts';
+import { BLANK, ORIGIN, type ScreenServer } from './server.ts';
 import { ApplicationWindow } from './window.ts';
+
+/** What has gone need not be closed any more. */
+const ignoreGone = () => {};
 
 /** The windows of the application: those of one browser, with a profile of its own in the data folder. */
 export class ApplicationWindows implements Windows {
@@ -13,17 +17,25 @@ export class ApplicationWindows implements Windows {
   readonly #allClosed: (() => void)[] = [];
   readonly #server: ScreenServer;
   readonly #profile: string;
+  readonly #hasDisplay: boolean;
   readonly #openAddress: Shell['openAddress'];
-  #browser: Promise<Browser> | null = null;
+  readonly #browser = new KeptBrowser(() => {
+    for (const window of this.#open.values()) window.ended();
+  });
   #started = 0;
 
-  constructor(server: ScreenServer, dataFolder: string, openAddress: Shell['openAddress']) {
+  constructor(
+    server: ScreenServer,
+    options: { dataFolder: string; hasDisplay: boolean; openAddress: Shell['openAddress'] },
+  ) {
     this.#server = server;
-    this.#profile = join(dataFolder, 'windows');
-    this.#openAddress = openAddress;
+    this.#profile = join(options.dataFolder, 'windows');
+    this.#hasDisplay = options.hasDisplay;
+    this.#openAddress = options.openAddress;
   }
 
   async open(options: WindowOptions): Promise<DesktopWindow> {
+    if (!this.#hasDisplay) throw new Error('there is no display to open a window on');
     const page = await this.#newPage(options);
     const { callers, bridge } = this.#server;
     const key = callers.addWindow();
@@ -36,8 +48,13 @@ export class ApplicationWindows implements Windows {
       drop?.();
       if (this.#open.size === 0) void this.#end();
     });
-    if ('path' in options) await window.letIn(callers.cookie);
-    await window.load(ORIGIN + path, options);
+    try {
+      if ('path' in options) await window.letIn(callers.cookie);
+      await window.load(ORIGIN + path, options);
+    } catch (error) {
+      await window.close();
+      throw error;
+    }
     return window;
   }
 
@@ -51,19 +68,19 @@ export class ApplicationWindows implements Windows {
 
   async close(): Promise<void> {
     this.#allClosed.length = 0;
-    await (await this.#browser)?.close();
+    await this.#browser.close();
   }
 
   /** Starts the browser, or has the running one open a further window, as a second start of it does. */
   async #newPage(options: WindowOptions): Promise<Page> {
-    const address = `${ORIGIN}/blank?${++this.#started}`;
-    const isRunning = this.#browser !== null;
-    this.#browser ??= this.#start(address, options);
-    const browser = await this.#browser;
+    const address = `${BLANK}?${++this.#started}`;
+    const { isRunning } = this.#browser;
+    const browser = await this.#browser.get(() => this.#start(address, options));
     if (isRunning) {
-      spawn(findBrowser(), [`--user-data-dir=${this.#profile}`, `--app=${address}`, ...sandboxArguments], {
+      const profile = `--user-data-dir=${this.#profile}`;
+      spawn(findBrowser(), [`--app=${address}`, profile, ...quietArguments, ...sandboxArguments], {
         stdio: 'ignore',
-      });
+      }).on('error', (error) => console.error('could not open a window:', error));
     }
     const target = await browser.waitForTarget((found) => found.url() === address);
     return (await target.page())!;
@@ -71,14 +88,9 @@ export class ApplicationWindows implements Windows {
 
   async #start(address: string, { width, height, left, top }: WindowOptions): Promise<Browser> {
     await preparePreferences(this.#profile);
-    const browser = await puppeteer.launch({
-      executablePath: findBrowser(),
-      pipe: true,
+    const browser = await launchBrowser({
       headless: false,
       defaultViewport: null,
-      handleSIGINT: false,
-      handleSIGTERM: false,
-      handleSIGHUP: false,
       ignoreDefaultArgs: true,
       args: [
         `--app=${address}`,
@@ -87,14 +99,9 @@ export class ApplicationWindows implements Windows {
         ...(width && height ? [`--window-size=${width},${height}`] : []),
         ...(left !== undefined || top !== undefined ? [`--window-position=${left ?? 0},${top ?? 0}`] : []),
         ...quietArguments,
-        ...sandboxArguments,
       ],
     });
-    browser.on('targetcreated', (target) => void this.#guard(target));
-    browser.on('disconnected', () => {
-      this.#browser = null;
-      for (const window of this.#open.values()) window.ended();
-    });
+    browser.on('targetcreated', (target) => this.#guard(target));
     const client = await browser.target().createCDPSession();
     await client.send('Browser.grantPermissions', {
       origin: ORIGIN,
@@ -104,11 +111,14 @@ export class ApplicationWindows implements Windows {
   }
 
   /** Only this toolkit opens windows: one that a page or a key opened closes, and its address goes outside. */
-  async #guard(target: Target): Promise<void> {
+  #guard(target: Target): void {
     const address = target.url();
-    if (target.type() !== 'page' || address.startsWith(`${ORIGIN}/blank?`)) return;
-    await (await target.page())?.close();
+    if (target.type() !== 'page' || address.startsWith(BLANK)) return;
     this.#leave(address);
+    target
+      .page()
+      .then((page) => page?.close())
+      .catch(ignoreGone);
   }
 
   #leave(address: string): void {
@@ -116,11 +126,9 @@ export class ApplicationWindows implements Windows {
     this.#openAddress(address).catch((error) => console.error('could not open an address:', error));
   }
 
-  /** On macOS a browser stays when its last window has gone. */
   async #end(): Promise<void> {
-    const browser = await this.#browser;
-    this.#browser = null;
-    await browser?.close();
+    // On macOS a browser stays when its last window has gone.
+    await this.#browser.close().catch(ignoreGone);
     for (const listener of this.#allClosed) listener();
   }
 }

@@ -41,6 +41,7 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     screens: screensFolder(),
     dataFolder,
     headless: options.headless ?? false,
+    onGone: forgetWindow,
     answer: (window, call, input, doctor) => {
       const session = sessionOf(window);
       const asked = DoctorCode.parse(doctor) ?? session.doctor;
@@ -77,8 +78,7 @@ async function showMainWindow(desktop: Desktop): Promise<void> {
   const [open] = desktop.windows.list();
   if (open) return open.show();
   const place = { left: numberOf(process.env.WINDOW_X), top: numberOf(process.env.WINDOW_Y) };
-  const window = await desktop.windows.open({ path: '/', title: 'Vuzo', ...getWindowSize(), ...place });
-  window.onClosed(() => forgetWindow(window.key));
+  const window = await desktop.windows.open({ path: '/', ...getWindowSize(), ...place });
   window.onResize(({ width, height }) => {
     if (width > 640 && height > 480) setWindowSize({ width, height });
   });

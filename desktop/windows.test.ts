@@ -1,0 +1,165 @@
+import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ScreenServer } from './server.ts';
+import { ApplicationWindows } from './windows.ts';
+
+const missing = ['Xvfb', 'openbox', 'xdotool'].filter((tool) => spawnSync('which', [tool]).status !== 0);
+if (missing.length) console.warn(`Windows are not tested here, for want of ${missing.join(', ')}.`);
+
+describe.skipIf(missing.length)('windows', () => {
+  const programs: ChildProcess[] = [];
+  const launch = vi.spyOn(puppeteer, 'launch');
+  const openAddress = vi.fn(async (_address: string) => {});
+  let folder: string;
+  let server: ScreenServer;
+  let windows: ApplicationWindows;
+
+  beforeAll(async () => {
+    const size = ['-screen', '0', '1200x800x24'];
+    const screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp', ...size], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    programs.push(screen);
+    const [display] = await once(screen.stdout, 'data');
+    vi.stubEnv('DISPLAY', `:${String(display).trim()}`);
+    programs.push(spawn('openbox', { stdio: 'ignore' }));
+    folder = await mkdtemp(join(tmpdir(), 'windows-'));
+    await writeFile(join(folder, 'index.html'), '<title>Vuzo</title><a href="https://example.com/a">a</a>');
+  });
+  afterAll(async () => {
+    for (const program of programs.reverse()) program.kill();
+    vi.unstubAllEnvs();
+    await rm(folder, { recursive: true, force: true });
+  });
+
+  beforeEach(async () => {
+    server = new ScreenServer({ screens: folder, answer: async () => {} });
+    await server.listen();
+    windows = new ApplicationWindows(server, options());
+  });
+  afterEach(async () => {
+    await windows.close();
+    server.close();
+  });
+
+  const options = () => ({ dataFolder: folder, hasDisplay: true, openAddress });
+  const press = (keys: string) => execFileSync('xdotool', ['key', keys]);
+  const pages = async () => ((await launch.mock.results.at(-1)!.value) as Browser).pages();
+  const firstPage = async () => (await pages())[0] as Page;
+
+  it('keeps the storage of its pages when the application starts again', async () => {
+    const window = await windows.open({ path: '/', width: 700, height: 500, left: 40, top: 60 });
+    expect(await window.bounds()).toEqual({ width: 700, height: 500, left: 40, top: 60 });
+    await (await firstPage()).evaluate(() => localStorage.setItem('theme', 'dark'));
+    await windows.close();
+    server.close();
+
+    server = new ScreenServer({ screens: folder, answer: async () => {} });
+    await server.listen();
+    windows = new ApplicationWindows(server, options());
+    await windows.open({ path: '/' });
+    expect(await (await firstPage()).evaluate(() => localStorage.getItem('theme'))).toBe('dark');
+  });
+
+  it('holds the close of a window until its data are saved', async () => {
+    const window = await windows.open({ path: '/' });
+    const closed = vi.fn();
+    const allClosed = vi.fn();
+    window.onClosed(closed);
+    windows.onAllClosed(allClosed);
+    const save = vi.fn(async () => false);
+    window.holdClose(save);
+
+    press('alt+F4');
+    await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(1));
+    const reloaded = (await firstPage()).waitForNavigation();
+    press('F5');
+    await reloaded;
+    expect(save).toHaveBeenCalledTimes(1);
+
+    let saved = (_mayClose: boolean) => {};
+    save.mockReturnValue(new Promise((settle) => (saved = settle)));
+    press('alt+F4');
+    await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(2));
+    press('alt+F4');
+    await new Promise((settle) => setTimeout(settle, 300));
+    expect(closed).not.toHaveBeenCalled();
+    saved(true);
+    await vi.waitFor(() => expect(allClosed).toHaveBeenCalledTimes(1));
+    expect(closed).toHaveBeenCalledTimes(1);
+    expect(save).toHaveBeenCalledTimes(2);
+    expect(windows.list()).toEqual([]);
+  });
+
+  it('closes at once when the page dies while its data are being saved', async () => {
+    const window = await windows.open({ path: '/' });
+    const save = vi.fn(() => new Promise<boolean>(() => {}));
+    window.holdClose(save);
+    press('alt+F4');
+    await vi.waitFor(() => expect(save).toHaveBeenCalled());
+    const session = await (await firstPage()).createCDPSession();
+    session.send('Page.crash').catch(() => {});
+    await vi.waitFor(() => expect(windows.list()).toEqual([]));
+  });
+
+  it('raises a minimised window, and opens a further one beside it', async () => {
+    const window = await windows.open({ path: '/' });
+    await window.setState('maximized');
+    await window.setState('minimized');
+    const notice = await windows.open({
+      html: '<title>Attente</title><p>Un instant',
+      width: 480,
+      height: 160,
+    });
+    expect(await notice.bounds()).toMatchObject({ width: 480, height: 160 });
+    await window.show();
+    expect(await window.state()).toBe('normal');
+    await vi.waitFor(() => {
+      const active = execFileSync('xdotool', ['getactivewindow', 'getwindowname'], { encoding: 'utf8' });
+      expect(active.trim()).toBe('Vuzo');
+    });
+  });
+
+  it('hands foreign addresses to the default program, and grants what the screens need', async () => {
+    await windows.open({ path: '/' });
+    const page = await firstPage();
+    await page.click('a');
+    await page.evaluate(() => {
+      const link = document.querySelector('a')!;
+      link.target = '_blank';
+      link.href = 'mailto:cabinet@example.com';
+      link.click();
+      window.open('https://example.com/b');
+      location.href = 'file:///etc/passwd';
+    });
+    // A page within the page escapes our rules for links; its window closes at once.
+    await page.evaluate(() => {
+      const frame = document.createElement('iframe');
+      frame.srcdoc = '<a href="https://example.com/c" target="_blank">c</a>';
+      document.body.append(frame);
+    });
+    const frame = await page.waitForFrame((found) => found.url() === 'about:srcdoc');
+    await (await frame.waitForSelector('a'))!.click();
+    await vi.waitFor(() => expect(openAddress).toHaveBeenCalledTimes(4));
+    expect(openAddress.mock.calls.flat()).toEqual([
+      'https://example.com/a',
+      'mailto:cabinet@example.com',
+      'https://example.com/b',
+      'https://example.com/c',
+    ]);
+    await vi.waitFor(async () => expect(await pages()).toHaveLength(1));
+    expect(new URL(page.url()).pathname).toBe('/');
+
+    const states = await page.evaluate(async () => {
+      const names = ['microphone', 'camera', 'clipboard-write', 'geolocation', 'notifications'];
+      const asked = names.map((name) => navigator.permissions.query({ name: name as PermissionName }));
+      return (await Promise.all(asked)).map((answer) => answer.state);
+    });
+    expect(states).toEqual(['granted', 'granted', 'granted', 'denied', 'denied']);
+  });
+});
