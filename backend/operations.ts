@@ -1,11 +1,13 @@
 import { appOperations } from './app/operations.ts';
 import { printingOperations } from './app/printing.ts';
+import { billingOperations } from './billing/operations.ts';
 import type { Kind } from './core/events.ts';
 import { type Operations, operation } from './core/operation.ts';
 
 const ofFeatures = {
   ...appOperations,
   ...printingOperations,
+  ...billingOperations,
 };
 
 /** All that windows and client workstations may ask: one line per feature. */

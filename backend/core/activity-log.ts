@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { addDays } from '#shared/dates.ts';
 import type { DoctorCode } from './doctor-code.ts';
 import { userDataFile } from './installation.ts';
+import type { Call } from './operation.ts';
 
 /** One action worth keeping: a line of the doctor's log of that day. */
 export interface ActivityLogEntry {
@@ -33,6 +34,16 @@ export async function writeActivityLog(
   } catch (error) {
     console.error('Failed to write activity log', error);
   }
+}
+
+/** Keeps what a call did, without making it wait. */
+export function logActivity(
+  { doctor, user }: Pick<Call, 'doctor' | 'user'>,
+  category: string,
+  action: string,
+  details: unknown,
+): void {
+  void writeActivityLog(action, doctor, user?.userId ?? null, category, details);
 }
 
 /** One day's entries in the order of time. A damaged line is left out. */

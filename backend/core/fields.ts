@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { isDay, parseMoment, utcMoment } from '#shared/dates.ts';
 
 /**
  * The fields that operations read. Each takes its value as JSON brings it, and also as the text that an
@@ -33,6 +34,16 @@ export const text = (usual?: string) =>
 /** A text that has to say something. */
 export const filled = z.string().trim().min(1);
 export const day = z.iso.date();
+/** A moment as the databases keep it; a bare day stays one. */
+export const moment = z
+  .string()
+  .refine((typed) => parseMoment(typed) !== null)
+  .transform((typed) => (isDay(typed) ? typed : utcMoment(parseMoment(typed)!))) as unknown as z.ZodType<
+  string,
+  string
+>;
+/** Whole cents, not below 0. */
+export const amount = fromText(z.number().int().min(0), readNumber);
 export const listOf = <Item extends z.ZodType>(item: Item) =>
   fromText(z.array(item), readJson) as z.ZodArray<Item>;
 export const record = <Shape extends z.ZodRawShape>(shape: Shape) =>

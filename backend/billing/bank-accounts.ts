@@ -1,0 +1,41 @@
+import { announce } from '../core/events.ts';
+import type { Call } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import type { Database } from '../db/database.ts';
+
+/** One of the doctor's accounts, as his row keeps them: 1 to 3 take the money of the CNS, 101 to 105 classic invoices. */
+export interface BankAccount {
+  id: number;
+  /** 1: the account that the CNS pays to; only one is. */
+  is_cns: number;
+  /** Bank, IBAN and the like. */
+  details?: string | null;
+  /** The name that the payment buttons show. */
+  short?: string | null;
+}
+
+const usualAccounts: BankAccount[] = [1, 2, 3, 101, 102, 103, 104, 105].map((id) => ({
+  id,
+  is_cns: id === 1 ? 1 : 0,
+}));
+
+/** The latest row holds; earlier ones tell how invoices were once signed. */
+export function currentDoctorId(db: Database): number {
+  return (
+    db.value<number>`SELECT id FROM doctors WHERE deleted_at IS NULL ORDER BY id DESC LIMIT 1` ??
+    refuse('no_doctor')
+  );
+}
+
+export function bankAccountsOf(db: Database): BankAccount[] {
+  const stored = db.value<string | null>`SELECT bank_accounts FROM doctors WHERE id = ${currentDoctorId(db)}`;
+  return stored ? JSON.parse(stored) : usualAccounts;
+}
+
+export const cnsBankAccountIdOf = (db: Database): number | null =>
+  bankAccountsOf(db).find(({ is_cns }) => is_cns)?.id ?? null;
+
+export function saveBankAccounts({ db, doctor }: Pick<Call, 'db' | 'doctor'>, accounts: BankAccount[]): void {
+  db.run`UPDATE doctors SET bank_accounts = ${JSON.stringify(accounts)} WHERE id = ${currentDoctorId(db)}`;
+  announce('doctors', doctor);
+}

@@ -1,0 +1,125 @@
+import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import { type Database, sql } from '../db/database.ts';
+import { type HistoryFilter, historyFilter } from './history-filter.ts';
+import { type HistoryKind, historyKinds } from './history-kinds.ts';
+
+export interface HistoryQuery {
+  filters?: readonly HistoryFilter[];
+  patientId?: number;
+  /** Days of creation, both included. */
+  createdFrom?: string;
+  createdTo?: string;
+  /** With the act lines of every row. */
+  withData?: boolean;
+  /** Where the page before ended. */
+  after?: HistoryPlace;
+  limit?: number;
+}
+
+/** A row by its ids. */
+export type HistoryPlace = Pick<
+  InvoiceHistoryRow,
+  'estimation_id' | 'invoice_preview_id' | 'invoice_id' | 'pid_history_id'
+>;
+
+export interface HistoryPage {
+  rows: InvoiceHistoryRow[];
+  /** The `after` of the next page; null at the end. */
+  next: HistoryPlace | null;
+}
+
+/**
+ * One page of the billing history: estimates, then previews, then invoices among the direct payments that failed for
+ * them, the newest of each first. A page starts where the one before it ended, so that a long history costs no more
+ * than a short one.
+ */
+export function listBillingHistory(db: Database, query: HistoryQuery): HistoryPage {
+  const { after, limit = 100 } = query;
+  const { estimation, preview, invoice, failed } = historyKinds;
+  const rows: InvoiceHistoryRow[] = [];
+  const read = (kind: HistoryKind, place = sql`1`) =>
+    readRows(db, kind, query, place, limit + 1 - rows.length);
+
+  const { estimation_id, invoice_preview_id, invoice_id = null, pid_history_id } = after ?? {};
+  if (!after || estimation_id) {
+    rows.push(...read(estimation, estimation_id ? sql`item.id < ${estimation_id}` : undefined));
+  }
+  if (!after || estimation_id || invoice_preview_id) {
+    rows.push(...read(preview, invoice_preview_id ? sql`item.id < ${invoice_preview_id}` : undefined));
+  }
+  const invoices =
+    invoice_id === null
+      ? read(invoice)
+      : read(invoice, sql`item.id < ${pid_history_id ? invoice_id + 1 : invoice_id}`);
+  const attempts =
+    invoice_id === null
+      ? read(failed)
+      : read(failed, sql`(item.invoice_id, item.id) < (${invoice_id}, ${pid_history_id ?? 0})`);
+  rows.push(...[...invoices, ...attempts].sort(byInvoice));
+
+  const page = rows.slice(0, limit);
+  const last = page.at(-1);
+  return { rows: page, next: last && rows.length > limit ? placeOf(last) : null };
+}
+
+function readRows(
+  db: Database,
+  kind: HistoryKind,
+  query: HistoryQuery,
+  place = sql`1`,
+  limit = -1,
+): InvoiceHistoryRow[] {
+  if (limit === 0) return [];
+  const columns = { ...patientColumns, ...kind.columns, ...(query.withData && { invoice_data: kind.data }) };
+  const selected = Object.entries(columns).map(([name, value]) => sql`${value} AS ${sql.named(name)}`);
+  return db.all<Partial<InvoiceHistoryRow>>`
+    SELECT ${sql.join(selected, ', ')} FROM ${kind.from} JOIN patients ON patients.id = item.patient_id
+    WHERE ${place} AND ${historyFilter(kind, query)} ORDER BY ${kind.order} LIMIT ${limit}`.map((row) => ({
+    ...emptyRow,
+    ...row,
+  }));
+}
+
+const byInvoice = (a: InvoiceHistoryRow, b: InvoiceHistoryRow) =>
+  b.invoice_id! - a.invoice_id! || (b.pid_history_id ?? 0) - (a.pid_history_id ?? 0);
+
+const placeOf = ({ estimation_id, invoice_preview_id, invoice_id, pid_history_id }: HistoryPlace) => ({
+  estimation_id,
+  invoice_preview_id,
+  invoice_id,
+  pid_history_id,
+});
+
+const patientColumns = Object.fromEntries(
+  [
+    'id',
+    'name',
+    'maiden_name',
+    'surname',
+    'matricule',
+    'no_matricule',
+    'email',
+    'birth_date',
+    'address',
+    'house_number',
+    'postal_code',
+    'city',
+    'country',
+  ].map((column) => [`patient_${column}`, sql`patients.${sql.named(column)}`]),
+);
+
+/** What a kind's row holds where the kind has no such column. */
+const emptyRow = {
+  ...Object.fromEntries(
+    [...Object.keys(historyKinds.invoice.columns), 'invoice_data'].map((name) => [name, null]),
+  ),
+  estimation_id: null,
+  invoice_preview_id: null,
+  pid_history_id: null,
+  invoice_pid_patient_due: 0,
+  invoice_patient_amount: 0,
+  invoice_cns_amount: 0,
+  invoice_has_econnector_response: 0,
+  invoice_econnector_accepted: 0,
+  invoice_cns_original_current: 0,
+} as InvoiceHistoryRow;
