@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DoctorCode } from '#backend/core/doctor-code.ts';
 import { writeWhole } from '#backend/core/files.ts';
@@ -17,15 +17,16 @@ const open = new Map<string, Database>();
 /** Opens a doctor's database, or makes a new one where there is none, and brings it up to date. */
 export function ensureDoctorDatabase(doctor: string, folder: string, surroundings: Surroundings): Database {
   const file = join(folder, 'db.db');
-  if (!open.has(doctor) && !existsSync(file)) createDatabaseFile(file, surroundings);
+  // A drive that fails to answer throws here: only a file that isn't there may be made.
+  const isNew = !open.has(doctor) && !statSync(file, { throwIfNoEntry: false });
+  if (isNew) createDatabaseFile(file, surroundings);
   const db = openDoctorDatabase(doctor, folder);
   try {
     runMigrations(db, surroundings);
     recordInstalledVersion(db, surroundings.version);
     return db;
   } catch (error) {
-    open.delete(doctor);
-    db.close();
+    closeDatabase(doctor);
     throw asRefusal(error, file);
   }
 }
@@ -48,6 +49,12 @@ export function databaseOf(doctor: DoctorCode): Database {
   const folder = getDbPath(doctor);
   if (!existsSync(join(folder, 'db.db'))) refuse('database_missing', { doctor });
   return ensureDoctorDatabase(doctor, folder, surroundingsOf(doctor));
+}
+
+/** For a database that is about to be moved or replaced: whoever needs it next opens it anew. */
+export function closeDatabase(doctor: string): void {
+  open.get(doctor)?.close();
+  open.delete(doctor);
 }
 
 /** For the final quit. Answers the doctors whose databases it closed. */

@@ -1,0 +1,75 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { DoctorCode } from '#backend/core/doctor-code.ts';
+import { getDbPath, getDoctorName, setUserDataFolder } from '#backend/core/installation.ts';
+import {
+  convertToSeveralDoctors,
+  detectAndSetDbUsbDrive,
+  findNewestFlashDriveBackup,
+  holdsDatabase,
+  markAsActive,
+} from './data-folder.ts';
+import { closeAllDatabases, ensureDoctorDatabase } from './doctor-databases.ts';
+import { testSurroundings } from './testing.ts';
+
+const doctor = DoctorCode.from('90000112');
+let top: string;
+beforeEach(() => {
+  top = mkdtempSync(join(tmpdir(), 'data-folder-'));
+  setUserDataFolder(top);
+});
+afterEach(() => {
+  closeAllDatabases();
+  rmSync(top, { recursive: true });
+});
+
+function drive(name: string, mark: string): string {
+  mkdirSync(join(top, name, 'corvan-tide'), { recursive: true });
+  writeFileSync(join(top, name, 'corvan-tide', 'active-drive'), mark);
+  return join(top, name);
+}
+
+test('the newest copy among the drives is found, the first of two alike', () => {
+  const [old, first, second, blank] = [
+    drive('a', '1600000000'),
+    drive('b', '1700000000 UTC\n'),
+    drive('c', '1700000000'),
+    drive('d', 'none'),
+  ];
+  expect(findNewestFlashDriveBackup([old, join(top, 'absent'), first, second, blank])).toEqual({
+    maxUnixtime: 1700000000,
+    selectedDrivePath: first,
+  });
+  expect(findNewestFlashDriveBackup(null)).toEqual({ maxUnixtime: null, selectedDrivePath: null });
+});
+
+test('a drive takes over only with a newer copy than the one in use', () => {
+  const current = getDbPath(doctor);
+  const old = drive('old', '1600000000');
+  expect(detectAndSetDbUsbDrive(current, [old])).toBe(join(old, 'corvan-tide'));
+  expect(getDbPath(doctor)).toBe(join(old, 'corvan-tide'));
+  markAsActive(current);
+  expect(detectAndSetDbUsbDrive(current, [old])).toBe(current);
+});
+
+test('an installation for one doctor becomes one for several, with all its data', async () => {
+  const db = ensureDoctorDatabase(doctor, getDbPath(doctor), testSurroundings);
+  await expect(convertToSeveralDoctors(doctor, null)).rejects.toThrow('No doctor found');
+  db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire)
+    VALUES ('Dr', 'Anne', 'Weber', '', ${doctor})`;
+  await convertToSeveralDoctors(doctor, 'token');
+
+  const folder = getDbPath(doctor);
+  expect(folder).toBe(join(top, 'multi-corvan-tide', doctor));
+  expect(holdsDatabase(folder)).toBe(true);
+  expect(getDoctorName(doctor)).toBe('Dr Anne Weber');
+  expect(JSON.parse(readFileSync(join(top, 'multiPorts.json'), 'utf8'))).toEqual({
+    54382: { port: 54382, codePrestataire: doctor, serverToken: 'token' },
+  });
+  expect(ensureDoctorDatabase(doctor, folder, testSurroundings).value`SELECT surname FROM doctors`).toBe(
+    'Weber',
+  );
+  await expect(convertToSeveralDoctors(doctor, null)).rejects.toThrow('Already Multi');
+});

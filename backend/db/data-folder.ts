@@ -1,0 +1,90 @@
+import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { DoctorCode } from '#backend/core/doctor-code.ts';
+import { writeJson, writeWhole } from '#backend/core/files.ts';
+import {
+  getIsMulti,
+  setDbPath,
+  setDoctorName,
+  setIsDuty,
+  setIsMulti,
+  userDataFile,
+} from '#backend/core/installation.ts';
+import { refuse } from '#backend/core/refusal.ts';
+import { closeDatabase, getDatabase } from './doctor-databases.ts';
+
+/** Holds the second at which this copy of the data became the one in use, so that the newest of several copies is known. */
+const ACTIVE_DRIVE = 'active-drive';
+
+/** Marks the folder's database as the copy in use from now on. */
+export function markAsActive(folder: string): void {
+  writeWhole(join(folder, ACTIVE_DRIVE), String(Math.floor(Date.now() / 1000)));
+}
+
+export function holdsDatabase(folder: string): boolean {
+  return existsSync(join(folder, 'db.db')) && existsSync(join(folder, ACTIVE_DRIVE));
+}
+
+/**
+ * Takes the data folder of the removable drive with the newest copy, when that is newer than the copy in use.
+ * Answers the data folder from now on.
+ */
+export function detectAndSetDbUsbDrive(current: string, mountPoints: readonly string[] | null): string {
+  if (getIsMulti()) return current;
+  const { maxUnixtime, selectedDrivePath } = findNewestFlashDriveBackup(mountPoints);
+  if (selectedDrivePath === null || maxUnixtime! <= (activeSince(current) ?? 0)) return current;
+  return setDbPath(join(selectedDrivePath, 'corvan-tide'));
+}
+
+export function findNewestFlashDriveBackup(mountPoints: readonly string[] | null) {
+  let maxUnixtime: number | null = null;
+  let selectedDrivePath: string | null = null;
+  for (const mountPoint of mountPoints ?? []) {
+    const since = activeSince(join(mountPoint, 'corvan-tide'));
+    if (since === null || (maxUnixtime !== null && since <= maxUnixtime)) continue;
+    maxUnixtime = since;
+    selectedDrivePath = mountPoint;
+  }
+  return { maxUnixtime, selectedDrivePath };
+}
+
+function activeSince(folder: string): number | null {
+  const mark = join(folder, ACTIVE_DRIVE);
+  try {
+    accessSync(mark, constants.R_OK | constants.W_OK);
+    const seconds = Number.parseInt(readFileSync(mark, 'utf8').trim(), 10);
+    return Number.isNaN(seconds) ? null : seconds;
+  } catch (error) {
+    console.log(`no access ${mark}: ${(error as Error).message}`);
+    return null;
+  }
+}
+
+/** The port on which the first doctor of a practice server is served. */
+const FIRST_SERVER_PORT = 54382;
+
+/** Makes an installation for one doctor one for several. The old database stays where it was, no longer used. */
+export async function convertToSeveralDoctors(doctor: DoctorCode, serverToken: string | null): Promise<void> {
+  if (getIsMulti()) refuse('Already Multi');
+  const db = getDatabase(doctor) ?? refuse('Database connection not found');
+  const row = db.get<Record<'title' | 'name' | 'surname' | 'code_prestataire', string>>`
+    SELECT title, name, surname, code_prestataire FROM doctors WHERE deleted_at IS NULL ORDER BY id DESC LIMIT 1`;
+  const code = DoctorCode.parse(row?.code_prestataire);
+  if (!row || !code) refuse('No doctor found or code_prestataire missing');
+
+  const folder = userDataFile('multi-corvan-tide', code);
+  mkdirSync(folder, { recursive: true });
+  await db.connection.backup(join(folder, 'db.db'));
+  // No wait from here on: what is written to the old database after the copy would be lost.
+  markAsActive(folder);
+  setDoctorName(`${row.title} ${row.name} ${row.surname}`.trim(), code);
+  if (serverToken) {
+    writeJson(userDataFile('multiPorts.json'), {
+      [FIRST_SERVER_PORT]: { port: FIRST_SERVER_PORT, codePrestataire: code, serverToken },
+    });
+  }
+  setIsMulti(true);
+  setIsDuty(false);
+  setDbPath(userDataFile('corvan-tide'));
+  closeDatabase(doctor);
+}
