@@ -3,11 +3,13 @@ import { printingOperations } from './app/printing.ts';
 import { billingOperations } from './billing/operations.ts';
 import type { Kind } from './core/events.ts';
 import { type Operations, operation } from './core/operation.ts';
+import { patientOperations } from './patients/operations.ts';
 
 const ofFeatures = {
   ...appOperations,
   ...printingOperations,
   ...billingOperations,
+  ...patientOperations,
 };
 
 /** All that windows and client workstations may ask: one line per feature. */

@@ -45,8 +45,10 @@ export function onChange(listener: Listener): () => void {
 }
 
 /** Moments at which other features may take part in a change or forbid it. A feature adds its own line. */
-// biome-ignore lint/suspicious/noEmptyInterface: filled by the features, one line each
-export interface Moments {}
+export interface Moments {
+  /** Somebody changed the identity that a card holds, here or at a colleague who shares the patient. */
+  'patient-changed': { doctor: DoctorCode; patientId: number };
+}
 
 type Follower = (db: Database, moment: never) => void;
 const followers = new Map<string, Follower[]>();

@@ -156,6 +156,12 @@ export const [getPrintersConfig, setPrintersConfig] = kept<PrintersConfig>(
   printers.parse({}),
 );
 
+/** The doctors whose databases lie on this computer. */
+export function heldDoctors(): DoctorCode[] {
+  if (!getIsMulti()) return knownDoctors().slice(0, 1);
+  return foldersIn(userDataFile('multi-corvan-tide')).flatMap((name) => DoctorCode.parse(name) ?? []);
+}
+
 const [getDataFolder, setDataFolder] = kept('dataFolder', z.string().nullable(), null);
 
 /** The folder that holds a doctor's database. */

@@ -2,7 +2,7 @@ import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DoctorCode } from '#backend/core/doctor-code.ts';
 import { writeWhole } from '#backend/core/files.ts';
-import { getDbPath } from '#backend/core/installation.ts';
+import { getDbPath, heldDoctors } from '#backend/core/installation.ts';
 import { refuse } from '#backend/core/refusal.ts';
 import { initDatabaseSchema } from './base-schema.ts';
 import { Database } from './database.ts';
@@ -55,6 +55,25 @@ export function databaseOf(doctor: DoctorCode): Database {
 export function closeDatabase(doctor: string): void {
   open.get(doctor)?.close();
   open.delete(doctor);
+}
+
+/** A doctor and his open database: what a data function takes that looks at the colleagues as well. */
+export interface DoctorData {
+  readonly doctor: DoctorCode;
+  readonly db: Database;
+}
+
+/** The colleagues whose databases lie on this computer. One that can't be opened leaves the others alone. */
+export function otherDoctors(doctor: DoctorCode): DoctorData[] {
+  return heldDoctors().flatMap((colleague) => {
+    if (colleague === doctor) return [];
+    try {
+      return { doctor: colleague, db: databaseOf(colleague) };
+    } catch (error) {
+      console.error(`The database of doctor ${colleague} can't be opened:`, error);
+      return [];
+    }
+  });
 }
 
 /** For the final quit. Answers the doctors whose databases it closed. */

@@ -1,0 +1,163 @@
+import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { isSamePerson, type PersonName } from '#shared/patients/names.ts';
+import { writeActivityLog } from '../core/activity-log.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { announce, tellFollowers } from '../core/events.ts';
+import { journalled } from '../core/journal.ts';
+import { type DoctorData, databaseOf, otherDoctors } from '../db/doctor-databases.ts';
+import { doctorDisplayName } from '../db/doctor-name.ts';
+import { cardOf, cardOfMatricule, isOlder, type PatientRow, personOf, readCard, writeCard } from './card.ts';
+
+/** A card that stands in the way of a number, here or at a colleague's. */
+export interface NumberHolder {
+  doctorCode?: DoctorCode;
+  doctorName?: string | null;
+  patientId: number;
+  name: string | null;
+  surname: string | null;
+  /** The card was removed from view and can come back. */
+  deleted?: true;
+}
+
+/** The colleagues' live cards of a number: those that name one of the persons, and those that name somebody else. */
+export function findMatriculeHolders(
+  colleagues: readonly DoctorData[],
+  matricule: string,
+  persons: readonly PersonName[] = [],
+): { conflicts: NumberHolder[]; samePersonHolders: NumberHolder[] } {
+  const found = { conflicts: [] as NumberHolder[], samePersonHolders: [] as NumberHolder[] };
+  if (isZeroMatricule(matricule)) return found;
+  for (const colleague of colleagues) {
+    const card = liveCard(colleague, matricule);
+    if (!card) continue;
+    const isSame = persons.some((person) => isSamePerson(person, personOf(card)));
+    found[isSame ? 'samePersonHolders' : 'conflicts'].push(holderAt(colleague, card));
+  }
+  return found;
+}
+
+/** The colleagues who hold both numbers: there the change would give two cards one number. */
+export function findPropagationBlockers(
+  colleagues: readonly DoctorData[],
+  oldMatricule: string,
+  newMatricule: string,
+): NumberHolder[] {
+  return colleagues.flatMap((colleague) => {
+    const holder = liveCard(colleague, newMatricule);
+    return holder && liveCard(colleague, oldMatricule) ? holderAt(colleague, holder) : [];
+  });
+}
+
+/** What became of a card's change at the colleagues who know the person. */
+export interface Propagation {
+  propagated: DoctorCode[];
+  failed: { code: DoctorCode; doctorName: string | null; error: string }[];
+}
+
+interface CardChange {
+  doctor: DoctorCode;
+  patientId: number;
+  /** The number under which the colleagues still have the person; nothing when it didn't change. */
+  oldMatricule: string | null;
+  userId: number | null;
+}
+
+/** Carries a written card to the colleagues who know the person: a new number first, then the identity. */
+export const propagateCardChange = journalled('patient-card', (change: CardChange): Propagation => {
+  const outcome: Propagation = { propagated: [], failed: [] };
+  const card = readCard(databaseOf(change.doctor), change.patientId);
+  if (card && !isZeroMatricule(card.matricule)) {
+    for (const colleague of otherDoctors(change.doctor)) carryTo(colleague, card, change, outcome);
+  }
+  return outcome;
+});
+
+function carryTo(colleague: DoctorData, card: PatientRow, change: CardChange, outcome: Propagation): void {
+  const { doctor: code, db } = colleague;
+  const matricule = String(card.matricule);
+  const oldMatricule = change.oldMatricule === matricule ? null : change.oldMatricule;
+  const numbers = { oldMatricule, newMatricule: matricule };
+  const log = (action: string, details: object) => {
+    const whole = (more: object) => ({ ...details, ...more });
+    void writeActivityLog(action, code, change.userId, 'patients', whole({ byDoctorCode: change.doctor }));
+    if (action === 'propagateMatriculeSkipped') return;
+    void writeActivityLog(action, change.doctor, change.userId, 'patients', whole({ toDoctorCode: code }));
+  };
+  const steps: [string, object, () => PatientRow | null][] = [
+    ['propagateMatricule', numbers, () => (oldMatricule ? renumber(colleague, card, oldMatricule) : null)],
+    ['propagatePatientData', { matricule }, () => takeIdentity(colleague, card)],
+  ];
+  for (const [action, about, step] of steps) {
+    try {
+      const written = step();
+      if (!written) continue;
+      log(action, { ...about, patient: { id: written.id, name: nameOf(written) } });
+      if (!outcome.propagated.includes(code)) outcome.propagated.push(code);
+      announce('patients', code);
+    } catch (error) {
+      const { message } = error as Error;
+      log(error instanceof NumberTaken ? `${action}Skipped` : `${action}Failed`, {
+        ...about,
+        error: message,
+      });
+      outcome.failed.push({ code, doctorName: doctorDisplayName(db), error: message });
+      return;
+    }
+  }
+}
+
+class NumberTaken extends Error {}
+
+/** Gives the colleague's card of the old number the new one, with what the number says of the person. */
+function renumber(colleague: DoctorData, card: PatientRow, oldMatricule: string): PatientRow | null {
+  const { doctor, db } = colleague;
+  return db.transaction(() => {
+    const stale = cardOfMatricule(db, oldMatricule);
+    if (!stale) return null;
+    const holder = liveCard(colleague, card.matricule);
+    if (holder) throw new NumberTaken(`dossier already uses ${card.matricule}: ${nameOf(holder)}`);
+    db.run`UPDATE patients SET matricule = ${card.matricule}, no_matricule = ${card.no_matricule},
+      birth_date = COALESCE(${card.birth_date}, birth_date) WHERE id = ${stale.id}`;
+    tellFollowers('patient-changed', db, { doctor, patientId: stale.id });
+    return stale;
+  });
+}
+
+/** Copies the identity to the colleague's card, unless he has changed his since. */
+function takeIdentity(colleague: DoctorData, card: PatientRow): PatientRow | null {
+  const { doctor, db } = colleague;
+  return db.transaction(() => {
+    const target = liveCard(colleague, card.matricule);
+    if (!target || isOlder(card.updated_at, target.updated_at)) return null;
+    writeCard(db, target.id, cardOf(card), {
+      keep: ['birthDate'],
+      also: { updated_at: card.updated_at },
+    });
+    tellFollowers('patient-changed', db, { doctor, patientId: target.id });
+    return target;
+  });
+}
+
+/** The colleague who holds the number, for an appointment whose patient is unknown here. */
+export function findMatriculeOwnerInOtherDbs(doctor: DoctorCode, typed: string) {
+  const matricule = normalizeMatricule(typed);
+  for (const colleague of matricule ? otherDoctors(doctor) : []) {
+    const card = liveCard(colleague, matricule);
+    if (card) {
+      const birthDate = card.birth_date;
+      return { ...holderAt(colleague, card), birthDate, matricule: String(card.matricule) };
+    }
+  }
+  return null;
+}
+
+function liveCard({ db }: DoctorData, matricule: string | number): PatientRow | undefined {
+  return db.get<PatientRow>`SELECT * FROM patients WHERE matricule = ${matricule} AND deleted_at IS NULL`;
+}
+
+function holderAt({ doctor, db }: DoctorData, { id, name, surname }: PatientRow): NumberHolder {
+  return { doctorCode: doctor, doctorName: doctorDisplayName(db), patientId: id, name, surname };
+}
+
+const nameOf = ({ id, surname, name }: PatientRow): string =>
+  [surname, name].filter(Boolean).join(' ') || `id ${id}`;

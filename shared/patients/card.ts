@@ -1,0 +1,23 @@
+import { birthDateFromMatricule, normalizeMatricule } from './matricule.ts';
+
+type Text = string | null | undefined;
+
+/** What a card tells of a person, worked out where the stored columns leave it open. */
+export function shownIdentity(card: {
+  matricule: unknown;
+  birth_date?: Text;
+  no_matricule?: unknown;
+  sex?: Text;
+  title?: Text;
+}): { birth_date: string | null; no_matricule: 0 | 1; sex: string } {
+  const hasNumber =
+    normalizeMatricule(card.matricule).length === 13 && birthDateFromMatricule(card.matricule);
+  return {
+    birth_date: card.birth_date?.trim() || birthDateFromMatricule(card.matricule),
+    no_matricule: card.no_matricule !== 1 && hasNumber ? 0 : 1,
+    sex: card.sex?.trim() || sexOfTitle(card.title),
+  };
+}
+
+export const sexOfTitle = (title: Text): 'male' | 'female' | '' =>
+  title === 'Monsieur' ? 'male' : title === 'Madame' ? 'female' : '';

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import {
+  birthDateFromMatricule,
+  compactMatricule,
+  formatMatricule,
+  isCheckedRealMatricule,
+  wrongCheckDigits,
+} from './matricule.ts';
+
+test.each([
+  ['1893120105732', true, []],
+  ['1893120105742', false, [11]],
+  ['1893120105733', false, [12]],
+  ['1893120150732', false, [11, 12]],
+])('the check digits of %s', (digits, valid, wrong) => {
+  expect(isCheckedRealMatricule(digits)).toBe(valid);
+  expect(wrongCheckDigits(digits)).toEqual(wrong);
+});
+
+test.each([
+  ['1985071412345', '1985-07-14'],
+  [1985071412345, '1985-07-14'],
+  ['1985 07 14 12345', '1985-07-14'],
+  ['1990023112345', '1990-02-31'],
+  ['1985131412345', null],
+  ['9999999912345', null],
+  ['0000000000000', null],
+  ['198507', null],
+  ['', null],
+])('the birth date in %s', (matricule, day) => expect(birthDateFromMatricule(matricule)).toBe(day));
+
+test('a number is searched without its separators and shown in groups', () => {
+  expect(compactMatricule(' 1985.07-14/123 45')).toBe('1985071412345');
+  expect(formatMatricule(1985071412345)).toBe('1985 07 14 12345');
+  expect(formatMatricule('N 12')).toBe('N12');
+});
