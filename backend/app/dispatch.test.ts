@@ -67,3 +67,19 @@ test('one rule decides for every kind of user', async () => {
   expect(await outcomes('chef de cabinet')).toEqual(['answered', 'answered', 'answered']);
   expect(await outcomes('secrétaire')).toEqual(['permission_denied', 'permission_denied', 'answered']);
 });
+
+test('a question to the practice brings every answer, and names whoever could not give one', async () => {
+  const colleague = DoctorCode.from('23456789');
+  ensureDoctorDatabase(colleague, getDbPath(colleague), surroundingsOf(colleague));
+  const whose = operation('GET whose', { run: (_, call) => call.doctor });
+  const everybody = operation('GET practice', { run: (_, call) => call.ofPractice(whose, {}) });
+  const password = 'chef de cabinet';
+  const answers = [doctor, colleague].map((each) => ({ doctor: each, answer: each }));
+  expect(await runOperation(everybody, {}, { ...caller, password })).toEqual({ answers, failed: [] });
+
+  await createUser(databaseOf(colleague), 'somebody else');
+  expect(await runOperation(everybody, {}, { ...caller, password })).toEqual({
+    answers: [answers[0]],
+    failed: [{ doctor: colleague, code: 'invalid_user_password' }],
+  });
+});

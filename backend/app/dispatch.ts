@@ -9,6 +9,7 @@ import { databaseOf } from '../db/doctor-databases.ts';
 import { operations } from '../operations.ts';
 import { askPracticeServer } from '../server/client.ts';
 import { findUserByPassword, hasUsers, requestUserOf } from '../users/users.ts';
+import { ofPractice } from './of-practice.ts';
 
 /** Who asks, as the road he came by knows him. */
 export interface Caller {
@@ -70,6 +71,8 @@ export function readInput(operation: Operation, input: unknown): z.output<typeof
 
 function callOf(caller: Caller, user: RequestUser | null): Call {
   const doctor = () => caller.doctor ?? refuse('no_doctor');
+  const ask: Call['ask'] = async (operation, input, asked = doctor(), password = caller.password) =>
+    run(operation, input, { ...caller, doctor: asked, password }) as Promise<never>;
   return {
     get doctor(): DoctorCode {
       return doctor();
@@ -82,8 +85,7 @@ function callOf(caller: Caller, user: RequestUser | null): Call {
     window: caller.window,
     address: caller.address,
     language: getLang() ?? 'fr',
-    async ask(operation, input, asked = doctor(), password = caller.password) {
-      return run(operation, input, { ...caller, doctor: asked, password }) as Promise<never>;
-    },
+    ask,
+    ofPractice: ofPractice(ask, caller.doctor, caller.password),
   };
 }

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { readdirSync, rmSync } from 'node:fs';
 import { readJson, writeJson } from './files.ts';
 import { userDataFile } from './installation.ts';
@@ -14,7 +13,7 @@ export function journalled<Entry, Result>(
 ): (entry: Entry) => () => Result {
   works.set(kind, work as (entry: unknown) => unknown);
   return (entry) => {
-    const file = userDataFile('journal', `${Date.now()}-${randomUUID()}.json`);
+    const file = userDataFile('journal', `${Date.now()}-${String(++written).padStart(9, '0')}.json`);
     writeJson(file, { kind, entry });
     return () => {
       const result = work(entry);
@@ -25,6 +24,8 @@ export function journalled<Entry, Result>(
 }
 
 const works = new Map<string, (entry: unknown) => unknown>();
+/** Keeps entries of the same moment in their order. */
+let written = 0;
 
 /** At the start of the back end: finishes what the last run had written down and not done. */
 export async function replayJournal(): Promise<void> {

@@ -39,6 +39,17 @@ export interface Call {
     doctor?: DoctorCode,
     password?: string | null,
   ): Promise<Answer>;
+  /** Asks every doctor of the practice at once. One who can't answer leaves the others' answers alone. */
+  ofPractice<Shape extends z.ZodRawShape, Answer>(
+    operation: Operation<Shape, Answer>,
+    input: z.input<z.ZodObject<Shape>>,
+  ): Promise<OfPractice<Answer>>;
+}
+
+export interface OfPractice<Answer> {
+  answers: { doctor: DoctorCode; answer: Answer }[];
+  /** The refusal's code, or "fault". */
+  failed: { doctor: DoctorCode; code: string }[];
 }
 
 interface Declaration<Shape extends z.ZodRawShape, Answer> {

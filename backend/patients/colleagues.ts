@@ -1,3 +1,4 @@
+import { shownIdentity } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson, type PersonName } from '#shared/patients/names.ts';
 import { writeActivityLog } from '../core/activity-log.ts';
@@ -41,10 +42,11 @@ export function findPropagationBlockers(
   colleagues: readonly DoctorData[],
   oldMatricule: string,
   newMatricule: string,
+  persons: readonly PersonName[],
 ): NumberHolder[] {
   return colleagues.flatMap((colleague) => {
-    const holder = liveCard(colleague, newMatricule);
-    return holder && liveCard(colleague, oldMatricule) ? holderAt(colleague, holder) : [];
+    const [holder, stale] = [liveCard(colleague, newMatricule), liveCard(colleague, oldMatricule)];
+    return holder && stale && isSharedCard(stale, persons) ? holderAt(colleague, holder) : [];
   });
 }
 
@@ -59,6 +61,8 @@ interface CardChange {
   patientId: number;
   /** The number under which the colleagues still have the person; nothing when it didn't change. */
   oldMatricule: string | null;
+  /** The names under which they may still have him. */
+  formerly: PersonName;
   userId: number | null;
 }
 
@@ -77,6 +81,7 @@ function carryTo(colleague: DoctorData, card: PatientRow, change: CardChange, ou
   const matricule = String(card.matricule);
   const oldMatricule = change.oldMatricule === matricule ? null : change.oldMatricule;
   const numbers = { oldMatricule, newMatricule: matricule };
+  const persons = [change.formerly, personOf(card)];
   const log = (action: string, details: object) => {
     const whole = (more: object) => ({ ...details, ...more });
     void writeActivityLog(action, code, change.userId, 'patients', whole({ byDoctorCode: change.doctor }));
@@ -84,8 +89,12 @@ function carryTo(colleague: DoctorData, card: PatientRow, change: CardChange, ou
     void writeActivityLog(action, change.doctor, change.userId, 'patients', whole({ toDoctorCode: code }));
   };
   const steps: [string, object, () => PatientRow | null][] = [
-    ['propagateMatricule', numbers, () => (oldMatricule ? renumber(colleague, card, oldMatricule) : null)],
-    ['propagatePatientData', { matricule }, () => takeIdentity(colleague, card)],
+    [
+      'propagateMatricule',
+      numbers,
+      () => (oldMatricule ? renumber(colleague, card, oldMatricule, persons) : null),
+    ],
+    ['propagatePatientData', { matricule }, () => takeIdentity(colleague, card, persons)],
   ];
   for (const [action, about, step] of steps) {
     try {
@@ -109,11 +118,16 @@ function carryTo(colleague: DoctorData, card: PatientRow, change: CardChange, ou
 class NumberTaken extends Error {}
 
 /** Gives the colleague's card of the old number the new one, with what the number says of the person. */
-function renumber(colleague: DoctorData, card: PatientRow, oldMatricule: string): PatientRow | null {
+function renumber(
+  colleague: DoctorData,
+  card: PatientRow,
+  oldMatricule: string,
+  persons: readonly PersonName[],
+): PatientRow | null {
   const { doctor, db } = colleague;
   return db.transaction(() => {
     const stale = cardOfMatricule(db, oldMatricule);
-    if (!stale) return null;
+    if (!stale || !isSharedCard(stale, persons)) return null;
     const holder = liveCard(colleague, card.matricule);
     if (holder) throw new NumberTaken(`dossier already uses ${card.matricule}: ${nameOf(holder)}`);
     db.run`UPDATE patients SET matricule = ${card.matricule}, no_matricule = ${card.no_matricule},
@@ -124,11 +138,15 @@ function renumber(colleague: DoctorData, card: PatientRow, oldMatricule: string)
 }
 
 /** Copies the identity to the colleague's card, unless he has changed his since. */
-function takeIdentity(colleague: DoctorData, card: PatientRow): PatientRow | null {
+function takeIdentity(
+  colleague: DoctorData,
+  card: PatientRow,
+  persons: readonly PersonName[],
+): PatientRow | null {
   const { doctor, db } = colleague;
   return db.transaction(() => {
     const target = liveCard(colleague, card.matricule);
-    if (!target || isOlder(card.updated_at, target.updated_at)) return null;
+    if (!target || !isSharedCard(target, persons) || isOlder(card.updated_at, target.updated_at)) return null;
     writeCard(db, target.id, cardOf(card), {
       keep: ['birthDate'],
       also: { updated_at: card.updated_at },
@@ -136,6 +154,15 @@ function takeIdentity(colleague: DoctorData, card: PatientRow): PatientRow | nul
     tellFollowers('patient-changed', db, { doctor, patientId: target.id });
     return target;
   });
+}
+
+/**
+ * A national number is one person's everywhere. A number that a practice made up may be somebody else's at another
+ * doctor, so there the names decide as well.
+ */
+export function isSharedCard(card: PatientRow, persons: readonly PersonName[]): boolean {
+  const isNational = shownIdentity(card).no_matricule === 0;
+  return isNational || persons.some((person) => isSamePerson(person, personOf(card)));
 }
 
 /** The colleague who holds the number, for an appointment whose patient is unknown here. */

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
-import { addPatient, updatePatient } from './patients.ts';
+import { replayJournal } from '../core/journal.ts';
+import { readCard, writeCard } from './card.ts';
+import { propagateCardChange } from './colleagues.ts';
+import { addPatient, updatePatient, updatePatientFromMobileApp } from './patients.ts';
 import { searchPatientCards } from './search.ts';
 import { jean, testPractice } from './testing.ts';
 
@@ -37,4 +40,117 @@ test('a card is found by a few letters, its number or its phone, and again after
   expect(find('kieff')).toEqual(['Kieffer']);
   here.db.run`UPDATE patients SET deleted_at = datetime('now') WHERE id = ${id}`;
   expect(find('kieff')).toEqual([]);
+});
+
+test('a number belongs to one card of the practice, and a person without one gets a free number', () => {
+  const { here, colleague } = testPractice();
+  const id = addPatient(here, jean);
+  expect(addPatient(here, { ...jean, name: 'Paul' })).toEqual({
+    error: 'exists',
+    conflicts: [{ patientId: id, name: 'Jean', surname: 'Müller' }],
+  });
+  expect(addPatient(colleague, jean)).toMatchObject({
+    conflicts: [{ doctorCode: here.doctor, doctorName: 'Dr Médecin 10000001', patientId: id }],
+  });
+
+  const unnumbered = { ...jean, matricule: '', noMatricule: true, birthDate: '1985-07-14' };
+  const numberOf = ({ db }: typeof here, patient: unknown) => readCard(db, patient as number)?.matricule;
+  expect(numberOf(here, addPatient(here, { ...unnumbered, name: 'Ana' }))).toBe(1985071400000);
+  expect(numberOf(here, addPatient(here, { ...unnumbered, name: 'Rui' }))).toBe(1985071400001);
+  expect(addPatient(here, { ...unnumbered, name: 'ANA' })).toMatchObject({ error: 'exists' });
+  // The colleague gives the same person the same number, and nobody else.
+  expect(numberOf(colleague, addPatient(colleague, { ...unnumbered, name: 'Rui' }))).toBe(1985071400001);
+  expect(numberOf(colleague, addPatient(colleague, { ...unnumbered, name: 'Eva' }))).toBe(1985071400002);
+  expect(() => addPatient(here, { ...unnumbered, name: 'Eva', birthDate: '' })).toThrow('birth_date_missing');
+});
+
+test('a corrected name and a new number reach the colleague who knows the person', () => {
+  const { here, colleague } = testPractice();
+  const unnumbered = { ...jean, matricule: '1985071400000', noMatricule: true, birthDate: '1985-07-15' };
+  const id = addPatient(here, unnumbered) as number;
+  const theirs = writeCard(
+    colleague.db,
+    null,
+    { ...unnumbered, phone: '4711' },
+    { also: { updated_at: null } },
+  );
+
+  expect(updatePatient(here, id, { ...unnumbered, surname: 'Muller-Weber' })).toEqual({
+    changes: 1,
+    propagatedDoctors: [colleague.doctor],
+    matriculePropagationFailures: [],
+  });
+  expect(readCard(colleague.db, theirs)).toMatchObject({ surname: 'Muller-Weber', phone: jean.phone });
+
+  updatePatient(here, id, { ...jean, noMatricule: false, birthDate: '1985-07-15' });
+  const numbered = {
+    matricule: 1985071412345,
+    no_matricule: null,
+    birth_date: '1985-07-14',
+    surname: 'Müller',
+  };
+  expect(readCard(here.db, id)).toMatchObject(numbered);
+  expect(readCard(colleague.db, theirs)).toMatchObject(numbered);
+
+  // What the colleague wrote later stays.
+  writeCard(colleague.db, theirs, { city: 'Esch' }, { also: { updated_at: '2999-01-01 00:00:00' } });
+  expect(updatePatient(here, id, { city: 'Wiltz' })).toMatchObject({ propagatedDoctors: [] });
+  expect(readCard(colleague.db, theirs)?.city).toBe('Esch');
+});
+
+test('a made-up number that a colleague gave to somebody else ties no cards together', () => {
+  const { here, colleague } = testPractice();
+  const unnumbered = { ...jean, matricule: '1985071400000', noMatricule: true };
+  const id = writeCard(here.db, null, unnumbered);
+  const stranger = writeCard(colleague.db, null, { ...unnumbered, surname: 'Schmit', name: 'Luc' });
+  updatePatient(here, id, { ...unnumbered, city: 'Wiltz' });
+  updatePatient(here, id, { ...jean, surname: 'Weber' });
+  expect(readCard(colleague.db, stranger)).toMatchObject({
+    surname: 'Schmit',
+    matricule: 1985071400000,
+    city: 'Luxembourg',
+  });
+});
+
+test('a change that the back end was killed over reaches the colleague at the next start', async () => {
+  const { here, colleague } = testPractice();
+  const id = writeCard(here.db, null, jean);
+  const theirs = writeCard(colleague.db, null, jean, { also: { updated_at: null } });
+  writeCard(here.db, id, { matricule: '1985071499999', surname: 'Weber' });
+  const formerly = { name: 'Jean', surname: 'Müller' };
+  const oldMatricule = '1985071412345';
+  propagateCardChange({ doctor: here.doctor, patientId: id, oldMatricule, formerly, userId: null });
+  await replayJournal();
+  expect(readCard(colleague.db, theirs)).toMatchObject({ matricule: 1985071499999, surname: 'Weber' });
+});
+
+test('a number that a colleague uses is refused for a stranger, asked about for a namesake', () => {
+  const { here, colleague } = testPractice();
+  const id = addPatient(here, { ...jean, matricule: '1985071400000', noMatricule: true }) as number;
+  writeCard(colleague.db, null, jean);
+  expect(updatePatient(here, id, { ...jean, name: 'Paul', surname: 'Schmit' })).toMatchObject({
+    warning: 'sameNumberOwner',
+  });
+  expect(updatePatient(here, id, jean)).toMatchObject({ warning: 'sameNumberOwner', holders: [{}] });
+  expect(readCard(here.db, id)?.matricule).toBe(1985071400000);
+
+  // The colleague has both numbers: the change would give two of his cards one.
+  const stale = writeCard(colleague.db, null, { ...jean, matricule: '1985071400000' });
+  const confirmed = { confirmSameNumberOwner: true };
+  expect(updatePatient(here, id, jean, confirmed)).toMatchObject({ error: 'exists' });
+  colleague.db.run`DELETE FROM patients WHERE id = ${stale}`;
+  expect(updatePatient(here, id, jean, confirmed)).toMatchObject({ changes: 1 });
+
+  const other = addPatient(here, { ...jean, name: 'Paul', matricule: '1990010112345' }) as number;
+  expect(updatePatient(here, other, { ...jean, name: 'Paul' })).toMatchObject({
+    error: 'exists',
+    conflicts: [{ patientId: id }, { doctorCode: colleague.doctor }],
+  });
+});
+
+test('what the agenda sends back leaves the kind of number and the finer fields alone', () => {
+  const { here } = testPractice();
+  const id = addPatient(here, { ...jean, matricule: '1985071400000', noMatricule: true }) as number;
+  updatePatientFromMobileApp(here, id, { ...jean, matricule: '1985071400000', houseNumber: '', phone: '' });
+  expect(readCard(here.db, id)).toMatchObject({ no_matricule: 1, house_number: '12', phone_clean: null });
 });

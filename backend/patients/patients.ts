@@ -149,7 +149,8 @@ function changeCard(
     writeCard(db, patientId, { ...card, matricule: matricule ?? undefined }, { keep });
     tellFollowers('patient-changed', db, { doctor, patientId });
     const oldMatricule = matricule ? normalizeMatricule(stored.matricule) : null;
-    const change = { doctor, patientId, oldMatricule, userId: options.userId ?? null };
+    const formerly = personOf(stored);
+    const change = { doctor, patientId, oldMatricule, formerly, userId: options.userId ?? null };
     return colleagues.length ? propagateCardChange(change) : null;
   });
   announce('patients', doctor);
@@ -176,6 +177,7 @@ function objectionTo(
   if (others.length) return { error: 'exists', conflicts: others };
   if (samePersonHolders.length && !options.confirmSameNumberOwner)
     return { warning: 'sameNumberOwner', holders: samePersonHolders };
-  const blockers = findPropagationBlockers(colleagues, normalizeMatricule(stored.matricule), matricule);
+  const oldMatricule = normalizeMatricule(stored.matricule);
+  const blockers = findPropagationBlockers(colleagues, oldMatricule, matricule, persons);
   return blockers.length ? { error: 'exists', conflicts: blockers } : null;
 }

@@ -1,0 +1,42 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { getStoredUserPassword, heldDoctors, knownDoctors } from '../core/installation.ts';
+import type { Call, OfPractice } from '../core/operation.ts';
+import { Refusal } from '../core/refusal.ts';
+
+/** Asks every doctor of the practice at once, each with the password that the person has there. */
+export function ofPractice(
+  ask: Call['ask'],
+  own: DoctorCode | null,
+  password: string | null,
+): Call['ofPractice'] {
+  return async (operation, input) => {
+    const doctors = new Set([...(own ? [own] : []), ...knownDoctors(), ...heldDoctors()]);
+    const outcome: OfPractice<Awaited<ReturnType<typeof operation.run>>> = { answers: [], failed: [] };
+    const asking = [...doctors].map(async (doctor) => {
+      const known = (doctor === own ? null : getStoredUserPassword(doctor)) ?? password;
+      if (isStranger(doctor, known)) return { doctor, code: 'invalid_user_password' };
+      try {
+        return { doctor, answer: await ask(operation, input, doctor, known) };
+      } catch (error) {
+        if (!(error instanceof Refusal)) console.error(`Doctor ${doctor} could not be asked:`, error);
+        const code = error instanceof Refusal ? error.code : 'fault';
+        if (code === 'invalid_user_password') strangers.set(doctor, { password: known, since: Date.now() });
+        return { doctor, code };
+      }
+    });
+    for (const one of await Promise.all(asking)) {
+      if (one.code !== undefined) outcome.failed.push(one);
+      else outcome.answers.push(one);
+    }
+    return outcome;
+  };
+}
+
+/** Who was no user there a moment ago isn't tried at every keystroke: that would count as guessing passwords. */
+const strangers = new Map<DoctorCode, { password: string | null; since: number }>();
+const MINUTE = 60_000;
+
+function isStranger(doctor: DoctorCode, password: string | null): boolean {
+  const stranger = strangers.get(doctor);
+  return stranger?.password === password && Date.now() - stranger.since < 5 * MINUTE;
+}
