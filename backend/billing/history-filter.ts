@@ -15,7 +15,7 @@ export function historyFilter(kind: HistoryKind, query: HistoryQuery): Sql {
   const conditions = [
     kind.isListed,
     patientId === undefined ? undefined : sql`item.patient_id = ${patientId}`,
-    between(kind.columns.invoice_created_at, [createdFrom, createdTo]),
+    between(kind.columns.invoice_created_at!, createdFrom, createdTo),
     ...filters.map(({ id, value }) => columnFilters[id]?.(kind, value)),
   ];
   return sql.join(
@@ -44,10 +44,10 @@ const columnFilters: Record<string, ColumnFilter> = {
     const found = numbers.map((number) => sql`instr(${number}, ${typed}) > 0`);
     return sql`(${sql.join(found, ' OR ')})`;
   },
-  invoice_created_at: (kind, value) => between(kind.columns.invoice_created_at, value),
-  invoice_paid_by_patient_at: (kind, value) => between(kind.columns.invoice_paid_by_patient_at, value),
-  invoice_paid_by_other_payer: (kind, value) => between(kind.columns.invoice_paid_by_patient_at, value),
-  invoice_paid_by_cns_at: (kind, value) => between(kind.columns.invoice_paid_by_cns_at, value),
+  invoice_created_at: (kind, value) => within(kind.columns.invoice_created_at, value),
+  invoice_paid_by_patient_at: (kind, value) => within(kind.columns.invoice_paid_by_patient_at, value),
+  invoice_paid_by_other_payer: (kind, value) => within(kind.columns.invoice_paid_by_patient_at, value),
+  invoice_paid_by_cns_at: (kind, value) => within(kind.columns.invoice_paid_by_cns_at, value),
   invoice_status: ({ columns }, value) => {
     const statuses = textsOf(value);
     if (!statuses.length) return;
@@ -72,13 +72,20 @@ function contains(column: string): ColumnFilter {
   };
 }
 
-/** Both days are included, and either may be missing. */
-function between(column: Sql | undefined, value: unknown): Sql | undefined {
+/** A kind without the column has no row within days. */
+function within(column: Sql | undefined, value: unknown): Sql | undefined {
   const [from, to] = Array.isArray(value) ? value.map(textOf) : [];
   if (!from && !to) return;
-  if (!column) return never;
-  return sql`(${from ? sql`${column} >= date(${from})` : sql`1`}
-    AND ${to ? sql`${column} < date(${to}, '+1 day')` : sql`1`})`;
+  return column ? between(column, from, to) : never;
+}
+
+/** Both days are included, and either may be missing. */
+export function between(moment: Sql, from: string | undefined, to: string | undefined): Sql {
+  const conditions = [
+    ...(from ? [sql`${moment} >= date(${from})`] : []),
+    ...(to ? [sql`${moment} < date(${to}, '+1 day')`] : []),
+  ];
+  return conditions.length ? sql.join(conditions, ' AND ') : sql`1`;
 }
 
 const textOf = (value: unknown): string =>

@@ -1,7 +1,8 @@
 import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
 import { type Database, sql } from '../db/database.ts';
-import { type HistoryFilter, historyFilter } from './history-filter.ts';
-import { type HistoryKind, historyKinds } from './history-kinds.ts';
+import { between, type HistoryFilter, historyFilter } from './history-filter.ts';
+import { type HistoryKind, historyKinds, isPidPatientDue } from './history-kinds.ts';
 
 export interface HistoryQuery {
   filters?: readonly HistoryFilter[];
@@ -78,6 +79,42 @@ function readRows(
     ...emptyRow,
     ...row,
   }));
+}
+
+export interface StatusCount {
+  invoice_status: InvoiceListStatus;
+  status_count: number;
+}
+
+/** How many records stand where. Only paid ones are counted within days, so that old debts always show. */
+export function countInvoicesByStatus(
+  db: Database,
+  { paidSince, paidUntil }: { paidSince?: string; paidUntil?: string },
+): StatusCount[] {
+  const counts = Object.values(historyKinds).map(
+    ({ from, isListed, columns }: HistoryKind) => sql`
+      SELECT ${columns.invoice_status!} AS status, count(*) AS count FROM ${from}
+      WHERE ${isListed} AND item.patient_id IN (SELECT id FROM patients)
+        AND (status <> 'paid' OR ${between(sql`item.created_at`, paidSince, paidUntil)}) GROUP BY status`,
+  );
+  const due = sql`
+    SELECT 'pid_patient_due', count(*) FROM invoices AS item
+    WHERE fully_deleted_at IS NULL AND paid_by_cns_at IS NULL AND ${isPidPatientDue}`;
+  return db.all<StatusCount>`
+    SELECT status AS invoice_status, sum(count) AS status_count FROM (${sql.join([...counts, due], ' UNION ALL ')})
+    GROUP BY status HAVING status_count > 0`;
+}
+
+/** The years that have anything to show, the latest first. */
+export function listBillingYears(db: Database): number[] {
+  const years = Object.values(historyKinds).map(
+    ({ from, isListed }) =>
+      sql`SELECT CAST(substr(item.created_at, 1, 4) AS INTEGER) AS year FROM ${from} WHERE ${isListed}`,
+  );
+  return db.all<{ year: number }>`
+    SELECT DISTINCT year FROM (${sql.join(years, ' UNION ALL ')}) WHERE year > 0 ORDER BY year DESC`.map(
+    ({ year }) => year,
+  );
 }
 
 const byInvoice = (a: InvoiceHistoryRow, b: InvoiceHistoryRow) =>

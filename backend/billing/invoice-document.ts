@@ -1,5 +1,6 @@
 import type { Invoice } from '#shared/billing/invoice.ts';
 import { type Database, type Sql, sql } from '../db/database.ts';
+import { childIdOf } from './history-kinds.ts';
 
 type Text = string | null;
 type Prefixed<Prefix extends string, Columns> = {
@@ -84,23 +85,34 @@ const prefixed = (table: string, prefix: string, columns: readonly string[]): Sq
 /** A deleted invoice can still be read; one that was removed for good can't. */
 export function getInvoiceForDocument(db: Database, id: number): InvoiceDocumentRow | undefined {
   return db.get<InvoiceDocumentRow>`
-    SELECT ${prefixed('invoices', 'invoice', invoiceColumns)}, custom_invoice_number AS invoice_custom_number,
-      (SELECT max(id) FROM invoices AS child
-        WHERE child.parent_id = invoices.id AND child.fully_deleted_at IS NULL) AS invoice_child_id,
-      patients.id AS patient_id, patients.matricule AS patient_matricule, patients.insurance AS patient_insurance,
-      ${prefixed('patients', 'patient', personColumns)},
-      ${birthDateOf} AS patient_birth_date, ${hasNoMatricule} AS patient_no_matricule,
+    SELECT ${prefixed('item', 'invoice', invoiceColumns)}, custom_invoice_number AS invoice_custom_number,
+      ${childIdOf(sql`item.id`)} AS invoice_child_id,
+      ${patientAndDoctor},
       guardian.id AS guardian_patient_id, ${prefixed('guardian', 'guardian', personColumns)},
       payer_org.id AS payer_org_id, payer_org.name AS payer_org_name,
-      ${prefixed('payer_org', 'payer_org', addressColumns)},
-      ${prefixed('doctors', 'doctor', ['id', 'code_prestataire', 'health_id', 'details', 'bank_details', 'address'])},
-      doctors.title || ' ' || doctors.name || ' ' || doctors.surname AS doctor_title_name_surname
-    FROM invoices
-    JOIN patients ON patients.id = patient_id
-    JOIN doctors ON doctors.id = (SELECT max(id) FROM doctors WHERE deleted_at IS NULL)
+      ${prefixed('payer_org', 'payer_org', addressColumns)}
+    FROM invoices AS item ${joinPatientAndDoctor}
     LEFT JOIN patients AS guardian ON guardian.id = ${guardianOfPatient}
     LEFT JOIN payer_organizations AS payer_org ON payer_org.id = ${payerOrganizationOfPatient}
-    WHERE invoices.id = ${id} AND invoices.fully_deleted_at IS NULL`;
+    WHERE item.id = ${id} AND item.fully_deleted_at IS NULL`;
+}
+
+export type InvoicePreviewDocumentRow = { invoice_preview_id: number } & Pick<
+  InvoiceDocumentRow,
+  | Extract<keyof InvoiceDocumentRow, `patient_${string}` | `doctor_${string}`>
+  | 'invoice_created_at'
+  | 'invoice_data'
+  | 'invoice_total_amount'
+>;
+
+export function getInvoicePreviewForDocument(
+  db: Database,
+  id: number,
+): InvoicePreviewDocumentRow | undefined {
+  return db.get<InvoicePreviewDocumentRow>`
+    SELECT item.id AS invoice_preview_id,
+      ${prefixed('item', 'invoice', ['created_at', 'data', 'total_amount'])}, ${patientAndDoctor}
+    FROM invoices_preview AS item ${joinPatientAndDoctor} WHERE item.id = ${id}`;
 }
 
 /** The first digits of a matricule are the day of birth. */
@@ -111,6 +123,17 @@ const birthDateOf = sql`CASE WHEN coalesce(patients.birth_date, '') = '' AND ${b
   ELSE patients.birth_date END`;
 const hasNoMatricule = sql`CASE WHEN patients.no_matricule = 1 THEN 1
   ELSE NOT (length(patients.matricule) = 13 AND ${beginsWithBirthDay}) END`;
+
+/** The patient, and the doctor as he is today. */
+const patientAndDoctor = sql`
+  patients.id AS patient_id, patients.matricule AS patient_matricule, patients.insurance AS patient_insurance,
+  ${prefixed('patients', 'patient', personColumns)},
+  ${birthDateOf} AS patient_birth_date, ${hasNoMatricule} AS patient_no_matricule,
+  ${prefixed('doctors', 'doctor', ['id', 'code_prestataire', 'health_id', 'details', 'bank_details', 'address'])},
+  trim(doctors.title || ' ' || doctors.name || ' ' || doctors.surname) AS doctor_title_name_surname`;
+const joinPatientAndDoctor = sql`
+  JOIN patients ON patients.id = item.patient_id
+  JOIN doctors ON doctors.id = (SELECT max(id) FROM doctors WHERE deleted_at IS NULL)`;
 
 /** To whom a patient's invoices go in his place: his guardian's card, or the first organisation that pays for him. */
 const guardianOfPatient = sql`(

@@ -1,25 +1,18 @@
 import { localDay } from '#shared/dates.ts';
 import type { Database } from '../db/database.ts';
-import { readSetting } from '../db/settings.ts';
-
-/** How the number of an invoice is printed; "year-number" counts anew each year. */
-export const invoiceNumberFormats = ['number', 'matricule-date', 'encrypted-number', 'year-number'] as const;
-export type InvoiceNumberFormat = (typeof invoiceNumberFormats)[number];
-
-export const NUMBER_FORMAT_SETTING = 'invoiceNumberFormat';
-
-export function invoiceNumberFormatOf(db: Database): InvoiceNumberFormat {
-  const stored = readSetting(db, NUMBER_FORMAT_SETTING);
-  return invoiceNumberFormats.find((format) => format === stored) ?? 'number';
-}
-
-/** What a new invoice keeps as its own number. Ask within the transaction that writes it. */
-export function newInvoiceNumber(db: Database, chosen: string | null = null): string | null {
-  return chosen || (invoiceNumberFormatOf(db) === 'year-number' ? nextYearInvoiceNumber(db) : null);
-}
+import { billingSettings } from './settings.ts';
 
 /** "202600042": the year, then the count of its invoices in at least five digits. */
 const COUNT_DIGITS = 5;
+
+/**
+ * The format that a new invoice keeps, and its number where it has one of its own: the user's choice, or the next of
+ * the year. Ask within the transaction that writes the invoice.
+ */
+export function newInvoiceNumber(db: Database, chosen: string | null = null) {
+  const { invoiceNumberFormat: format } = billingSettings(db);
+  return { format, number: chosen || (format === 'year-number' ? nextYearInvoiceNumber(db) : null) };
+}
 
 export function nextYearInvoiceNumber(db: Database, year = localDay().slice(0, 4)): string {
   const last = db.value<number | null>`

@@ -1,11 +1,18 @@
 import { z } from 'zod';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { isObject, readInvoiceData } from '#shared/billing/invoice-data.ts';
 import { amount, count, day, filled, flag, listOf, record, rowId, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { askWorker } from '../core/worker.ts';
+import { codesOperations } from './codes-operations.ts';
 import { listBillingHistory } from './history.ts';
+import type { historyTasks } from './history.worker.ts';
 import { invoiceChanges } from './invoice-changes.ts';
-import { getInvoiceForDocument } from './invoice-document.ts';
+import { getInvoiceForDocument, getInvoicePreviewForDocument } from './invoice-document.ts';
+import { payerOperations } from './payer-operations.ts';
+import { addInvoicePreview, deleteInvoicePreviews } from './previews.ts';
+import { billingSettingChanges, billingSettings, changeBillingSettings } from './settings.ts';
 import { writeClassicInvoice } from './write-classic.ts';
 import { findInvoiceWriteRequest } from './write-once.ts';
 
@@ -55,6 +62,8 @@ const place = record({
   pid_history_id: rowId.nullable(),
 });
 
+const history = askWorker<typeof historyTasks>('billing-history');
+
 const invoiceReads = {
   'get-invoice': operation('GET invoices/:id', {
     reads: ['invoices', 'patients', 'doctors'],
@@ -72,7 +81,17 @@ const invoiceReads = {
       after: place.optional(),
       limit: count(100),
     },
-    run: (query, { db }) => listBillingHistory(db, query),
+    run: (query, { db }) => history.list(db.file, query),
+  }),
+  /** How many stand where; only paid ones are counted within days. */
+  'get-invoices-count': operation('GET invoices/count', {
+    reads: ['invoices', 'patients'],
+    input: { paidSince: day.optional(), paidUntil: day.optional() },
+    run: (window, { db }) => history.counts(db.file, window),
+  }),
+  'get-invoices-years': operation('GET invoices/years', {
+    reads: 'invoices',
+    run: (_, { db }) => history.years(db.file),
   }),
   'get-invoices-by-patient': operation('GET invoices/patient/:patientId', {
     reads: ['invoices', 'patients'],
@@ -81,4 +100,40 @@ const invoiceReads = {
   }),
 };
 
-export const billingOperations = { ...invoiceWrites, ...invoiceReads, ...invoiceChanges };
+const previews = {
+  'get-invoice-preview': operation('GET invoices-preview/:id', {
+    reads: ['invoices', 'patients', 'doctors'],
+    input: { id: rowId },
+    run: ({ id }, { db }) => getInvoicePreviewForDocument(db, id) ?? refuse('invoice_not_found'),
+  }),
+  'add-invoice-preview': operation('POST invoices-preview', {
+    input: { patientId: rowId, codesCNS: listOf(z.custom<CnsCodeLine>(isObject)), totalAmount: amount },
+    run: (preview, call) => addInvoicePreview(call, preview),
+  }),
+  'delete-invoice-preview': operation('DELETE invoices-preview/ids', {
+    input: { ids: listOf(rowId) },
+    run: ({ ids }, call) => deleteInvoicePreviews(call, ids),
+  }),
+};
+
+const settings = {
+  /** All choices for invoices at once: number format, surcharge, what the screens show. */
+  'get-billing-settings': operation('GET settings/billing', {
+    reads: 'settings',
+    run: (_, { db }) => billingSettings(db),
+  }),
+  'change-billing-settings': operation('PUT settings/billing', {
+    input: billingSettingChanges,
+    run: (changes, call) => changeBillingSettings(call, changes),
+  }),
+};
+
+export const billingOperations = {
+  ...invoiceWrites,
+  ...invoiceReads,
+  ...invoiceChanges,
+  ...previews,
+  ...payerOperations,
+  ...codesOperations,
+  ...settings,
+};

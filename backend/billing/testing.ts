@@ -1,36 +1,54 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
 import type { z } from 'zod';
-import type { CnsCodeLine } from '#shared/billing/act-line.ts';
-import { blankCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import { blankCodeLine, type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import { type InvoiceAccident, writeClassicData } from '#shared/billing/invoice-data.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
-import type { Call } from '../core/operation.ts';
-import type { Database } from '../db/database.ts';
-import { testDatabase } from '../db/testing.ts';
+import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
+import type { Call, Operation } from '../core/operation.ts';
+import { closeAllDatabases, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { surroundingsOf } from '../db/surroundings.ts';
 import { billingOperations } from './operations.ts';
 
 type All = typeof billingOperations;
 
-/** For tests: a practice with a doctor and two patients, asked by the operations' names. */
-export function billingPractice(db: Database = testDatabase()) {
+/** For a test: a doctor with two patients, whose operations are asked by name; gone when the test is over. */
+export function billingPractice(code = '10000001') {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-billing-'));
+  setUserDataFolder(folder);
+  setIsMulti(true);
+  onTestFinished(() => {
+    closeAllDatabases();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  });
+  return { folder, ...openPractice(code) };
+}
+
+/** One more doctor of the same installation. */
+export function openPractice(code: string) {
+  const doctor = DoctorCode.from(code);
+  const db = ensureDoctorDatabase(doctor, getDbPath(doctor), surroundingsOf(doctor));
   db.script(`
     INSERT INTO doctors (title, name, surname, health_id, code_prestataire, bank_accounts)
-      VALUES ('Dr', 'Anna', 'Weber', 'H1', '12345678', '[{"id":1},{"id":2,"is_cns":1},{"id":101,"short":"BIL"}]');
+      VALUES ('Dr', 'Anna', 'Weber', 'H1', '${code}', '[{"id":1},{"id":2,"is_cns":1},{"id":101,"short":"BIL"}]');
     INSERT INTO patients (id, title, name, surname, matricule, address, insurance) VALUES
-      (1, 'Mme', 'Élise', 'Muller', 1985031512345, '1, rue Haute', 'CNS'),
-      (2, 'M.', 'Jos', 'Thill', 1962110754321, '2, rue Basse', 'CNS');
+      (1, 'Mme', 'Élise', 'Muller', 1985031512345, 'rue Haute', 'CNS'),
+      (2, 'M.', 'Jos', 'Thill', 1962110754321, 'rue Basse', 'CNS');
   `);
-  const call = { db, doctor: DoctorCode.from('12345678'), user: null } as unknown as Call;
-  const ask = <Name extends keyof All>(name: Name, input: z.input<All[Name]['input']>) =>
-    run(name, input, call) as Awaited<ReturnType<All[Name]['run']>>;
+  const call = { db, doctor, user: null } as unknown as Call;
+  async function ask<Name extends keyof All>(
+    name: Name,
+    input: z.input<All[Name]['input']>,
+  ): Promise<Awaited<ReturnType<All[Name]['run']>>> {
+    const operation: Operation = billingOperations[name];
+    return operation.run(operation.input.parse(input), call) as never;
+  }
   return { db, call, ask };
 }
 
-function run(name: keyof All, input: unknown, call: Call): unknown {
-  const { input: schema, run } = billingOperations[name];
-  return (run as (input: unknown, call: Call) => unknown)(schema.parse(input), call);
-}
-
-/** What the screens send for an invoice with these prices. */
+/** What the screens send for an invoice of these prices. */
 export function invoiceOf(tarifs: string[], accident?: InvoiceAccident) {
   const lines = tarifs.map(
     (tarif): CnsCodeLine => ({ ...blankCodeLine('1'), code: 'C1', desc: 'Acte', tarif }),

@@ -1,4 +1,4 @@
-import { AAA_PAYER_ID, classicShares, type OtherPayer } from '#shared/billing/payments.ts';
+import { AAA_PAYER_ID, classicShares } from '#shared/billing/payments.ts';
 import type { Cents } from '#shared/money.ts';
 import { logActivity } from '../core/activity-log.ts';
 import { announce } from '../core/events.ts';
@@ -6,7 +6,8 @@ import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import type { Database } from '../db/database.ts';
 import { currentDoctorId } from './bank-accounts.ts';
-import { invoiceNumberFormatOf, newInvoiceNumber } from './invoice-number.ts';
+import { newInvoiceNumber } from './invoice-number.ts';
+import { otherPayer } from './payers.ts';
 import { type InvoiceWriteRequest, writeInvoiceOnce } from './write-once.ts';
 
 export interface ClassicInvoice extends InvoiceWriteRequest {
@@ -90,8 +91,7 @@ function termsOf(
     };
   }
   if (!payerId) return { ...open, ...classicShares(totalAmount) };
-  const payer =
-    db.get<OtherPayer>`SELECT * FROM other_payers WHERE id = ${payerId}` ?? refuse('payer_not_found');
+  const payer = otherPayer(db, payerId);
   return {
     ...open,
     ...classicShares(totalAmount, payer),
@@ -103,6 +103,7 @@ function termsOf(
 function insertInvoice(db: Database, invoice: ClassicInvoice, terms: Terms): number {
   const patientId =
     db.value<number>`SELECT id FROM patients WHERE id = ${invoice.patient_id}` ?? refuse('patient_not_found');
+  const { format, number } = newInvoiceNumber(db, invoice.customInvoiceNumber);
   return db.run`
     INSERT INTO invoices (
       doctor_id, patient_id, created_at, is_pid, data, total_amount, patient_amount, cns_amount,
@@ -112,7 +113,7 @@ function insertInvoice(db: Database, invoice: ClassicInvoice, terms: Terms): num
       ${currentDoctorId(db)}, ${patientId}, datetime('now'), 0, ${terms.data}, ${terms.totalAmount},
       ${terms.patientAmount}, ${terms.cnsAmount}, iif(${terms.paid}, datetime('now'), NULL),
       ${terms.paymentMethod}, ${terms.bankAccountId}, ${terms.otherPayerId}, ${invoice.v2}, ${invoice.details},
-      ${invoiceNumberFormatOf(db)}, ${newInvoiceNumber(db, invoice.customInvoiceNumber)}
+      ${format}, ${number}
     )`.id;
 }
 

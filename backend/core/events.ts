@@ -14,6 +14,10 @@ export interface Changes {
   users: undefined;
   patients: undefined;
   invoices: undefined;
+  /** Acts and their prices: own codes, templates, indexes, the official list. */
+  codes: undefined;
+  /** Other payers, payer organisations and payment methods. */
+  payers: undefined;
   /** A long work went on, ended or failed. */
   work: { key: string };
 }

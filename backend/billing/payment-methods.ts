@@ -1,0 +1,54 @@
+import { randomUUID } from 'node:crypto';
+import type { PaymentMethod, PaymentPlace } from '#shared/billing/payments.ts';
+import { announce } from '../core/events.ts';
+import type { Call } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import type { Database } from '../db/database.ts';
+
+type Here = Pick<Call, 'db' | 'doctor'>;
+
+/** The names of the doctor's own methods begin so; invoices keep them, whatever the label becomes. */
+const OWN = 'own-';
+const isOwn = ({ name }: PaymentMethod) => name?.startsWith(OWN) ?? false;
+
+export const listPaymentMethods = (db: Database): PaymentMethod[] =>
+  db.all<PaymentMethod>`SELECT * FROM settings_interface_payment_methods ORDER BY id`;
+
+const methodOf = (db: Database, id: number): PaymentMethod =>
+  db.get<PaymentMethod>`SELECT * FROM settings_interface_payment_methods WHERE id = ${id}` ??
+  refuse('payment_method_not_found');
+
+/** Where a method is offered, and the label of a method of the doctor's own. */
+export function setPaymentMethodSettings(
+  { db, doctor }: Here,
+  id: number,
+  { label, ...offered }: Record<PaymentPlace, boolean> & { label?: string },
+): PaymentMethod {
+  const method = methodOf(db, id);
+  db.run`
+    UPDATE settings_interface_payment_methods SET history_pid = ${offered.history_pid},
+      history_classic = ${offered.history_classic}, new_pid = ${offered.new_pid}, new_classic = ${offered.new_classic},
+      label = ${(isOwn(method) && label?.trim()) || method.label}
+    WHERE id = ${id}`;
+  announce('payers', doctor);
+  return methodOf(db, id);
+}
+
+/** A new method is offered everywhere. */
+export function addPaymentMethod({ db, doctor }: Here, label: string): PaymentMethod {
+  const { id } = db.run`
+    INSERT INTO settings_interface_payment_methods (name, label, history_pid, history_classic, new_pid, new_classic)
+    VALUES (${OWN + randomUUID()}, ${label}, 1, 1, 1, 1)`;
+  announce('payers', doctor);
+  return methodOf(db, id);
+}
+
+export function deletePaymentMethod({ db, doctor }: Here, id: number): void {
+  const method = methodOf(db, id);
+  if (!isOwn(method)) refuse('payment_method_built_in');
+  const isInUse = db.value`
+    SELECT 1 FROM invoices WHERE payment_method = ${method.name} OR payment_method_2 = ${method.name} LIMIT 1`;
+  if (isInUse) refuse('payment_method_in_use');
+  db.run`DELETE FROM settings_interface_payment_methods WHERE id = ${id}`;
+  announce('payers', doctor);
+}

@@ -1,0 +1,53 @@
+import { z } from 'zod';
+import { flag, oneOf } from '../core/fields.ts';
+import type { Call } from '../core/operation.ts';
+import type { Database } from '../db/database.ts';
+import { readSetting, writeSetting } from '../db/settings.ts';
+
+const words = z.string().nullable();
+
+/** The doctor's choices for invoices: the key of each, what it may be, and what it is while he hasn't chosen. */
+const settings = {
+  /** How the number of an invoice is printed. "year-number" counts anew each year. */
+  invoiceNumberFormat: [
+    'settings/invoice-number-format',
+    oneOf('number', 'matricule-date', 'encrypted-number', 'year-number'),
+    'number',
+  ],
+  /** Patients insured with RCAM pay 15 % more. */
+  nonCnsInsuranceSurcharge: ['settings/non-cns-insurance-surcharge', flag, false],
+  withoutDescriptions: ['settings/is-invoice-without-description-for-codes', flag, false],
+  showCodeDetails: ['settings/show-CNS-code-details', flag, false],
+  showCodeList: ['settings/is-show-cns-code-list', flag, false],
+  paymentInModal: ['settings/is-invoice-payment-in-modal', flag, false],
+  hidePrintButton: ['settings/is-hide-print-invoice-last-step-button', flag, false],
+  fastInvoiceType: ['settings/footer-fast-invoice-type', words, null],
+  /** Printed above the bank details of a memoire. */
+  bankDetailsAlert: ['settings/bank-details-alert', words, null],
+} as const;
+
+type Settings = typeof settings;
+type Name = keyof Settings;
+export type BillingSettings = { [Each in Name]: z.output<Settings[Each][1]> };
+
+export function billingSettings(db: Database): BillingSettings {
+  const values = Object.entries(settings).map(([name, [key, schema, usual]]) => {
+    const read = schema.safeParse(readSetting(db, key));
+    return [name, read.success ? read.data : usual];
+  });
+  return Object.fromEntries(values);
+}
+
+/** What `changeBillingSettings` takes: any of the settings. */
+export const billingSettingChanges = Object.fromEntries(
+  Object.entries(settings).map(([name, [, schema]]) => [name, schema.optional()]),
+) as { [Each in Name]: z.ZodOptional<Settings[Each][1]> };
+
+export function changeBillingSettings(
+  { db, doctor }: Pick<Call, 'db' | 'doctor'>,
+  changes: Partial<BillingSettings>,
+): void {
+  for (const [name, value] of Object.entries(changes)) {
+    writeSetting(db, doctor, settings[name as Name][0], value === null ? null : String(value));
+  }
+}

@@ -1,0 +1,25 @@
+import { Database } from './database.ts';
+import { registerFunctions } from './database-file.ts';
+
+const REST_MS = 1000;
+const open = new Map<string, { db: Database; rest: NodeJS.Timeout }>();
+
+/**
+ * For workers: a connection that only reads. It closes a second after its last use, so that nothing holds a database
+ * that is to be moved or replaced.
+ */
+export function readingConnection(file: string): Database {
+  const known = open.get(file);
+  if (known) {
+    known.rest.refresh();
+    return known.db;
+  }
+  const db = new Database(file, { readonly: true, fileMustExist: true });
+  registerFunctions(db);
+  const rest = setTimeout(() => {
+    open.delete(file);
+    db.close();
+  }, REST_MS);
+  open.set(file, { db, rest });
+  return db;
+}
