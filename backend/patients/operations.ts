@@ -1,7 +1,11 @@
 import { z } from 'zod';
-import { count, flag, rowId, text } from '../core/fields.ts';
+import { relationTypes } from '#shared/patients/relations.ts';
+import { count, flag, listOf, oneOf, rowId, text } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
+import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './contacts.ts';
+import { previewPatientRelations } from './family-preview.ts';
 import { addPatient, getPatient, updatePatient } from './patients.ts';
+import { getPatientRelations, setPatientRelations } from './relations.ts';
 import { searchPatientCards } from './search.ts';
 
 /** A text of a card: one that isn't sent stays as it is, an empty one is cleared. */
@@ -28,7 +32,55 @@ const patientCard = {
   additionalInsurance: field,
 };
 
+const relation = z.object({
+  relatedPatientId: rowId.nullish(),
+  relatedContactId: rowId.nullish(),
+  relationType: oneOf(...relationTypes),
+});
+const inferred = z.object({
+  patientId: rowId,
+  relatedPatientId: rowId,
+  relationType: oneOf(...relationTypes),
+});
+
+const relationOperations = {
+  'get-patient-relations': operation('GET patients/:id/relations', {
+    reads: 'patients',
+    input: { id: rowId },
+    run: ({ id }, { db }) => getPatientRelations(db, id),
+  }),
+  /** `base` is what the form had loaded: relations that others changed since then stay. */
+  'set-patient-relations': operation('PUT patients/:id/relations', {
+    input: {
+      id: rowId,
+      relations: listOf(relation).default([]),
+      accepted: listOf(inferred).default([]),
+      base: listOf(relation).nullish(),
+    },
+    run: ({ id, ...family }, call) => setPatientRelations(call, id, family),
+  }),
+  'preview-patient-relations': operation('POST patients/:id/relations/preview', {
+    input: { id: rowId, relations: listOf(relation).default([]) },
+    run: ({ id, relations }, { db }) => previewPatientRelations(db, id, relations),
+  }),
+  'search-patient-contacts': operation('GET patients/contacts/search', {
+    reads: 'patients',
+    input: { q: text('') },
+    run: ({ q }, { db }) => searchPatientContacts(db, q),
+  }),
+  'create-patient-contact': operation('POST patients/contacts', {
+    input: { name: text(''), email: text('') },
+    run: (contact, { db }) => createPatientContact(db, contact),
+  }),
+  'add-patient-contact-relation': operation('POST patients/:id/contact-relations', {
+    input: { id: rowId, contactId: rowId, relationType: oneOf(...relationTypes) },
+    run: ({ id, contactId, relationType }, call) =>
+      addPatientContactRelation(call, id, contactId, relationType),
+  }),
+};
+
 export const patientOperations = {
+  ...relationOperations,
   'search-patients': operation('GET patients/search', {
     reads: 'patients',
     input: { q: text(''), limit: count(25) },
