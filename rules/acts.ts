@@ -1,12 +1,7 @@
 import { isKnownCode } from './nomenclature.ts';
-import type { NomenclatureEntry, RuleContext, RuleRow } from './types.ts';
+import type { Act, NomenclatureEntry, RuleContext, RuleRow } from './types.ts';
 
 /** What kind of act a row bills, as the nomenclature's chapters, labels and amounts tell. */
-
-/** A row that knows its place on the invoice. */
-export interface Act extends RuleRow {
-  index: number;
-}
 
 export function actsOf(context: RuleContext): Act[] {
   return context.rows.map((row, index) => ({ ...row, index }));

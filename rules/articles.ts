@@ -1,5 +1,4 @@
 import {
-  type Act,
   ANAESTHESIA,
   acmPurposeText,
   admittedSuffixes,
@@ -30,7 +29,6 @@ import { codes } from './codes.ts';
 import {
   all,
   beside,
-  carrying,
   flag,
   moreThan,
   type Point,
@@ -40,10 +38,10 @@ import {
   rowByRow,
   tell,
   when,
-  where,
 } from './points.ts';
+import { carrying, where } from './rows.ts';
 import { article } from './rule.ts';
-import type { RuleContext, RuleDefinition, RuleRow } from './types.ts';
+import type { Act, RuleContext, RuleDefinition, RuleRow } from './types.ts';
 import { isAge } from './wording.ts';
 
 const DSD_QUOTE_IS_MEMOIRE_CODES =

@@ -1,8 +1,8 @@
-import type { Act } from './acts.ts';
 import { pdfPageFromLine } from './nomenclature.ts';
-import { all, choose, flag, type Point, type Rows, remind, where } from './points.ts';
+import { all, flag, type Point, remind } from './points.ts';
 import { establishmentMatches, specialtyMatches } from './practice.ts';
-import type { RuleContext, Severity } from './types.ts';
+import { choose, type Rows, where } from './rows.ts';
+import type { Act, RuleContext, Severity } from './types.ts';
 import { isAge } from './wording.ts';
 
 /**
@@ -20,17 +20,20 @@ const placeOtherThan =
     Boolean(establishment) && !establishmentMatches(places, establishment);
 
 /** The finding carries its own rule and reference. */
-export function cited(ruleId: string, ref: string, rows: Rows, point: Point): Point {
-  const { codes } = choose(rows);
+export function cited(ruleId: string, ref: string, rows: Rows, ...points: Point[]): Point {
+  const { codes, of } = choose(rows);
+  const { needs, find } = all(...points);
   return {
-    needs: point.needs,
+    needs,
     find: (acts, context) =>
-      point.find(acts, context).map((finding) => ({
-        ...finding,
-        ruleId,
-        ruleRef: ref,
-        pdfPage: pageOfReference(ref, codes, acts[finding.codeIdx!]!.code),
-      })),
+      of(acts, context).length
+        ? find(acts, context).map((finding) => ({
+            ...finding,
+            ruleId,
+            ruleRef: ref,
+            pdfPage: pageOfReference(ref, codes, acts[finding.codeIdx!]!.code),
+          }))
+        : [],
   };
 }
 
@@ -57,17 +60,15 @@ export function reservedTo(
     'L2-CTX-SPECIALTY',
     ref,
     rows,
-    all(
-      flag(
-        where(rows, specialtyUnknown),
-        `{code} : spécialité du médecin obligatoire pour contrôler la règle « réservé à ${label} ».`,
-        { sev: lowered(sev) },
-      ),
-      flag(
-        where(rows, (_, { specialty }) => Boolean(specialty) && !specialtyMatches(specialties, specialty)),
-        `{code} : réservé à ${label}. Spécialité renseignée : {specialty}.`,
-        { sev },
-      ),
+    flag(
+      where(rows, specialtyUnknown),
+      `{code} : spécialité du médecin obligatoire pour contrôler la règle « réservé à ${label} ».`,
+      { sev: lowered(sev) },
+    ),
+    flag(
+      where(rows, (_, { specialty }) => Boolean(specialty) && !specialtyMatches(specialties, specialty)),
+      `{code} : réservé à ${label}. Spécialité renseignée : {specialty}.`,
+      { sev },
     ),
   );
 }
@@ -77,16 +78,14 @@ export function closedTo(specialty: string, rows: Rows, label: string, ref: stri
     'L2-CTX-SPECIALTY-ART17',
     ref,
     rows,
-    all(
-      flag(
-        where(rows, specialtyUnknown),
-        `{code} : spécialité du médecin obligatoire pour vérifier l'exclusion « ${label} ».`,
-        { sev: 'warning' },
-      ),
-      flag(
-        where(rows, (_, context) => specialtyMatches([specialty], context.specialty)),
-        `{code} : non utilisable par {specialty} ; ${label}.`,
-      ),
+    flag(
+      where(rows, specialtyUnknown),
+      `{code} : spécialité du médecin obligatoire pour vérifier l'exclusion « ${label} ».`,
+      { sev: 'warning' },
+    ),
+    flag(
+      where(rows, (_, context) => specialtyMatches([specialty], context.specialty)),
+      `{code} : non utilisable par {specialty} ; ${label}.`,
     ),
   );
 }
@@ -96,16 +95,14 @@ export function performedAt(place: string, rows: Rows, label: string, ref: strin
     'L2-CTX-ESTABLISHMENT',
     ref,
     rows,
-    all(
-      flag(
-        where(rows, placeUnknown),
-        `{code} : lieu d'exercice obligatoire pour contrôler la règle « doit être presté à ${label} ».`,
-        { sev: 'warning' },
-      ),
-      flag(
-        where(rows, placeOtherThan([place])),
-        `{code} : doit être presté à ${label}. Lieu renseigné : {establishment}.`,
-      ),
+    flag(
+      where(rows, placeUnknown),
+      `{code} : lieu d'exercice obligatoire pour contrôler la règle « doit être presté à ${label} ».`,
+      { sev: 'warning' },
+    ),
+    flag(
+      where(rows, placeOtherThan([place])),
+      `{code} : doit être presté à ${label}. Lieu renseigné : {establishment}.`,
     ),
   );
 }
@@ -115,16 +112,14 @@ export function requiredPlace(place: string, rows: Rows, label: string, ref: str
     'L2-CTX-REQUIRE-EST',
     ref,
     rows,
-    all(
-      flag(
-        where(rows, placeUnknown),
-        `{code} : lieu d'exercice obligatoire pour contrôler l'exigence ${label}.`,
-        { sev: 'warning' },
-      ),
-      flag(
-        where(rows, placeOtherThan([place])),
-        `{code} : doit être presté à ${label}. Lieu renseigné : {establishment}.`,
-      ),
+    flag(
+      where(rows, placeUnknown),
+      `{code} : lieu d'exercice obligatoire pour contrôler l'exigence ${label}.`,
+      { sev: 'warning' },
+    ),
+    flag(
+      where(rows, placeOtherThan([place])),
+      `{code} : doit être presté à ${label}. Lieu renseigné : {establishment}.`,
     ),
   );
 }
@@ -134,16 +129,14 @@ export function forbiddenPlace(place: string, rows: Rows, label: string, ref: st
     'L2-CTX-FORBID',
     ref,
     rows,
-    all(
-      flag(
-        where(rows, placeUnknown),
-        `{code} : lieu d'exercice obligatoire pour vérifier l'interdiction en ${label}.`,
-        { sev: 'warning' },
-      ),
-      flag(
-        where(rows, (_, { establishment }) => establishment === place),
-        `{code} : interdit en ${label}.`,
-      ),
+    flag(
+      where(rows, placeUnknown),
+      `{code} : lieu d'exercice obligatoire pour vérifier l'interdiction en ${label}.`,
+      { sev: 'warning' },
+    ),
+    flag(
+      where(rows, (_, { establishment }) => establishment === place),
+      `{code} : interdit en ${label}.`,
     ),
   );
 }
@@ -172,22 +165,20 @@ export function aged(
     'L2-CTX-AGE',
     ref,
     rows,
-    all(
-      flag(
-        where(rows, (_, { age }) => !isAge(age)),
-        `{code} : âge du patient obligatoire pour contrôler la règle « ${label} ».`,
-        { sev: lowered(sev) },
-      ),
-      flag(
-        where(rows, (_, { age }) => isAge(age) && age >= startedBefore),
-        `{code} : patient {age} — le libellé exige un traitement commencé avant ${startedBefore} ans ; vérifier l'âge au début du traitement.`,
-        { sev: 'warning' },
-      ),
-      flag(
-        where(rows, (_, { age }) => isAge(age) && isOutside(age)),
-        `{code} : patient {age} — réservé à ${label}.`,
-        { sev },
-      ),
+    flag(
+      where(rows, (_, { age }) => !isAge(age)),
+      `{code} : âge du patient obligatoire pour contrôler la règle « ${label} ».`,
+      { sev: lowered(sev) },
+    ),
+    flag(
+      where(rows, (_, { age }) => isAge(age) && age >= startedBefore),
+      `{code} : patient {age} — le libellé exige un traitement commencé avant ${startedBefore} ans ; vérifier l'âge au début du traitement.`,
+      { sev: 'warning' },
+    ),
+    flag(
+      where(rows, (_, { age }) => isAge(age) && isOutside(age)),
+      `{code} : patient {age} — réservé à ${label}.`,
+      { sev },
     ),
   );
 }

@@ -18,13 +18,14 @@ import {
   NEURO_CAC_CODES,
   NEUROSURGERY_SERVICE_CODES,
 } from './codes.ts';
-import { all, except, flag, remind, rowByRow, when, where } from './points.ts';
+import { all, flag, remind, rowByRow, when } from './points.ts';
+import { except, where } from './rows.ts';
 import type { Finding, RuleContext, RuleRow } from './types.ts';
 import { isAge } from './wording.ts';
 
 /** The conditions on the patient's age, the doctor's specialty, the place of practice, networks and programmes. */
-export function runContextChecks(context: RuleContext): Finding[] {
-  return CONTEXT_CHECKS.find(actsOf(context), context) as Finding[];
+export function runContextChecks(context: RuleContext, acts = actsOf(context)): Finding[] {
+  return CONTEXT_CHECKS.find(acts, context) as Finding[];
 }
 
 const SPECIALTY_RULES = all(
@@ -490,17 +491,15 @@ const CONTEXT_CHECKS = all(
     'L2-CTX-AGE',
     'PDF l. 3359-3361',
     'QZQ16',
-    all(
-      flag(
-        where('QZQ16', (_, { age }) => !isAge(age)),
-        'QZQ16 : âge du patient utile pour vérifier la catégorie « patients mineurs » ; si le patient est majeur, vérifier incapacité/démence/troubles psychiatriques/handicap hors mémoire (PDF l. 3359-3361).',
-        { sev: 'warning' },
-      ),
-      flag(
-        where('QZQ16', (_, { age }) => isAge(age) && age >= 18),
-        "QZQ16 : patient {age} — la catégorie « mineur » ne s'applique pas ; vérifier incapacité majeure, démence, troubles psychiatriques ou handicap hors mémoire (PDF l. 3359-3361).",
-        { sev: 'warning' },
-      ),
+    flag(
+      where('QZQ16', (_, { age }) => !isAge(age)),
+      'QZQ16 : âge du patient utile pour vérifier la catégorie « patients mineurs » ; si le patient est majeur, vérifier incapacité/démence/troubles psychiatriques/handicap hors mémoire (PDF l. 3359-3361).',
+      { sev: 'warning' },
+    ),
+    flag(
+      where('QZQ16', (_, { age }) => isAge(age) && age >= 18),
+      "QZQ16 : patient {age} — la catégorie « mineur » ne s'applique pas ; vérifier incapacité majeure, démence, troubles psychiatriques ou handicap hors mémoire (PDF l. 3359-3361).",
+      { sev: 'warning' },
     ),
   ),
   SPECIALTY_RULES,

@@ -1,30 +1,32 @@
+import { actsOf } from './acts.ts';
 import { RULES_LEVEL1 } from './articles.ts';
 import { runContextChecks } from './context-checks.ts';
 import { knownPageOfLine, pdfPageFromLine, textualRemarks } from './nomenclature.ts';
 import { RULES_LEVEL2 } from './remarks.ts';
 import { requireTeeth } from './tooth-pass.ts';
-import type { Finding, RuleContext, RuleDefinition, RuleFinding } from './types.ts';
+import type { Act, Finding, RuleContext, RuleDefinition, RuleFinding } from './types.ts';
 
 /**
  * Checks the act rows of one invoice or code template against the nomenclature: its general provisions, the
  * remarks of its chapters, the circumstances, and remarks that no rule covers. Nothing is merged or sorted.
  */
 export function runAllChecks(context: RuleContext): RuleFinding[] {
+  const acts = actsOf(context);
   const findings = [
-    ...RULES_LEVEL1.flatMap((rule) => run(rule, 1, context)),
-    ...RULES_LEVEL2.filter((rule) => concerns(rule, context)).flatMap((rule) => run(rule, 2, context)),
-    ...contextFindings(context),
+    ...RULES_LEVEL1.flatMap((rule) => run(rule, 1, context, acts)),
+    ...RULES_LEVEL2.filter((rule) => concerns(rule, acts)).flatMap((rule) => run(rule, 2, context, acts)),
+    ...contextFindings(context, acts),
     ...uncoveredRemarks(context),
   ];
   return requireTeeth(findings, context);
 }
 
-function concerns({ scope_codes }: RuleDefinition, { rows }: RuleContext): boolean {
-  return scope_codes === null || rows.some(({ code }) => scope_codes.includes(code));
+function concerns({ scope_codes }: RuleDefinition, acts: Act[]): boolean {
+  return scope_codes === null || acts.some(({ code }) => scope_codes.includes(code));
 }
 
-function run(rule: RuleDefinition, level: 1 | 2, context: RuleContext): RuleFinding[] {
-  return orNothing(rule.id, () => rule.check(context)).map((finding) => ({
+function run(rule: RuleDefinition, level: 1 | 2, context: RuleContext, acts: Act[]): RuleFinding[] {
+  return orNothing(rule.id, () => rule.check(context, acts)).map((finding) => ({
     ...finding,
     level,
     ruleRef: rule.ref,
@@ -32,8 +34,8 @@ function run(rule: RuleDefinition, level: 1 | 2, context: RuleContext): RuleFind
   }));
 }
 
-function contextFindings(context: RuleContext): RuleFinding[] {
-  return orNothing('runContextChecks', () => runContextChecks(context)).map((finding) => ({
+function contextFindings(context: RuleContext, acts: Act[]): RuleFinding[] {
+  return orNothing('runContextChecks', () => runContextChecks(context, acts)).map((finding) => ({
     ...finding,
     level: 2,
     ruleRef: finding.ruleRef ?? '',
@@ -52,9 +54,8 @@ function orNothing(name: string, check: () => Finding[]): Finding[] {
 }
 
 function uncoveredRemarks({ rows }: RuleContext): RuleFinding[] {
-  const covered = new Set(RULES_LEVEL2.map((rule) => rule.pdf_line));
   return textualRemarks()
-    .filter((remark) => !covered.has(remark.source_line))
+    .filter(({ source_line }) => !RULES_LEVEL2.some((rule) => rule.pdf_line === source_line))
     .flatMap(({ source_line, scope_codes = [], points }) => {
       const text = points?.[0]?.text || '(règle textuelle)';
       return rows.flatMap(({ code }, codeIdx) =>

@@ -1,13 +1,10 @@
-import { type Act, actUnits, carries, distinctCodes, isAnaesthesia, isAssistance, isOwnAct } from './acts.ts';
+import { actUnits, distinctCodes, isAnaesthesia, isAssistance, isOwnAct } from './acts.ts';
 import { codes } from './codes.ts';
-import type { Finding, RuleContext, RuleRow, Severity } from './types.ts';
+import { carrying, choose, except, type Rows, where } from './rows.ts';
+import type { Act, Finding, RuleContext, Severity } from './types.ts';
 import { fillMessage, type Named } from './wording.ts';
 
-/**
- * The points that rules are made of: which rows, when, and what is said of them.
- * Rows are named by their codes ("GPD13 GPD14 2M01-2M15"), by a kind of act, or by a choice among either.
- */
-
+/** The points that rules are made of: of which rows, when, and what is said. */
 export interface Point {
   /** Codes without which the point reports nothing; null when that depends on the acts themselves. */
   needs: string[] | null;
@@ -17,13 +14,6 @@ export interface Point {
 /** Some rules take a function of their own in place of points. */
 export type Check = (acts: Act[], context: RuleContext) => PointFinding[];
 export type PointFinding = Omit<Finding, 'ruleId'> & { ruleId?: string };
-
-export type Rows = string | Test | Choice;
-type Test = (act: Act, context: RuleContext) => boolean;
-interface Choice {
-  codes: string[] | null;
-  of: (acts: Act[], context: RuleContext) => Act[];
-}
 
 interface How {
   /** An error unless said otherwise. */
@@ -36,87 +26,89 @@ interface Counting extends How {
   count?: 'rows';
 }
 
-// Which rows
-
-export function choose(rows: Rows): Choice {
-  if (typeof rows === 'object') return rows;
-  if (typeof rows === 'function') {
-    return { codes: null, of: (acts, context) => acts.filter((act) => rows(act, context)) };
-  }
-  const listed = codes(rows);
-  const set = new Set(listed);
-  return { codes: listed, of: (acts) => acts.filter((act) => set.has(act.code)) };
+function about(rows: Rows, report: (found: Act[], context: RuleContext) => PointFinding[]): Point {
+  const { codes: needs, of } = choose(rows);
+  return { needs, find: (acts, context) => report(of(acts, context), context) };
 }
 
-export function where(rows: Rows, test: Test): Choice {
-  const base = choose(rows);
-  return {
-    codes: base.codes,
-    of: (acts, context) => base.of(acts, context).filter((act) => test(act, context)),
-  };
-}
-
-export function except(rows: Rows, list: string): Choice {
-  const left = new Set(codes(list));
-  const rest = where(rows, (act) => !left.has(act.code));
-  return { ...rest, codes: rest.codes?.filter((code) => !left.has(code)) ?? null };
-}
-
-export function theFirst(count: number, rows: Rows): Choice {
-  const { codes, of } = choose(rows);
-  return { codes, of: (acts, context) => of(acts, context).slice(0, count) };
-}
-
-/** For `where`: some other row, whatever its code, is such a one. */
-export const besideAnother =
-  (test: (row: RuleRow) => boolean): Test =>
-  ({ index }, { rows }) =>
-    rows.some((row, at) => at !== index && test(row));
-
-export const anyAct = () => true;
-export const carrying = (letters: string, rows: Rows = anyAct) => where(rows, (act) => carries(act, letters));
-export const withoutAssistance = (rows: Rows) => where(rows, (act) => !isAssistance(act));
-
-// What is said of them
+/** {group} in a message. */
+const groupOf = (rows: Rows) => choose(rows).codes?.join('/');
 
 /** Each of the rows, whatever stands beside it. */
-export function flag(rows: Rows, message: string, how?: How): Point {
-  const { codes: needs, of } = choose(rows);
-  return { needs, find: (acts, context) => tell(of(acts, context), message, context, how) };
-}
-
-/** Each of the rows whose label holds certain words, which the message quotes as {wording}. */
-export function quoting(
-  rows: Rows,
-  wordingOf: (act: Act) => string | null,
-  message: string,
-  how?: How,
-): Point {
-  const { codes: needs, of } = choose(rows);
-  return {
-    needs,
-    find: (acts, context) =>
-      of(acts, context).flatMap((act) => {
-        const wording = wordingOf(act);
-        return wording ? tell([act], message, context, how, { wording }) : [];
-      }),
-  };
-}
+export const flag = (rows: Rows, message: string, how?: How) =>
+  about(rows, (found, context) => tell(found, message, context, how));
 
 /** A condition that the act rows cannot show. */
 export const remind = (rows: Rows, message: string) => flag(rows, message, { sev: 'info' });
 
+/** Operative assistance is admitted for some codes of a group only. */
+export const assistanceOnly = (rows: Rows, admitted: string, message: string) =>
+  flag(carrying('P', except(rows, admitted)), message);
+
+/** Each of the rows whose label holds certain words, which the message quotes as {wording}. */
+export const quoting = (rows: Rows, wordingOf: (act: Act) => string | null, message: string, how?: How) =>
+  about(rows, (found, context) =>
+    found.flatMap((act) => {
+      const wording = wordingOf(act);
+      return wording ? tell([act], message, context, how, { wording }) : [];
+    }),
+  );
+
 /** The rows hold two or more different codes: each of them. */
 export function among(rows: Rows, message: string, how?: How): Point {
-  const { codes: needs, of } = choose(rows);
-  const group = needs?.join('/');
-  return {
-    needs,
-    find(acts, context) {
-      const found = of(acts, context);
-      return distinctCodes(found).length > 1 ? tell(found, message, context, how, { group }) : [];
-    },
-  };
+  const group = groupOf(rows);
+  return about(rows, (found, context) =>
+    distinctCodes(found).length > 1 ? tell(found, message, context, how, { group }) : [],
+  );
+}
+
+/** The rows bill more than `max` units: each of them. */
+export function moreThan(max: number, rows: Rows, message: string, how?: Counting): Point {
+  const group = groupOf(rows);
+  return about(rows, (found, context) => {
+    const n = how?.count === 'rows' ? found.length : actUnits(found);
+    return n > max ? tell(found, message, context, how, { n, group }) : [];
+  });
+}
+
+/** The rows bill more than `max` units: those past the maximum. */
+export const pastThe = (max: number, rows: Rows, message: string, how?: Counting) =>
+  about(rows, (found, context) =>
+    how?.count === 'rows'
+      ? tell(found.slice(max), message, context, how, { n: found.length })
+      : tell(surplus(found, max), message, context, how, { n: actUnits(found) }),
+  );
+
+/** The rows bill more than `max` units: one finding on the first past it; an error cancels all past it. */
+export const unitCap = (max: number, rows: Rows, message: string, how?: How) =>
+  about(rows, (found, context) => {
+    const past = surplus(found, max);
+    const voids = past.map(({ index }) => index);
+    return tell(past.slice(0, 1), message, context, how, { n: actUnits(found) }).map((finding) =>
+      finding.sev === 'error' ? { ...finding, voids } : finding,
+    );
+  });
+
+/** The unit cap of one code for each of those who bill it: operator, assistants, anaesthetist. */
+export function unitCapByRole(max: number, code: string, text: string, how?: How): Point {
+  const message = `{code} : ${text} — {n} unités mises en compte, ${max} au plus.`;
+  return all(
+    unitCap(max, where(code, isOwnAct), message, how),
+    unitCap(max, where(code, isAssistance), message, how),
+    unitCap(max, where(code, isAnaesthesia), message, how),
+  );
+}
+
+/** More than `max` units are an error on each row; otherwise each row gets the reminder. */
+export const limited = (max: number, rows: Rows, message: string, reminder: string) =>
+  firstOf(moreThan(max, rows, message), remind(rows, reminder));
+
+/** Once per patient, child or invitation: a reminder on each row, and an error on a code billed twice. */
+export function onlyOnce(list: string, reminder: string, duplicate: string): Point {
+  return all(
+    remind(list, reminder),
+    asFound(list, (code) => moreThan(1, code, duplicate)),
+  );
 }
 
 /** Rows of both sides are there: each row of either. */
@@ -159,75 +151,6 @@ export function without(rows: Rows, companions: Rows, message: string, how?: How
         : tell(chosen.of(acts, context), message, context, how, { group }),
   };
 }
-
-/** The rows bill more than `max` units: each of them. */
-export function moreThan(max: number, rows: Rows, message: string, how?: Counting): Point {
-  const { codes: needs, of } = choose(rows);
-  const group = needs?.join('/');
-  return {
-    needs,
-    find(acts, context) {
-      const found = of(acts, context);
-      const n = how?.count === 'rows' ? found.length : actUnits(found);
-      return n > max ? tell(found, message, context, how, { n, group }) : [];
-    },
-  };
-}
-
-/** The rows bill more than `max` units: those past the maximum. */
-export function pastThe(max: number, rows: Rows, message: string, how?: Counting): Point {
-  const { codes: needs, of } = choose(rows);
-  return {
-    needs,
-    find(acts, context) {
-      const found = of(acts, context);
-      return how?.count === 'rows'
-        ? tell(found.slice(max), message, context, how, { n: found.length })
-        : tell(surplus(found, max), message, context, how, { n: actUnits(found) });
-    },
-  };
-}
-
-/** The rows bill more than `max` units: one finding on the first past it, cancelling all past it. */
-export function unitCap(max: number, rows: Rows, message: string, how?: How): Point {
-  const { codes: needs, of } = choose(rows);
-  return {
-    needs,
-    find(acts, context) {
-      const found = of(acts, context);
-      const past = surplus(found, max);
-      const [finding] = tell(past.slice(0, 1), message, context, how, { n: actUnits(found) });
-      if (!finding) return [];
-      return [finding.sev === 'error' ? { ...finding, voids: past.map((act) => act.index) } : finding];
-    },
-  };
-}
-
-/** The unit cap of one code for each of those who bill it: operator, assistants, anaesthetist. */
-export function unitCapByRole(max: number, code: string, text: string, how?: How): Point {
-  const message = `{code} : ${text} — {n} unités mises en compte, ${max} au plus.`;
-  return all(
-    unitCap(max, where(code, isOwnAct), message, how),
-    unitCap(max, where(code, isAssistance), message, how),
-    unitCap(max, where(code, isAnaesthesia), message, how),
-  );
-}
-
-/** More than `max` units are an error on each row; otherwise each row gets the reminder. */
-export const limited = (max: number, rows: Rows, message: string, reminder: string) =>
-  firstOf(moreThan(max, rows, message), remind(rows, reminder));
-
-/** Once per patient, child or invitation: a reminder on each row, and an error on a code billed twice. */
-export function onlyOnce(list: string, reminder: string, duplicate: string): Point {
-  return all(
-    remind(list, reminder),
-    asFound(list, (code) => moreThan(1, code, duplicate)),
-  );
-}
-
-/** Operative assistance is admitted for some codes of a group only. */
-export const assistanceOnly = (rows: Rows, admitted: string, message: string) =>
-  flag(carrying('P', except(rows, admitted)), message);
 
 // How points combine
 

@@ -23,6 +23,7 @@ function rule(id: string, ref: string, pdfLine: number | null, check: Point[] | 
     pdf_page: null,
     pdf_line: pdfLine,
     scope_codes: needs && [...new Set(needs)],
-    check: (context) => find(actsOf(context), context).map((finding) => ({ ruleId: id, ...finding })),
+    check: (context, acts = actsOf(context)) =>
+      find(acts, context).map((finding) => ({ ruleId: id, ...finding })),
   };
 }

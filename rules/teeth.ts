@@ -1,6 +1,7 @@
-import { type Act, actUnits } from './acts.ts';
-import { choose, type Point, type Rows, tell, where } from './points.ts';
-import type { RuleContext, RuleRow } from './types.ts';
+import { actUnits } from './acts.ts';
+import { type Point, tell } from './points.ts';
+import { choose, type Rows, where } from './rows.ts';
+import type { Act, RuleContext, RuleRow } from './types.ts';
 
 /** Points about acts on one and the same tooth. Numbers are two digits: quadrant, then tooth. */
 

@@ -53,6 +53,11 @@ export interface RuleRow {
   priceOverride?: string | number;
 }
 
+/** A row that knows its place on the invoice. */
+export interface Act extends RuleRow {
+  index: number;
+}
+
 export interface RuleContext {
   rows: RuleRow[];
   /** In years, with fractions. */
@@ -93,5 +98,6 @@ export interface RuleDefinition {
   scope_codes: string[] | null;
   /** Line of the nomenclature text that holds the remark. */
   pdf_line: number | null;
-  check: (context: RuleContext) => Finding[];
+  /** The acts are the context's rows; who runs many rules prepares them once. */
+  check: (context: RuleContext, acts?: Act[]) => Finding[];
 }

@@ -1,6 +1,6 @@
-import { type Act, distinctCodes, MAJORATION_SUFFIXES } from './acts.ts';
+import { distinctCodes, MAJORATION_SUFFIXES } from './acts.ts';
 import { establishmentLabel, specialtyLabel } from './practice.ts';
-import type { RuleContext } from './types.ts';
+import type { Act, RuleContext } from './types.ts';
 
 /** "a, b et c" */
 export function joinFrench(texts: string[]): string {

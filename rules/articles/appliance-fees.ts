@@ -1,5 +1,4 @@
 import {
-  type Act,
   APPLIANCE_FLAT_FEE_ARTICLES,
   actUnits,
   carries,
@@ -11,7 +10,7 @@ import {
 } from '../acts.ts';
 import { type PointFinding, tell } from '../points.ts';
 import { establishmentLabel } from '../practice.ts';
-import type { RuleContext } from '../types.ts';
+import type { Act, RuleContext } from '../types.ts';
 
 /** The flat fee for using an appliance follows an act of its chapter, takes no suffix, and depends on the place. */
 export function applianceFlatFee(acts: Act[], context: RuleContext): PointFinding[] {

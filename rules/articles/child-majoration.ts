@@ -1,6 +1,6 @@
-import { type Act, GENERAL_MEDICINE, HGE_SECTION, isMedical, isUrology } from '../acts.ts';
+import { GENERAL_MEDICINE, HGE_SECTION, isMedical, isUrology } from '../acts.ts';
 import { type PointFinding, tell } from '../points.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 import { isAge } from '../wording.ts';
 
 /** Majoration E pays endoscopies of young children: in urology and pneumology, and in gastro-enterology. */

@@ -1,5 +1,4 @@
 import {
-  type Act,
   ANAESTHESIA,
   CONSULTATIONS,
   isAnaesthesia,
@@ -9,7 +8,7 @@ import {
 } from '../acts.ts';
 import { type PointFinding, tell } from '../points.ts';
 import { specialtyMatches } from '../practice.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 
 /** Technical acts beside a consultation. */
 

@@ -1,5 +1,6 @@
-import { type Act, isEndoluminalAct, isVascularSurgeryAct } from '../acts.ts';
+import { isEndoluminalAct, isVascularSurgeryAct } from '../acts.ts';
 import { COMPLICATION_CODES, codes, DELIVERY_CODES, FULL_RATE_PARTNERS } from '../codes.ts';
+import type { Act } from '../types.ts';
 
 const CUMUL_EXEMPT_CODES = new Set(codes('LRE12 LRE13 7A21-7A24 7A61 7A62 7A71-7A76 7A80-7A85'));
 const complications = new Set(codes(COMPLICATION_CODES));

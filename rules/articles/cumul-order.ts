@@ -1,7 +1,7 @@
-import { type Act, IMAGING, isDental, isMainTechnicalAct, isMedical, ROLES } from '../acts.ts';
+import { IMAGING, isDental, isMainTechnicalAct, isMedical, ROLES } from '../acts.ts';
 import { FULL_RATE_PARTNERS } from '../codes.ts';
 import { type PointFinding, tell } from '../points.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 import { isCumulExempt } from './cumul-exemptions.ts';
 import { withHospitalDayRule } from './hospital-days.ts';
 

@@ -1,7 +1,7 @@
-import { type Act, isConsultationOrVisit, isTechnicalAct } from '../acts.ts';
+import { isConsultationOrVisit, isTechnicalAct } from '../acts.ts';
 import { COMPLICATION_CODES, codes, DELIVERY_CODES, UTERUS_EVACUATION_CODES } from '../codes.ts';
 import { type PointFinding, tell } from '../points.ts';
-import type { RuleContext } from '../types.ts';
+import type { Act, RuleContext } from '../types.ts';
 
 const deliveries = codes(DELIVERY_CODES);
 const evacuations = codes(UTERUS_EVACUATION_CODES);

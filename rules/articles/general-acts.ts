@@ -1,5 +1,4 @@
 import {
-  type Act,
   CONSULTATIONS,
   HOSPITAL_TREATMENT,
   isConsultationOrVisit,
@@ -10,7 +9,7 @@ import {
 } from '../acts.ts';
 import { CONTRACEPTION_VISIT_CODES, codes } from '../codes.ts';
 import { type PointFinding, tell } from '../points.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 
 const isHospitalTreatment = ({ info }: RuleRow) => Boolean(info?.ch?.startsWith(HOSPITAL_TREATMENT));
 const sectionNumber = ({ info }: RuleRow) => Number(/^Section (\d+) - /.exec(info?.se ?? '')?.[1] ?? 0);

@@ -1,6 +1,6 @@
-import { type Act, HOSPITAL_TREATMENT, isMedical } from '../acts.ts';
+import { HOSPITAL_TREATMENT, isMedical } from '../acts.ts';
 import type { Check } from '../points.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 
 const HOSPITAL_DAY_SPECIALTIES = [
   'medecine-interne',

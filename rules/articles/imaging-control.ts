@@ -1,7 +1,7 @@
-import { type Act, distinctCodes, isFlatFeeOrSupplement, isOwnAct, isTechnicalAct } from '../acts.ts';
+import { distinctCodes, isFlatFeeOrSupplement, isOwnAct, isTechnicalAct } from '../acts.ts';
 import { CONTRACEPTION_VISIT_CODES, codes } from '../codes.ts';
 import { type PointFinding, tell } from '../points.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 
 interface ImagingControl {
   text: string;
@@ -35,6 +35,8 @@ const ANY_IMAGING_CONTROL = /contr[ôo]le par (?:d['’])?imagerie|imagerie m[é
 const NOT_INCLUDED =
   /(?<!\p{L})(?:échograph|radiolog|radioscop|fluoroscop|imagerie)\p{L}*(?: médicale)? non compris/iu;
 
+const contraceptionVisits = codes(CONTRACEPTION_VISIT_CODES);
+
 const says = (wording: RegExp) => (row: RuleRow) => wording.test(row.info?.d ?? '');
 const isEchography = says(/^(?:examen )?[ée]chograph/i);
 const isRadiologyAct = (row: RuleRow) =>
@@ -45,7 +47,7 @@ const isRadiologyAct = (row: RuleRow) =>
 
 /** An imaging control is billed only beside an act whose label does not already include it. */
 export function imagingControl(acts: Act[], context: RuleContext): PointFinding[] {
-  const byContraceptionRule = acts.some(({ code }) => codes(CONTRACEPTION_VISIT_CODES).includes(code));
+  const byContraceptionRule = acts.some(({ code }) => contraceptionVisits.includes(code));
   const cancelled = new Set<Act>();
   return acts.flatMap((act) => {
     const control = IMAGING_CONTROL_CODES[act.code];

@@ -1,6 +1,6 @@
-import { type Act, actUnits, isDental, isSupplementCode, isTechnicalAct } from '../acts.ts';
+import { actUnits, isDental, isSupplementCode, isTechnicalAct } from '../acts.ts';
 import { type Check, type PointFinding, tell } from '../points.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 
 /** Assistance and anaesthesia are paid as a share of the coefficients, with a minimum. */
 

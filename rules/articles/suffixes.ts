@@ -1,5 +1,4 @@
 import {
-  type Act,
   admittedSuffixes,
   bilateralWording,
   isApplianceFlatFee,
@@ -9,7 +8,7 @@ import {
   ROLE_SUFFIXES,
 } from '../acts.ts';
 import { type PointFinding, tell } from '../points.ts';
-import type { RuleContext } from '../types.ts';
+import type { Act, RuleContext } from '../types.ts';
 
 /** Suffix letters and the factor each puts on the tariff. */
 export const SUFFIX_MULT: Record<string, number> = {

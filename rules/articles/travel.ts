@@ -1,6 +1,6 @@
-import { type Act, isMedical, isVisit } from '../acts.ts';
+import { isMedical, isVisit } from '../acts.ts';
 import { type PointFinding, tell } from '../points.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 
 const isVisitOutsideHospital = (row: RuleRow) =>
   isVisit(row) && Boolean(row.info?.se?.includes('en milieu extra-hospitalier'));

@@ -1,19 +1,7 @@
 import { isDental } from '../acts.ts';
 import { codes } from '../codes.ts';
-import {
-  all,
-  anyAct,
-  beside,
-  besideAnother,
-  eachCode,
-  except,
-  flag,
-  moreThan,
-  onlyOnce,
-  remind,
-  rowByRow,
-  where,
-} from '../points.ts';
+import { all, beside, eachCode, flag, moreThan, onlyOnce, remind, rowByRow } from '../points.ts';
+import { anyAct, besideAnother, except, where } from '../rows.ts';
 import { remark } from '../rule.ts';
 import { barredTeeth, notOnSameTooth, onInvoice, onTemplate, perTooth, withoutTooth } from '../teeth.ts';
 import type { RuleRow } from '../types.ts';

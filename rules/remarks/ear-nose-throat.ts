@@ -5,17 +5,15 @@ import {
   assistanceOnly,
   beside,
   eachCode,
-  except,
   firstOf,
   limited,
   pastThe,
   remind,
   rowByRow,
   when,
-  where,
   without,
-  withoutAssistance,
 } from '../points.ts';
+import { except, where, withoutAssistance } from '../rows.ts';
 import { remark } from '../rule.ts';
 import type { RuleRow } from '../types.ts';
 

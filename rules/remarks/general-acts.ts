@@ -9,20 +9,8 @@ import {
   THERMAL_CURES,
 } from '../acts.ts';
 import { CONTRACEPTION_VISIT_CODES } from '../codes.ts';
-import {
-  beside,
-  besideAnother,
-  eachCode,
-  firstOf,
-  flag,
-  moreThan,
-  onlyOnce,
-  type Rows,
-  remind,
-  rowByRow,
-  where,
-  without,
-} from '../points.ts';
+import { beside, eachCode, firstOf, flag, moreThan, onlyOnce, remind, rowByRow, without } from '../points.ts';
+import { besideAnother, type Rows, where } from '../rows.ts';
 import { remark } from '../rule.ts';
 import type { RuleRow } from '../types.ts';
 

@@ -1,14 +1,10 @@
-import type { Act } from '../acts.ts';
 import { COMPLICATION_CODES, DELIVERY_CODES, UTERUS_EVACUATION_CODES } from '../codes.ts';
 import {
   all,
   assistanceOnly,
   beside,
   between,
-  carrying,
-  choose,
   eachCode,
-  except,
   firstOf,
   flag,
   moreThan,
@@ -20,8 +16,9 @@ import {
   when,
   without,
 } from '../points.ts';
+import { carrying, choose, except } from '../rows.ts';
 import { remark } from '../rule.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 
 const OBSTETRIC_EXAM_CODES =
   'NAQ11 NAQ12 NUQ11 NAF11 NCM11-NCM19 NCM21-NCM24 NGQ11 NGQ12 NGF11 NGQ13 NGD11 NKQ11 NKQ12';

@@ -1,5 +1,4 @@
 import {
-  type Act,
   actUnits,
   distinctCodes,
   isEndoluminalAct,
@@ -10,8 +9,6 @@ import { codes, KNQ11_LAST_DAY, REM061_LS_CODES } from '../codes.ts';
 import {
   beside,
   between,
-  carrying,
-  except,
   firstOf,
   flag,
   moreThan,
@@ -20,11 +17,11 @@ import {
   rowByRow,
   tell,
   when,
-  where,
 } from '../points.ts';
 import { specialtyMatches } from '../practice.ts';
+import { carrying, except, where } from '../rows.ts';
 import { remark } from '../rule.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 
 const RADIOTHERAPY_CODES = 'KNQ11-KNQ19 KNQ21-KNQ29 KNQ31-KNQ37 KQD11 KQD12 KQQ11 KQQ12 KZQ11 KRQ11';
 const CONTOURING_CODES =

@@ -1,8 +1,9 @@
-import { type Act, isMainTechnicalAct, isOwnAct } from '../acts.ts';
+import { isMainTechnicalAct, isOwnAct } from '../acts.ts';
 import { codes } from '../codes.ts';
-import { beside, type PointFinding, rowByRow, tell, when, where } from '../points.ts';
+import { beside, type PointFinding, rowByRow, tell, when } from '../points.ts';
+import { where } from '../rows.ts';
 import { wordingRule } from '../rule.ts';
-import type { RuleContext, Severity } from '../types.ts';
+import type { Act, RuleContext, Severity } from '../types.ts';
 
 /** Radiographs whose label excludes others. */
 const RADIOLOGY_LABELS: [code: string, others: string, label: string, sev?: Severity][] = [

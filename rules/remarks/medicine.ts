@@ -1,5 +1,4 @@
 import {
-  type Act,
   isAnaesthesia,
   isAssistance,
   isConsultationForCumul,
@@ -12,32 +11,26 @@ import {
   among,
   asFound,
   beside,
-  besideAnother,
   between,
-  carrying,
-  choose,
   eachCode,
-  except,
   firstOf,
   flag,
   moreThan,
   onlyOnce,
   type PointFinding,
   pastThe,
-  type Rows,
   remind,
   rowByRow,
   tell,
-  theFirst,
   unitCap,
   unitCapByRole,
   unless,
   when,
-  where,
   without,
 } from '../points.ts';
+import { besideAnother, carrying, choose, except, type Rows, theFirst, where } from '../rows.ts';
 import { remark, wordingRule } from '../rule.ts';
-import type { RuleContext } from '../types.ts';
+import type { Act, RuleContext } from '../types.ts';
 import { isAge } from '../wording.ts';
 
 const DAY_BED_CODES = 'F90 F91 F92 F97';

@@ -1,15 +1,7 @@
-import {
-  type Act,
-  actUnits,
-  distinctCodes,
-  isMainTechnicalAct,
-  isMedical,
-  OPHTHALMOLOGY_CHAPTER,
-} from '../acts.ts';
+import { actUnits, distinctCodes, isMainTechnicalAct, isMedical, OPHTHALMOLOGY_CHAPTER } from '../acts.ts';
 import { codes } from '../codes.ts';
 import {
   beside,
-  choose,
   eachCode,
   firstOf,
   flag,
@@ -20,8 +12,9 @@ import {
   unless,
   when,
 } from '../points.ts';
+import { choose } from '../rows.ts';
 import { wordingRule } from '../rule.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 import { joinFrench } from '../wording.ts';
 
 const YXF12_COMPANIONS = 'YXA51 YXA66 YXF13 YXQ26 YXF15 YXF16 YXB14 YXB15 YXB16 YXB17 YXQ27 YXQ28 YXF19';

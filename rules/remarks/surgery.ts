@@ -12,17 +12,14 @@ import {
   assistanceOnly,
   beside,
   between,
-  except,
   quoting,
   remind,
   rowByRow,
-  theFirst,
   unitCap,
   when,
-  where,
   without,
-  withoutAssistance,
 } from '../points.ts';
+import { except, theFirst, where, withoutAssistance } from '../rows.ts';
 import { remark, wordingRule } from '../rule.ts';
 import type { RuleRow } from '../types.ts';
 

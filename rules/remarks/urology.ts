@@ -1,18 +1,8 @@
-import { type Act, isUrology } from '../acts.ts';
-import {
-  among,
-  beside,
-  carrying,
-  choose,
-  except,
-  flag,
-  type PointFinding,
-  tell,
-  when,
-  where,
-} from '../points.ts';
+import { isUrology } from '../acts.ts';
+import { among, beside, flag, type PointFinding, tell, when } from '../points.ts';
+import { carrying, choose, except, where } from '../rows.ts';
 import { remark } from '../rule.ts';
-import type { RuleContext, RuleRow } from '../types.ts';
+import type { Act, RuleContext, RuleRow } from '../types.ts';
 
 const URINARY_ENDOSCOPY_CODES = 'MDE11 MDE12 MDE13 MDE14 MPE16 MZE11';
 const BLADDER_EXCLUSIVE_CODES = 'MND11 MNQ12 MND13 MND17';
