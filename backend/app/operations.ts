@@ -17,12 +17,14 @@ import { operation } from '../core/operation.ts';
 import { version } from '../core/version.ts';
 import { cancelWork, workState } from '../core/work.ts';
 import { interfaceSettingsOperations } from './interface-settings.ts';
+import { serverConnectionOperations } from './server-connection.ts';
 import { sessionOf } from './sessions.ts';
 import { signInOperations } from './sign-in.ts';
 
 export const appOperations = {
   ...signInOperations,
   ...interfaceSettingsOperations,
+  ...serverConnectionOperations,
   /** All that the frame of a window is drawn from. */
   'get-installation': operation('here', {
     reads: ['installation', 'doctors', 'session'],

@@ -1,0 +1,63 @@
+import { DoctorCode } from '../core/doctor-code.ts';
+import { filled, listOf, text } from '../core/fields.ts';
+import {
+  getDoctorClientToken,
+  getDoctorServerIpAndPort,
+  setConfigDoctorArveloExternalId,
+  setDoctorClientToken,
+  setDoctorName,
+  setDoctorServerIpAndPort,
+} from '../core/installation.ts';
+import { operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { doctorAt, findServedDoctors, findServerAgain, provesToken } from './find-server.ts';
+
+/** How a client workstation comes to the practice servers that hold its doctors' data. */
+export const serverConnectionOperations = {
+  /** True when the doctor's practice server answers, at its known address or at a new one. */
+  'find-server': operation('here', { run: (_, { doctor }) => findServerAgain(doctor) }),
+  /** Whom the practice servers of the local network serve, or those at one host. */
+  'find-served-doctors': operation('here', {
+    input: { host: text('') },
+    run: ({ host }) => findServedDoctors(hostIn(host)),
+  }),
+  /** Tries the addresses in turn, then the one known so far. */
+  'connect-doctor': operation('here', {
+    input: { doctor: filled, token: filled, addresses: listOf(filled).default([]) },
+    run: async ({ doctor: code, token, addresses }) => {
+      const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
+      return connectDoctor(doctor, token, addresses);
+    },
+  }),
+};
+
+async function connectDoctor(
+  doctor: DoctorCode,
+  token: string,
+  addresses: string[],
+): Promise<'saved' | 'unchanged'> {
+  const known = getDoctorServerIpAndPort(doctor);
+  let refused = false;
+  for (const address of new Set([...addresses, ...(known ? [known] : [])])) {
+    const served = await doctorAt(address);
+    if (served?.codePrestataire !== doctor) continue;
+    if (!(await provesToken(address, token))) {
+      refused = true;
+      continue;
+    }
+    if (address === known && token === getDoctorClientToken(doctor)) return 'unchanged';
+    setDoctorName(served.name, doctor);
+    if (served.id) setConfigDoctorArveloExternalId(served.id, doctor);
+    setDoctorServerIpAndPort(address, doctor);
+    setDoctorClientToken(token, doctor);
+    return 'saved';
+  }
+  return refuse(refused ? 'invalid_token' : 'server_not_found');
+}
+
+/** "https://cabinet.local/" as people paste it: the host alone. */
+const hostIn = (typed: string): string | undefined =>
+  typed
+    .trim()
+    .replace(/^https?:\/\//i, '')
+    .replace(/[:/].*$/, '') || undefined;
