@@ -72,11 +72,12 @@ export async function findServedDoctors(host?: string): Promise<ServedDoctor[]> 
  * A practice server may get another address over night. Looks for the doctor at his known address, then on the
  * network; a machine that can't prove itself is passed over, whatever it says.
  */
-export async function findServerAgain(doctor: DoctorCode): Promise<boolean> {
+export async function findServerAgain(doctor: DoctorCode, everywhere: boolean): Promise<boolean> {
   const token = getDoctorClientToken(doctor);
   const known = getDoctorServerIpAndPort(doctor);
   if (!token) return false;
   if (known && (await provesToken(known, token))) return true;
+  if (!everywhere) return false;
   for (const served of await findServedDoctors()) await follow(served);
   return getDoctorServerIpAndPort(doctor) !== known;
 }

@@ -1,5 +1,5 @@
 import { DoctorCode } from '../core/doctor-code.ts';
-import { filled, listOf, text } from '../core/fields.ts';
+import { filled, flag, listOf, text, whole } from '../core/fields.ts';
 import {
   getDoctorClientToken,
   getDoctorServerIpAndPort,
@@ -14,8 +14,11 @@ import { doctorAt, findServedDoctors, findServerAgain, provesToken } from './fin
 
 /** How a client workstation comes to the practice servers that hold its doctors' data. */
 export const serverConnectionOperations = {
-  /** True when the doctor's practice server answers, at its known address or at a new one. */
-  'find-server': operation('here', { run: (_, { doctor }) => findServerAgain(doctor) }),
+  /** True when the doctor's practice server answers, at its known address or, `everywhere`, at a new one. */
+  'find-server': operation('here', {
+    input: { everywhere: flag },
+    run: ({ everywhere }, { doctor }) => findServerAgain(doctor, everywhere),
+  }),
   /** Whom the practice servers of the local network serve, or those at one host. */
   'find-served-doctors': operation('here', {
     input: { host: text('') },
@@ -27,6 +30,15 @@ export const serverConnectionOperations = {
     run: async ({ doctor: code, token, addresses }) => {
       const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
       return connectDoctor(doctor, token, addresses);
+    },
+  }),
+  'add-manual-doctor': operation('here', {
+    input: { host: filled, port: whole.refine((port) => port > 0 && port < 65536), password: filled },
+    run: async ({ host, port, password }) => {
+      const address = `${hostIn(host)}:${port}`;
+      const { codePrestataire } = (await doctorAt(address)) ?? refuse('server_not_found');
+      await connectDoctor(codePrestataire, password, [address]);
+      return { codePrestataire };
     },
   }),
 };

@@ -8,6 +8,7 @@ import { InstallationContext, usePages } from './context.ts';
 import { DoctorSelectionPage } from './doctor-selection-page.tsx';
 import { IsClientPage } from './is-client-page.tsx';
 import { LanguageStartPage } from './language-start-page.tsx';
+import { ServerConnectionWatchdog } from './server-connection-watchdog.tsx';
 import { showsPage, startStage } from './start.ts';
 import { StartFrame } from './start-frame.tsx';
 
@@ -39,6 +40,7 @@ export function App() {
           <AppShell>
             <Outlet />
           </AppShell>
+          <ServerConnectionWatchdog />
         </WindowDoctor>
       ) : (
         <StartFrame>{Start ? <Start /> : <Outlet />}</StartFrame>

@@ -1,27 +1,35 @@
 import { Anchor, Stack, Text, Title } from '@mantine/core';
-import { IconChevronRight } from '@tabler/icons-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useSearchParams } from 'react-router';
 import { Refusal } from '../ui/bridge.ts';
 import { useAction } from '../ui/data.ts';
 import { tellFailed } from '../ui/notice.ts';
+import { ClientDoctors } from './client-doctors.tsx';
 import { useInstallation, usePages } from './context.ts';
-import classes from './doctor-selection-page.module.css';
+import { DoctorCard, DoctorCards } from './doctor-card.tsx';
 import { PasswordPrompt } from './password-prompt.tsx';
+import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 
 /** Whose account this window shall open. */
 export function DoctorSelectionPage() {
   const { t } = useTranslation();
-  const { doctors } = useInstallation();
-  const [asked, ask] = useState<(typeof doctors)[0] | null>(null);
+  const { doctors, isClient } = useInstallation();
+  /** The doctor for whom something is still to be typed. */
+  const [asked, ask] = useState<{ doctor: string; for: 'person' | 'server' } | null>(null);
   const open = useAction('open-doctor', {
     onError: (error, { doctor }) => {
-      const needsPassword = error instanceof Refusal && error.code === 'missing_user_password';
-      if (needsPassword) ask(doctors.find(({ codePrestataire }) => codePrestataire === doctor) ?? null);
+      const code = error instanceof Refusal ? error.code : '';
+      if (code === 'missing_user_password') ask({ doctor, for: 'person' });
+      else if (['missing_token', 'invalid_token'].includes(code)) ask({ doctor, for: 'server' });
       else tellFailed(error);
     },
   });
+  const openDoctor = (doctor: string) => {
+    ask(null);
+    open.mutate({ doctor });
+  };
+
   const [search, setSearch] = useSearchParams();
   const wanted = search.get('doctor');
   useEffect(() => {
@@ -29,36 +37,32 @@ export function DoctorSelectionPage() {
     setSearch({}, { replace: true });
     open.mutate({ doctor: wanted });
   }, [wanted, setSearch, open.mutate]);
+
   const offers = usePages().filter(
     ({ atStart }) => atStart?.offer && !(atStart.onlyWithoutDoctor && doctors.length),
   );
-
+  const askedDoctor = doctors.find(({ codePrestataire }) => codePrestataire === asked?.doctor);
   return (
     <Stack gap="lg">
       <Title order={1}>
         {doctors.length
           ? t('multiDb.title', 'Quel compte ouvrir ?')
-          : t('multiDb.none', 'Pour qui travaille le cabinet ?')}
+          : t('multiDb.none', 'Pour quel médecin travaillez-vous ?')}
       </Title>
-      <ul className={classes.doctors}>
-        {doctors.map(({ codePrestataire, name }, index) => (
-          <li key={codePrestataire}>
-            <button
-              type="button"
-              // biome-ignore lint/a11y/noAutofocus: Enter opens the first account at once
+      {doctors.length > 0 && (
+        <DoctorCards>
+          {doctors.map((doctor, index) => (
+            <DoctorCard
+              key={doctor.codePrestataire}
+              doctor={doctor}
               autoFocus={index === 0}
-              aria-busy={open.isPending && open.variables.doctor === codePrestataire}
-              onClick={() => open.mutate({ doctor: codePrestataire })}
-            >
-              <span>
-                {name}
-                <small>{codePrestataire}</small>
-              </span>
-              <IconChevronRight size={18} />
-            </button>
-          </li>
-        ))}
-      </ul>
+              busy={open.isPending && open.variables.doctor === doctor.codePrestataire}
+              onClick={() => openDoctor(doctor.codePrestataire)}
+            />
+          ))}
+        </DoctorCards>
+      )}
+      {isClient && <ClientDoctors onConnected={openDoctor} />}
       {offers.map(({ path, title, atStart }) => (
         <div key={path}>
           <Anchor component={Link} to={path} fw={500}>
@@ -67,7 +71,16 @@ export function DoctorSelectionPage() {
           <Text c="dimmed">{t(atStart!.offer!.key, atStart!.offer!.french)}</Text>
         </div>
       ))}
-      {asked && <PasswordPrompt doctor={asked} onClose={() => ask(null)} />}
+      {askedDoctor && asked?.for === 'person' && (
+        <PasswordPrompt doctor={askedDoctor} onClose={() => ask(null)} />
+      )}
+      {askedDoctor && asked?.for === 'server' && (
+        <ServerPasswordPrompt
+          doctor={askedDoctor}
+          onClose={() => ask(null)}
+          onConnected={() => openDoctor(askedDoctor.codePrestataire)}
+        />
+      )}
     </Stack>
   );
 }

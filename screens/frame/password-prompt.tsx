@@ -1,27 +1,39 @@
 import { Button, Checkbox, Group, Modal, PasswordInput, Stack } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
 import { useAction } from '../ui/data.ts';
 import { errorText } from '../ui/refusals.ts';
+import { setTrouble } from '../ui/trouble.ts';
 
 /** A practice has passwords, not user names: each person has his own. */
 export function PasswordPrompt({
   doctor,
+  onOpen,
   onClose,
 }: {
   doctor: { codePrestataire: string; name: string };
-  onClose(): void;
+  onOpen?(): void;
+  /** Without it, the prompt stays until the password fits. */
+  onClose?(): void;
 }) {
   const { t } = useTranslation();
   const [password, setPassword] = useState('');
   const [remember, setRemember] = useState(false);
-  const open = useAction('open-doctor', { onError: () => {} });
+  const open = useAction('open-doctor', { onError: () => {}, onSuccess: onOpen });
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (password.trim()) open.mutate({ doctor: doctor.codePrestataire, password, remember });
   };
   return (
-    <Modal opened onClose={onClose} title={doctor.name} size="24rem">
+    <Modal
+      opened
+      onClose={onClose ?? (() => {})}
+      withCloseButton={onClose !== undefined}
+      closeOnClickOutside={false}
+      title={doctor.name}
+      size="24rem"
+    >
       <form onSubmit={submit}>
         <Stack>
           <PasswordInput
@@ -41,9 +53,15 @@ export function PasswordPrompt({
             onChange={(event) => setRemember(event.currentTarget.checked)}
           />
           <Group justify="end">
-            <Button variant="default" onClick={onClose}>
-              {t('ui.cancel', 'Annuler')}
-            </Button>
+            {onClose ? (
+              <Button variant="default" onClick={onClose}>
+                {t('ui.cancel', 'Annuler')}
+              </Button>
+            ) : (
+              <Button variant="default" component={Link} to="/leave" onClick={() => setTrouble(null)}>
+                {t('connection.otherDoctor', 'Changer de compte')}
+              </Button>
+            )}
             <Button type="submit" disabled={!password.trim()} loading={open.isPending}>
               {t('multiDb.open', 'Ouvrir')}
             </Button>

@@ -14,6 +14,7 @@ import type { Operation } from '#backend/core/operation.ts';
 import type { operations } from '#backend/operations.ts';
 import { callBackEnd, onBackEndEvent } from './bridge.ts';
 import { tellDone, tellFailed } from './notice.ts';
+import { setTrouble, troubleOf } from './trouble.ts';
 
 type All = typeof operations;
 export type Name = keyof All;
@@ -22,12 +23,18 @@ export type InputOf<Of extends Name> =
 export type AnswerOf<Of extends Name> = Awaited<ReturnType<All[Of]['run']>>;
 
 /** Asks the back end once. What it refuses comes as a `Refusal` with its code. */
-export function makeRequest<Of extends Name>(
+export async function makeRequest<Of extends Name>(
   name: Of,
   input: InputOf<Of>,
   doctor?: string,
 ): Promise<AnswerOf<Of>> {
-  return callBackEnd(name, input, doctor) as Promise<AnswerOf<Of>>;
+  try {
+    return await callBackEnd<AnswerOf<Of>>(name, input, doctor);
+  } catch (error) {
+    const trouble = troubleOf(error);
+    if (trouble && doctor) setTrouble(trouble);
+    throw error;
+  }
 }
 
 /** Whose account the window has open: answers are kept for him, and a late save can't land with another. */
@@ -74,8 +81,12 @@ export const answers = new QueryClient({
   },
 });
 
-/** Which answers a kind of change touches, as the operations declare it. */
+/** Asks again for what a change touches, as the operations declare it; for everything after a gap. */
 export async function followChanges(): Promise<void> {
+  onBackEndEvent('reconnected', () => {
+    setTrouble(null);
+    void answers.invalidateQueries();
+  });
   const readers = await makeRequest('get-readers-of-changes', {});
   onBackEndEvent<Change>('change', (change) => {
     const touched = readers[change.kind] ?? [];

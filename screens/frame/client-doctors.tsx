@@ -1,0 +1,92 @@
+import { Alert, Button, Group, Loader, Text } from '@mantine/core';
+import { IconClipboard, IconPencil, IconRefresh } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { AnswerOf } from '../ui/data.ts';
+import { useAnswer } from '../ui/data.ts';
+import { useInstallation } from './context.ts';
+import { DoctorCard, DoctorCards } from './doctor-card.tsx';
+import { ManualDoctorModal } from './manual-doctor-modal.tsx';
+import { PasteFromServerModal } from './paste-from-server-modal.tsx';
+import { ServerPasswordPrompt } from './server-password-prompt.tsx';
+
+type Served = AnswerOf<'find-served-doctors'>[0];
+
+/** On a client workstation: the doctors whom the practice servers of the network serve, and other ways to them. */
+export function ClientDoctors({ onConnected }: { onConnected(doctor: string): void }) {
+  const { t } = useTranslation();
+  const { doctors } = useInstallation();
+  const [chosen, choose] = useState<Served | null>(null);
+  const [dialog, setDialog] = useState<'paste' | 'manual' | null>(null);
+  const found = useAnswer(
+    'find-served-doctors',
+    { host: '' },
+    { enabled: doctors.length === 0, staleTime: Infinity },
+  );
+  const known = doctors.map(({ codePrestataire }) => codePrestataire);
+  const others = found.data?.filter(({ codePrestataire }) => !known.includes(codePrestataire));
+
+  return (
+    <>
+      {found.isFetching && (
+        <Group gap="sm" role="status">
+          <Loader size="xs" />
+          <Text c="dimmed">{t('clientDoctors.searching', 'Recherche du serveur sur le réseau…')}</Text>
+        </Group>
+      )}
+      {!found.isFetching && others && others.length > 0 && (
+        <DoctorCards label={t('clientDoctors.found', 'Trouvés sur le réseau')}>
+          {others.map((served) => (
+            <DoctorCard
+              key={served.codePrestataire}
+              doctor={served}
+              hint={served.address}
+              onClick={() => choose(served)}
+            />
+          ))}
+        </DoctorCards>
+      )}
+      {!found.isFetching && others?.length === 0 && (
+        <Alert color="gray">
+          {t(
+            'clientDoctors.none',
+            'Aucun autre médecin trouvé sur le réseau. L’ordinateur qui garde les données doit être allumé, et Vuzo y être ouvert.',
+          )}
+        </Alert>
+      )}
+      <Group gap="sm">
+        <Button
+          variant="default"
+          leftSection={<IconRefresh size={16} />}
+          disabled={found.isFetching}
+          onClick={() => found.refetch()}
+        >
+          {t('clientDoctors.search', 'Chercher')}
+        </Button>
+        <Button
+          variant="default"
+          leftSection={<IconClipboard size={16} />}
+          onClick={() => setDialog('paste')}
+        >
+          {t('clientDoctors.paste', 'Coller depuis le serveur')}
+        </Button>
+        <Button variant="default" leftSection={<IconPencil size={16} />} onClick={() => setDialog('manual')}>
+          {t('clientDoctors.manual', 'Saisir l’adresse')}
+        </Button>
+      </Group>
+      {chosen && (
+        <ServerPasswordPrompt
+          doctor={chosen}
+          address={chosen.address}
+          onClose={() => choose(null)}
+          onConnected={() => {
+            choose(null);
+            onConnected(chosen.codePrestataire);
+          }}
+        />
+      )}
+      {dialog === 'paste' && <PasteFromServerModal onClose={() => setDialog(null)} />}
+      {dialog === 'manual' && <ManualDoctorModal onClose={() => setDialog(null)} onSuccess={onConnected} />}
+    </>
+  );
+}

@@ -1,0 +1,77 @@
+import { Button, Group, Modal, NumberInput, PasswordInput, Stack, TextInput } from '@mantine/core';
+import { type FormEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAction } from '../ui/data.ts';
+import { FormRow } from '../ui/form-row.tsx';
+import { errorText } from '../ui/refusals.ts';
+
+/** A doctor whose practice server no search finds, such as one in another network. */
+export function ManualDoctorModal({
+  onClose,
+  onSuccess,
+}: {
+  onClose(): void;
+  onSuccess(doctor: string): void;
+}) {
+  const { t } = useTranslation();
+  const [host, setHost] = useState('');
+  const [port, setPort] = useState<string | number>(54382);
+  const [password, setPassword] = useState('');
+  const add = useAction('add-manual-doctor', {
+    onError: () => {},
+    onSuccess: ({ codePrestataire }) => {
+      onClose();
+      onSuccess(codePrestataire);
+    },
+  });
+  const complete = host.trim() !== '' && password.trim() !== '' && Number(port) > 0;
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (complete) add.mutate({ host, port: Number(port), password });
+  };
+  const close = () => !add.isPending && onClose();
+  return (
+    <Modal opened onClose={close} title={t('manualDoctorModal.title', 'Médecin à une autre adresse')}>
+      <form onSubmit={submit}>
+        <Stack>
+          <FormRow columns="1fr 7rem">
+            <TextInput
+              data-autofocus
+              label={t('manualDoctorModal.fields.host', 'Adresse du serveur')}
+              placeholder="192.168.1.20"
+              value={host}
+              disabled={add.isPending}
+              onChange={(event) => setHost(event.currentTarget.value)}
+            />
+            <NumberInput
+              label={t('manualDoctorModal.fields.port', 'Port')}
+              min={1}
+              max={65535}
+              allowDecimal={false}
+              hideControls
+              value={port}
+              disabled={add.isPending}
+              onChange={setPort}
+            />
+          </FormRow>
+          <PasswordInput
+            label={t('serverPassword.label', 'Mot de passe du serveur')}
+            autoComplete="off"
+            value={password}
+            disabled={add.isPending}
+            onChange={(event) => setPassword(event.currentTarget.value)}
+            error={add.error && errorText(add.error)}
+          />
+          <Group justify="end">
+            <Button variant="default" disabled={add.isPending} onClick={close}>
+              {t('ui.cancel', 'Annuler')}
+            </Button>
+            <Button type="submit" disabled={!complete} loading={add.isPending}>
+              {t('serverPassword.connect', 'Connecter')}
+            </Button>
+          </Group>
+        </Stack>
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,101 @@
+import { Button, Group, Loader, Modal, Text } from '@mantine/core';
+import { use, useCallback, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import { answers, makeRequest, WindowDoctor } from '../ui/data.ts';
+import { setTrouble, useTrouble } from '../ui/trouble.ts';
+import { useInstallation } from './context.ts';
+import { PasswordPrompt } from './password-prompt.tsx';
+import { ServerPasswordPrompt } from './server-password-prompt.tsx';
+
+/** Stands over the page while its data can't be reached. The page stays as it is, with all that was typed. */
+export function ServerConnectionWatchdog() {
+  const { t } = useTranslation();
+  const trouble = useTrouble();
+  const { doctor: code, doctors } = useInstallation();
+  const doctor = doctors.find(({ codePrestataire }) => codePrestataire === code);
+  const goOn = useCallback(() => {
+    setTrouble(null);
+    void answers.invalidateQueries();
+  }, []);
+
+  if (trouble === 'server') return <LostServer onFound={goOn} />;
+  if (trouble === 'backEnd')
+    return <Waiting>{t('connection.backEnd', 'Vuzo ne répond pas pour le moment.')}</Waiting>;
+  if (trouble === 'password' && doctor) return <PasswordPrompt doctor={doctor} onOpen={goOn} />;
+  if (trouble === 'token' && doctor) return <ServerPasswordPrompt doctor={doctor} onConnected={goOn} />;
+  return null;
+}
+
+const LOOK_AGAIN = 2_000;
+
+/** Looks at the known address every two seconds, and on the whole network at first and when asked to. */
+function LostServer({ onFound }: { onFound(): void }) {
+  const { t } = useTranslation();
+  const doctor = use(WindowDoctor);
+  const [everywhere, setEverywhere] = useState(true);
+  useEffect(() => {
+    let timer = 0;
+    let over = false;
+    const look = async (whole: boolean) => {
+      const found = await makeRequest('find-server', { everywhere: whole }, doctor).catch(() => false);
+      if (over) return;
+      if (found) return onFound();
+      setEverywhere(false);
+      timer = window.setTimeout(look, LOOK_AGAIN, false);
+    };
+    void look(everywhere);
+    return () => {
+      over = true;
+      clearTimeout(timer);
+    };
+  }, [everywhere, doctor, onFound]);
+
+  return (
+    <Waiting
+      actions={
+        <>
+          <Button variant="default" component={Link} to="/leave" onClick={() => setTrouble(null)}>
+            {t('connection.otherDoctor', 'Changer de compte')}
+          </Button>
+          <Button loading={everywhere} onClick={() => setEverywhere(true)}>
+            {t('connection.search', 'Chercher sur le réseau')}
+          </Button>
+        </>
+      }
+    >
+      {t(
+        'connection.server',
+        'Le serveur du cabinet ne répond pas. Vuzo continue dès qu’il est de retour ; vos saisies restent en place.',
+      )}
+    </Waiting>
+  );
+}
+
+/** Comes only when the trouble lasts, so that a short one passes unseen. */
+function Waiting({ children, actions }: { children: string; actions?: React.ReactNode }) {
+  const [lasts, setLasts] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(setLasts, 800, true);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    <Modal
+      opened={lasts}
+      onClose={() => {}}
+      withCloseButton={false}
+      closeOnClickOutside={false}
+      closeOnEscape={false}
+    >
+      <Group wrap="nowrap" align="start" role="alert">
+        <Loader size="sm" mt={2} />
+        <Text>{children}</Text>
+      </Group>
+      {actions && (
+        <Group justify="end" mt="lg">
+          {actions}
+        </Group>
+      )}
+    </Modal>
+  );
+}

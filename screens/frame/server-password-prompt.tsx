@@ -1,0 +1,73 @@
+import { Button, Group, Modal, PasswordInput, Stack, Text } from '@mantine/core';
+import { type FormEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAction } from '../ui/data.ts';
+import { errorText, wordRefusals } from '../ui/refusals.ts';
+import { text } from '../ui/text.ts';
+
+wordRefusals({
+  invalid_token: text('serverPassword.refused', 'Le serveur n’accepte pas ce mot de passe.'),
+  server_not_found: text('serverPassword.notFound', 'Aucun serveur ne répond pour ce médecin.'),
+});
+
+interface Props {
+  doctor: { codePrestataire: string; name: string };
+  /** Where the doctor was found, when he isn't known here yet. */
+  address?: string;
+  onConnected(): void;
+  onClose?(): void;
+}
+
+/** Each doctor of a practice server has a password for the computers that may reach him. */
+export function ServerPasswordPrompt({ doctor, address, onConnected, onClose }: Props) {
+  const { t } = useTranslation();
+  const [token, setToken] = useState('');
+  const connect = useAction('connect-doctor', { onError: () => {}, onSuccess: onConnected });
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!token.trim()) return;
+    const addresses = address ? [address] : [];
+    connect.mutate({ doctor: doctor.codePrestataire, token: token.trim(), addresses });
+  };
+  return (
+    <Modal
+      opened
+      onClose={onClose ?? (() => {})}
+      withCloseButton={onClose !== undefined}
+      closeOnClickOutside={false}
+      title={doctor.name}
+    >
+      <form onSubmit={submit}>
+        <Stack>
+          <Text>
+            {t(
+              'serverPassword.where',
+              'Le mot de passe du serveur se trouve sur l’ordinateur qui garde les données, à côté du nom du médecin.',
+            )}
+          </Text>
+          <PasswordInput
+            data-autofocus
+            label={t('serverPassword.label', 'Mot de passe du serveur')}
+            autoComplete="off"
+            value={token}
+            onChange={(event) => {
+              setToken(event.currentTarget.value);
+              connect.reset();
+            }}
+            error={connect.error && errorText(connect.error)}
+          />
+          <Group justify="end">
+            {onClose && (
+              <Button variant="default" onClick={onClose}>
+                {t('ui.cancel', 'Annuler')}
+              </Button>
+            )}
+            <Button type="submit" disabled={!token.trim()} loading={connect.isPending}>
+              {t('serverPassword.connect', 'Connecter')}
+            </Button>
+          </Group>
+        </Stack>
+      </form>
+    </Modal>
+  );
+}
