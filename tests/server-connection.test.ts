@@ -20,7 +20,10 @@ function servePractice(): Promise<void> {
     const answers: Record<string, unknown> = {
       '/api/doctor/name': { code_prestataire: doctor, title_name_surname: 'Dr Anna Weber' },
       '/api/doctor/proof': { proof: proofOfServer(token, searchParams.get('challenge')!, address) },
-      '/api/settings/navbar-personalization': { avatarPosition: 'bottom', displayName: 'Cabinet Weber' },
+      '/api/settings/navbar-personalization': {
+        ...{ navbarBg: '', navbarIconColor: '', navbarActiveBg: '', avatarPhoto: '' },
+        ...{ avatarPosition: 'bottom', displayName: 'Cabinet Weber' },
+      },
     };
     const open = pathname.startsWith('/api/doctor/') || request.headers.authorization === token;
     response.statusCode = open ? 200 : 403;
@@ -65,7 +68,7 @@ test('a workstation connects with the server’s password, and waits for a lost 
   const field = page.locator('::-p-aria(Nom affiché)');
   await field.fill('En cours de saisie');
   stopServing();
-  await page.locator('button ::-p-text(Enregistrer)').click();
+  await page.keyboard.press('Tab');
   await page.waitForSelector('::-p-text(Le serveur du cabinet ne répond pas.)');
   await servePractice();
   await page.waitForSelector('[role=dialog]', { hidden: true });

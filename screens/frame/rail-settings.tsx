@@ -1,0 +1,95 @@
+import {
+  Avatar,
+  Button,
+  ColorInput,
+  FileButton,
+  Group,
+  SegmentedControl,
+  Text,
+  TextInput,
+} from '@mantine/core';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type AnswerOf, useAction } from '../ui/data.ts';
+import { FormRow } from '../ui/form-row.tsx';
+import { scaledPhoto } from './scaled-photo.ts';
+
+type Look = AnswerOf<'get-navbar-personalization'>;
+
+/** How the rail looks in this account: its colours, and who stands on it. */
+export function RailSettings({ look }: { look: Look }) {
+  const { t } = useTranslation();
+  const [shown, show] = useState(look);
+  useEffect(() => show(look), [look]);
+  const { mutate } = useAction('save-navbar-personalization');
+  const save = (change: Partial<Look>) => {
+    const next = { ...shown, ...change };
+    show(next);
+    mutate({ value: next });
+  };
+  const color = (field: 'navbarBg' | 'navbarIconColor' | 'navbarActiveBg', label: string) => (
+    <ColorInput
+      label={label}
+      placeholder={t('interfacePage.usual', 'Habituelle')}
+      value={shown[field]}
+      onChange={(value) => show({ ...shown, [field]: value })}
+      onChangeEnd={(value) => save({ [field]: value })}
+      onBlur={() => shown[field] !== look[field] && save({})}
+    />
+  );
+  return (
+    <>
+      <TextInput
+        label={t('interfacePage.displayName', 'Nom affiché')}
+        maxLength={60}
+        value={shown.displayName}
+        onChange={(event) => show({ ...shown, displayName: event.currentTarget.value })}
+        onBlur={() => shown.displayName !== look.displayName && save({})}
+      />
+      <div>
+        <Text size="sm" fw={500}>
+          {t('interfacePage.photo', 'Photo')}
+        </Text>
+        <Group gap="sm">
+          <Avatar src={shown.avatarPhoto || null} alt="" />
+          <FileButton
+            accept="image/*"
+            onChange={async (file) => {
+              const photo = file && (await scaledPhoto(file));
+              if (photo) save({ avatarPhoto: photo });
+            }}
+          >
+            {(props) => (
+              <Button variant="default" {...props}>
+                {t('interfacePage.choosePhoto', 'Choisir')}
+              </Button>
+            )}
+          </FileButton>
+          {shown.avatarPhoto && (
+            <Button variant="default" onClick={() => save({ avatarPhoto: '' })}>
+              {t('interfacePage.removePhoto', 'Retirer')}
+            </Button>
+          )}
+        </Group>
+      </div>
+      <div>
+        <Text size="sm" fw={500}>
+          {t('interfacePage.avatarPosition', 'Place dans la barre')}
+        </Text>
+        <SegmentedControl
+          data={[
+            { value: 'top', label: t('interfacePage.top', 'En haut') },
+            { value: 'bottom', label: t('interfacePage.bottom', 'En bas') },
+          ]}
+          value={shown.avatarPosition}
+          onChange={(value) => save({ avatarPosition: value as Look['avatarPosition'] })}
+        />
+      </div>
+      <FormRow>
+        {color('navbarBg', t('interfacePage.navbarBg', 'Couleur de la barre'))}
+        {color('navbarIconColor', t('interfacePage.navbarIconColor', 'Des icônes'))}
+        {color('navbarActiveBg', t('interfacePage.navbarActiveBg', 'De la page ouverte'))}
+      </FormRow>
+    </>
+  );
+}
