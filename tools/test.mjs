@@ -10,6 +10,7 @@ const bin = (name) => join(top, 'node_modules', name);
 run('format and lint', bin('@biomejs/biome/bin/biome'), 'check', '.');
 run('types', bin('typescript/bin/tsc'));
 run('walls', join(top, 'tools', 'walls.mjs'));
+run('translations', join(top, 'tools', 'translations.mjs'));
 await buildAll();
 await needBrowser();
 run('tests', bin('vitest/vitest.mjs'), 'run', ...process.argv.slice(2));

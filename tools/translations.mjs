@@ -1,50 +1,64 @@
-// Names every text of the screens that one of the other languages lacks, and every translation without a text.
-// `node tools/translations.mjs patients` looks at one area, the first word of its keys.
+// Names every text of the screens that one of the other languages lacks, and every translation that no screen says.
+// `node tools/translations.mjs patients` looks at the keys that begin with that word.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const top = join(import.meta.dirname, '..');
 const languages = ['de', 'en', 'lb'];
-const only = process.argv[2];
+const only = process.argv[2] ?? '';
 const faults = [];
 
-const texts = new Map();
+/** `t('key', 'French')`, `text('key', 'French')`, and `t('key', { defaultValue_one: 'French', … })`. */
+const quoted = String.raw`(?:'((?:[^'\\]|\\.)*)'|"([^"]*)")`;
+const said = new RegExp(String.raw`\b(?:t|text)\(\s*'([\w.-]+)',\s*${quoted}`, 'g');
+const counted = /\bt\(\s*'([\w.-]+)',\s*\{([^}]*defaultValue_[^}]*)/g;
+const form = new RegExp(String.raw`defaultValue(_\w+):\s*${quoted}`, 'g');
+
+const french = new Map();
 for (const file of filesIn('screens', /(?<!\.test)\.tsx?$/)) {
-  const code = readFileSync(join(top, file), 'utf8');
-  const calls = /\b(?:t|text)\(\s*'([\w.-]+)',\s*(?:'((?:[^'\\]|\\.)*)'|"([^"]*)"|`([^`]*)`)/g;
-  for (const [, key, ...quoted] of code.matchAll(calls)) {
-    const french = quoted.find((text) => text !== undefined).replaceAll("\\'", "'");
-    const before = texts.get(key);
-    if (before && before.french !== french)
-      faults.push(`${file}: ${key} has another French text in ${before.file}`);
-    texts.set(key, { french, file });
+  const code = readFileSync(join(top, file), 'utf8').replace(/\/\*[\s\S]*?\*\//g, '');
+  const found = [...code.matchAll(said)].map(([, key, ...texts]) => [key, ...texts]);
+  for (const [, key, forms] of code.matchAll(counted)) {
+    for (const [, suffix, ...texts] of forms.matchAll(form)) found.push([key + suffix, ...texts]);
+  }
+  for (const [key, single, double] of found) {
+    const text = (single ?? double).replaceAll("\\'", "'");
+    const before = french.get(key);
+    if (before && before.text !== text)
+      faults.push([key, `says “${text}” in ${file} and “${before.text}” elsewhere`]);
+    french.set(key, { text, file });
   }
 }
 
 const translated = new Map();
 for (const file of filesIn('resources/translations', /\.json$/)) {
-  for (const [key, inOthers] of Object.entries(JSON.parse(readFileSync(join(top, file), 'utf8')))) {
-    translated.set(key, inOthers);
-    if (!texts.has(key)) faults.push(`${file}: no screen says ${key}`);
+  for (const [key, texts] of Object.entries(JSON.parse(readFileSync(join(top, file), 'utf8')))) {
+    translated.set(key, texts);
+    if (!french.has(key)) faults.push([key, `stands in ${file}, but no screen says it`]);
   }
 }
 
-for (const [key, { french, file }] of texts) {
-  const holes = (text) =>
-    [...text.matchAll(/\{\{\s*(\w+)/g)]
-      .map(([, name]) => name)
-      .sort()
-      .join();
+const holes = (text) =>
+  [...text.matchAll(/\{\{\s*(\w+)/g)]
+    .map(([, name]) => name)
+    .sort()
+    .join();
+for (const [key, { text, file }] of french) {
+  const texts = translated.get(key) ?? {};
+  const missing = languages.filter((language) => !texts[language]);
+  if (missing.length) faults.push([key, `“${text}” (${file}) is missing in ${missing.join(', ')}`]);
   for (const language of languages) {
-    const text = translated.get(key)?.[language];
-    if (!text) faults.push(`${file}: ${key} is missing in ${language}: ${french}`);
-    else if (holes(text) !== holes(french)) faults.push(`${file}: ${key} fills other places in ${language}`);
+    if (texts[language] && holes(texts[language]) !== holes(text))
+      faults.push([key, `fills other places in ${language}`]);
   }
 }
 
-const shown = only ? faults.filter((fault) => fault.includes(` ${only}.`)) : faults;
+const shown = faults.filter(([key]) => key.startsWith(only));
 if (shown.length) {
-  console.error(shown.join('\n'));
+  console.error(shown.map(([key, fault]) => `${key}: ${fault}`).join('\n'));
+  console.error(
+    'Translations stand in resources/translations/AREA.json: { "key": { "de": …, "en": …, "lb": … } }',
+  );
   process.exit(1);
 }
 

@@ -1,5 +1,4 @@
-import { Alert, Button, Group, Loader, Text } from '@mantine/core';
-import { IconClipboard, IconPencil, IconRefresh } from '@tabler/icons-react';
+import { Anchor, Button, Group, Loader, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { AnswerOf } from '../ui/data.ts';
@@ -47,32 +46,23 @@ export function ClientDoctors({ onConnected }: { onConnected(doctor: string): vo
         </DoctorCards>
       )}
       {!found.isFetching && others?.length === 0 && (
-        <Alert color="gray">
+        <Text c="dimmed">
           {t(
             'clientDoctors.none',
             'Aucun autre médecin trouvé sur le réseau. L’ordinateur qui garde les données doit être allumé, et Vuzo y être ouvert.',
           )}
-        </Alert>
+        </Text>
       )}
-      <Group gap="sm">
-        <Button
-          variant="default"
-          leftSection={<IconRefresh size={16} />}
-          disabled={found.isFetching}
-          onClick={() => found.refetch()}
-        >
+      <Group gap="lg">
+        <Button variant="default" disabled={found.isFetching} onClick={() => found.refetch()}>
           {t('clientDoctors.search', 'Chercher')}
         </Button>
-        <Button
-          variant="default"
-          leftSection={<IconClipboard size={16} />}
-          onClick={() => setDialog('paste')}
-        >
+        <Anchor component="button" type="button" onClick={() => setDialog('paste')}>
           {t('clientDoctors.paste', 'Coller depuis le serveur')}
-        </Button>
-        <Button variant="default" leftSection={<IconPencil size={16} />} onClick={() => setDialog('manual')}>
+        </Anchor>
+        <Anchor component="button" type="button" onClick={() => setDialog('manual')}>
           {t('clientDoctors.manual', 'Saisir l’adresse')}
-        </Button>
+        </Anchor>
       </Group>
       {chosen && (
         <ServerPasswordPrompt

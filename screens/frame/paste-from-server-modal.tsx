@@ -58,7 +58,7 @@ export function PasteFromServerModal({ onClose }: { onClose(): void }) {
           autosize
           minRows={4}
           maxRows={10}
-          ff="monospace"
+          styles={{ input: { fontFamily: 'var(--mantine-font-family-monospace)' } }}
           label={t('multiDb.copiedText', 'Texte copié sur l’ordinateur qui garde les données')}
           value={text}
           onChange={(event) => setText(event.currentTarget.value)}
