@@ -35,17 +35,17 @@ export const DENTAL_HOSPITAL_TREATMENT =
 export const THERMAL_CURES = 'Chapitre 7 - Forfaits médicaux pour surveillance des cures thermales';
 export const GENERAL_MEDICINE = 'Chapitre 1 - Médecine générale - Spécialités non chirurgicales';
 export const HGE_SECTION = 'Section 6 - Hépato-Gastro-Entérologie';
-export const SURGERY = 'Chapitre 2 - Chirurgie';
-export const THORAX_NECK_SECTION = 'Section 5 - Chirurgie du thorax et du cou';
+const SURGERY = 'Chapitre 2 - Chirurgie';
+const THORAX_NECK_SECTION = 'Section 5 - Chirurgie du thorax et du cou';
 export const ENT = 'Chapitre 3 - Oto-Rhino-Laryngologie';
 export const OPHTHALMOLOGY_CHAPTER = 'Chapitre 4 - Ophtalmologie';
-export const UROLOGY = 'Chapitre 5 - Urologie';
-export const GYNAECOLOGY = 'Chapitre 6 - Gynécologie';
+const UROLOGY = 'Chapitre 5 - Urologie';
+const GYNAECOLOGY = 'Chapitre 6 - Gynécologie';
 export const ANAESTHESIA = 'Chapitre 7 - Anesthésie - Réanimation';
 export const IMAGING = 'Chapitre 8 - Imagerie médicale, radiologie interventionnelle, radiothérapie';
 
 const CONSULTATION_CHAPTERS = [CONSULTATIONS, 'Chapitre 1 - Consultations du médecin-dentiste'];
-export const VISIT_CHAPTERS = ['Chapitre 2 - Visites', 'Chapitre 2 - Visites du médecin-dentiste'];
+const VISIT_CHAPTERS = ['Chapitre 2 - Visites', 'Chapitre 2 - Visites du médecin-dentiste'];
 const PREVENTIVE_EXAM_CHAPTERS = [
   'Chapitre 6 - Examens à visée préventive et de dépistage',
   'Chapitre 6 - Examens à visée préventive du médecin-dentiste',
@@ -91,8 +91,8 @@ export const isImaging = (row: RuleRow) => row.info?.ch === IMAGING;
 export const isUrology = (row: RuleRow) => row.info?.ch === UROLOGY;
 export const isBreastSurgeryAct = (row: RuleRow) =>
   row.info?.se === THORAX_NECK_SECTION && /^S[A-Z]/.test(row.code);
-export const isHeartSurgeryAct = (row: RuleRow) =>
-  row.info?.se === THORAX_NECK_SECTION && /^(H[A-Z]|2C2[12]$)/.test(row.code);
+export const isHeartSurgeryAct = ({ code, info }: RuleRow) =>
+  (info?.se === THORAX_NECK_SECTION && /^H[A-Z]/.test(code)) || (info !== null && /^2C2[12]$/.test(code));
 export const isDigestiveSurgeryAct = (row: RuleRow) =>
   Boolean(row.info?.ch?.startsWith('Chapitre 2') && row.info.se?.includes('appareil digestif'));
 export const isVascularSurgeryAct = (row: RuleRow) =>

@@ -39,6 +39,7 @@ import {
   tell,
   when,
 } from './points.ts';
+import { placeOtherThan, placeUnknown, specialtyOtherThan, specialtyUnknown } from './practice.ts';
 import { carrying, where } from './rows.ts';
 import { article } from './rule.ts';
 import type { Act, RuleContext, RuleDefinition, RuleRow } from './types.ts';
@@ -51,15 +52,11 @@ const PAP11_LAST_DAY = '2026-12-31';
 
 const label = ({ info }: RuleRow) => info?.d ?? '';
 const marked = (marker: string) => (row: RuleRow) => Boolean(row.info?.m?.includes(marker));
-const isAnaesthetist = ({ specialty }: RuleContext) => specialty === 'anesthesie-rea';
 
 const includesLocalAnaesthesia = (row: RuleRow) =>
   ['GPD11', 'GPD16', 'GZD11', 'MSA11'].includes(row.code) ||
   /anesthésie locale (?:comprise|incluse)|y compris (?:l['’])?anesthésie locale/i.test(label(row));
 
-const placeUnknown = (_: Act, { establishment }: RuleContext) => !establishment;
-const placeElsewhere = (_: Act, { establishment }: RuleContext) =>
-  Boolean(establishment) && establishment !== 'extra-hospitalier';
 const isPastLastDay = (_: Act, { today }: RuleContext) => today !== undefined && today > PAP11_LAST_DAY;
 
 const admitting = (letter: string) =>
@@ -95,12 +92,12 @@ export const RULES_LEVEL1: RuleDefinition[] = [
   ]),
   article('L1-ART12-V-SPECIALTY', 'Art. 12', [
     flag(
-      where(carrying('V'), (_, { specialty }) => !specialty),
+      where(carrying('V'), specialtyUnknown),
       '{code}V : spécialité du médecin obligatoire — Art. 12 réserve la majoration V au médecin spécialiste en anesthésie-réanimation.',
       { sev: 'warning' },
     ),
     flag(
-      where(carrying('V'), (_, context) => Boolean(context.specialty) && !isAnaesthetist(context)),
+      where(carrying('V'), specialtyOtherThan('anesthesie-rea')),
       "{code}V : majoration d'anesthésie V réservée au médecin spécialiste en anesthésie-réanimation. Spécialité renseignée : {specialty} (Art. 12).",
     ),
   ]),
@@ -136,12 +133,12 @@ export const RULES_LEVEL1: RuleDefinition[] = [
   ]),
   article('L1-ART12-A-SPECIALTY', 'Art. 12', [
     flag(
-      where(isAnaesthesia, (_, { specialty }) => !specialty),
+      where(isAnaesthesia, specialtyUnknown),
       "{code}A : spécialité du médecin obligatoire — Art. 12 réserve les actes d'anesthésie au médecin spécialiste en anesthésie-réanimation.",
       { sev: 'warning' },
     ),
     flag(
-      where(isAnaesthesia, (_, context) => Boolean(context.specialty) && !isAnaesthetist(context)),
+      where(isAnaesthesia, specialtyOtherThan('anesthesie-rea')),
       "{code}A : actes d'anesthésie réservés au médecin spécialiste en anesthésie-réanimation. Spécialité renseignée : {specialty} (Art. 12).",
     ),
   ]),
@@ -158,7 +155,7 @@ export const RULES_LEVEL1: RuleDefinition[] = [
       { sev: 'warning' },
     ),
     flag(
-      where((act) => supplementKind(act) === 'appliance', placeElsewhere),
+      where((act) => supplementKind(act) === 'appliance', placeOtherThan('extra-hospitalier')),
       "{code} : frais d'appareil — autorisés en milieu extra-hospitalier ou dans un hôpital ne disposant pas de l'appareil. Lieu renseigné : {establishment} ; vérifier la dotation de l'établissement (Art. 15).",
       { sev: 'warning' },
     ),
@@ -265,7 +262,7 @@ function materialOutsideHospital(kind: 'material' | 'film', basis: string): Poin
       { sev: 'warning' },
     ),
     flag(
-      where((act) => supplementKind(act) === kind, placeElsewhere),
+      where((act) => supplementKind(act) === kind, placeOtherThan('extra-hospitalier')),
       `{code} : uniquement en milieu extra-hospitalier. Lieu renseigné : {establishment} (${basis}).`,
     ),
   );

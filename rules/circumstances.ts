@@ -1,8 +1,14 @@
 import { pdfPageFromLine } from './nomenclature.ts';
 import { all, flag, type Point, remind } from './points.ts';
-import { establishmentMatches, specialtyMatches } from './practice.ts';
+import {
+  placeOtherThan,
+  placeUnknown,
+  specialtyMatches,
+  specialtyOtherThan,
+  specialtyUnknown,
+} from './practice.ts';
 import { choose, type Rows, where } from './rows.ts';
-import type { Act, RuleContext, Severity } from './types.ts';
+import type { Severity } from './types.ts';
 import { isAge } from './wording.ts';
 
 /**
@@ -11,13 +17,6 @@ import { isAge } from './wording.ts';
  */
 
 const lowered = (sev: Severity) => (sev === 'error' ? 'warning' : sev);
-
-const specialtyUnknown = (_: Act, { specialty }: RuleContext) => !specialty;
-const placeUnknown = (_: Act, { establishment }: RuleContext) => !establishment;
-const placeOtherThan =
-  (places: string[]) =>
-  (_: Act, { establishment }: RuleContext) =>
-    Boolean(establishment) && !establishmentMatches(places, establishment);
 
 /** The finding carries its own rule and reference. */
 export function cited(ruleId: string, ref: string, rows: Rows, ...points: Point[]): Point {
@@ -66,7 +65,7 @@ export function reservedTo(
       { sev: lowered(sev) },
     ),
     flag(
-      where(rows, (_, { specialty }) => Boolean(specialty) && !specialtyMatches(specialties, specialty)),
+      where(rows, specialtyOtherThan(...specialties)),
       `{code} : réservé à ${label}. Spécialité renseignée : {specialty}.`,
       { sev },
     ),
@@ -101,7 +100,7 @@ export function performedAt(place: string, rows: Rows, label: string, ref: strin
       { sev: 'warning' },
     ),
     flag(
-      where(rows, placeOtherThan([place])),
+      where(rows, placeOtherThan(place)),
       `{code} : doit être presté à ${label}. Lieu renseigné : {establishment}.`,
     ),
   );
@@ -118,7 +117,7 @@ export function requiredPlace(place: string, rows: Rows, label: string, ref: str
       { sev: 'warning' },
     ),
     flag(
-      where(rows, placeOtherThan([place])),
+      where(rows, placeOtherThan(place)),
       `{code} : doit être presté à ${label}. Lieu renseigné : {establishment}.`,
     ),
   );

@@ -1,3 +1,5 @@
+import type { Act, RuleContext } from './types.ts';
+
 /** The doctor's specialty and the place of practice, as keys that the rules compare and words that messages show. */
 
 /** A rule for one of these specialties also admits its members. */
@@ -60,6 +62,19 @@ export function establishmentMatches(
     (keys.includes('hopital') && HOSPITAL_ESTABLISHMENTS.includes(establishment))
   );
 }
+
+// Tests for rows whose condition is the doctor's specialty or the place; only their rows look at either.
+
+export const specialtyUnknown = (_: Act, { specialty }: RuleContext) => !specialty;
+export const specialtyOtherThan =
+  (...keys: string[]) =>
+  (_: Act, { specialty }: RuleContext) =>
+    Boolean(specialty) && !specialtyMatches(keys, specialty);
+export const placeUnknown = (_: Act, { establishment }: RuleContext) => !establishment;
+export const placeOtherThan =
+  (...keys: string[]) =>
+  (_: Act, { establishment }: RuleContext) =>
+    Boolean(establishment) && !establishmentMatches(keys, establishment);
 
 export function specialtyLabel(key: string | null | undefined): string {
   return SPECIALTY_LABELS[key ?? ''] ?? key ?? '';

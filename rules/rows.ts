@@ -5,8 +5,8 @@ import type { Act, RuleContext, RuleRow } from './types.ts';
 /** The rows that a rule speaks of: by code ("GPD13 2M01-2M15"), by kind of act, or chosen among either. */
 export type Rows = string | Test | Choice;
 
-export type Test = (act: Act, context: RuleContext) => boolean;
-export interface Choice {
+type Test = (act: Act, context: RuleContext) => boolean;
+interface Choice {
   /** The codes among which it chooses; null when any code may qualify. */
   codes: string[] | null;
   of: (acts: Act[], context: RuleContext) => Act[];

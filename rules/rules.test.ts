@@ -125,6 +125,7 @@ const CODES: Record<string, NomenclatureEntry> = {
   MND11: urology,
   MZZ01: { ...urology, se: 'Section 2 - Rein', as: ['E'] },
   MZZ02: { ...urology, se: 'Section 5 - Vessie', as: ['E'], d: 'Cystotomie par voie ouverte' },
+  MZZ03: { ...urology, se: 'Section 5 - Vessie', as: ['E'], d: 'Cystoscopie avec abord direct' },
   LZZ01: {
     ...medical,
     ch: 'Chapitre 1 - Médecine générale - Spécialités non chirurgicales',

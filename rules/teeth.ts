@@ -5,7 +5,7 @@ import type { Act, RuleContext, RuleRow } from './types.ts';
 
 /** Points about acts on one and the same tooth. Numbers are two digits: quadrant, then tooth. */
 
-export function toothNumbers({ dent = '' }: RuleRow): string[] {
+function toothNumbers({ dent = '' }: RuleRow): string[] {
   return dent.toUpperCase().match(/[0-9A-Z]+/g) ?? [];
 }
 

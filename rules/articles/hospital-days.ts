@@ -58,7 +58,7 @@ export const withHospitalDayRule =
   };
 
 /** Whether the invoice is one of the first two days of a stay in hospital. */
-export function hospitalDayKind(acts: Act[], { specialty }: RuleContext): 'certain' | 'possible' | null {
+function hospitalDayKind(acts: Act[], { specialty }: RuleContext): 'certain' | 'possible' | null {
   const stays = acts.filter(
     (act) => isMedical(act) && act.info?.ch === HOSPITAL_TREATMENT && !['F93', 'F94'].includes(act.code),
   );

@@ -18,7 +18,7 @@ import {
   tell,
   when,
 } from '../points.ts';
-import { specialtyMatches } from '../practice.ts';
+import { specialtyOtherThan } from '../practice.ts';
 import { carrying, except, where } from '../rows.ts';
 import { remark } from '../rule.ts';
 import type { Act, RuleContext, RuleRow } from '../types.ts';
@@ -122,10 +122,7 @@ export const IMAGING_REMARKS = [
   remark(122, 7907, '8E14-MAMMO', [
     firstOf(
       beside(
-        where(
-          '8E14',
-          (_, { specialty }) => Boolean(specialty) && !specialtyMatches(['radiologie'], specialty),
-        ),
+        where('8E14', specialtyOtherThan('radiologie')),
         '8V51 8V52',
         'Cumul 8E14 (écho seins) + mammographie hors dépistage ({other}) réservé aux médecins spécialistes en radiodiagnostic/radiologie. Spécialité renseignée : {specialty} (PDF l. 7907 pt 2).',
       ),

@@ -28,6 +28,7 @@ import {
   when,
   without,
 } from '../points.ts';
+import { placeOtherThan, placeUnknown, specialtyOtherThan, specialtyUnknown } from '../practice.ts';
 import { besideAnother, carrying, choose, except, type Rows, theFirst, where } from '../rows.ts';
 import { remark, wordingRule } from '../rule.ts';
 import type { Act, RuleContext } from '../types.ts';
@@ -149,15 +150,12 @@ export const MEDICINE_REMARKS = [
   ]),
   remark(32, 2715, 'NEURO-CAC-CUMUL-SPECIALTY', [
     beside(
-      where(
-        NEURO_CAC_CODES,
-        (_, { specialty }) => Boolean(specialty) && !['neurologie', 'neuropsychiatrie'].includes(specialty!),
-      ),
+      where(NEURO_CAC_CODES, specialtyOtherThan('neurologie', 'neuropsychiatrie')),
       isConsultationForCumul,
       '{code} cumulé avec la consultation (CAC) : réservé aux médecins spécialistes en neurologie et en neuro-psychiatrie. Spécialité renseignée : {specialty} (PDF l. 2715 pt 1).',
     ),
     beside(
-      where(NEURO_CAC_CODES, (_, { specialty }) => !specialty),
+      where(NEURO_CAC_CODES, specialtyUnknown),
       isConsultationForCumul,
       '{code} cumulé avec la consultation (CAC) : réservé aux spécialistes en neurologie / neuro-psychiatrie — renseignez la spécialité (PDF l. 2715 pt 1).',
       { sev: 'info' },
@@ -424,14 +422,11 @@ export const MEDICINE_REMARKS = [
       '{code} : les frais de matériel sans suture ne sont pas cumulables avec CZA13/CZA14 (PDF l. 3248 pts 9-10).',
     ),
     flag(
-      where(
-        'CZA13 CZA14',
-        (_, { establishment }) => Boolean(establishment) && establishment !== 'extra-hospitalier',
-      ),
+      where('CZA13 CZA14', placeOtherThan('extra-hospitalier')),
       "{code} : réservé à l'activité en milieu extra-hospitalier. Lieu renseigné : {establishment} (PDF l. 3248 pts 9-10).",
     ),
     flag(
-      where('CZA13 CZA14', (_, { establishment }) => !establishment),
+      where('CZA13 CZA14', placeUnknown),
       "{code} : lieu d'exercice non renseigné — réservé au dermatologue lors de son activité en milieu extra-hospitalier (PDF l. 3248 pts 9-10).",
       { sev: 'warning' },
     ),
