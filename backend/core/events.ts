@@ -50,8 +50,10 @@ export function onChange(listener: Listener): () => void {
 
 /** Moments at which other features may take part in a change or forbid it. A feature adds its own line. */
 export interface Moments {
-  /** Somebody changed the identity that a card holds, here or at a colleague who shares the patient. */
+  /** A card's identity changed, here or at a colleague who shares the patient, or the card went or came back. */
   'patient-changed': { doctor: DoctorCode; patientId: number };
+  /** Somebody asks what hangs on a card: whoever shows its fixed data to colleagues names them. */
+  'patient-usage': { doctor: DoctorCode; patientId: number; fixedDataSeenBy: DoctorCode[] };
 }
 
 type Follower = (db: Database, moment: never) => void;

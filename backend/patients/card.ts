@@ -1,4 +1,5 @@
 import { parseMoment, utcMoment } from '#shared/dates.ts';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import type { PersonName } from '#shared/patients/names.ts';
 import { normalizePhoneList } from '#shared/phones.ts';
 import { type Database, sql } from '../db/database.ts';
@@ -27,6 +28,11 @@ const fields = [
 
 type Column = (typeof fields)[number][0];
 export type CardKey = (typeof fields)[number][1];
+export type FieldGroup = (typeof fields)[number][2];
+
+export const cardKeys: readonly CardKey[] = fields.map(([, key]) => key);
+export const keysOf = (groups: readonly FieldGroup[]): CardKey[] =>
+  fields.flatMap(([, key, group]) => (groups.includes(group) ? key : []));
 
 /** The card as windows, other doctors and imports send it. What it doesn't carry is not meant to change. */
 export type PatientCard = { [Key in Exclude<CardKey, 'noMatricule'>]?: string | null } & {
@@ -45,6 +51,15 @@ export type PatientRow = { [Key in Exclude<Column, 'matricule' | 'no_matricule'>
   updated_at: string | null;
   deleted_at: string | null;
 };
+
+/** What `PatientRow` holds, to be selected. */
+export const cardColumns = sql.join(
+  [
+    ...fields.map(([column]) => column),
+    ...['id', 'phone_clean', 'backend_patient_id', 'remote_temp_id', 'updated_at', 'deleted_at'],
+  ].map(sql.named),
+  ', ',
+);
 
 interface Policy {
   /** Fields whose stored value outlives an empty one. */
@@ -74,7 +89,9 @@ function columnsOf(card: PatientCard, keep: readonly CardKey[] = []): Record<str
     const value = card[key];
     const text = typeof value === 'string' ? value.trim() : '';
     if (value === undefined || (!text && keep.includes(key))) continue;
-    columns[column] = key === 'noMatricule' ? (value ? 1 : null) : text || (needed.has(column) ? '' : null);
+    columns[column] = text || (needed.has(column) ? '' : null);
+    if (key === 'noMatricule') columns[column] = value ? 1 : null;
+    if (key === 'matricule') columns[column] = normalizeMatricule(value);
   }
   if ('phone' in columns) columns.phone_clean = normalizePhoneList(card.phone);
   return columns;
@@ -103,10 +120,10 @@ export function isOlder(version: string | null | undefined, than: string | null 
 }
 
 export function readCard(db: Database, id: number): PatientRow | undefined {
-  return db.get<PatientRow>`SELECT * FROM patients WHERE id = ${id}`;
+  return db.get<PatientRow>`SELECT ${cardColumns} FROM patients WHERE id = ${id}`;
 }
 
 /** The card of that number, removed ones included: the number stays theirs. */
 export function cardOfMatricule(db: Database, matricule: string | number): PatientRow | undefined {
-  return db.get<PatientRow>`SELECT * FROM patients WHERE matricule = ${matricule}`;
+  return db.get<PatientRow>`SELECT ${cardColumns} FROM patients WHERE matricule = ${matricule}`;
 }

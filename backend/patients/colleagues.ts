@@ -7,7 +7,16 @@ import { announce, tellFollowers } from '../core/events.ts';
 import { journalled } from '../core/journal.ts';
 import { type DoctorData, databaseOf, otherDoctors } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
-import { cardOf, cardOfMatricule, isOlder, type PatientRow, personOf, readCard, writeCard } from './card.ts';
+import {
+  cardColumns,
+  cardOf,
+  cardOfMatricule,
+  isOlder,
+  type PatientRow,
+  personOf,
+  readCard,
+  writeCard,
+} from './card.ts';
 
 /** A card that stands in the way of a number, here or at a colleague's. */
 export interface NumberHolder {
@@ -179,7 +188,7 @@ export function findMatriculeOwnerInOtherDbs(doctor: DoctorCode, typed: string) 
 }
 
 function liveCard({ db }: DoctorData, matricule: string | number): PatientRow | undefined {
-  return db.get<PatientRow>`SELECT * FROM patients WHERE matricule = ${matricule} AND deleted_at IS NULL`;
+  return db.get<PatientRow>`SELECT ${cardColumns} FROM patients WHERE matricule = ${matricule} AND deleted_at IS NULL`;
 }
 
 function holderAt({ doctor, db }: DoctorData, { id, name, surname }: PatientRow): NumberHolder {

@@ -1,12 +1,23 @@
 import { z } from 'zod';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { relationTypes } from '#shared/patients/relations.ts';
-import { count, flag, listOf, oneOf, rowId, text } from '../core/fields.ts';
+import { count, filled, flag, listOf, oneOf, rowId, text } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
+import { cardOfMatricule } from './card.ts';
 import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './contacts.ts';
 import { previewPatientRelations } from './family-preview.ts';
+import { syncPatientCard } from './imports.ts';
+import { getPatientsByIds, listPatientsWithCounts } from './lists.ts';
 import { addPatient, getPatient, updatePatient } from './patients.ts';
 import { getPatientRelations, setPatientRelations } from './relations.ts';
+import {
+  countPatientInvoices,
+  deletePatient,
+  listDeletedPatients,
+  restorePatientFromDeleted,
+} from './removal.ts';
 import { searchPatientCards } from './search.ts';
+import { getPatientUsage, getPatientUsageDetails, usageCategories } from './usage.ts';
 
 /** A text of a card: one that isn't sent stays as it is, an empty one is cleared. */
 const field = z.string().nullish();
@@ -79,8 +90,62 @@ const relationOperations = {
   }),
 };
 
+const recordOperations = {
+  'get-patients': operation('GET patients', {
+    reads: 'patients',
+    run: (_, { db }) => listPatientsWithCounts(db),
+  }),
+  'get-patients-by-ids': operation('POST patients/by-ids', {
+    reads: 'patients',
+    input: { ids: listOf(rowId).default([]) },
+    run: ({ ids }, { db }) => getPatientsByIds(db, ids),
+  }),
+  'get-patient-id-by-matricule': operation('GET patients/by-matricule/:matricule', {
+    reads: 'patients',
+    input: { matricule: filled },
+    run: ({ matricule }, { db }) => ({ id: cardOfMatricule(db, normalizeMatricule(matricule))?.id ?? null }),
+  }),
+  'get-patient-invoices-count': operation('GET patients/:id/invoices-count', {
+    reads: ['patients', 'invoices'],
+    input: { id: rowId },
+    run: ({ id }, { db }) => ({ count: countPatientInvoices(db, id) }),
+  }),
+  'get-patient-usage': operation('GET patients/:id/usage', {
+    reads: ['patients', 'invoices'],
+    input: { id: rowId },
+    run: ({ id }, call) => getPatientUsage(call, id),
+  }),
+  /** The record itself, not only how much there is of it. */
+  'get-patient-usage-details': operation('GET patients/:id/usage-details/:category', {
+    reads: ['patients', 'invoices'],
+    needs: 'patients.profile',
+    input: { id: rowId, category: oneOf(...usageCategories) },
+    run: ({ id, category }, { db }) => getPatientUsageDetails(db, id, category),
+  }),
+};
+
+const removalOperations = {
+  /** Answers `deleted: false` for a card with invoices, unless forced. */
+  'delete-patient': operation('DELETE patients/:id', {
+    needs: 'patient.delete',
+    input: { id: rowId, force: flag.default(false) },
+    run: ({ id, force }, call) => deletePatient(call, id, force),
+  }),
+  'get-deleted-patients': operation('GET patients/deleted', {
+    reads: 'patients',
+    run: (_, { db }) => listDeletedPatients(db),
+  }),
+  /** `appAccount` answers the question that "appAccountHeld" asks. */
+  'restore-patient': operation('POST patients/:id/restore', {
+    input: { id: rowId, appAccount: oneOf('withAccount', 'withoutAccount').optional() },
+    run: ({ id, appAccount }, call) => restorePatientFromDeleted(call, id, appAccount),
+  }),
+};
+
 export const patientOperations = {
   ...relationOperations,
+  ...recordOperations,
+  ...removalOperations,
   'search-patients': operation('GET patients/search', {
     reads: 'patients',
     input: { q: text(''), limit: count(25) },
@@ -100,5 +165,10 @@ export const patientOperations = {
     input: { id: rowId, ...patientCard, confirmSameNumberOwner: flag.optional() },
     run: ({ id, confirmSameNumberOwner, ...card }, call) =>
       updatePatient(call, id, card, { confirmSameNumberOwner, userId: call.user?.userId }),
+  }),
+  /** Takes over a card of another doctor, unless the one here was changed since. */
+  'sync-patient': operation('POST patients/sync', {
+    input: { ...patientCard, updatedAt: field, keepBirthDate: flag.optional() },
+    run: (card, call) => syncPatientCard(call, card),
   }),
 };

@@ -8,6 +8,7 @@ import type { Database } from '../db/database.ts';
 import { type DoctorData, otherDoctors } from '../db/doctor-databases.ts';
 import {
   type CardKey,
+  cardColumns,
   cardOfMatricule,
   type PatientCard,
   type PatientRow,
@@ -63,7 +64,7 @@ function ownHolders(db: Database, matricule: string): NumberHolder[] {
 
 /** Without a number to compare, only names and birth date tell that the person is already here. */
 function namesakesBornSameDay(db: Database, card: PatientCard): NumberHolder[] {
-  return db.all<PatientRow>`SELECT * FROM patients
+  return db.all<PatientRow>`SELECT ${cardColumns} FROM patients
     WHERE substr(birth_date, 1, 10) = ${card.birthDate} AND deleted_at IS NULL`
     .filter((other) => isSamePerson(card, personOf(other)))
     .map(asHolder);

@@ -1,7 +1,7 @@
 import { isSamePerson, type PersonName } from '#shared/patients/names.ts';
 import type { Database } from '../db/database.ts';
 import { type DoctorData, otherDoctors } from '../db/doctor-databases.ts';
-import { cardOfMatricule, type PatientRow, personOf } from './card.ts';
+import { cardColumns, cardOfMatricule, type PatientRow, personOf } from './card.ts';
 
 interface Unnumbered extends PersonName {
   /** "YYYY-MM-DD" */
@@ -39,12 +39,12 @@ export function resolvePseudoMatricule(
 
 function cardOfAccount(db: Database, account: number | null | undefined): PatientRow | undefined {
   if (!account) return undefined;
-  return db.get<PatientRow>`SELECT * FROM patients
+  return db.get<PatientRow>`SELECT ${cardColumns} FROM patients
     WHERE backend_patient_id = ${account} AND deleted_at IS NULL AND matricule <> ''`;
 }
 
 function pseudoNumbered(db: Database, day: string, person: PersonName): PatientRow[] {
-  return db.all<PatientRow>`SELECT * FROM patients
+  return db.all<PatientRow>`SELECT ${cardColumns} FROM patients
     WHERE substr(matricule, 1, 8) = ${day} AND no_matricule = 1 AND deleted_at IS NULL`.filter((card) =>
     isSamePerson(person, personOf(card)),
   );

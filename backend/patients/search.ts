@@ -2,14 +2,14 @@ import { shownIdentity } from '#shared/patients/card.ts';
 import { compactMatricule } from '#shared/patients/matricule.ts';
 import { foldName } from '#shared/patients/names.ts';
 import { type Database, sql } from '../db/database.ts';
-import type { PatientRow } from './card.ts';
+import { cardColumns, type PatientRow } from './card.ts';
 
 /** Finds live cards by names in either order, by matricule or by phone number; those changed last come first. */
 export function searchPatientCards(db: Database, text: string, limit = 25) {
   const query = text.trim();
   if (!query) return [];
   const found = matching(searchListOf(db), query, Math.min(limit || 25, 100));
-  const rows = db.all<PatientRow>`SELECT * FROM patients WHERE id IN ${sql.list(found)}`;
+  const rows = db.all<PatientRow>`SELECT ${cardColumns} FROM patients WHERE id IN ${sql.list(found)}`;
   const byId = new Map(rows.map((row) => [row.id, row]));
   return found.flatMap((id) => byId.get(id) ?? []).map(searchRow);
 }
