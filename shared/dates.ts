@@ -35,6 +35,11 @@ export function printedDay(text: string | null | undefined): string {
   return date ? `${two(date.getDate())}/${two(date.getMonth() + 1)}/${date.getFullYear()}` : '';
 }
 
+/** The same as "26/12/26", where room is short. */
+export function printedShortDay(text: string | null | undefined): string {
+  return printedDay(text).replace(/\d\d(\d\d)$/, '$1');
+}
+
 /** Moves a day by whole days. */
 export function addDays(day: string, days: number): string {
   const date = new Date(`${day}T12:00:00Z`);

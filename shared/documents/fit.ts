@@ -26,33 +26,33 @@ export function fit(text: string, box: Box): { size: number; fits: boolean } {
   return { size, fits: fitsAt(size) };
 }
 
-/** A value in its field: on one line, smaller where it must be, never cut. */
+/** A value in its field: smaller where it must be, never cut. */
 export function fitted(value: string | null | undefined, box: Box): Html {
-  const text = box.height === undefined ? (value ?? '').replace(/\s+/g, ' ').trim() : (value ?? '').trim();
+  const text = (value ?? '').replace(/\s+/g, ' ').trim();
   const { size } = fit(text, box);
-  return size === box.size ? html`${text}` : html`<span style="font-size:${size}pt">${text}</span>`;
+  if (size === box.size) return html`${text}`;
+  return html`<span style="display:block;font-size:${size}pt">${text}</span>`;
 }
 
-/** The lines into which a text falls at a width in millimetres. A word wider than a line is broken. */
+/** The lines into which a text falls at a width in millimetres, as a browser breaks them. */
 export function wrap(text: string, width: number, size: number): string[] {
+  const fits = (line: string) => textWidthMm(line.trimEnd(), size) <= width;
   return text.split(/\r\n?|\n/).flatMap((paragraph) => {
-    const lines = [''];
-    for (const word of paragraph.split(' ')) {
-      const line = lines.at(-1);
-      const longer = line ? `${line} ${word}` : word;
-      if (textWidthMm(longer, size) <= width) lines[lines.length - 1] = longer;
-      else lines.push(...pieces(word, width, size));
+    const lines: string[] = [];
+    let line = '';
+    const add = (piece: string) => {
+      if (line && !fits(line + piece)) {
+        lines.push(line.trimEnd());
+        line = '';
+      }
+      line += piece;
+    };
+    for (const word of paragraph.split(/(?<= )|(?<=-)(?=\p{L})/u)) {
+      add(word);
+      if (fits(word)) continue;
+      line = '';
+      for (const sign of word) add(sign);
     }
-    return lines[0] === '' && lines.length > 1 ? lines.slice(1) : lines;
+    return [...lines, line.trimEnd()];
   });
-}
-
-function pieces(word: string, width: number, size: number): string[] {
-  const found = [''];
-  for (const sign of word) {
-    const longer = found.at(-1) + sign;
-    if (found.at(-1) && textWidthMm(longer, size) > width) found.push(sign);
-    else found[found.length - 1] = longer;
-  }
-  return found;
 }

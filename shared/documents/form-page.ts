@@ -29,6 +29,19 @@ export function box(place: Place, content: Printable): Html {
   return html`<div class="${middle ? 'box middle' : 'box'}" style="left:${left}mm;top:${top}mm;width:${width}mm;height:${height}mm;border-width:${borders};padding:${padding};${style}">${content}</div>`;
 }
 
+/** Boxes side by side, each with its width, its content and what sets it apart from the row. */
+export function row(
+  place: Omit<Place, 'width'>,
+  cells: readonly [width: number, content: Printable, own?: Partial<Place>][],
+): Html[] {
+  let { left } = place;
+  return cells.map(([width, content, own]) => {
+    const cell = box({ ...place, left, width, ...own }, content);
+    left += width;
+    return cell;
+  });
+}
+
 /** Block A. `labelled` names the telephone, the fax and the e-mail. */
 export function formBlockDoctor(doctor: PrintedDoctor, { labelled = false } = {}): Html {
   const named = (label: string, value: string | null | undefined) =>
@@ -90,9 +103,13 @@ export function formBlockCode(code?: Printable): Html {
 
 /** Block E. An insured person without matricule is named by the birth date. */
 export function formBlockPatient(patient: PrintedPatient, accident?: Accident | null): Html {
+  const insured = patient.no_matricule
+    ? `Date: ${printedDay(patient.birth_date)}`
+    : `Matricule : ${patient.matricule ?? ''}`;
+  const name = { width: 85, height: accident ? 4.4 : 9, size: 11, smallest: 6 };
   return box({ left: 0, top: 52.5, width: 90, height: 20, lines: 'trbl', padding: '1mm 2mm 0' }, [
-    html`<p>${patient.no_matricule ? `Date: ${printedDay(patient.birth_date)}` : `Matricule : ${patient.matricule ?? ''}`}</p>`,
-    html`<p>${fitted(`Patient : ${fullName(patient)}`, { width: 85, size: 11, smallest: 7 })}</p>`,
+    html`<p>${insured}</p>`,
+    html`<p style="max-height:${name.height}mm">${fitted(`Patient : ${fullName(patient)}`, name)}</p>`,
     accident &&
       html`<p>N° Accident : ${accident.number}</p><p>Date Accident : ${printedDay(accident.date)}</p>`,
   ]);

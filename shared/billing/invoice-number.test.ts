@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { type InvoiceNumberFormat, invoiceNumber, transferReference } from './invoice-number.ts';
+
+const invoice = {
+  invoice_id: 42,
+  invoice_custom_number: null,
+  invoice_created_at: '2026-03-05 10:00:00',
+  patient_matricule: 1985031512345,
+};
+
+test.each<[InvoiceNumberFormat, string, string]>([
+  ['number', '42', '42'],
+  ['year-number', '42', '42'],
+  ['matricule-date', '1985031512345-050326', '1985031512345-050326'],
+  // Letters that patients already hold: they must never change.
+  ['encrypted-number', 'VMGEDM', '1985031512345-050326'],
+])('in the format "%s" an invoice is number %s and is paid under %s', (format, number, reference) => {
+  expect(invoiceNumber(invoice, format, '9876543210')).toBe(number);
+  expect(transferReference(invoice, format)).toBe(reference);
+  const custom = { ...invoice, invoice_custom_number: '202600042' };
+  expect([invoiceNumber(custom, format, '9876543210'), transferReference(custom, format)]).toEqual([
+    '202600042',
+    '202600042',
+  ]);
+});

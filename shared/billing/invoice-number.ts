@@ -1,0 +1,46 @@
+import Hashids from 'hashids';
+import { printedDay } from '../dates.ts';
+
+/** How a doctor's invoices are numbered. A yearly number is given at creation, as the custom number. */
+export const invoiceNumberFormats = ['number', 'matricule-date', 'encrypted-number', 'year-number'] as const;
+export type InvoiceNumberFormat = (typeof invoiceNumberFormats)[number];
+
+/** Any row that is joined with its invoice and its patient. */
+export interface NumberedInvoice {
+  invoice_id: number;
+  invoice_custom_number?: string | null;
+  invoice_created_at: string;
+  patient_matricule?: string | number | null;
+}
+
+/** The number of an invoice as everybody sees it: on paper, on screen and in mails. */
+export function invoiceNumber(
+  invoice: NumberedInvoice,
+  format: InvoiceNumberFormat | null | undefined,
+  healthId: string | null | undefined,
+): string {
+  if (invoice.invoice_custom_number) return invoice.invoice_custom_number;
+  if (format === 'encrypted-number') return encodeNumber(invoice.invoice_id, healthId);
+  if (format === 'matricule-date') return matriculeAndDay(invoice);
+  return String(invoice.invoice_id);
+}
+
+/** What a patient quotes on the transfer, and by what the payment is found on the bank statement. */
+export function transferReference(
+  invoice: NumberedInvoice,
+  format: InvoiceNumberFormat | null | undefined,
+): string {
+  return format === 'encrypted-number' && !invoice.invoice_custom_number
+    ? matriculeAndDay(invoice)
+    : invoiceNumber(invoice, format, null);
+}
+
+/** The id of an invoice, written so that nobody reads from it how many there are. */
+export function encodeNumber(id: number, healthId: string | null | undefined): string {
+  return new Hashids(String(healthId ?? ''), 6, 'ABCDEFGHIJKLMNOPQRSTUVWXYZ').encode(id);
+}
+
+function matriculeAndDay({ patient_matricule, invoice_created_at }: NumberedInvoice): string {
+  const [day, month, year] = printedDay(invoice_created_at).split('/');
+  return `${patient_matricule ?? ''}-${day}${month}${year?.slice(2)}`;
+}

@@ -1,0 +1,22 @@
+/**
+ * Cuts a label to a width, in units of a rough count that takes a letter for 5.5 at 11 points. Fee notes have
+ * always been cut by it: one that is printed again reads as it did the first time.
+ */
+export function truncateToWidth(text: string, width = 390, size = 11): string {
+  if (textWidthUnits(text, size) <= width) return text;
+  let kept = '';
+  for (const sign of text) {
+    if (textWidthUnits(`${kept}${sign}…`, size) > width) break;
+    kept += sign;
+  }
+  return `${kept.trimEnd()}…`;
+}
+
+function textWidthUnits(text: string, size: number): number {
+  let tenths = 0;
+  for (const sign of text) tenths += narrow.has(sign) ? 6 : wide.has(sign) ? 14 : sign === ' ' ? 8 : 10;
+  return (tenths * (size === 11 ? 55 : 45)) / 100;
+}
+
+const narrow = new Set(`iIl1|!.,;:'"()[]{}fjt`);
+const wide = new Set('mwMWQODABCGHKNRSUVXYZ%@#$&0');

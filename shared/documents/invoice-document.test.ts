@@ -1,0 +1,239 @@
+import { expect, test } from 'vitest';
+import { totalOf } from '../billing/act-line.ts';
+import { cents } from '../money.ts';
+import { buildInvoiceDocument } from './invoice-document.ts';
+import { printable } from './print.ts';
+import type { InvoicePrintChoice, InvoicePrintSettings, PrintedInvoice } from './printed-invoice.ts';
+
+const doctor = {
+  title: 'Dr',
+  surname: 'Weber',
+  name: 'Anne',
+  code_prestataire: '12345678',
+  bank_details: '<p>LU00 0000, {matricule} du {date}<script>alert(1)</script></p>',
+};
+const payers = [{ id: 2, address: 'Association d’assurance accident\nL-2976 Luxembourg' }];
+const settings: InvoicePrintSettings = {
+  invoiceNumberFormat: 'number',
+  withoutDescriptions: false,
+  bankDetailsAlert: null,
+  showBankDetailsInPid: false,
+  cnsSoftwareIdentifier: 'software',
+  defaultFeeNoteUniqueId: 'note',
+};
+
+const actLines = (count: number) =>
+  Array.from({ length: count }, (_, index) => ({
+    code: `C${index + 1}`,
+    desc: `Acte n° ${index + 1}`,
+    number: '1',
+    tarif: `${10 + index},05`,
+    dateOfService: '2026-03-04',
+  }));
+
+function invoiceWith(lines: { tarif: string }[], changes: Partial<PrintedInvoice> = {}): PrintedInvoice {
+  const total = totalOf(lines);
+  return {
+    invoice_id: 42,
+    invoice_custom_number: null,
+    invoice_created_at: '2026-03-05 10:00:00',
+    invoice_deleted_at: null,
+    invoice_data: JSON.stringify(lines),
+    invoice_details: null,
+    invoice_is_pid: 0,
+    invoice_total_amount: total,
+    invoice_patient_amount: total,
+    invoice_paid_by_patient_at: null,
+    invoice_patient_amount_2: null,
+    invoice_paid_by_patient_at_2: null,
+    invoice_other_payer_id: null,
+    patient_matricule: 1985031512345,
+    patient_birth_date: '1985-03-15',
+    patient_surname: 'Muller',
+    patient_name: 'Jean',
+    patient_house_number: '8',
+    patient_address: 'rue des Champs',
+    patient_postal_code: '3222',
+    patient_city: 'Bettembourg',
+    patient_country: 'Luxembourg',
+    ...changes,
+  };
+}
+
+/** The words of each sheet, one blank between them. */
+function sheetsOf(invoice: PrintedInvoice, choice?: InvoicePrintChoice, changed = settings): string[] {
+  const { sheets } = buildInvoiceDocument(invoice, doctor, payers, changed, choice);
+  return sheets.map((sheet) =>
+    String(sheet)
+      .replace(/<svg.*?<\/svg>/gs, ' 2D-CODE ')
+      .replace(/<[^>]*>/g, ' ')
+      .replace(/&#39;/g, "'")
+      .replace(/\s+/g, ' '),
+  );
+}
+const amountAfter = (label: string, sheet: string) =>
+  cents(new RegExp(`${label} : ([\\d,]+)`).exec(sheet)?.[1]);
+
+test('43 act lines print once each, and the sums of the sheets add up to the total', () => {
+  const invoice = invoiceWith(actLines(43));
+  const sheets = sheetsOf(invoice);
+  expect(sheets).toHaveLength(5);
+  const printed = sheets.flatMap((sheet) =>
+    [...sheet.matchAll(/Acte n° (\d+)/g)].map(([, number]) => Number(number)),
+  );
+  expect(printed).toEqual(actLines(43).map((_, index) => index + 1));
+  const subtotals = sheets.map((sheet) => amountAfter('Sous Total', sheet));
+  const last = sheets[4] ?? '';
+  expect(amountAfter('Report', last)).toBe(subtotals.slice(0, 4).reduce((sum, amount) => sum + amount, 0));
+  expect(amountAfter('Report', last) + amountAfter('Sous Total', last)).toBe(invoice.invoice_total_amount);
+  expect(amountAfter('Total', last.replace('Sous Total', ''))).toBe(invoice.invoice_total_amount);
+  expect(sheets.map((sheet) => sheet.includes('A PAYER'))).toEqual([false, false, false, false, true]);
+  expect(sheets.map((sheet) => sheet.includes('2D-CODE'))).toEqual([true, true, true, true, false]);
+  expect(last).toContain('Page 5/5');
+  expect(last).toMatch(/ 41 1 01 12345678 04\/03\/26 C41 /);
+});
+
+test('ten lines fill one sheet, with its code and without a report', () => {
+  const [sheet, ...others] = sheetsOf(invoiceWith(actLines(10)));
+  expect(others).toEqual([]);
+  expect(sheet).toContain('2D-CODE');
+  expect(sheet).toContain('Report : €');
+  expect(sheet).not.toContain('Page');
+});
+
+const paid = { invoice_paid_by_patient_at: '2026-03-06 10:00:00' };
+const ask = "Prière de régler le mémoire d'honoraires";
+
+test.each<[string, Partial<PrintedInvoice>, string[], string[]]>([
+  [
+    'unpaid',
+    {},
+    ['Pour acquit, le : Signature', 'A PAYER : 21,10', ask, 'LU00 0000, 1985031512345 du 05/03/2026'],
+    ['alert'],
+  ],
+  ['paid', paid, ['Pour acquit, le : 06/03/2026', 'A PAYER : 21,10'], [ask]],
+  [
+    'paid in part',
+    { ...paid, invoice_patient_amount: 1000 },
+    ['Pour acquit, le : Signature', 'déduire : 10,00', 'A PAYER : 11,10', ask],
+    [],
+  ],
+  [
+    'paid in two parts',
+    {
+      ...paid,
+      invoice_patient_amount: 1000,
+      invoice_patient_amount_2: 1110,
+      invoice_paid_by_patient_at_2: '2026-03-09 10:00:00',
+    },
+    ['Pour acquit, le : 09/03/2026', 'déduire : €'],
+    [ask],
+  ],
+  [
+    'deleted',
+    { invoice_deleted_at: '2026-03-06 10:00:00' },
+    ['ANNULÉE MÉMOIRE D’HONORAIRES N° : 42 du : 05/03/2026'],
+    [],
+  ],
+  [
+    'of another payer',
+    { invoice_other_payer_id: 2 },
+    ['Association d’assurance accident L-2976 Luxembourg', 'Patient : Muller Jean'],
+    ['rue des Champs'],
+  ],
+  [
+    'of a guardian',
+    {
+      guardian_patient_id: 7,
+      guardian_surname: 'Muller',
+      guardian_name: 'Marie',
+      guardian_address: 'rue du Bois',
+    },
+    ['Muller Marie rue du Bois'],
+    ['rue des Champs'],
+  ],
+  [
+    'of an organisation before a guardian',
+    {
+      guardian_patient_id: 7,
+      guardian_name: 'Marie',
+      payer_org_id: 1,
+      payer_org_name: 'Foyer',
+      payer_org_postal_code: '1000',
+      payer_org_country: 'Belgique',
+    },
+    ['Foyer B-1000'],
+    ['Marie'],
+  ],
+  [
+    'of an accident',
+    {
+      invoice_data: JSON.stringify({
+        codesCNS: actLines(2),
+        AAA: { incidentNumber: 'U 12', incidentDate: '2026-02-27' },
+      }),
+    },
+    ['N° Accident : U 12', 'Date Accident : 27/02/2026', 'Acte n° 2'],
+    [],
+  ],
+  ['of a patient without matricule', { patient_no_matricule: 1 }, ['Date: 15/03/1985'], ['Matricule :']],
+  [
+    'with a prescription',
+    { invoice_details: '{"medecin_prescripteur":"Dr Klein"}' },
+    ['Méd. prescripteur : Dr Klein'],
+    [],
+  ],
+  ['with unreadable details', { invoice_details: '{' }, ['Méd. prescripteur : Date'], []],
+])('an invoice %s', (_what, changes, shown, hidden) => {
+  const [sheet] = sheetsOf(invoiceWith(actLines(2), changes));
+  for (const text of shown) expect(sheet).toContain(text);
+  for (const text of hidden) expect(sheet).not.toContain(text);
+});
+
+test('a certified copy says what was paid and when', () => {
+  const copy = (changes = {}) => sheetsOf(invoiceWith(actLines(1), changes), { isCertifiedCopy: true })[0];
+  expect(copy(paid)).toContain(
+    "COPIE CONFORME À L'ORIGINAL - FACTURE RÉGLÉE LE 06/03/26 AU MONTANT DE 10,05 EURO",
+  );
+  expect(copy()).toContain("Copie conforme à l'original");
+});
+
+test('a direct payment shows both shares and nothing to pay', () => {
+  const line = {
+    code: 'C1',
+    description: 'Consultation',
+    partStatutaire: '40.00',
+    participationPersonelle: '13.68',
+  };
+  const totalResult = { totalPartStatutaire: '440.00', totalParticipationPersonelle: '150.48' };
+  const direct = {
+    ...paid,
+    invoice_is_pid: 1,
+    invoice_total_amount: 59048,
+    invoice_data: JSON.stringify({ codesCNS: Array(11).fill(line), totalResult }),
+  };
+  const [first, last] = sheetsOf(invoiceWith([], direct));
+  expect(first).toContain('Sous Total : 536,80');
+  for (const text of [
+    'Consultation 1 53,68',
+    'Report : 536,80',
+    'maladie : 440,00',
+    'payée : 150,48',
+    'A PAYER : 0,00',
+  ]) {
+    expect(last).toContain(text);
+  }
+  expect(last).not.toContain('LU00');
+  expect(sheetsOf(invoiceWith([], direct), {}, { ...settings, showBankDetailsInPid: true })[1]).toContain(
+    'LU00',
+  );
+  expect(() => sheetsOf(invoiceWith([], { invoice_is_pid: 1 }))).toThrow('no totals');
+});
+
+test('what people typed stays text, and an invoice that can not be read is no blank sheet', () => {
+  const typed = invoiceWith(actLines(1), { patient_surname: '<b>{matricule}</b> {date}' });
+  const page = printable(buildInvoiceDocument(typed, doctor, payers, settings));
+  expect(page).toContain('&#60;b&#62;{matricule}&#60;/b&#62; {date}');
+  expect(page).not.toContain('alert(1)');
+  expect(() => sheetsOf(invoiceWith([], { invoice_data: '[' }))).toThrow("invoice 42 can't be read");
+});

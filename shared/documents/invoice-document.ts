@@ -1,0 +1,55 @@
+import { invoiceOf } from '../billing/invoice.ts';
+import { readInvoiceData } from '../billing/invoice-data.ts';
+import { invoiceNumber, transferReference } from '../billing/invoice-number.ts';
+import { invoicePaymentState } from '../billing/payments.ts';
+import type { Html } from './html.ts';
+import { classicMemoire, directPaymentMemoire } from './memoire.ts';
+import { addressLines, type PrintedDoctor } from './people.ts';
+import type { PrintedDocument } from './print.ts';
+import {
+  type InvoicePrint,
+  type InvoicePrintChoice,
+  type InvoicePrintSettings,
+  invoiceAddressee,
+  type PrintedInvoice,
+  type PrintedPayer,
+  personOf,
+} from './printed-invoice.ts';
+
+/** The paper of an invoice, the same for the preview, the printer, a PDF and the history. */
+export function buildInvoiceDocument(
+  row: PrintedInvoice,
+  doctor: PrintedDoctor,
+  payers: readonly PrintedPayer[],
+  settings: InvoicePrintSettings,
+  choice: InvoicePrintChoice = {},
+): PrintedDocument {
+  const invoice = invoiceOf(row);
+  const data = readInvoiceData(invoice.data);
+  if (!data) throw new Error(`the act lines of invoice ${invoice.id} can't be read`);
+  const patient = personOf(row, 'patient');
+  const payer = payers.find(({ id }) => id === invoice.other_payer_id)?.address?.trim() ?? '';
+  const sheets = sheetsOf[kindOf(invoice)]({
+    invoice,
+    lines: data.lines,
+    accident: data.accident && { number: data.accident.incidentNumber, date: data.accident.incidentDate },
+    totalResult: data.totalResult,
+    doctor,
+    patient,
+    receiver: payer.length > 2 ? payer.split(/\r\n?|\n/) : addressLines(invoiceAddressee(row) ?? patient),
+    payment: invoicePaymentState(invoice),
+    number: invoiceNumber(row, settings.invoiceNumberFormat, doctor.health_id),
+    transferReference: transferReference(row, settings.invoiceNumberFormat),
+    settings,
+    choice,
+  });
+  return { title: String(patient.matricule ?? ''), sheets };
+}
+
+const sheetsOf = {
+  classicMemoire,
+  directPaymentMemoire,
+} satisfies Record<string, (print: InvoicePrint) => Html[]>;
+
+const kindOf = (invoice: InvoicePrint['invoice']): keyof typeof sheetsOf =>
+  invoice.is_pid ? 'directPaymentMemoire' : 'classicMemoire';

@@ -1,0 +1,88 @@
+import type { CnsCodeLine } from '../billing/act-line.ts';
+import type { PidTotalResult } from '../billing/direct-payment.ts';
+import type { Invoice } from '../billing/invoice.ts';
+import type { InvoiceNumberFormat } from '../billing/invoice-number.ts';
+import type { InvoicePaymentState, OtherPayer } from '../billing/payments.ts';
+import type { Accident } from './form-page.ts';
+import type { Addressee, PrintedDoctor, PrintedPatient } from './people.ts';
+import type { Signature } from './signature.ts';
+
+type Joined<Prefix extends string, Columns> = {
+  [Name in keyof Columns as `${Prefix}_${Name & string}`]: Columns[Name];
+};
+
+type PrintedColumns = Pick<
+  Invoice,
+  | 'id'
+  | 'created_at'
+  | 'deleted_at'
+  | 'data'
+  | 'details'
+  | 'is_pid'
+  | 'total_amount'
+  | 'patient_amount'
+  | 'paid_by_patient_at'
+  | 'patient_amount_2'
+  | 'paid_by_patient_at_2'
+  | 'other_payer_id'
+>;
+
+/** What printed invoices read of an invoice that is joined with its patient and whoever stands in for him. */
+export type PrintedInvoice = Joined<'invoice', PrintedColumns & { custom_number: string | null }> &
+  Joined<'patient', PrintedPatient> &
+  Joined<'guardian', Addressee & { patient_id?: number | null }> &
+  Joined<'payer_org', Addressee & { id?: number | null }>;
+
+/** The columns of one person in a joined row, without their prefix. */
+export function personOf(row: PrintedInvoice, prefix: 'patient' | 'guardian' | 'payer_org'): PrintedPatient {
+  const columns = Object.entries(row).filter(([column]) => column.startsWith(`${prefix}_`));
+  return Object.fromEntries(columns.map(([column, value]) => [column.slice(prefix.length + 1), value]));
+}
+
+/** Who gets the patient's invoices in his place: the organisation that pays for him, or his guardian. */
+export function invoiceAddressee(row: PrintedInvoice): Addressee | null {
+  if (row.payer_org_id) return personOf(row, 'payer_org');
+  if (row.guardian_patient_id) return personOf(row, 'guardian');
+  return null;
+}
+
+/** The doctor's choices for printed invoices, and by what this installation is known to the CNS. */
+export interface InvoicePrintSettings {
+  invoiceNumberFormat: InvoiceNumberFormat;
+  withoutDescriptions: boolean;
+  /** Asks for the money, above the bank details. */
+  bankDetailsAlert: string | null;
+  showBankDetailsInPid: boolean;
+  signature?: Signature | null;
+  /** The doctor bills paramedical care through the HealthNet exchange. */
+  isHealthNet?: boolean;
+  cnsSoftwareIdentifier: string;
+  defaultFeeNoteUniqueId: string;
+}
+
+/** What is asked of one print. */
+export interface InvoicePrintChoice {
+  isCertifiedCopy?: boolean;
+  /** The identifier under which the fee note goes to the CNS. */
+  externalDocumentId?: string;
+}
+
+/** All that the sheets of an invoice are made from. */
+export interface InvoicePrint {
+  invoice: PrintedColumns;
+  lines: readonly CnsCodeLine[];
+  accident?: Accident;
+  /** Only direct payments have totals of the CNS. */
+  totalResult?: PidTotalResult;
+  doctor: PrintedDoctor;
+  patient: PrintedPatient;
+  /** Whom the invoice goes to, line by line. */
+  receiver: readonly string[];
+  payment: InvoicePaymentState;
+  number: string;
+  transferReference: string;
+  settings: InvoicePrintSettings;
+  choice: InvoicePrintChoice;
+}
+
+export type PrintedPayer = Pick<OtherPayer, 'id' | 'address'>;
