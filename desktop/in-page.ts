@@ -6,8 +6,9 @@ declare global {
 }
 
 /** Runs in every document of a window, before its own scripts. It travels as text: nothing from outside it. */
-export function prepareDocument(): void {
-  if (window !== top) return;
+export function prepareDocument(windowKey: string): void {
+  if (window !== top || location.protocol !== 'http:') return;
+  sessionStorage.setItem('vuzo-window', windowKey);
   const isForeign = (address: string) => new URL(address, location.href).origin !== location.origin;
 
   // An address elsewhere belongs to the system's default program, whether by a link or by a script.

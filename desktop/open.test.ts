@@ -5,18 +5,21 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { transformWithOxc } from 'vite';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { findBrowser, sandboxArguments } from './browser.ts';
 import type { Desktop } from './desktop.ts';
 import { openDesktop } from './open.ts';
+import { ScreenServer } from './server.ts';
 
 type BridgeModule = typeof import('#screens/ui/bridge.ts');
 declare const bridge: BridgeModule;
 
 class Refusal extends Error {
   override name = 'Refusal';
-  code = 'patient-missing';
   detail = { id: 7 };
+  constructor(readonly code: string) {
+    super(code);
+  }
 }
 
 const operations: Record<string, (input: never, caller: string, doctor?: string) => unknown> = {
@@ -61,16 +64,16 @@ afterAll(async () => {
   await rm(`${folder}-beside.txt`, { force: true });
 });
 
-async function openPage(path = '/'): Promise<Page> {
+async function openPage(address = desktop.address()): Promise<Page> {
   const page = await browser.newPage();
-  await page.goto(desktop.address(path));
+  await page.goto(address);
   await page.waitForFunction(() => 'bridge' in window);
   return page;
 }
 
 describe('a page in a browser', () => {
   it('calls the back end and learns answers, refusals and faults', async () => {
-    const page = await openPage('/patients/12');
+    const page = await openPage(desktop.address('/patients/12'));
     expect(new URL(page.url()).pathname).toBe('/patients/12');
     expect(await page.evaluate(() => bridge.callBackEnd('greet', { name: 'Anne' }, '90123456'))).toBe(
       'Bonjour Anne, chez 90123456',
@@ -111,6 +114,46 @@ describe('a page in a browser', () => {
     await expect.poll(() => page.title()).toBe('Vuzo one two');
     await expect.poll(() => other.title()).toBe('Vuzo two');
   });
+});
+
+it('carries files by address, both ways', async () => {
+  desktop.serveBytes('/scans', async (asked, response, caller) => {
+    if (asked.method === 'GET')
+      return void response.end(`<svg xmlns="http://www.w3.org/2000/svg" width="9"/>`);
+    let size = 0;
+    for await (const piece of asked) size += piece.length;
+    if (size === 0) throw new Refusal('empty-file');
+    response.end(JSON.stringify({ size, caller }));
+  });
+  const page = await openPage();
+  const key = await page.evaluate(() => bridge.callBackEnd<string>('whoAmI'));
+  expect(
+    await page.evaluate(async () => [
+      await bridge.uploadFile('/scans', new Blob([new Uint8Array(5_000_000)])),
+      await bridge.uploadFile('/scans', new Blob([])).catch((error) => error.code),
+      await fetch(bridge.fileAddress('/scans/1?page=2')).then((answer) => answer.status),
+    ]),
+  ).toEqual([{ size: 5_000_000, caller: key }, 'empty-file', 200]);
+});
+
+it('fails the calls that lose their connection, and connects again by itself', async () => {
+  const answer = vi.fn(async (): Promise<unknown> => new Promise(() => {}));
+  const server = new ScreenServer({ screens: folder, answer });
+  await server.listen();
+  const page = await openPage(server.entrance('/'));
+  const lost = page.evaluate(() => {
+    bridge.onBackEndEvent('reconnected', () => {
+      document.title = 'again';
+    });
+    return bridge.callBackEnd('wait').catch((error) => error.name);
+  });
+  await vi.waitFor(() => expect(answer).toHaveBeenCalled(), 10_000);
+  server.bridge.close();
+  expect(await lost).toBe('ConnectionLostError');
+  answer.mockResolvedValue('Bonjour');
+  expect(await page.evaluate(() => bridge.callBackEnd('greet'))).toBe('Bonjour');
+  expect(await page.title()).toBe('again');
+  await server.close();
 });
 
 it('gives nothing to a wrong host, origin or secret, nor a file outside the screens', async () => {

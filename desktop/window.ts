@@ -38,18 +38,9 @@ export class ApplicationWindow implements DesktopWindow {
       window.#followNavigation(),
       page.exposeFunction('vuzoOpenOutside', openOutside),
       page.exposeFunction('vuzoResized', () => window.#tellResized()),
-      page.evaluateOnNewDocument(prepareDocument),
+      page.evaluateOnNewDocument(prepareDocument, key),
     ]);
     return window;
-  }
-
-  /** Gives the page both halves of its secret; neither ever stands in an address or on a command line. */
-  async letIn(cookie: { name: string; value: string }): Promise<void> {
-    const guarded = { domain: 'vuzo.localhost', path: '/', httpOnly: true, sameSite: 'Strict' } as const;
-    await Promise.all([
-      this.#page.browserContext().setCookie({ ...cookie, ...guarded }),
-      this.#page.evaluate((key) => sessionStorage.setItem('vuzo-window', key), this.key),
-    ]);
   }
 
   async load(address: string, wanted: WindowOptions): Promise<void> {
@@ -80,8 +71,9 @@ export class ApplicationWindow implements DesktopWindow {
   async setState(state: State): Promise<void> {
     const before = await this.state();
     if (before === state) return;
-    // The browser changes only from and to the normal state.
-    if (before !== 'normal') await this.#setBounds({ windowState: 'normal' });
+    // The browser wants a window restored before it changes a minimised or a full one otherwise.
+    if (state === 'normal' || before === 'minimized' || before === 'fullscreen')
+      await this.#setBounds({ windowState: 'normal' });
     if (state !== 'normal') await this.#setBounds({ windowState: state });
   }
 

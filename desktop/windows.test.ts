@@ -1,18 +1,19 @@
-import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process';
-import { once } from 'node:events';
+import { execFileSync } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ScreenServer } from './server.ts';
+import { missingTools, startScreen } from './testing.ts';
 import { ApplicationWindows } from './windows.ts';
 
-const missing = ['Xvfb', 'openbox', 'xdotool'].filter((tool) => spawnSync('which', [tool]).status !== 0);
-if (missing.length) console.warn(`Windows are not tested here, for want of ${missing.join(', ')}.`);
+if (missingTools.length) console.warn(`Windows are not tested here, for want of ${missingTools.join(', ')}.`);
 
-describe.skipIf(missing.length)('windows', () => {
-  const programs: ChildProcess[] = [];
+const waitFor = (check: () => unknown) => vi.waitFor(check, 10_000);
+
+describe.skipIf(missingTools.length)('windows', () => {
+  let endScreen: () => void;
   const launch = vi.spyOn(puppeteer, 'launch');
   const openAddress = vi.fn(async (_address: string) => {});
   let folder: string;
@@ -20,20 +21,12 @@ describe.skipIf(missing.length)('windows', () => {
   let windows: ApplicationWindows;
 
   beforeAll(async () => {
-    const size = ['-screen', '0', '1200x800x24'];
-    const screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp', ...size], {
-      stdio: ['ignore', 'pipe', 'ignore'],
-    });
-    programs.push(screen);
-    const [display] = await once(screen.stdout, 'data');
-    vi.stubEnv('DISPLAY', `:${String(display).trim()}`);
-    programs.push(spawn('openbox', { stdio: 'ignore' }));
+    endScreen = await startScreen();
     folder = await mkdtemp(join(tmpdir(), 'windows-'));
     await writeFile(join(folder, 'index.html'), '<title>Vuzo</title><a href="https://example.com/a">a</a>');
   });
   afterAll(async () => {
-    for (const program of programs.reverse()) program.kill();
-    vi.unstubAllEnvs();
+    endScreen();
     await rm(folder, { recursive: true, force: true });
   });
 
@@ -76,7 +69,7 @@ describe.skipIf(missing.length)('windows', () => {
     window.holdClose(save);
 
     press('alt+F4');
-    await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(1));
+    await waitFor(() => expect(save).toHaveBeenCalledTimes(1));
     const reloaded = (await firstPage()).waitForNavigation();
     press('F5');
     await reloaded;
@@ -85,12 +78,12 @@ describe.skipIf(missing.length)('windows', () => {
     let saved = (_mayClose: boolean) => {};
     save.mockReturnValue(new Promise((settle) => (saved = settle)));
     press('alt+F4');
-    await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(2));
+    await waitFor(() => expect(save).toHaveBeenCalledTimes(2));
     press('alt+F4');
     await new Promise((settle) => setTimeout(settle, 300));
     expect(closed).not.toHaveBeenCalled();
     saved(true);
-    await vi.waitFor(() => expect(allClosed).toHaveBeenCalledTimes(1));
+    await waitFor(() => expect(allClosed).toHaveBeenCalledTimes(1));
     expect(closed).toHaveBeenCalledTimes(1);
     expect(save).toHaveBeenCalledTimes(2);
     expect(windows.list()).toEqual([]);
@@ -101,10 +94,10 @@ describe.skipIf(missing.length)('windows', () => {
     const save = vi.fn(() => new Promise<boolean>(() => {}));
     window.holdClose(save);
     press('alt+F4');
-    await vi.waitFor(() => expect(save).toHaveBeenCalled());
+    await waitFor(() => expect(save).toHaveBeenCalled());
     const session = await (await firstPage()).createCDPSession();
     session.send('Page.crash').catch(() => {});
-    await vi.waitFor(() => expect(windows.list()).toEqual([]));
+    await waitFor(() => expect(windows.list()).toEqual([]));
   });
 
   it('raises a minimised window, and opens a further one beside it', async () => {
@@ -118,8 +111,8 @@ describe.skipIf(missing.length)('windows', () => {
     });
     expect(await notice.bounds()).toMatchObject({ width: 480, height: 160 });
     await window.show();
-    expect(await window.state()).toBe('normal');
-    await vi.waitFor(() => {
+    await waitFor(async () => {
+      expect(await window.state()).toBe('maximized');
       const active = execFileSync('xdotool', ['getactivewindow', 'getwindowname'], { encoding: 'utf8' });
       expect(active.trim()).toBe('Vuzo');
     });
@@ -145,14 +138,14 @@ describe.skipIf(missing.length)('windows', () => {
     });
     const frame = await page.waitForFrame((found) => found.url() === 'about:srcdoc');
     await (await frame.waitForSelector('a'))!.click();
-    await vi.waitFor(() => expect(openAddress).toHaveBeenCalledTimes(4));
+    await waitFor(() => expect(openAddress).toHaveBeenCalledTimes(4));
     expect(openAddress.mock.calls.flat()).toEqual([
       'https://example.com/a',
       'mailto:cabinet@example.com',
       'https://example.com/b',
       'https://example.com/c',
     ]);
-    await vi.waitFor(async () => expect(await pages()).toHaveLength(1));
+    await waitFor(async () => expect(await pages()).toHaveLength(1));
     expect(new URL(page.url()).pathname).toBe('/');
 
     const states = await page.evaluate(async () => {

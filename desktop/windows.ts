@@ -49,7 +49,6 @@ export class ApplicationWindows implements Windows {
       if (this.#open.size === 0) void this.#end();
     });
     try {
-      if ('path' in options) await window.letIn(callers.cookie);
       await window.load(ORIGIN + path, options);
     } catch (error) {
       await window.close();
@@ -103,10 +102,19 @@ export class ApplicationWindows implements Windows {
     });
     browser.on('targetcreated', (target) => this.#guard(target));
     const client = await browser.target().createCDPSession();
-    await client.send('Browser.grantPermissions', {
-      origin: ORIGIN,
-      permissions: ['audioCapture', 'videoCapture', 'displayCapture', 'clipboardSanitizedWrite'],
-    });
+    const cookie = {
+      ...this.#server.callers.cookie,
+      url: ORIGIN,
+      httpOnly: true,
+      sameSite: 'Strict',
+    } as const;
+    await Promise.all([
+      client.send('Storage.setCookies', { cookies: [cookie] }),
+      client.send('Browser.grantPermissions', {
+        origin: ORIGIN,
+        permissions: ['audioCapture', 'videoCapture', 'displayCapture', 'clipboardSanitizedWrite'],
+      }),
+    ]);
     return browser;
   }
 
