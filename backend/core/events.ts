@@ -13,6 +13,9 @@ export interface Changes {
   doctors: undefined;
   users: undefined;
   patients: undefined;
+  pinnedPatients: undefined;
+  /** Whose records were opened last on this computer. */
+  recentPatients: undefined;
   invoices: undefined;
   /** Acts and their prices: own codes, templates, indexes, the official list. */
   codes: undefined;

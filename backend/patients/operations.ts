@@ -1,14 +1,25 @@
 import { z } from 'zod';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { relationTypes } from '#shared/patients/relations.ts';
-import { count, filled, flag, listOf, oneOf, rowId, text } from '../core/fields.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { filled, flag, listOf, number, oneOf, rowId, text } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
-import { cardOfMatricule } from './card.ts';
+import { refuse } from '../core/refusal.ts';
+import {
+  addRecentPatient,
+  listPinnedPatients,
+  listRecentPatients,
+  pinPatient,
+  setCurrentPatient,
+  unpinPatients,
+} from './at-hand.ts';
+import { cardOf, cardOfMatricule } from './card.ts';
 import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './contacts.ts';
 import { previewPatientRelations } from './family-preview.ts';
 import { syncPatientCard } from './imports.ts';
 import { getPatientsByIds, listPatientsWithCounts } from './lists.ts';
 import { addPatient, getPatient, updatePatient } from './patients.ts';
+import { mergeFoundPatients } from './practice-search.ts';
 import { getPatientRelations, setPatientRelations } from './relations.ts';
 import {
   countPatientInvoices,
@@ -41,6 +52,48 @@ const patientCard = {
   email: field,
   insurance: field,
   additionalInsurance: field,
+};
+
+const searchPatients = operation('GET patients/search', {
+  reads: 'patients',
+  input: { q: text(''), limit: number.default(25).catch(25) },
+  run: ({ q, limit }, { db }) => searchPatientCards(db, q, limit),
+});
+
+const readPatient = operation('GET patients/:id', {
+  reads: 'patients',
+  input: { id: rowId },
+  run: ({ id }, call) => getPatient(call, id),
+});
+
+/** Takes over a card of another doctor, unless the one here was changed since. */
+const syncPatient = operation('POST patients/sync', {
+  input: { ...patientCard, updatedAt: field, keepBirthDate: flag.optional() },
+  run: (card, call) => syncPatientCard(call, card),
+});
+
+/** Over all doctors of the practice, wherever their data lie. */
+const practiceOperations = {
+  'search-practice-patients': operation('here', {
+    reads: 'patients',
+    input: { q: text('') },
+    run: async ({ q }, call) => {
+      const { answers, failed } = await call.ofPractice(searchPatients, { q });
+      return { persons: mergeFoundPatients(answers, call.doctorIfAny, call.language), failed };
+    },
+  }),
+  /** Gives the doctor who asks the newest card of a colleague's patient. Answers its id there. */
+  'bring-patient': operation('here', {
+    input: { fromDoctor: filled, patientId: rowId },
+    run: async ({ fromDoctor, patientId }, call) => {
+      const doctor = DoctorCode.parse(fromDoctor) ?? refuse('no_doctor');
+      if (doctor === call.doctor) return { patientId };
+      const card = (await call.ask(readPatient, { id: patientId }, doctor)) ?? refuse('patient_missing');
+      const { matricule, updated_at: updatedAt } = card;
+      const copy = await call.ask(syncPatient, { ...cardOf(card), matricule: String(matricule), updatedAt });
+      return { patientId: copy?.id ?? refuse('patient_number_taken') };
+    },
+  }),
 };
 
 const relation = z.object({
@@ -142,20 +195,42 @@ const removalOperations = {
   }),
 };
 
+const atHandOperations = {
+  'get-pinned-patients': operation('GET pinned-patients', {
+    reads: ['pinnedPatients', 'patients'],
+    run: (_, { db }) => listPinnedPatients(db),
+  }),
+  'pin-patient': operation('POST pinned-patients/:id', {
+    input: { id: rowId },
+    run: ({ id }, call) => pinPatient(call, id),
+  }),
+  'unpin-patient': operation('DELETE pinned-patients/:id', {
+    input: { id: rowId },
+    run: ({ id }, call) => unpinPatients(call, id),
+  }),
+  'unpin-all-patients': operation('DELETE pinned-patients', { run: (_, call) => unpinPatients(call) }),
+  'get-recent-patients': operation('here', { reads: 'recentPatients', run: () => listRecentPatients() }),
+  'add-recent-patient': operation('here', {
+    input: { patientId: rowId, patientName: filled },
+    run: ({ patientId, patientName }, { doctor }) => addRecentPatient(doctor, patientId, patientName),
+  }),
+  /** Which record the window shows, or null for none. */
+  'set-current-patient': operation('here', {
+    input: { patientId: rowId.nullable() },
+    run: ({ patientId }, { doctorIfAny: doctorCode, window }) =>
+      setCurrentPatient(window ?? '', doctorCode && patientId ? { doctorCode, patientId } : null),
+  }),
+};
+
 export const patientOperations = {
+  'search-patients': searchPatients,
+  'get-patient': readPatient,
+  'sync-patient': syncPatient,
+  ...practiceOperations,
   ...relationOperations,
   ...recordOperations,
   ...removalOperations,
-  'search-patients': operation('GET patients/search', {
-    reads: 'patients',
-    input: { q: text(''), limit: count(25) },
-    run: ({ q, limit }, { db }) => searchPatientCards(db, q, limit),
-  }),
-  'get-patient': operation('GET patients/:id', {
-    reads: 'patients',
-    input: { id: rowId },
-    run: ({ id }, call) => getPatient(call, id),
-  }),
+  ...atHandOperations,
   /** Answers the new card's id, or the cards that hold the number already. */
   'create-patient': operation('POST patients', {
     input: patientCard,
@@ -165,10 +240,5 @@ export const patientOperations = {
     input: { id: rowId, ...patientCard, confirmSameNumberOwner: flag.optional() },
     run: ({ id, confirmSameNumberOwner, ...card }, call) =>
       updatePatient(call, id, card, { confirmSameNumberOwner, userId: call.user?.userId }),
-  }),
-  /** Takes over a card of another doctor, unless the one here was changed since. */
-  'sync-patient': operation('POST patients/sync', {
-    input: { ...patientCard, updatedAt: field, keepBirthDate: flag.optional() },
-    run: (card, call) => syncPatientCard(call, card),
   }),
 };

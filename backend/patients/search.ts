@@ -8,7 +8,7 @@ import { cardColumns, type PatientRow } from './card.ts';
 export function searchPatientCards(db: Database, text: string, limit = 25) {
   const query = text.trim();
   if (!query) return [];
-  const found = matching(searchListOf(db), query, Math.min(limit || 25, 100));
+  const found = matching(searchListOf(db), query, limit > 0 ? Math.min(limit, 100) : 25);
   const rows = db.all<PatientRow>`SELECT ${cardColumns} FROM patients WHERE id IN ${sql.list(found)}`;
   const byId = new Map(rows.map((row) => [row.id, row]));
   return found.flatMap((id) => byId.get(id) ?? []).map(searchRow);
