@@ -14,6 +14,7 @@ import { answers, followChanges } from './ui/data.ts';
 import './ui/theme.css';
 import { cssVariables, theme } from './ui/theme.ts';
 
+void document.fonts.load('1em "IBM Plex Sans Variable"');
 void followChanges();
 createRoot(document.getElementById('root')!).render(
   <MantineProvider theme={theme} cssVariablesResolver={cssVariables} defaultColorScheme="light">

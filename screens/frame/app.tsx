@@ -1,5 +1,6 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { Outlet, useLocation } from 'react-router';
+import type { Language } from '#shared/languages.ts';
 import { useAnswer, WindowDoctor } from '../ui/data.ts';
 import { Failed } from '../ui/states.tsx';
 import { speak } from '../ui/text.ts';
@@ -19,18 +20,16 @@ export function App() {
   const installation = useAnswer('get-installation', {}, { placeholderData: (before) => before });
   const { pathname } = useLocation();
   const page = usePages().find(({ path }) => path === pathname);
-  const lang = installation.data?.lang;
-  useEffect(() => {
-    if (lang) void speak(lang);
-  }, [lang]);
+  const isSpoken = useLanguage(installation.data?.lang);
 
-  if (!installation.data) {
+  if (installation.error && !installation.data) {
     return (
       <StartFrame>
-        {installation.error && <Failed error={installation.error} retry={installation.refetch} />}
+        <Failed error={installation.error} retry={installation.refetch} />
       </StartFrame>
     );
   }
+  if (!installation.data || !isSpoken) return <div data-startup-loading />;
   const stage = startStage(installation.data);
   const Start = stage === 'ready' || showsPage(stage, page) ? null : startPages[stage];
   return (
@@ -47,4 +46,13 @@ export function App() {
       )}
     </InstallationContext>
   );
+}
+
+/** False until the texts of the first language are there, so that no page changes its words under the eyes. */
+function useLanguage(lang: Language | null | undefined): boolean {
+  const [isSpoken, setSpoken] = useState(false);
+  useEffect(() => {
+    if (lang) void speak(lang).then(() => setSpoken(true));
+  }, [lang]);
+  return isSpoken || lang === null;
 }

@@ -19,7 +19,7 @@ export function makeRouter(pages: readonly Page[]) {
           <App />
         </PagesContext>
       ),
-      HydrateFallback: () => null,
+      HydrateFallback: () => <div data-startup-loading />,
       ErrorBoundary: Fault,
       children: [
         { path: '/', Component: MainPage },
