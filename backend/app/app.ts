@@ -14,6 +14,7 @@ import { features } from '../features.ts';
 import { dispatch } from './dispatch.ts';
 import { startLog } from './log.ts';
 import { beTheOnlyOne } from './one-instance.ts';
+import { saveBeforeClose } from './save-before-close.ts';
 import { forgetWindow, sessionOf } from './sessions.ts';
 
 export interface StartOptions {
@@ -79,6 +80,7 @@ async function showMainWindow(desktop: Desktop): Promise<void> {
   if (open) return open.show();
   const place = { left: numberOf(process.env.WINDOW_X), top: numberOf(process.env.WINDOW_Y) };
   const window = await desktop.windows.open({ path: '/', ...getWindowSize(), ...place });
+  saveBeforeClose(window);
   window.onResize(({ width, height }) => {
     if (width > 640 && height > 480) setWindowSize({ width, height });
   });

@@ -20,11 +20,13 @@ import { interfaceSettingsOperations } from './interface-settings.ts';
 import { serverConnectionOperations } from './server-connection.ts';
 import { sessionOf } from './sessions.ts';
 import { signInOperations } from './sign-in.ts';
+import { thisComputerOperations } from './this-computer.ts';
 
 export const appOperations = {
   ...signInOperations,
   ...interfaceSettingsOperations,
   ...serverConnectionOperations,
+  ...thisComputerOperations,
   /** All that the frame of a window is drawn from. */
   'get-installation': operation('here', {
     reads: ['installation', 'doctors', 'session'],

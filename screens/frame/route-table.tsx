@@ -1,3 +1,4 @@
+import { ModalsProvider } from '@mantine/modals';
 import type { ComponentType, PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
 import { createBrowserRouter, type RouteObject, useRouteError } from 'react-router';
@@ -16,7 +17,9 @@ export function makeRouter(pages: readonly Page[]) {
     {
       element: (
         <PagesContext value={pages}>
-          <App />
+          <ModalsProvider>
+            <App />
+          </ModalsProvider>
         </PagesContext>
       ),
       HydrateFallback: () => <div data-startup-loading />,

@@ -1,0 +1,33 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Desktop, DesktopWindow } from '#desktop/desktop.ts';
+import { setDesktop } from '../core/desktop.ts';
+import { answerSaveBeforeClose, saveBeforeClose } from './save-before-close.ts';
+
+let close: () => Promise<boolean>;
+const told: unknown[] = [];
+const holdClose = (save: typeof close) => {
+  close = save;
+};
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  setDesktop({ send: (...words: unknown[]) => told.push(words) } as unknown as Desktop);
+  saveBeforeClose({ key: 'w', holdClose } as DesktopWindow);
+});
+
+test('a window closes when its page has saved, stays when the person wants it, and doesn’t wait for a silent page', async () => {
+  const saved = close();
+  expect(told).toEqual([['w', 'save-before-close', null]]);
+  answerSaveBeforeClose('w', 'saving');
+  await vi.advanceTimersByTimeAsync(60_000);
+  answerSaveBeforeClose('w', 'close');
+  expect(await saved).toBe(true);
+
+  const kept = close();
+  answerSaveBeforeClose('w', 'stay');
+  expect(await kept).toBe(false);
+
+  const silent = close();
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(await silent).toBe(true);
+});
