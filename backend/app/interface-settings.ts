@@ -36,7 +36,27 @@ const [getMainPage, saveMainPage] = doctorSetting(
   null,
 );
 
+/** The feed of another agenda: its address, every how many minutes it is read, and whether both agendas are used. */
+const webAddress = z.union([z.literal(''), z.url({ protocol: /^(https?|webcal)$/ })]);
+const [getIcsUrl, saveIcsUrl] = doctorSetting('calendar-ics-url', webAddress, '');
+const [getIcsRefresh, saveIcsRefresh] = doctorSetting('calendar-ics-refresh', z.number().positive(), 5);
+const [getIcsBoth, saveIcsBoth] = doctorSetting('calendar-ics-lite-and-full', z.string().nullable(), null);
+
+const [getIsNewCnsFormat, saveIsNewCnsFormat] = doctorSetting(
+  'is-new-cns-format',
+  z.boolean().nullable(),
+  null,
+);
+
 export const interfaceSettingsOperations = {
+  'get-calendar-ics-url': getIcsUrl,
+  'save-calendar-ics-url': saveIcsUrl,
+  'get-calendar-ics-refresh': getIcsRefresh,
+  'save-calendar-ics-refresh': saveIcsRefresh,
+  'get-calendar-ics-lite-and-full': getIcsBoth,
+  'save-calendar-ics-lite-and-full': saveIcsBoth,
+  'get-is-new-cns-format': getIsNewCnsFormat,
+  'save-is-new-cns-format': saveIsNewCnsFormat,
   'get-navbar-personalization': getPersonalization,
   'save-navbar-personalization': savePersonalization,
   'get-main-page': getMainPage,

@@ -1,19 +1,22 @@
-import { Select, Stack, useMantineColorScheme } from '@mantine/core';
+import { Select, Stack, Switch, useMantineColorScheme } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { Language } from '#shared/languages.ts';
 import { useAction, useAnswer } from '../ui/data.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
+import { CalendarIcsSettings } from './calendar-ics-settings.tsx';
 import { useInstallation, usePages } from './context.ts';
 import { languageChoices } from './languages.ts';
 import { type MainPage, mainPages } from './main-page.tsx';
+import { PaymentMethodsTable } from './payment-methods-table.tsx';
 import { RailSettings } from './rail-settings.tsx';
 
 /** Every choice is kept as soon as it is made. */
 export function InterfaceSettingsPage() {
   const { t } = useTranslation();
   const look = useAnswer('get-navbar-personalization', {});
+  const hasCalendar = usePages().some(({ path }) => path === mainPages.calendar);
   return (
     <PageFrame width="form">
       <Stack gap="xl">
@@ -24,6 +27,14 @@ export function InterfaceSettingsPage() {
           <MainPageChoice />
           <Answered by={look}>{(record) => <RailSettings look={record} />}</Answered>
         </Section>
+        <Section title={t('interfacePage.paymentMethods', 'Moyens de paiement')} wide>
+          <PaymentMethodsTable />
+        </Section>
+        {hasCalendar && (
+          <Section title={t('interfacePage.calendarIcs', 'Autre agenda')}>
+            <CalendarIcsSettings />
+          </Section>
+        )}
       </Stack>
     </PageFrame>
   );
@@ -31,8 +42,11 @@ export function InterfaceSettingsPage() {
 
 function ThisComputer() {
   const { t } = useTranslation();
-  const { lang } = useInstallation();
+  const { lang, isFull } = useInstallation();
   const setLang = useAction('set-lang');
+  const setIsFull = useAction('set-is-full');
+  const openAtLogin = useAnswer('get-open-at-login', {});
+  const setOpenAtLogin = useAction('set-open-at-login');
   const { colorScheme, setColorScheme } = useMantineColorScheme();
   return (
     <>
@@ -52,6 +66,22 @@ function ThisComputer() {
         value={colorScheme}
         allowDeselect={false}
         onChange={(value) => setColorScheme(value === 'dark' ? 'dark' : 'light')}
+      />
+      <Select
+        label={t('interfacePage.edition', 'Vuzo sert surtout à')}
+        data={[
+          { value: 'full', label: t('interfacePage.records', 'Tenir les dossiers des patients') },
+          { value: 'billing', label: t('interfacePage.billing', 'Faire les factures') },
+        ]}
+        value={isFull ? 'full' : 'billing'}
+        allowDeselect={false}
+        onChange={(value) => setIsFull.mutate({ isFull: value === 'full' })}
+      />
+      <Switch
+        label={t('interfacePage.openAtLogin', 'Ouvrir Vuzo quand l’ordinateur démarre')}
+        checked={openAtLogin.data ?? false}
+        disabled={setOpenAtLogin.isPending}
+        onChange={(event) => setOpenAtLogin.mutate({ value: event.currentTarget.checked })}
       />
     </>
   );

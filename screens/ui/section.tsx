@@ -3,9 +3,18 @@ import type { ReactNode } from 'react';
 import classes from './section.module.css';
 
 /** Settings that belong together: their name at the left, the fields beside it. */
-export function Section({ title, children }: { title: string; children: ReactNode }) {
+export function Section({
+  title,
+  wide,
+  children,
+}: {
+  title: string;
+  /** For a table, which needs all the room there is. */
+  wide?: boolean;
+  children: ReactNode;
+}) {
   return (
-    <section className={classes.section}>
+    <section className={classes.section} data-wide={wide}>
       <Title order={2}>{title}</Title>
       <Stack>{children}</Stack>
     </section>

@@ -1,0 +1,66 @@
+import { Select, Switch, TextInput } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Refusal } from '../ui/bridge.ts';
+import { useAction, useAnswer } from '../ui/data.ts';
+import { errorText } from '../ui/refusals.ts';
+
+/** The appointments that the doctor takes in another agenda, shown in this one. */
+export function CalendarIcsSettings() {
+  const { t } = useTranslation();
+  const url = useAnswer('get-calendar-ics-url', {});
+  const refresh = useAnswer('get-calendar-ics-refresh', {});
+  const both = useAnswer('get-calendar-ics-lite-and-full', {});
+  const saveUrl = useAction('save-calendar-ics-url', { onError: () => {} });
+  const saveRefresh = useAction('save-calendar-ics-refresh');
+  const saveBoth = useAction('save-calendar-ics-lite-and-full');
+  const [typed, setTyped] = useState<string | null>(null);
+  const save = () => {
+    const address = typed?.trim();
+    if (address === undefined || address === url.data) return setTyped(null);
+    saveUrl.mutate({ value: address }, { onSuccess: () => setTyped(null) });
+  };
+  const isInvalid = saveUrl.error instanceof Refusal && saveUrl.error.code === 'invalid_input';
+  return (
+    <>
+      <TextInput
+        id="interface-calendar-ics-url"
+        label={t('interfacePage.calendarIcsUrl', 'Adresse du calendrier (ICS)')}
+        placeholder="https://…"
+        value={typed ?? url.data ?? ''}
+        error={
+          isInvalid
+            ? t('interfacePage.calendarIcsUrlInvalid', 'Ce n’est pas une adresse web.')
+            : saveUrl.error && errorText(saveUrl.error)
+        }
+        onChange={(event) => {
+          setTyped(event.currentTarget.value);
+          saveUrl.reset();
+        }}
+        onBlur={save}
+        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+      />
+      {url.data && (
+        <>
+          <Select
+            id="interface-calendar-ics-refresh"
+            label={t('interfacePage.calendarIcsRefresh', 'Lire le calendrier toutes les')}
+            data={[1, 5, 15, 30, 60].map((minutes) => ({
+              value: String(minutes),
+              label: t('interfacePage.minutes', '{{minutes}} min', { minutes }),
+            }))}
+            value={String(refresh.data ?? '')}
+            allowDeselect={false}
+            onChange={(value) => saveRefresh.mutate({ value: Number(value) })}
+          />
+          <Switch
+            id="interface-calendar-ics-lite-and-full"
+            label={t('interfacePage.calendarIcsLiteAndFull', 'Garder aussi l’agenda de Vuzo')}
+            checked={both.data != null}
+            onChange={(event) => saveBoth.mutate({ value: event.currentTarget.checked ? 'full' : null })}
+          />
+        </>
+      )}
+    </>
+  );
+}

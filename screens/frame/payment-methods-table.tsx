@@ -1,0 +1,187 @@
+import { ActionIcon, Button, Checkbox, Group, Stack, Table, TextInput } from '@mantine/core';
+import { IconTrash } from '@tabler/icons-react';
+import { type FormEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { confirm } from '../ui/confirm.tsx';
+import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
+import { wordRefusals } from '../ui/refusals.ts';
+import { Answered } from '../ui/states.tsx';
+import { type Text, text } from '../ui/text.ts';
+
+type Method = AnswerOf<'get-payment-methods-interface-settings'>[0];
+
+const brands: Record<string, string> = {
+  visa: 'Visa',
+  mastercard: 'Mastercard',
+  'v-pay': 'V PAY',
+  cns: 'CNS',
+};
+const kinds: Record<string, Text> = {
+  cash: text('interfacePage.cash', 'Espèces'),
+  card: text('interfacePage.card', 'Carte bancaire'),
+};
+
+/** Where a method may be offered. */
+const places = [
+  { place: 'history_pid', title: text('interfacePage.pidHistory', 'Historique PID') },
+  { place: 'history_classic', title: text('interfacePage.classicHistory', 'Historique classique') },
+  { place: 'new_pid', title: text('interfacePage.pidNew', 'Nouvelle PID') },
+  { place: 'new_classic', title: text('interfacePage.classicNew', 'Nouvelle classique') },
+] as const;
+type Place = (typeof places)[number]['place'];
+
+wordRefusals({
+  payment_method_in_use: text(
+    'interfacePage.paymentMethodInUse',
+    'Des factures portent ce moyen de paiement ; il ne peut pas être supprimé.',
+  ),
+});
+
+/** Where each way to pay is offered. */
+export function PaymentMethodsTable() {
+  const { t } = useTranslation();
+  const methods = useAnswer('get-payment-methods-interface-settings', {});
+  const accounts = useAnswer('get-doctor-bank-accounts', {});
+
+  const nameOf = (method: Method): string => {
+    if (method.bank_id) return accounts.data?.find(({ id }) => id === method.bank_id)?.short?.trim() ?? '';
+    const kind = kinds[method.name ?? ''];
+    return kind ? t(kind.key, kind.french) : (brands[method.name ?? ''] ?? method.label ?? '');
+  };
+  return (
+    <Answered by={methods}>
+      {(all) => {
+        const named = all.map((method) => ({ method, name: nameOf(method) })).filter(({ name }) => name);
+        const isTaken = (label: string, but?: Method) =>
+          named.some(
+            ({ method, name }) => method !== but && name.toLowerCase() === label.trim().toLowerCase(),
+          );
+        return (
+          <Stack>
+            <Table layout="fixed">
+              <Table.Thead>
+                <Table.Tr>
+                  <Table.Th w="40%">{t('interfacePage.method', 'Moyen de paiement')}</Table.Th>
+                  {places.map(({ place, title }) => (
+                    <Table.Th key={place}>{t(title.key, title.french)}</Table.Th>
+                  ))}
+                  <Table.Th w="3rem" />
+                </Table.Tr>
+              </Table.Thead>
+              <Table.Tbody>
+                {named.map(({ method, name }) => (
+                  <MethodRow key={method.id} method={method} name={name} isTaken={isTaken} />
+                ))}
+              </Table.Tbody>
+            </Table>
+            <NewMethod isTaken={isTaken} />
+          </Stack>
+        );
+      }}
+    </Answered>
+  );
+}
+
+interface RowProps {
+  method: Method;
+  name: string;
+  isTaken(label: string, but?: Method): boolean;
+}
+
+function MethodRow({ method, name, isTaken }: RowProps) {
+  const { t } = useTranslation();
+  const change = useAction('set-payment-methods-interface-settings');
+  const remove = useAction('delete-payment-method');
+  const isOwn = !method.bank_id && !kinds[method.name ?? ''] && !brands[method.name ?? ''];
+  const save = (changes: Partial<Record<Place, boolean>> & { label?: string }) => {
+    const offered = Object.fromEntries(places.map(({ place }) => [place, method[place] === 1]));
+    change.mutate({ id: method.id, ...(offered as Record<Place, boolean>), ...changes });
+  };
+  const deleteIt = async () => {
+    const question = {
+      title: t('interfacePage.deletePaymentMethodTitle', 'Supprimer « {{name}} » ?', { name }),
+      yes: t('interfacePage.deletePaymentMethod', 'Supprimer'),
+    };
+    if (await confirm(question)) remove.mutate({ id: method.id });
+  };
+  return (
+    <Table.Tr>
+      <Table.Td>{isOwn ? <OwnName {...{ name, isTaken, method }} onRename={save} /> : name}</Table.Td>
+      {places.map(({ place, title }) => (
+        <Table.Td key={place}>
+          <Checkbox
+            aria-label={`${name} : ${t(title.key, title.french)}`}
+            checked={method[place] === 1}
+            disabled={method.name === 'cns' && place.endsWith('classic')}
+            onChange={(event) => save({ [place]: event.currentTarget.checked })}
+          />
+        </Table.Td>
+      ))}
+      <Table.Td>
+        {isOwn && (
+          <ActionIcon
+            color="red"
+            aria-label={t('interfacePage.deletePaymentMethod', 'Supprimer')}
+            onClick={deleteIt}
+          >
+            <IconTrash size={16} />
+          </ActionIcon>
+        )}
+      </Table.Td>
+    </Table.Tr>
+  );
+}
+
+function OwnName(props: RowProps & { onRename(change: { label: string }): void }) {
+  const { name, method, isTaken, onRename } = props;
+  const { t } = useTranslation();
+  const [label, setLabel] = useState(name);
+  const taken = isTaken(label, method);
+  const rename = () => {
+    if (label.trim() && !taken && label.trim() !== name) onRename({ label });
+    else setLabel(name);
+  };
+  return (
+    <TextInput
+      aria-label={t('interfacePage.method', 'Moyen de paiement')}
+      maxLength={40}
+      value={label}
+      error={taken && t('interfacePage.paymentMethodExists', 'Ce moyen de paiement existe déjà.')}
+      onChange={(event) => setLabel(event.currentTarget.value)}
+      onBlur={rename}
+      onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+    />
+  );
+}
+
+function NewMethod({ isTaken }: Pick<RowProps, 'isTaken'>) {
+  const { t } = useTranslation();
+  const [label, setLabel] = useState('');
+  const add = useAction('add-payment-method', {
+    done: t('interfacePage.paymentMethodAdded', 'Moyen de paiement ajouté.'),
+    onSuccess: () => setLabel(''),
+  });
+  const taken = isTaken(label);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (label.trim() && !taken && !add.isPending) add.mutate({ label });
+  };
+  return (
+    <form onSubmit={submit}>
+      <Group align="start" gap="sm">
+        <TextInput
+          aria-label={t('interfacePage.newMethod', 'Nouveau moyen de paiement')}
+          placeholder={t('interfacePage.newMethod', 'Nouveau moyen de paiement')}
+          maxLength={40}
+          w="16rem"
+          value={label}
+          error={taken && t('interfacePage.paymentMethodExists', 'Ce moyen de paiement existe déjà.')}
+          onChange={(event) => setLabel(event.currentTarget.value)}
+        />
+        <Button type="submit" variant="default" disabled={!label.trim() || taken} loading={add.isPending}>
+          {t('interfacePage.add', 'Ajouter')}
+        </Button>
+      </Group>
+    </form>
+  );
+}
