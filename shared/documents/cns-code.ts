@@ -1,4 +1,4 @@
-import { datamatrix, drawingSVG } from 'bwip-js/generic';
+import { datamatrix, drawingSVG, qrcode } from 'bwip-js/generic';
 import { localDay } from '../dates.ts';
 import { type Html, raw } from './html.ts';
 import type { PrintedDoctor, PrintedPatient } from './people.ts';
@@ -60,6 +60,12 @@ export function cnsCodeText({
   ]
     .filter(Boolean)
     .join('#');
+}
+
+/** Leads from the notes of a certificate to the CNS address that they name. */
+export function cnsQrCode(address: string): Html {
+  const svg = qrcode({ bcid: 'qrcode', text: address }, drawingSVG());
+  return raw(svg.replace('<svg', '<svg style="float:right;width:15mm;height:15mm;margin-left:1mm"'));
 }
 
 const feeNotes = new Set(['DMMHPID01', 'DMMHRB01']);

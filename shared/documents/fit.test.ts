@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { truncateToWidth } from './act-label.ts';
+import { doctorStamp } from './doctor-stamp.ts';
 import { fit, fitted, wrap } from './fit.ts';
 import { textWidthMm } from './text-width.ts';
 
@@ -41,4 +42,27 @@ test.each([
   ['i'.repeat(75), 'i'.repeat(75)],
 ])('the label %s prints as %s', (label, printed) => {
   expect(truncateToWidth(label, 250)).toBe(printed);
+});
+
+test('a stamp leaves out what the doctor has not, and shrinks until it fits its box', () => {
+  expect(String(doctorStamp({ telephone: '' }))).toBe('<div style="font-weight:bold"></div>');
+  const doctor = {
+    title: 'Dr',
+    surname: 'Weber',
+    name: 'Anne',
+    code_prestataire: '12345678',
+    address: 'Gare & Co',
+    codePostal: '1616',
+    localite: 'Luxembourg',
+    telephone: '26 12 34',
+  };
+  const stamp = String(doctorStamp(doctor));
+  expect(stamp.replace(/<[^>]+>/g, '|')).toBe(
+    '|Dr Weber Anne||Code médecin : 123456-78||Gare &#38; Co||1616 Luxembourg||Tél. : 26 12 34|',
+  );
+  expect(String(doctorStamp(doctor, { width: 50, height: 16, size: 8.5 }))).toBe(stamp);
+  expect(String(doctorStamp(doctor, { width: 50, height: 14.6, size: 8.5 }))).toBe(
+    `<div style="font-size:8.25pt">${stamp}</div>`,
+  );
+  expect(String(doctorStamp(doctor, { width: 50, height: 1, size: 8.5 }))).toContain('font-size:5.5pt');
 });

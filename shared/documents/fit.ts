@@ -1,29 +1,40 @@
 import { type Html, html } from './html.ts';
 import { mmPerPoint, textWidthMm } from './text-width.ts';
 
-export interface Box {
-  /** Millimetres. A box without a height holds one line. */
-  width: number;
-  height?: number;
-  /** Points: the size to begin with, and the smallest that is still read. */
+/** Points: the size to begin with, and the smallest that is still read. */
+export interface Sizes {
   size: number;
   smallest: number;
   step?: number;
+}
+
+export interface Box extends Sizes {
+  /** Millimetres. A box without a height holds one line. */
+  width: number;
+  height?: number;
   /** From line to line, as a factor of the size. */
   pitch?: number;
 }
 
+/** What a text may take of its box: printers and fonts differ a little. */
+export const usable = 0.97;
+
 /** The largest size at which a text fits its box; the smallest one, and `fits` false, when it is too long. */
-export function fit(text: string, box: Box): { size: number; fits: boolean } {
-  const { height, step = 0.5, pitch = 1 } = box;
-  const usable = box.width * 0.97;
-  const fitsAt = (size: number) =>
+export function fit(
+  text: string,
+  { width, height, pitch = 1, ...sizes }: Box,
+): { size: number; fits: boolean } {
+  return shrink(sizes, (size) =>
     height === undefined
-      ? textWidthMm(text, size) <= usable
-      : wrap(text, usable, size).length * size * pitch * mmPerPoint <= height;
-  let size = box.size;
-  while (size > box.smallest && !fitsAt(size)) size = Math.max(size - step, box.smallest);
-  return { size, fits: fitsAt(size) };
+      ? textWidthMm(text, size) <= width * usable
+      : wrap(text, width * usable, size).length * size * pitch * mmPerPoint <= height,
+  );
+}
+
+export function shrink({ size, smallest, step = 0.5 }: Sizes, fitsAt: (size: number) => boolean) {
+  let tried = size;
+  while (tried > smallest && !fitsAt(tried)) tried = Math.max(tried - step, smallest);
+  return { size: tried, fits: fitsAt(tried) };
 }
 
 /** A value in its field: smaller where it must be, never cut. */

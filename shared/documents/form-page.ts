@@ -6,38 +6,39 @@ import { fullName, joined, type PrintedDoctor, type PrintedPatient } from './peo
 
 /** One page of a CNS form. Its boxes stand where the paper form has them. */
 export function formPage(boxes: Printable, width = 191): Html {
-  return box({ left: (210 - width) / 2, top: 9, width, height: 284 }, boxes);
+  return box([(210 - width) / 2, 9, width, 284], {}, boxes);
 }
 
-/** Millimetres from the top left corner of the form; lines and padding lie inside the box. */
-export interface Place {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-  /** The sides that have a line: "tl" is top and left. */
+/** Millimetres from the top left corner of the page or box around it. */
+export type Place = readonly [left: number, top: number, width: number, height: number];
+
+export interface Look {
+  /** The sides that have a line, which lies inside the box: "tl" is top and left. */
   lines?: string;
   padding?: string;
   /** Centred from top to bottom. */
   middle?: boolean;
+  /** Further CSS. */
   style?: string;
 }
 
-export function box(place: Place, content: Printable): Html {
-  const { left, top, width, height, lines = '', padding = '0', middle, style = '' } = place;
+export function box([left, top, width, height]: Place, look: Look, content: Printable): Html {
+  const { lines = '', padding = '0', middle, style = '' } = look;
   const borders = [...'trbl'].map((side) => (lines.includes(side) ? '1px' : '0')).join(' ');
-  return html`<div class="${middle ? 'box middle' : 'box'}" style="left:${left}mm;top:${top}mm;width:${width}mm;height:${height}mm;border-width:${borders};padding:${padding};${style}">${content}</div>`;
+  const place = `left:${left}mm;top:${top}mm;width:${width}mm;height:${height}mm`;
+  return html`<div class="${middle ? 'box middle' : 'box'}" style="${place};border-width:${borders};padding:${padding};${style}">${content}</div>`;
 }
 
-/** Boxes side by side, each with its width, its content and what sets it apart from the row. */
+/** Boxes side by side, each with its width, its content and what sets its look apart from the row. */
 export function row(
-  place: Omit<Place, 'width'>,
-  cells: readonly [width: number, content: Printable, own?: Partial<Place>][],
+  [left, top, height]: readonly [left: number, top: number, height: number],
+  look: Look,
+  cells: readonly (readonly [width: number, content: Printable, own?: Look])[],
 ): Html[] {
-  let { left } = place;
+  let from = left;
   return cells.map(([width, content, own]) => {
-    const cell = box({ ...place, left, width, ...own }, content);
-    left += width;
+    const cell = box([from, top, width, height], { ...look, ...own }, content);
+    from += width;
     return cell;
   });
 }
@@ -46,7 +47,7 @@ export function row(
 export function formBlockDoctor(doctor: PrintedDoctor, { labelled = false } = {}): Html {
   const named = (label: string, value: string | null | undefined) =>
     value?.trim() && `${labelled ? label : ''}${value}`;
-  return box({ left: 0, top: 0, width: 90, height: 52.5, lines: 'tlr', padding: '2mm' }, [
+  return box([0, 0, 90, 52.5], { lines: 'tlr', padding: '2mm' }, [
     html`<p style="font-size:14pt;font-weight:bold;margin-bottom:4px">${joined(' ', doctor.title, doctor.surname, doctor.name)}</p>`,
     paragraphs([
       doctor.specialty_v2_text,
@@ -61,42 +62,21 @@ export function formBlockDoctor(doctor: PrintedDoctor, { labelled = false } = {}
 
 /** Block B. */
 export function formBlockProviderCode(doctor: PrintedDoctor, role = 'prescripteur'): Html {
-  return box(
-    { left: 90, top: 0, width: 101, height: 14.5, lines: 'tr', padding: '2mm' },
-    html`<p>Code ${role} : ${doctor.code_prestataire}</p>`,
-  );
+  const text = html`<p>Code ${role} : ${doctor.code_prestataire}</p>`;
+  return box([90, 0, 101, 14.5], { lines: 'tr', padding: '2mm' }, text);
 }
 
 /** Block C, in the corner of block B; a form of one page has none. */
 export function formBlockPage(page: number, pages: number): Printable {
-  if (pages < 2) return null;
-  return box(
-    {
-      left: 166,
-      top: 0,
-      width: 25,
-      height: 6,
-      lines: 'lb',
-      padding: '.8mm 1.5mm',
-      style: 'text-align:right',
-    },
-    html`<p>Page ${page}/${pages}</p>`,
-  );
+  const look = { lines: 'lb', padding: '.8mm 1.5mm', style: 'text-align:right' };
+  return pages > 1 && box([166, 0, 25, 6], look, html`<p>Page ${page}/${pages}</p>`);
 }
 
 /** Block D: the 2D code, or an empty field. */
 export function formBlockCode(code?: Printable): Html {
   return box(
-    {
-      left: 90,
-      top: 14.5,
-      width: 101,
-      height: 23,
-      lines: 'tr',
-      padding: '0 5mm',
-      middle: true,
-      style: 'text-align:right',
-    },
+    [90, 14.5, 101, 23],
+    { lines: 'tr', padding: '0 5mm', middle: true, style: 'text-align:right' },
     code,
   );
 }
@@ -107,9 +87,9 @@ export function formBlockPatient(patient: PrintedPatient, accident?: Accident | 
     ? `Date: ${printedDay(patient.birth_date)}`
     : `Matricule : ${patient.matricule ?? ''}`;
   const name = { width: 85, height: accident ? 4.4 : 9, size: 11, smallest: 6 };
-  return box({ left: 0, top: 52.5, width: 90, height: 20, lines: 'trbl', padding: '1mm 2mm 0' }, [
+  return box([0, 52.5, 90, 20], { lines: 'trbl', padding: '1mm 2mm 0' }, [
     html`<p>${insured}</p>`,
-    html`<p style="max-height:${name.height}mm">${fitted(`Patient : ${fullName(patient)}`, name)}</p>`,
+    html`<p>${fitted(`Patient : ${fullName(patient)}`, name)}</p>`,
     accident &&
       html`<p>N° Accident : ${accident.number}</p><p>Date Accident : ${printedDay(accident.date)}</p>`,
   ]);
@@ -122,10 +102,12 @@ export interface Accident {
 
 /** Block F: whom the form goes to, line by line; with a label, even an empty one, the lines stand beside it. */
 export function formBlockReceiver(lines: readonly string[], label?: string): Html {
-  const place = { left: 90, top: 37.5, width: 101, height: 35, lines: 'trb', padding: '3mm' };
-  if (label === undefined) return box(place, paragraphs(lines));
+  const place: Place = [90, 37.5, 101, 35];
+  const look = { lines: 'trb', padding: '3mm' };
+  if (label === undefined) return box(place, look, paragraphs(lines));
   return box(
-    { ...place, style: 'display:flex;gap:10mm' },
+    place,
+    { ...look, style: 'display:flex;gap:10mm' },
     html`<p>${label && `${label} :`}</p><div>${paragraphs(lines)}</div>`,
   );
 }

@@ -41,6 +41,8 @@ function invoiceWith(lines: { tarif: string }[], changes: Partial<PrintedInvoice
     invoice_data: JSON.stringify(lines),
     invoice_details: null,
     invoice_is_pid: 0,
+    invoice_v2: 1,
+    invoice_payment_method: null,
     invoice_total_amount: total,
     invoice_patient_amount: total,
     invoice_paid_by_patient_at: null,
@@ -91,6 +93,24 @@ test('43 act lines print once each, and the sums of the sheets add up to the tot
   expect(sheets.map((sheet) => sheet.includes('2D-CODE'))).toEqual([true, true, true, true, false]);
   expect(last).toContain('Page 5/5');
   expect(last).toMatch(/ 41 1 01 12345678 04\/03\/26 C41 /);
+});
+
+test('the list of a plain invoice goes on with the sum so far, and counts the invoice collected with it', () => {
+  const [fee = { tarif: '' }] = actLines(61).slice(60);
+  const child = invoiceWith([fee], { invoice_id: 43 });
+  const sheets = sheetsOf(invoiceWith(actLines(60), { invoice_v2: 0 }), { child });
+  expect(sheets.length).toBeGreaterThan(2);
+  let sum = 0;
+  let count = 0;
+  for (const sheet of sheets) {
+    expect(cents(/ Report ([\d,]+)/.exec(sheet)?.[1])).toBe(sum);
+    const amounts = [...sheet.matchAll(/Acte n° \d+ 1 ([\d,]+)/g)].map(([, amount]) => cents(amount));
+    count += amounts.length;
+    sum += amounts.reduce((all, amount) => all + amount, 0);
+    expect(cents(/(?:À reporter|Total) ([\d,]+)/.exec(sheet)?.[1])).toBe(sum);
+  }
+  expect(count).toBe(61);
+  expect(sum).toBe(totalOf(actLines(61)));
 });
 
 test('ten lines fill one sheet, with its code and without a report', () => {

@@ -5,6 +5,7 @@ import { invoicePaymentState } from '../billing/payments.ts';
 import type { Html } from './html.ts';
 import { classicMemoire, directPaymentMemoire } from './memoire.ts';
 import { addressLines, type PrintedDoctor } from './people.ts';
+import { plainDirectPayment, plainInvoice } from './plain-invoice.ts';
 import type { PrintedDocument } from './print.ts';
 import {
   type InvoicePrint,
@@ -49,7 +50,11 @@ export function buildInvoiceDocument(
 const sheetsOf = {
   classicMemoire,
   directPaymentMemoire,
+  plainInvoice,
+  plainDirectPayment,
 } satisfies Record<string, (print: InvoicePrint) => Html[]>;
 
-const kindOf = (invoice: InvoicePrint['invoice']): keyof typeof sheetsOf =>
-  invoice.is_pid ? 'directPaymentMemoire' : 'classicMemoire';
+function kindOf({ is_pid, v2 }: InvoicePrint['invoice']): keyof typeof sheetsOf {
+  if (v2) return is_pid ? 'directPaymentMemoire' : 'classicMemoire';
+  return is_pid ? 'plainDirectPayment' : 'plainInvoice';
+}

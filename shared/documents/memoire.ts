@@ -1,5 +1,5 @@
 import { totalOf } from '../billing/act-line.ts';
-import { cents, euros } from '../money.ts';
+import { type Cents, cents, euros } from '../money.ts';
 import { type CnsCode, cnsCodeImage } from './cns-code.ts';
 import {
   box,
@@ -12,17 +12,16 @@ import {
   formPage,
 } from './form-page.ts';
 import type { Html, Printable } from './html.ts';
+import type { Receipt } from './invoice-texts.ts';
 import {
   type AmountRow,
   actTable,
-  amountOrNothing,
   amountRows,
   dataNotice,
   directPaymentNotice,
-  heading,
   prescriptionDetails,
-  type Receipt,
   receiptAndSignature,
+  titleBar,
   transferNotice,
 } from './memoire-blocks.ts';
 import type { InvoicePrint } from './printed-invoice.ts';
@@ -95,7 +94,6 @@ function memoire(print: InvoicePrint, form: MemoireForm): Html[] {
       formBlockCode(form.hasCode(page) && code),
       formBlockPatient(patient, print.accident),
       formBlockReceiver(print.receiver, ''),
-      heading(print, form.receipt),
     ];
     const closing = [
       amountRows(160, [
@@ -107,7 +105,8 @@ function memoire(print: InvoicePrint, form: MemoireForm): Html[] {
       prescriptionDetails(print),
     ];
     const content = [
-      box({ left: 6, top: 0, width: 191, height: 85.5 }, head),
+      box([6, 0, 191, 72.5], {}, head),
+      titleBar(print, form.receipt),
       actTable(lines, index * linesPerPage, print),
       amountRows(154, [['Sous Total :', amountOrNothing(subtotal)]]),
       isLast && closing,
@@ -117,6 +116,8 @@ function memoire(print: InvoicePrint, form: MemoireForm): Html[] {
     return formPage(content, 197.5);
   });
 }
+
+const amountOrNothing = (amount: Cents) => (amount ? euros(amount) : '');
 
 const linesPerPage = 10;
 

@@ -41,6 +41,7 @@ export interface PrintedPatient extends Addressee {
   matricule?: Text | number;
   no_matricule?: number | boolean | null;
   birth_date?: Text;
+  insurance?: Text;
 }
 
 /** The parts that are there, with one separator between them. */

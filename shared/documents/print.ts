@@ -32,5 +32,16 @@ p { margin: 2px 0 }
 .sheet:last-child { break-after: auto }
 .box { position: absolute; box-sizing: border-box; border: 0 solid #000; overflow-wrap: anywhere }
 .middle { align-content: center }
+.list { width: 100%; border-collapse: collapse; table-layout: fixed; font-size: 9pt; line-height: 1.2 }
+.list :is(th, td) { box-sizing: border-box; padding: 1mm 3mm 1mm 0; border-bottom: 1px solid #bbb; text-align: left; vertical-align: top; overflow-wrap: anywhere }
+.list th { border-color: #000; font-weight: bold }
+.list .amount { padding-right: 0; text-align: right }
+.list .sum { font-style: italic }
+.closing { display: flex; justify-content: space-between; margin: 5mm 0 6mm; font-size: 9.5pt; line-height: 1.3 }
+.closing > div { min-height: 32mm }
+.closing table { align-self: start; border-spacing: 0 }
+.closing th { padding-right: 8mm; font-weight: normal; text-align: left }
+.closing td { text-align: right }
+.closing tr:last-child { font-weight: bold }
 @media screen { .sheet + .sheet { margin-top: 5mm; outline: 1px solid #000 } }
 `;

@@ -19,11 +19,13 @@ type PrintedColumns = Pick<
   | 'data'
   | 'details'
   | 'is_pid'
+  | 'v2'
   | 'total_amount'
   | 'patient_amount'
   | 'paid_by_patient_at'
   | 'patient_amount_2'
   | 'paid_by_patient_at_2'
+  | 'payment_method'
   | 'other_payer_id'
 >;
 
@@ -65,6 +67,8 @@ export interface InvoicePrintChoice {
   isCertifiedCopy?: boolean;
   /** The identifier under which the fee note goes to the CNS. */
   externalDocumentId?: string;
+  /** The invoice that is collected with this one; plain sheets add it to their list. */
+  child?: PrintedInvoice;
 }
 
 /** All that the sheets of an invoice are made from. */

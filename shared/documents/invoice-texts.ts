@@ -1,0 +1,50 @@
+import { printedDay, printedShortDay } from '../dates.ts';
+import { type Cents, euros } from '../money.ts';
+import { fill } from './fill.ts';
+import { type Html, html, type Printable } from './html.ts';
+import type { InvoicePrint } from './printed-invoice.ts';
+import { richText } from './rich-text.ts';
+
+/** What the patient has paid, and when. */
+export interface Receipt {
+  day: string;
+  amount: Cents;
+}
+
+/** What the paper is, its number and its day; above it, what sets this print apart. */
+export function invoiceTitle(print: InvoicePrint, receipt: Receipt | null): Printable {
+  const { invoice, number, settings, choice } = print;
+  const named = `${number} du : ${printedDay(invoice.created_at)}`;
+  return [
+    invoice.deleted_at && html`<div style="color:#c1121f;font-size:16pt;letter-spacing:3px">ANNULÉE</div>`,
+    choice.isCertifiedCopy && certifiedCopy(receipt),
+    settings.isHealthNet && !invoice.is_pid
+      ? html`Facture N° : ${named}<div style="font-size:10pt;font-weight:normal">Prestation non prise en charge par l'assurance maladie</div>`
+      : `MÉMOIRE D’HONORAIRES N° : ${named}`,
+  ];
+}
+
+function certifiedCopy(receipt: Receipt | null): Html {
+  const text = receipt
+    ? `COPIE CONFORME À L'ORIGINAL - FACTURE RÉGLÉE LE ${printedShortDay(receipt.day)} AU MONTANT DE ${euros(receipt.amount)} EURO`
+    : "Copie conforme à l'original";
+  return html`<div style="margin:0 -25mm 1mm;font-size:9pt;font-weight:normal">${text}</div>`;
+}
+
+/** Asks for the money, with the account and the reference to quote. */
+export function transferRequest(print: InvoicePrint): Html {
+  const ask =
+    print.settings.bankDetailsAlert?.trim() ||
+    "Prière de régler le mémoire d'honoraires endéans les 10 jours sur le compte:";
+  return html`<div style="font-size:16px">${richText(ask)}</div>
+<div style="font-size:18px">${bankDetails(print)}</div>
+<p>Prière de rappeler la référence ci-après sur l'ordre de virement : <b>${print.transferReference}</b></p>`;
+}
+
+/** The doctor's bank details, in which he may name the patient's matricule and the day of the invoice. */
+export function bankDetails({ invoice, doctor, patient }: InvoicePrint): Html {
+  return fill(richText(doctor.bank_details), {
+    matricule: patient.matricule,
+    date: printedDay(invoice.created_at),
+  });
+}
