@@ -4,10 +4,11 @@ import type { IncomingMessage } from 'node:http';
 /**
  * Who may reach the back end: a window that shows both halves of its secret.
  *
- * One half is a cookie, which no script can read and which the browser sends to this server alone. The other is
- * the window's key, which lives in the session storage of its page: it survives a reload, ends with the window,
- * stands in no address that the history keeps, and no other origin can read it. An address of a file carries the
- * key, so that an `<img>` can show it; copied into a letter, it opens nothing without the cookie.
+ * One half is a cookie, which no script can read and no other site makes use of. The other is the window's key in
+ * the session storage of its page: it survives a reload, ends with the window, and no other origin can read it.
+ * Our own windows get both over the browser's pipe, so that neither stands in an address or on a command line.
+ * The address for any browser carries a pass instead, and gives way to the page at once, so that no history lists
+ * it. The address of a file carries the key, for an `<img>` to show it; copied into a letter, it opens nothing.
  */
 export class Callers {
   readonly #secret = secret();

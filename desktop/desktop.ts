@@ -58,7 +58,7 @@ export interface Windows {
 }
 
 export interface DesktopWindow {
-  /** Known to the bridge as the caller's identity; part of the window's address, never shown. */
+  /** Known to the bridge as the caller's identity. Half of the window's secret: never to be shown or logged. */
   readonly key: string;
   bounds(): Promise<Bounds>;
   resize(bounds: Partial<Bounds>): Promise<void>;

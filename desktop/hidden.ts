@@ -28,9 +28,7 @@ interface HiddenPage {
 export class HiddenBrowser implements HiddenPages {
   readonly #port: number;
   readonly #waiting: (() => void)[] = [];
-  readonly #browser = new KeptBrowser(() => {
-    this.#idle = [];
-  });
+  readonly #browser = new KeptBrowser();
   #idle: HiddenPage[] = [];
   #busy = 0;
 
@@ -92,9 +90,10 @@ export class HiddenBrowser implements HiddenPages {
     else await new Promise<void>((resume) => this.#waiting.push(resume));
     let hidden: HiddenPage | undefined;
     try {
+      this.#idle = this.#idle.filter(({ page }) => page.browser().connected);
       hidden = this.#idle.pop() ?? (await this.#newPage());
       const answer = await Promise.race([hidden.crash, show(hidden.page, html).then(() => use(hidden!))]);
-      if (hidden.page.browser().connected) this.#idle.push(hidden);
+      this.#idle.push(hidden);
       return answer;
     } catch (error) {
       hidden?.page.close().catch(() => {});

@@ -13,7 +13,7 @@ export function prepareDocument(windowKey: string): void {
 
   // An address elsewhere belongs to the system's default program, whether by a link or by a script.
   navigation.addEventListener('navigate', (event) => {
-    if (!isForeign(event.destination.url) || !event.cancelable) return;
+    if (!isForeign(event.destination.url) || !event.cancelable || event.downloadRequest !== null) return;
     event.preventDefault();
     window.vuzoOpenOutside(event.destination.url);
   });

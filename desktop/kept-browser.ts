@@ -3,12 +3,7 @@ import { findBrowser, sandboxArguments } from './browser.ts';
 
 /** One browser that starts when it is first needed, and anew when it is needed after its end. */
 export class KeptBrowser {
-  readonly #onGone: () => void;
   #running: Promise<Browser> | null = null;
-
-  constructor(onGone: () => void) {
-    this.#onGone = onGone;
-  }
 
   get isRunning(): boolean {
     return this.#running !== null;
@@ -21,18 +16,14 @@ export class KeptBrowser {
     const forget = () => {
       if (this.#running === starting) this.#running = null;
     };
-    starting.then((browser) => {
-      browser.once('disconnected', () => {
-        forget();
-        this.#onGone();
-      });
-    }, forget);
+    starting.then((browser) => browser.once('disconnected', forget), forget);
     return starting;
   }
 
   async close(): Promise<void> {
-    const browser = await this.#running?.catch(() => null);
+    const running = this.#running;
     this.#running = null;
+    const browser = await running?.catch(() => null);
     await browser?.close();
   }
 }

@@ -72,8 +72,8 @@ export class ApplicationWindow implements DesktopWindow {
     const before = await this.state();
     if (before === state) return;
     // The browser wants a window restored before it changes a minimised or a full one otherwise.
-    if (state === 'normal' || before === 'minimized' || before === 'fullscreen')
-      await this.#setBounds({ windowState: 'normal' });
+    const isRestored = before === 'normal' || (before === 'maximized' && state !== 'normal');
+    if (!isRestored) await this.#setBounds({ windowState: 'normal' });
     if (state !== 'normal') await this.#setBounds({ windowState: state });
   }
 
@@ -99,15 +99,15 @@ export class ApplicationWindow implements DesktopWindow {
     this.#closed.push(listener);
   }
 
-  /** The window has gone, by whatever way. */
-  ended(): void {
+  #ended(): void {
     this.#endWait?.(false);
     for (const listener of this.#closed.splice(0)) listener();
   }
 
   #follow(): void {
     const page = this.#page;
-    page.once('close', () => this.ended());
+    page.once('close', () => this.#ended());
+    page.browser().once('disconnected', () => this.#ended());
     page.on('error', () => this.#endWait?.(true));
     // A dialog that can't be answered went with its page.
     page.on('dialog', (dialog) => this.#answerDialog(dialog).catch(() => {}));
@@ -153,19 +153,20 @@ export class ApplicationWindow implements DesktopWindow {
     for (const listener of this.#resized) listener(bounds);
   }
 
-  /** The wanted place, or the middle of the screen. */
-  async #place({ width, height, left, top }: WindowOptions): Promise<void> {
+  /** At the wanted place or in the middle of the screen, and never larger than it. */
+  async #place(wanted: WindowOptions): Promise<void> {
     const screen = await this.#page.evaluate(() => ({
       width: window.screen.availWidth,
       height: window.screen.availHeight,
     }));
-    const size = { ...(await this.bounds()), ...(width && height ? { width, height } : {}) };
-    const isPlaced = left !== undefined || top !== undefined;
-    await this.#setBounds({
-      ...size,
-      left: isPlaced ? (left ?? 0) : Math.max(0, Math.round((screen.width - size.width) / 2)),
-      top: isPlaced ? (top ?? 0) : Math.max(0, Math.round((screen.height - size.height) / 2)),
-    });
+    const before = await this.bounds();
+    const width = Math.min(wanted.width ?? before.width, screen.width);
+    const height = Math.min(wanted.height ?? before.height, screen.height);
+    const isPlaced = wanted.left !== undefined || wanted.top !== undefined;
+    const { left = 0, top = 0 } = isPlaced
+      ? wanted
+      : { left: Math.round((screen.width - width) / 2), top: Math.round((screen.height - height) / 2) };
+    await this.#setBounds({ width, height, left, top });
   }
 
   async #window() {

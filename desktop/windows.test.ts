@@ -110,6 +110,12 @@ describe.skipIf(missingTools.length)('windows', () => {
       height: 160,
     });
     expect(await notice.bounds()).toMatchObject({ width: 480, height: 160 });
+    const resized = vi.fn();
+    notice.onResize(resized);
+    await notice.resize({ width: 600 });
+    await waitFor(() =>
+      expect(resized).toHaveBeenLastCalledWith(expect.objectContaining({ width: 600, height: 160 })),
+    );
     await window.show();
     await waitFor(async () => {
       expect(await window.state()).toBe('maximized');

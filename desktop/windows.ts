@@ -19,9 +19,7 @@ export class ApplicationWindows implements Windows {
   readonly #profile: string;
   readonly #hasDisplay: boolean;
   readonly #openAddress: Shell['openAddress'];
-  readonly #browser = new KeptBrowser(() => {
-    for (const window of this.#open.values()) window.ended();
-  });
+  readonly #browser = new KeptBrowser();
   #started = 0;
 
   constructor(
@@ -102,14 +100,9 @@ export class ApplicationWindows implements Windows {
     });
     browser.on('targetcreated', (target) => this.#guard(target));
     const client = await browser.target().createCDPSession();
-    const cookie = {
-      ...this.#server.callers.cookie,
-      url: ORIGIN,
-      httpOnly: true,
-      sameSite: 'Strict',
-    } as const;
+    const guarded = { url: ORIGIN, httpOnly: true, sameSite: 'Strict' } as const;
     await Promise.all([
-      client.send('Storage.setCookies', { cookies: [cookie] }),
+      client.send('Storage.setCookies', { cookies: [{ ...this.#server.callers.cookie, ...guarded }] }),
       client.send('Browser.grantPermissions', {
         origin: ORIGIN,
         permissions: ['audioCapture', 'videoCapture', 'displayCapture', 'clipboardSanitizedWrite'],
