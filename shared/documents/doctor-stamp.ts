@@ -1,6 +1,6 @@
 import { type Box, shrink, usable, wrap } from './fit.ts';
 import { type Html, html } from './html.ts';
-import { formatProviderCode, joined, type PrintedDoctor } from './people.ts';
+import { doctorName, formatProviderCode, joined, type PrintedDoctor } from './people.ts';
 import { mmPerPoint } from './text-width.ts';
 
 /** The doctor's stamp ("cachet"); in a box, its letters shrink until all lines find room. */
@@ -23,7 +23,7 @@ export function doctorStamp(doctor: PrintedDoctor, box?: Omit<Box, 'smallest' | 
 function stampLines(doctor: PrintedDoctor): string[] {
   const { code_prestataire: code, telephone } = doctor;
   return [
-    joined(' ', doctor.title, doctor.surname, doctor.name),
+    doctorName(doctor),
     ...[
       code && `Code médecin : ${formatProviderCode(code)}`,
       joined(', ', doctor.numeroRue, doctor.rue) || doctor.address,

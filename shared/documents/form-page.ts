@@ -1,8 +1,7 @@
-import { formatPostalCode } from '../countries.ts';
 import { printedDay } from '../dates.ts';
 import { fitted } from './fit.ts';
 import { type Html, html, type Printable } from './html.ts';
-import { fullName, joined, type PrintedDoctor, type PrintedPatient } from './people.ts';
+import { doctorName, fullName, type PrintedDoctor, type PrintedPatient, practiceLines } from './people.ts';
 
 /** One page of a CNS form. Its boxes stand where the paper form has them. */
 export function formPage(boxes: Printable, width = 191): Html {
@@ -48,11 +47,10 @@ export function formBlockDoctor(doctor: PrintedDoctor, { labelled = false } = {}
   const named = (label: string, value: string | null | undefined) =>
     value?.trim() && `${labelled ? label : ''}${value}`;
   return box([0, 0, 90, 52.5], { lines: 'tlr', padding: '2mm' }, [
-    html`<p style="font-size:14pt;font-weight:bold;margin-bottom:4px">${joined(' ', doctor.title, doctor.surname, doctor.name)}</p>`,
+    html`<p style="font-size:14pt;font-weight:bold;margin-bottom:4px">${doctorName(doctor)}</p>`,
     paragraphs([
       doctor.specialty_v2_text,
-      joined(', ', doctor.numeroRue, doctor.rue),
-      joined(' ', doctor.codePostal && formatPostalCode('LU', doctor.codePostal), doctor.localite),
+      ...practiceLines(doctor),
       named('Tél : ', doctor.telephone),
       named('Fax : ', doctor.fax),
       named('Email : ', doctor.email),

@@ -1,6 +1,7 @@
 import { printedDay, printedShortDay } from '../dates.ts';
 import { type Cents, euros } from '../money.ts';
 import { fill } from './fill.ts';
+import { fitted } from './fit.ts';
 import { type Html, html, type Printable } from './html.ts';
 import type { InvoicePrint } from './printed-invoice.ts';
 import { richText } from './rich-text.ts';
@@ -28,7 +29,8 @@ function certifiedCopy(receipt: Receipt | null): Html {
   const text = receipt
     ? `COPIE CONFORME À L'ORIGINAL - FACTURE RÉGLÉE LE ${printedShortDay(receipt.day)} AU MONTANT DE ${euros(receipt.amount)} EURO`
     : "Copie conforme à l'original";
-  return html`<div style="margin:0 -25mm 1mm;font-size:9pt;font-weight:normal">${text}</div>`;
+  const line = { width: 141, size: 9, smallest: 7, step: 0.25 };
+  return html`<div style="margin-bottom:1mm;font-size:9pt;font-weight:normal">${fitted(text, line)}</div>`;
 }
 
 /** Asks for the money, with the account and the reference to quote. */

@@ -1,9 +1,8 @@
-import { formatPostalCode } from '../countries.ts';
 import { type Cents, euros } from '../money.ts';
 import { wrap } from './fit.ts';
 import { box, paragraphs } from './form-page.ts';
 import { type Html, html, lines, type Printable } from './html.ts';
-import { formatProviderCode, joined, type PrintedDoctor } from './people.ts';
+import { doctorName, formatProviderCode, type PrintedDoctor, practiceLines } from './people.ts';
 import { richText } from './rich-text.ts';
 import { mmPerPoint } from './text-width.ts';
 
@@ -101,8 +100,7 @@ function head({ doctor, receiver, title, facts, code }: Letter): Printable {
     ? richText(doctor.details)
     : paragraphs([
         doctor.specialty_v2_text,
-        joined(', ', doctor.numeroRue, doctor.rue),
-        joined(' ', doctor.codePostal && formatPostalCode('LU', doctor.codePostal), doctor.localite),
+        ...practiceLines(doctor),
         doctor.telephone && `Tél. : ${doctor.telephone}`,
       ]);
   return [
@@ -130,5 +128,3 @@ function shortHead({ doctor, title }: Letter): Html {
     html`<b>${doctorName(doctor)}</b><div>${title}</div>`,
   );
 }
-
-const doctorName = (doctor: PrintedDoctor) => joined(' ', doctor.title, doctor.surname, doctor.name);

@@ -66,6 +66,16 @@ export function addressLines(to: Addressee): string[] {
   ];
 }
 
+export function doctorName(doctor: PrintedDoctor): string {
+  return joined(' ', doctor.title, doctor.surname, doctor.name);
+}
+
+/** Street and city of the practice. */
+export function practiceLines(doctor: PrintedDoctor): string[] {
+  const postalCode = doctor.codePostal && formatPostalCode('LU', doctor.codePostal);
+  return [joined(', ', doctor.numeroRue, doctor.rue), joined(' ', postalCode, doctor.localite)];
+}
+
 /** "123456-78": a provider code of eight digits in the form of the CNS. */
 export function formatProviderCode(code: Text): string {
   return (code ?? '').replace(/(\d{6})(\d{2})/, '$1-$2');

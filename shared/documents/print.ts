@@ -1,7 +1,7 @@
 import { type Html, html, raw } from './html.ts';
 import { printFont } from './text-width.ts';
 
-/** One printed document: sheets of A4, each made by `formPage` or `letterPage`. */
+/** One printed document: sheets of A4, made by `formPage` or `letterSheets`. */
 export interface PrintedDocument {
   title: string;
   sheets: readonly Html[];
