@@ -180,8 +180,8 @@ export interface SystemLinks {
   /** True when the system followed. */
   openAtLogin(wanted: boolean): Promise<boolean>;
   /**
-   * An icon in the system's bar with this menu; a click on it runs the first entry. Linux shows none. Another
-   * call replaces the menu.
+   * An icon in the system's bar with this menu; on Windows a click on it runs the first entry. Linux shows
+   * none. Another call replaces the menu.
    */
   showTray(menu: TrayEntry[]): Promise<void>;
   /**

@@ -2,7 +2,6 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import type { FileFilter, PageSize, Printer, PrintOptions } from '../desktop.ts';
 import linux from './linux.mjs?raw';
 import macos from './macos.js?raw';
@@ -124,9 +123,12 @@ export class Helper {
       // One that never answered would only fail again.
       if (answered) setTimeout(() => this.#watchAgain(), 1000).unref();
     });
-    createInterface({ input: started.stdout }).on('line', (line) => {
-      answered = true;
-      this.#receive(line);
+    let received = '';
+    started.stdout.setEncoding('utf8').on('data', (text) => {
+      const lines = (received + text).split('\n'); // readline would also cut at line ends inside of names
+      received = lines.pop()!;
+      answered ||= lines.length > 0;
+      for (const line of lines) this.#receive(line);
     });
     return started;
   }
@@ -136,6 +138,7 @@ export class Helper {
   }
 
   #receive(line: string) {
+    if (!line.startsWith('{')) return; // PowerShell may print more than it was told to
     const { id, answer, error, event, value } = JSON.parse(line);
     if (event) return this.#watches.get(event)?.listener(value as never);
     const call = this.#calls.get(id);

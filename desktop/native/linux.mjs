@@ -36,7 +36,8 @@ const requests = {
   },
   async watchTheme() {
     listen('--session', ...portal, (signal) => {
-      if (signal.includes("'color-scheme'")) tell('watchTheme', signal.includes('uint32 1'));
+      if (signal.includes("'org.freedesktop.appearance', 'color-scheme'"))
+        tell('watchTheme', signal.includes('uint32 1'));
     });
   },
   async showTray() {}, // an icon there takes a D-Bus service of our own
@@ -76,7 +77,8 @@ async function fileDialog({ title, filters = [] }, options) {
     ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${extensions.map(pattern).join(' ')}`),
   ]);
   if (code === 0) return output.replace(/\n$/, '');
-  if (code === 1 && !/open display/i.test(complaint)) return null;
+  if (/open display/i.test(complaint)) throw new Error('there is no display to show a dialog on');
+  if (code === 1) return null;
   throw new Error(complaint.trim() || `zenity ended with ${code}`);
 }
 

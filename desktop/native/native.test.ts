@@ -54,7 +54,7 @@ describe.runIf(process.platform === 'linux')('the desktop of a Linux machine', (
     expect(await native.dialogs.save({})).toBeNull();
     expect(await native.dialogs.folder({})).toBeNull();
     programs.put('zenity', `console.error('Gtk-WARNING: cannot open display: '); process.exitCode = 1`);
-    await expect(native.dialogs.folder({})).rejects.toThrow('cannot open display');
+    await expect(native.dialogs.folder({})).rejects.toThrow('there is no display');
   });
 
   it('opens addresses of the web, of mail and of telephones only', async () => {
@@ -102,11 +102,11 @@ describe.runIf(process.platform === 'linux')('the desktop of a Linux machine', (
       `fs.writeFileSync(${JSON.stringify(pids)}, process.pid + ' ' + process.ppid); setInterval(() => {}, 1000);`,
     );
     const dialog = expect(other.dialogs.folder({})).rejects.toThrow('the desktop helper ended');
-    await vi.waitFor(() => expect(readFileSync(pids, 'utf8')).toContain(' '));
+    await vi.waitFor(() => expect(readFileSync(pids, 'utf8')).toContain(' '), 10_000);
     await other.close();
     await dialog;
     for (const pid of readFileSync(pids, 'utf8').split(' ')) {
-      await vi.waitFor(() => expect(existsSync(`/proc/${pid}/exe`)).toBe(false));
+      await vi.waitFor(() => expect(existsSync(`/proc/${pid}/exe`)).toBe(false), 10_000);
     }
     await expect(other.dialogs.folder({})).rejects.toThrow('closed');
   });

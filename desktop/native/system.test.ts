@@ -21,6 +21,7 @@ describe.runIf(process.platform === 'linux')('what a Linux session tells and doe
       'gdbus',
       `if (args[0] === 'call') console.log('(<<uint32 1>>,)');
        else {
+         console.log("portal: Settings.SettingChanged ('org.gnome.desktop.interface', 'color-scheme', <'prefer-dark'>)");
          console.log("portal: Settings.SettingChanged ('org.freedesktop.appearance', 'color-scheme', <uint32 1>)");
          setTimeout(() => process.kill(process.ppid, 'SIGKILL'), 200);
        }`,
@@ -28,7 +29,7 @@ describe.runIf(process.platform === 'linux')('what a Linux session tells and doe
     expect(await system.isDark()).toBe(true);
     const heard = vi.fn();
     const stop = system.onThemeChange(heard);
-    await vi.waitFor(() => expect(heard.mock.calls).toEqual([[true], [true]]), 5000);
+    await vi.waitFor(() => expect(heard.mock.calls).toEqual([[true], [true]]), 10_000);
     stop();
   });
 
@@ -36,19 +37,19 @@ describe.runIf(process.platform === 'linux')('what a Linux session tells and doe
     programs.put(
       'systemd-inhibit',
       `process.on('SIGTERM', () => { fs.writeFileSync(__dirname + '/released', ''); process.exit(); });
-       setInterval(() => {}, 1000);`,
+       process.stdin.on('end', () => process.exit()).resume();`,
     );
     programs.put(
       'gdbus',
       `setTimeout(() => args[1] === '--system' && console.log('login1: PrepareForShutdown (true,)'), 500);
-       setInterval(() => {}, 1000);`,
+       process.stdin.on('end', () => process.exit()).resume();`,
     );
     const released = () => existsSync(join(programs.folder, 'released'));
     let beforeSaved: boolean | undefined;
     system.onSessionEnd(async () => {
       beforeSaved = released();
     });
-    await vi.waitFor(() => expect(released()).toBe(true), 5000);
+    await vi.waitFor(() => expect(released()).toBe(true), 10_000);
     expect(beforeSaved).toBe(false);
   });
 

@@ -1,1 +1,229 @@
+# The Windows side of helper.ts, for the PowerShell 5.1 that Windows brings along. The whole text is handed
+# over as one argument: it takes single quotes only.
+$ErrorActionPreference = 'Stop'
+Add-Type -AssemblyName 'System.Windows.Forms', 'System.Drawing', 'System.Runtime.WindowsRuntime'
+[Windows.Forms.Application]::EnableVisualStyles()
 
+$utf8 = [Text.UTF8Encoding]::new($false)
+$reader = [IO.StreamReader]::new([Console]::OpenStandardInput(), $utf8)
+$writer = [IO.StreamWriter]::new([Console]::OpenStandardOutput(), $utf8)
+$writer.AutoFlush = $true
+
+# Never shown: it owns the dialogs, which so come up above the browser, and hears of the session's end.
+$front = [Windows.Forms.Form]@{ TopMost = $true; ShowInTaskbar = $false }
+$null = $front.Handle
+
+# What the event handlers share; they run in scopes of their own.
+$state = @{ line = $reader.ReadLineAsync(); dark = $null; icons = $null; tray = $null; ending = $false }
+
+function Send($message) { $writer.WriteLine((ConvertTo-Json $message -Compress -Depth 4)) }
+
+function Test-Dark {
+  $colours = 'HKEY_CURRENT_USER\Software\Microsoft\Windows\CurrentVersion\Themes\Personalize'
+  [Microsoft.Win32.Registry]::GetValue($colours, 'SystemUsesLightTheme', 1) -eq 0
+}
+
+function Show-FileDialog($dialog, $wanted) {
+  if ($wanted.title) { $dialog.Title = $wanted.title }
+  $filters = foreach ($filter in $wanted.filters) {
+    $filter.name + '|' + (($filter.extensions | ForEach-Object { '*.' + $_ }) -join ';')
+  }
+  $dialog.Filter = $filters -join '|'
+  $dialog.ShowDialog($front) -eq 'OK'
+}
+
+$requests = @{
+  openFiles = {
+    param($wanted)
+    $dialog = [Windows.Forms.OpenFileDialog]@{ Multiselect = [bool]$wanted.many }
+    if (Show-FileDialog $dialog $wanted) { $dialog.FileNames }
+  }
+  chooseFolder = {
+    param($wanted)
+    $dialog = [Windows.Forms.FolderBrowserDialog]@{ Description = [string]$wanted.title }
+    if ($dialog.ShowDialog($front) -eq 'OK') { $dialog.SelectedPath }
+  }
+  saveFile = {
+    param($wanted)
+    $dialog = [Windows.Forms.SaveFileDialog]@{ FileName = [string]$wanted.name }
+    if (Show-FileDialog $dialog $wanted) { $dialog.FileName }
+  }
+
+  openAddress = { param($wanted) $null = [Diagnostics.Process]::Start($wanted.address) }
+  openPath = { param($wanted) $null = [Diagnostics.Process]::Start($wanted.path) }
+  showInFolder = {
+    param($wanted)
+    $quote = [char]34
+    $null = [Diagnostics.Process]::Start('explorer.exe', '/select,' + $quote + $wanted.path + $quote)
+  }
+
+  isDark = { Test-Dark }
+  watchTheme = { }
+  showTray = {
+    param($wanted)
+    $size = [Windows.Forms.SystemInformation]::SmallIconSize
+    $state.icons = @{}
+    foreach ($theme in 'dark', 'light') {
+      $bytes = [IO.MemoryStream]::new([Convert]::FromBase64String($wanted.icons.$theme))
+      $state.icons[$theme] = [Drawing.Icon]::new($bytes, $size)
+    }
+    $menu = [Windows.Forms.ContextMenuStrip]::new()
+    foreach ($label in $wanted.labels) {
+      $entry = $menu.Items.Add($label)
+      $entry.add_Click({ param($entry) Send @{ event = 'showTray'; value = $entry.Owner.Items.IndexOf($entry) } })
+    }
+    if (-not $state.tray) {
+      $state.tray = [Windows.Forms.NotifyIcon]::new()
+      $state.tray.add_MouseClick({
+        param($icon, $click)
+        if ($click.Button -eq 'Left') { Send @{ event = 'showTray'; value = 0 } }
+      })
+    }
+    $state.tray.Text = $wanted.title
+    $state.tray.ContextMenuStrip = $menu
+    Update-Theme
+    $state.tray.Visible = $true
+  }
+
+  openAtLogin = {
+    param($item)
+    $place = 'Software\Microsoft\Windows\CurrentVersion\'
+    $run = [Microsoft.Win32.Registry]::CurrentUser.CreateSubKey($place + 'Run')
+    if ($item.wanted) { $run.SetValue($item.name, $item.command) } else { $run.DeleteValue($item.name, $false) }
+    # What the user switched off in the task manager stays off: its first byte is odd.
+    $choices = 'HKEY_CURRENT_USER\' + $place + 'Explorer\StartupApproved\Run'
+    $choice = [Microsoft.Win32.Registry]::GetValue($choices, $item.name, $null)
+    $starts = $run.GetValue($item.name) -eq $item.command -and -not ($choice -and $choice[0] % 2)
+    $starts -eq $item.wanted
+  }
+
+  watchSession = {
+    $front.add_FormClosing({
+      param($form, $closing)
+      if ($closing.CloseReason -ne 'WindowsShutDown') { return }
+      $state.ending = $true
+      Send @{ event = 'watchSession' }
+      # Windows waits five seconds for this answer, and keeps the browser alive meanwhile.
+      $patience = [Diagnostics.Stopwatch]::StartNew()
+      while ($state.ending -and $patience.ElapsedMilliseconds -lt 4500) {
+        Receive-Requests
+        Start-Sleep -Milliseconds 20
+      }
+    })
+  }
+  endSession = { $state.ending = $false }
+
+  listPrinters = {
+    $default = [Drawing.Printing.PrinterSettings]::new().PrinterName
+    foreach ($name in [Drawing.Printing.PrinterSettings]::InstalledPrinters) {
+      @{ name = $name; displayName = $name; isDefault = $name -eq $default }
+    }
+  }
+  print = { param($wanted) Send-ToPrinter $wanted }
+}
+
+# Windows draws PDF pages itself, and its printing takes drawings: no other program is needed.
+function Send-ToPrinter($wanted) {
+  $job = [Drawing.Printing.PrintDocument]::new()
+  $job.PrintController = [Drawing.Printing.StandardPrintController]::new() # without a progress window
+  $settings = $job.PrinterSettings
+  if ($wanted.printer) { $settings.PrinterName = $wanted.printer }
+  if (-not $settings.IsValid) { throw ('There is no printer ' + $settings.PrinterName) }
+  if ($wanted.copies) { $settings.Copies = $wanted.copies }
+  if ($wanted.duplex) {
+    $settings.Duplex = @{ simplex = 'Simplex'; longEdge = 'Vertical'; shortEdge = 'Horizontal' }[$wanted.duplex]
+  }
+  if ($wanted.page) {
+    $width, $height = $wanted.page.width, $wanted.page.height | ForEach-Object { [int]($_ / 0.254) }
+    $paper = $settings.PaperSizes |
+      Where-Object { [Math]::Abs($_.Width - $width) -lt 3 -and [Math]::Abs($_.Height - $height) -lt 3 } |
+      Select-Object -First 1
+    if (-not $paper) { $paper = [Drawing.Printing.PaperSize]::new('Custom', $width, $height) }
+    $job.DefaultPageSettings.PaperSize = $paper
+  }
+  $dots = $wanted.resolution.horizontal, $wanted.resolution.vertical | Where-Object { $_ }
+  if ($dots) {
+    $resolution = [Drawing.Printing.PrinterResolution]@{ Kind = 'Custom'; X = @($dots)[0]; Y = @($dots)[-1] }
+    $job.DefaultPageSettings.PrinterResolution = $resolution
+  }
+
+  $type = [Windows.Data.Pdf.PdfDocument,Windows.Data.Pdf,ContentType=WindowsRuntime]
+  $bytes = [IO.MemoryStream]::new([IO.File]::ReadAllBytes($wanted.path))
+  $source = [IO.WindowsRuntimeStreamExtensions]::AsRandomAccessStream($bytes)
+  $state.pdf = Wait-For ($type::LoadFromStreamAsync($source)) $type
+  $state.page = 0
+  $job.add_QueryPageSettings({
+    param($job, $sheet)
+    $size = $state.pdf.GetPage($state.page).Size
+    $paper = $sheet.PageSettings.PaperSize
+    $sheet.PageSettings.Landscape = ($size.Width -gt $size.Height) -ne ($paper.Width -gt $paper.Height)
+  })
+  $job.add_PrintPage({
+    param($job, $sheet)
+    $page = $state.pdf.GetPage($state.page)
+    $picture = [IO.MemoryStream]::new()
+    $target = [IO.WindowsRuntimeStreamExtensions]::AsRandomAccessStream($picture)
+    $options = [Windows.Data.Pdf.PdfPageRenderOptions,Windows.Data.Pdf,ContentType=WindowsRuntime]::new()
+    $options.DestinationWidth = [uint32]($page.Size.Width / 96 * 300)
+    Wait-For ($page.RenderToStreamAsync($target, $options))
+    $picture.Position = 0
+    $drawn = [Drawing.Image]::FromStream($picture)
+    # True to size from the paper's edge: a drawing counts in hundredths of an inch from the printable area.
+    $edge = $sheet.PageSettings
+    $place = [Drawing.RectangleF]::new(-$edge.HardMarginX, -$edge.HardMarginY, $page.Size.Width / 0.96, $page.Size.Height / 0.96)
+    $sheet.Graphics.DrawImage($drawn, $place)
+    $drawn.Dispose()
+    $state.page++
+    $sheet.HasMorePages = $state.page -lt $state.pdf.PageCount
+  })
+  $job.Print()
+}
+
+# PowerShell can't await; .NET turns the operation into a task that it can wait for.
+function Wait-For($operation, $type) {
+  $kind = if ($type) { 'IAsyncOperation`1' } else { 'IAsyncAction' }
+  $asTask = [System.WindowsRuntimeSystemExtensions].GetMethods() | Where-Object {
+    $_.Name -eq 'AsTask' -and $_.GetParameters().Count -eq 1 -and $_.GetParameters()[0].ParameterType.Name -eq $kind
+  } | Select-Object -First 1
+  if ($type) { $asTask = $asTask.MakeGenericMethod($type) }
+  $task = $asTask.Invoke($null, @($operation))
+  $task.Wait()
+  if ($type) { $task.Result }
+}
+
+function Update-Theme {
+  $dark = Test-Dark
+  if ($state.tray) { $state.tray.Icon = $state.icons[$(if ($dark) { 'dark' } else { 'light' })] }
+  if ($state.dark -ne $dark) { Send @{ event = 'watchTheme'; value = $dark } }
+  $state.dark = $dark
+}
+
+function Receive-Requests {
+  while ($state.line.IsCompleted) {
+    if ($state.line.IsFaulted -or $null -eq $state.line.Result) {
+      if ($state.tray) { $state.tray.Dispose() }
+      [Environment]::Exit(0)
+    }
+    $message = ConvertFrom-Json $state.line.Result
+    $state.line = $reader.ReadLineAsync()
+    $reply = @{ id = $message.id }
+    try {
+      $answers = @(& $requests[$message.name] $message.input)
+      if ($message.name -in 'openFiles', 'listPrinters') { $reply.answer = $answers }
+      else { $reply.answer = $answers[0] }
+    } catch {
+      $reply.error = $_.Exception.GetBaseException().Message
+    }
+    Send $reply
+  }
+}
+
+# Requests wait for a timer, since PowerShell runs on this one thread only; an open dialog lets it go on.
+$requestTimer = [Windows.Forms.Timer]@{ Interval = 50 }
+$requestTimer.add_Tick({ Receive-Requests })
+$requestTimer.Start()
+$state.dark = Test-Dark
+$themeTimer = [Windows.Forms.Timer]@{ Interval = 1000 }
+$themeTimer.add_Tick({ Update-Theme })
+$themeTimer.Start()
+[Windows.Forms.Application]::Run()
