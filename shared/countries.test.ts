@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findCountry, formatPostalCode } from './countries.ts';
+import { countryOptions, findCountry, formatPostalCode } from './countries.ts';
 
 test.each([
   [' lu ', 'LU'],
@@ -9,7 +9,13 @@ test.each([
   ['XX', undefined],
   ['deutschland', 'DE'],
   ['Luxembourg-Ville', 'LU'],
-  ['land', 'DE'],
+  ['land', undefined],
+  ['Oman', undefined],
+  ['Niger', undefined],
+  ['Grand-Duché de Luxembourg', 'LU'],
+  ['Bosnie', 'BA'],
+  ['république', undefined],
+  ['  ', undefined],
   ['Congo', 'CD'],
   ['Atlantis', undefined],
   [null, undefined],
@@ -21,4 +27,15 @@ test('a postal code carries the prefix of its country', () => {
   expect(formatPostalCode('Irlande', 'D02')).toBe('IRL-D02');
   expect(formatPostalCode('Atlantis', '1000')).toBe('1000');
   expect(formatPostalCode('Luxembourg', 'L-1234')).toBe('L-1234');
+});
+
+test('every choice of a country is read back as itself, the neighbours first', () => {
+  expect(countryOptions().slice(0, 5)).toEqual([
+    'Luxembourg (LU)',
+    'France (FR)',
+    'Belgique (BE)',
+    'Allemagne (DE)',
+    'Pays-Bas (NL)',
+  ]);
+  expect(countryOptions().map((option) => findCountry(option)?.code)).not.toContain(undefined);
 });

@@ -10,16 +10,33 @@ export interface Country {
 
 /** The country that a free text names: a code, a choice such as "Belgique (BE)", or a name in three languages. */
 export function findCountry(text: string | null | undefined): Country | undefined {
-  if (!text) return undefined;
+  if (!text?.trim()) return undefined;
   const wanted = text.trim();
   const code = wanted.length === 2 ? wanted.toUpperCase() : /\(([A-Z]{2})\)$/.exec(wanted)?.[1];
   if (code) return countries.find((country) => country.code === code);
-  const lower = wanted.toLowerCase();
-  return (
-    countries.find((country) => namesOf(country).includes(lower)) ??
-    countries.find((country) => namesOf(country).some((name) => name.includes(lower) || lower.includes(name)))
-  );
+  const words = wordsOf(wanted);
+  const called = (matches: (name: string) => boolean) =>
+    countries.filter((country) => namesOf(country).some(matches));
+  const [exact] = called((name) => name === words);
+  // "Grand-Duché de Luxembourg", then "Bosnie", but never a part of a word: Oman lies in no Romania.
+  const [said] = called((name) => words.includes(name));
+  const [meant, ...others] = called((name) => name.includes(words));
+  return exact ?? said ?? (others.length ? undefined : meant);
 }
+
+/** What a choice of a country offers, the neighbours first; `findCountry` reads it back. */
+export const countryOptions = (): string[] =>
+  [...countries]
+    .sort((one, other) => Number(isNeighbour(other)) - Number(isNeighbour(one)))
+    .map(({ code, nameFr }) => `${nameFr} (${code})`);
+
+const isNeighbour = ({ code }: Country) => ['LU', 'FR', 'BE', 'DE'].includes(code);
+
+export const isLuxembourgCountry = (text: string | null | undefined): boolean =>
+  findCountry(text)?.code === 'LU';
+
+export const countryNameFr = (code: string): string | undefined =>
+  countries.find((country) => country.code === code.toUpperCase())?.nameFr;
 
 /** "L-1234" for Luxembourg; the bare code where the country is unknown or the prefix is already there. */
 export function formatPostalCode(country: string | null | undefined, postalCode: string): string {
@@ -27,9 +44,14 @@ export function formatPostalCode(country: string | null | undefined, postalCode:
   return prefix && !postalCode.startsWith(`${prefix}-`) ? `${prefix}-${postalCode}` : postalCode;
 }
 
-function namesOf({ name, nameFr, nameDe }: Country): string[] {
-  return [name, nameFr, nameDe].map((each) => each.toLowerCase());
-}
+const namesOf = ({ name, nameFr, nameDe }: Country) => [name, nameFr, nameDe].map(wordsOf);
+
+/** " république du congo ": with a blank at both ends, only whole words are found in it. */
+const wordsOf = (text: string) =>
+  ` ${text
+    .toLowerCase()
+    .match(/\p{L}+/gu)
+    ?.join(' ')} `;
 
 /** In this order everywhere: a search takes the first country that matches. */
 export const countries: readonly Country[] = [
