@@ -2,7 +2,7 @@ import { Combobox, Loader, TextInput, type TextInputProps, useCombobox } from '@
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconSearch } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
-import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { errorText } from './refusals.ts';
 
@@ -40,6 +40,12 @@ export function SearchSelect<Item>({
       setHurried(false);
     },
   });
+  const field = useRef<HTMLInputElement>(null);
+  // What is typed after a choice begins a new search.
+  const name = value === null ? '' : nameOf(value);
+  useEffect(() => {
+    if (name && document.activeElement === field.current) field.current?.select();
+  }, [name]);
   const take = (item: Item | null) => {
     list.closeDropdown();
     onChange(item);
@@ -57,7 +63,8 @@ export function SearchSelect<Item>({
           leftSection={<IconSearch size={16} />}
           autoComplete="off"
           {...input}
-          value={typed ?? (value === null ? '' : nameOf(value))}
+          ref={field}
+          value={typed ?? name}
           onChange={(event) => {
             setTyped(event.currentTarget.value);
             setHurried(false);

@@ -1,0 +1,68 @@
+import { MantineProvider } from '@mantine/core';
+import '@mantine/core/styles.css';
+import { QueryClient, QueryClientProvider, useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import { createRoot } from 'react-dom/client';
+import { DataTable } from './data-table.tsx';
+import { DateField } from './date-field.tsx';
+import { SearchSelect } from './search-select.tsx';
+
+/** The shared pieces on a page of their own, with answers that take their time. */
+const names = ['Weber', 'Muller', 'Mulheims', 'Éclair', 'Schmit'];
+const people = Array.from({ length: 2000 }, (_, id) => ({
+  id,
+  name: `${names[id % 5]} ${id}`,
+  cents: id * 7,
+}));
+
+const useFound = (typed: string) =>
+  useQuery({
+    queryKey: [typed],
+    queryFn: async () => {
+      await new Promise((done) => setTimeout(done, 150));
+      if (typed === 'panne') throw new Error('no answer');
+      return people.filter(({ name }) => name.toLowerCase().startsWith(typed)).slice(0, 20);
+    },
+    retry: false,
+  });
+
+function Pieces() {
+  const [person, setPerson] = useState<(typeof people)[0] | null>(null);
+  const [day, setDay] = useState<string | null>(null);
+  const [opened, open] = useState('');
+  const rows = useQuery({ queryKey: ['people'], queryFn: async () => people });
+  return (
+    <form onSubmit={() => open('submitted')}>
+      <SearchSelect
+        label="Patient"
+        value={person}
+        onChange={setPerson}
+        useFound={useFound}
+        keyOf={({ id }) => id}
+        nameOf={({ name }) => name}
+      />
+      <DateField label="Date" value={day} onChange={setDay} />
+      <output>{JSON.stringify({ person: person?.name ?? null, day, opened })}</output>
+      <div style={{ height: 300, display: 'grid' }}>
+        <DataTable
+          label="Patients"
+          rows={rows}
+          keyOf={({ id }) => id}
+          onOpen={({ name }) => open(name)}
+          columns={[
+            { title: 'Nom', value: ({ name }) => name },
+            { title: 'Montant', value: ({ cents }) => cents, align: 'end' },
+          ]}
+        />
+      </div>
+    </form>
+  );
+}
+
+createRoot(document.getElementById('root')!).render(
+  <MantineProvider>
+    <QueryClientProvider client={new QueryClient()}>
+      <Pieces />
+    </QueryClientProvider>
+  </MantineProvider>,
+);

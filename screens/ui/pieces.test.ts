@@ -1,0 +1,82 @@
+import { join } from 'node:path';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { build, type Rolldown } from 'vite';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
+
+let browser: Browser;
+let page: Page;
+let script = '';
+let style = '';
+
+beforeAll(async () => {
+  const built = (await build({
+    configFile: false,
+    logLevel: 'error',
+    build: { write: false, rolldownOptions: { input: join(import.meta.dirname, 'pieces.fixture.tsx') } },
+  })) as Rolldown.RolldownOutput;
+  script = built.output.flatMap((file) => (file.type === 'chunk' && file.isEntry ? file.code : [])).join();
+  style = built.output.flatMap((file) => (file.type === 'asset' ? String(file.source) : [])).join('');
+  browser = await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });
+});
+afterAll(() => browser.close());
+
+beforeEach(async () => {
+  page = await browser.newPage();
+  await page.setContent('<div id="root"></div>');
+  await page.addStyleTag({ content: style });
+  await page.addScriptTag({ content: script, type: 'module' });
+  await page.waitForSelector('tbody td');
+});
+
+const state = async () => JSON.parse(await page.$eval('output', ({ textContent }) => textContent ?? ''));
+const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+
+test('somebody is found by typing: at once with Enter, further down with the arrows, and left alone by Escape', async () => {
+  await page.focus('::-p-aria(Patient)');
+  await page.keyboard.type('mul');
+  await press('Enter');
+  await page.waitForFunction(() => document.querySelector('output')?.textContent?.includes('Muller 1'));
+
+  await page.keyboard.type('mul');
+  await page.waitForSelector('[role=option][data-combobox-selected]');
+  await press('ArrowDown', 'Enter');
+  expect(await state()).toMatchObject({ person: 'Mulheims 2', opened: '' });
+
+  await page.keyboard.type('web');
+  await page.waitForSelector('[role=option][data-combobox-selected]');
+  await press('Escape', 'Tab');
+  expect((await state()).person).toBe('Mulheims 2');
+
+  await page.focus('::-p-aria(Patient)');
+  await page.keyboard.type('panne');
+  await page.waitForSelector('[role=alert]');
+});
+
+test('a day is taken as typed, and one that doesn’t exist stays to be corrected', async () => {
+  await page.focus('::-p-aria(Date)');
+  await page.keyboard.type('03042026');
+  await press('Tab');
+  expect((await state()).day).toBe('2026-04-03');
+  await page.focus('::-p-aria(Date)');
+  await page.$eval('::-p-aria(Date)', (input) => (input as HTMLInputElement).select());
+  await page.keyboard.type('31/2/26');
+  await press('Tab');
+  expect((await state()).day).toBe('2026-04-03');
+  expect(await page.$eval('::-p-aria(Date)', (input) => (input as HTMLInputElement).value)).toBe('31/2/26');
+});
+
+test('a long list moves with the keys, opens with Enter and sorts by a column', async () => {
+  await page.focus('table');
+  await press('ArrowDown', 'ArrowDown', 'Enter');
+  expect((await state()).opened).toBe('Muller 1');
+  await press('End', 'Enter');
+  expect((await state()).opened).toBe('Schmit 1999');
+  await page.click('::-p-text(Nom)');
+  await page.focus('table');
+  await press('Home', 'Enter');
+  expect((await state()).opened).toBe('Éclair 3');
+  expect(await page.$$eval('tbody tr', (rows) => rows.length)).toBeLessThan(60);
+});
