@@ -10,10 +10,12 @@ const icons = { dark: base64(darkIcon), light: base64(lightIcon), macos: base64(
 
 export function systemLinks(helper: Helper, applicationName: string): SystemLinks {
   const themeListeners = new Set<(dark: boolean) => void>();
+  let watchesTheme = false;
   return {
     isDark: () => helper.request('isDark', {}),
     onThemeChange(listener) {
-      if (themeListeners.size === 0) {
+      if (!watchesTheme) {
+        watchesTheme = true;
         helper
           .watch('watchTheme', {}, (dark) => {
             for (const tell of themeListeners) tell(dark);
