@@ -6,7 +6,7 @@ import { openDesktop } from '#desktop/open.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
-import { getWindowSize, setUserDataFolder, setWindowSize } from '../core/installation.ts';
+import { getLang, getWindowSize, setUserDataFolder, setWindowSize } from '../core/installation.ts';
 import { stopJobs } from '../core/jobs.ts';
 import { stopWorks } from '../core/work.ts';
 import { closeAllDatabases } from '../db/doctor-databases.ts';
@@ -14,7 +14,7 @@ import { features } from '../features.ts';
 import { dispatch } from './dispatch.ts';
 import { startLog } from './log.ts';
 import { beTheOnlyOne } from './one-instance.ts';
-import { saveBeforeClose } from './save-before-close.ts';
+import { saveAllWindows, saveBeforeClose } from './save-before-close.ts';
 import { forgetWindow, sessionOf } from './sessions.ts';
 
 export interface StartOptions {
@@ -70,10 +70,24 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     console.log(`Vuzo runs. Open it in a browser: ${desktop.address()}`);
     return;
   }
-  desktop.windows.onAllClosed(() => void stop().then(() => process.exit(0)));
+  const quit = () => void stop().then(() => process.exit(0));
+  desktop.windows.onAllClosed(quit);
+  desktop.system.onSessionEnd(async () => {
+    await saveAllWindows();
+    await stop();
+  });
   show = () => void showMainWindow(desktop);
   await showMainWindow(desktop);
+  await attempt('show the tray icon', () =>
+    desktop.system.showTray([
+      { label: 'Vuzo', run: show },
+      { label: quitWord[getLang() ?? 'fr'], run: async () => (await saveAllWindows()) && quit() },
+    ]),
+  );
 }
+
+/** The tray speaks before any page has loaded its texts. */
+const quitWord = { fr: 'Quitter', de: 'Beenden', en: 'Quit', lb: 'Zoumaachen' };
 
 async function showMainWindow(desktop: Desktop): Promise<void> {
   const [open] = desktop.windows.list();

@@ -8,12 +8,20 @@ const SILENCE = 3_000;
 
 /** A closing window waits until its page has saved what was typed, or the person closes it without. */
 export function saveBeforeClose(window: DesktopWindow): void {
-  const ask = () =>
-    new Promise<boolean>((answer) => {
-      waiting.set(window.key, { answer, silence: setTimeout(answer, SILENCE, true) });
-      desktop().send(window.key, 'save-before-close', null);
-    });
-  window.holdClose(ask);
+  window.holdClose(() => askToSave(window));
+}
+
+/** The same when the whole application is to end: false when somebody stays with his work. */
+export async function saveAllWindows(): Promise<boolean> {
+  const answers = await Promise.all(desktop().windows.list().map(askToSave));
+  return !answers.includes(false);
+}
+
+function askToSave({ key }: DesktopWindow): Promise<boolean> {
+  return new Promise((answer) => {
+    waiting.set(key, { answer, silence: setTimeout(answer, SILENCE, true) });
+    desktop().send(key, 'save-before-close', null);
+  });
 }
 
 export function answerSaveBeforeClose(window: string | null, outcome: 'saving' | 'close' | 'stay'): void {
