@@ -4,12 +4,14 @@ import { billingOperations } from './billing/operations.ts';
 import type { Kind } from './core/events.ts';
 import { type Operations, operation } from './core/operation.ts';
 import { patientOperations } from './patients/operations.ts';
+import { userOperations } from './users/operations.ts';
 
 const ofFeatures = {
   ...appOperations,
   ...printingOperations,
   ...billingOperations,
   ...patientOperations,
+  ...userOperations,
 };
 
 /** All that windows and client workstations may ask: one line per feature. */

@@ -60,8 +60,8 @@ test('one rule decides for every kind of user', async () => {
     Promise.all([remove, chat, open].map((one) => refusalOf(runOperation(one, {}, { ...caller, password }))));
 
   expect(await outcomes(null)).toEqual(['answered', 'permission_denied', 'answered']);
-  await createUser(databaseOf(doctor), 'chef de cabinet');
-  await createUser(databaseOf(doctor), 'secrétaire');
+  await createUser({ doctor: doctor, db: databaseOf(doctor) }, 'chef de cabinet');
+  await createUser({ doctor: doctor, db: databaseOf(doctor) }, 'secrétaire');
   expect(await outcomes(null)).toEqual(['missing_user_password', 'missing_user_password', 'answered']);
   expect(await outcomes('autre')).toEqual(['invalid_user_password', 'invalid_user_password', 'answered']);
   expect(await outcomes('chef de cabinet')).toEqual(['answered', 'answered', 'answered']);
@@ -77,7 +77,7 @@ test('a question to the practice brings every answer, and names whoever could no
   const answers = [doctor, colleague].map((each) => ({ doctor: each, answer: each }));
   expect(await runOperation(everybody, {}, { ...caller, password })).toEqual({ answers, failed: [] });
 
-  await createUser(databaseOf(colleague), 'somebody else');
+  await createUser({ doctor: colleague, db: databaseOf(colleague) }, 'somebody else');
   expect(await runOperation(everybody, {}, { ...caller, password })).toEqual({
     answers: [answers[0]],
     failed: [{ doctor: colleague, code: 'invalid_user_password' }],

@@ -8,7 +8,7 @@ import type { Database } from '../db/database.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { operations } from '../operations.ts';
 import { askPracticeServer } from '../server/client.ts';
-import { findUserByPassword, hasUsers, requestUserOf } from '../users/users.ts';
+import { findUserByPassword, findUserFrom, hasUsers, requestUserOf } from '../users/users.ts';
 import { ofPractice } from './of-practice.ts';
 
 /** Who asks, as the road he came by knows him. */
@@ -47,7 +47,7 @@ export async function runOperation<Answer>(
 /** Refuses the call unless the caller's password belongs to a user who holds the right that it needs. */
 export async function authorise(
   operation: Pick<Operation, 'needs'>,
-  { doctor, password }: Pick<Caller, 'doctor' | 'password'>,
+  { doctor, password, address }: Caller,
 ): Promise<RequestUser | null> {
   if (!doctor) return null;
   const db = databaseOf(doctor);
@@ -57,7 +57,8 @@ export async function authorise(
     return null;
   }
   if (!password) refuse('missing_user_password');
-  const user = (await findUserByPassword(db, password)) ?? refuse('invalid_user_password');
+  const found = address ? findUserFrom(address, db, password) : findUserByPassword(db, password);
+  const user = (await found) ?? refuse('invalid_user_password');
   if (!decidePermission(operation.needs, user)) refuse('permission_denied', { permission: operation.needs });
   return requestUserOf(user);
 }

@@ -30,8 +30,8 @@ beforeAll(async () => {
     setDoctorName(`Dr ${doctor}`, doctor);
     ensureDoctorDatabase(doctor, getDbPath(doctor), testSurroundings);
   }
-  await createUser(databaseOf(weber), 'partout', { name: 'Léa' });
-  await createUser(databaseOf(klein), 'partout', { name: 'Léa' });
+  await createUser({ doctor: weber, db: databaseOf(weber) }, 'partout', { name: 'Léa' });
+  await createUser({ doctor: klein, db: databaseOf(klein) }, 'partout', { name: 'Léa' });
 });
 afterAll(() => {
   closeAllDatabases();

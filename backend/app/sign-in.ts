@@ -1,6 +1,6 @@
 import { writeActivityLog } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
-import { filled, flag } from '../core/fields.ts';
+import { filled, flag, text } from '../core/fields.ts';
 import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/installation.ts';
 import { type Call, operation, type RequestUser } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
@@ -20,7 +20,7 @@ export const signInOperations = {
   'sign-in': signIn,
   /** Without a typed password, those that this computer holds are tried. */
   'open-doctor': operation('here', {
-    input: { doctor: filled, password: filled.optional(), remember: flag.optional() },
+    input: { doctor: filled, password: text().optional(), remember: flag.optional() },
     run: async ({ doctor: code, password: typed, remember }, call) => {
       const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
       const { user, password } = typed

@@ -57,6 +57,8 @@ export interface Moments {
   'patient-changed': { doctor: DoctorCode; patientId: number };
   /** Somebody asks what hangs on a card: whoever shows its fixed data to colleagues names them. */
   'patient-usage': { doctor: DoctorCode; patientId: number; fixedDataSeenBy: DoctorCode[] };
+  /** A practice user has gone from a doctor's database; `person` is his uuid. */
+  'user-removed': { doctor: DoctorCode; person: string };
 }
 
 type Follower = (db: Database, moment: never) => void;

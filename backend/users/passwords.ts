@@ -1,39 +1,47 @@
 import { createHmac, randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
 
-const slow = promisify<string, Buffer, number, object, Buffer>(scrypt);
-const COST = { N: 2 ** 14, r: 8, p: 1 };
-const LENGTH = 32;
-
-/** The text kept in place of a password: "scrypt$N$r$p$salt$hash". */
-export interface Verifier {
-  salt: Buffer;
-  hash: Buffer;
-}
-
-export function newSalt(): Buffer {
-  return randomBytes(16);
-}
-
-export function readVerifier(text: string): Verifier | null {
-  const [scheme, N, r, p, salt, hash] = text.split('$');
-  if (scheme !== 'scrypt' || `${N}$${r}$${p}` !== `${COST.N}$${COST.r}$${COST.p}` || !salt || !hash)
-    return null;
-  return { salt: Buffer.from(salt, 'base64url'), hash: Buffer.from(hash, 'base64url') };
-}
-
 /**
- * A practice shares one salt: people sign in by password alone, so one slow hash has to be comparable with
- * every user of every doctor of the practice.
+ * In place of a password stands its verifier, "scrypt$N$r$p$salt$hash". All before the hash is how it was made: its
+ * method. A practice shares one method: people sign in by password alone, so one slow hash has to be comparable with
+ * every user of every doctor.
  */
-export async function makeVerifier(password: string, salt: Buffer): Promise<string> {
-  const hash = await slow(password.normalize('NFC'), salt, LENGTH, COST);
-  return ['scrypt', COST.N, COST.r, COST.p, salt.toString('base64url'), hash.toString('base64url')].join('$');
+const VERIFIER = /^(scrypt\$\d+\$\d+\$\d+\$[\w-]+)\$[\w-]+$/;
+
+export const newMethod = (): string => `scrypt$${2 ** 14}$8$1$${randomBytes(16).toString('base64url')}`;
+
+/** Nothing for a text that no password can fit. */
+export const methodOf = (verifier: string): string | null => VERIFIER.exec(verifier)?.[1] ?? null;
+
+export async function fits(password: string, verifier: string): Promise<boolean> {
+  const method = methodOf(verifier);
+  if (!method) return false;
+  const [made, stored] = [Buffer.from(await makeVerifier(password, method)), Buffer.from(verifier)];
+  return made.length === stored.length && timingSafeEqual(made, stored);
 }
 
-export function sameVerifier(one: string, other: string): boolean {
-  const [a, b] = [Buffer.from(one), Buffer.from(other)];
-  return a.length === b.length && timingSafeEqual(a, b);
+const made = new Map<string, Promise<string>>();
+const MOST = 1000;
+
+/** Slow the first time by design. The last ones are kept in memory: a workstation asks all day long. */
+export function makeVerifier(password: string, method: string): Promise<string> {
+  const key = `${passwordDigest(password)} ${method}`;
+  const verifier = made.get(key) ?? hashWith(password, method);
+  // Set anew, so that what is in use stays when the oldest goes.
+  made.delete(key);
+  made.set(key, verifier);
+  verifier.catch(() => made.delete(key));
+  if (made.size > MOST) made.delete(made.keys().next().value!);
+  return verifier;
+}
+
+const slow = promisify<string, Buffer, number, object, Buffer>(scrypt);
+
+async function hashWith(password: string, method: string): Promise<string> {
+  const [, N, r, p, salt] = method.split('$');
+  const cost = { N: Number(N), r: Number(r), p: Number(p) };
+  const hash = await slow(password.normalize('NFC'), Buffer.from(salt!, 'base64url'), 32, cost);
+  return `${method}$${hash.toString('base64url')}`;
 }
 
 const processKey = randomBytes(32);

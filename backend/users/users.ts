@@ -1,9 +1,13 @@
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
+import { announce, tellFollowers } from '../core/events.ts';
 import type { RequestUser } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
 import type { Database } from '../db/database.ts';
-import { makeVerifier, newSalt, passwordDigest, readVerifier, sameVerifier } from './passwords.ts';
+import { type DoctorData, otherDoctors } from '../db/doctor-databases.ts';
+import { limitAttempts } from './attempts.ts';
+import { makeVerifier, methodOf, newMethod } from './passwords.ts';
 
-/** A practice user as the back end knows him. The verifier never leaves this folder. */
+/** A practice user as the back end knows him. The verifier of his password never leaves this folder. */
 export interface UserRecord {
   id: number;
   deniedPermissions: string[];
@@ -34,30 +38,34 @@ export function getUserById(db: Database, id: number): UserRecord | null {
   return row ? userOfRow(row) : null;
 }
 
-/** Found passwords, until a user of that database changes: the hash is slow and a station asks all day. */
-const found = new WeakMap<Database, { version: number; users: Map<string, number> }>();
-
 export async function findUserByPassword(db: Database, password: string): Promise<UserRecord | null> {
-  const version = usersVersion(db);
-  let known = found.get(db);
-  if (known?.version !== version) {
-    known = { version, users: new Map() };
-    found.set(db, known);
-  }
-  const digest = passwordDigest(password);
-  const id = known.users.get(digest) ?? (await matchingUser(db, password));
-  if (id === null) return null;
-  known.users.set(digest, id);
-  return getUserById(db, id);
+  const [row] = await rowsWithPassword(db, password);
+  return row ? userOfRow(row) : null;
+}
+
+/** The same for a password that another workstation sent: whoever guesses there has to wait. */
+export function findUserFrom(address: string, db: Database, password: string): Promise<UserRecord | null> {
+  return limitAttempts(address, password, () => findUserByPassword(db, password));
+}
+
+/** Whether anybody of the practice but one person has the password; nobody else may take it then. */
+export async function isPasswordInUse(
+  { doctor, db }: DoctorData,
+  password: string,
+  except: string | null,
+): Promise<boolean> {
+  const databases = [db, ...otherDoctors(doctor).map((colleague) => colleague.db)];
+  const found = await Promise.all(databases.map((each) => rowsWithPassword(each, password)));
+  return found.flat().some((row) => row.practice_user_uuid !== except);
 }
 
 export async function createUser(
-  db: Database,
+  { doctor, db }: DoctorData,
   password: string,
   options: { deniedPermissions?: readonly Permission[]; name?: string | null } = {},
 ): Promise<UserRecord> {
-  if (!password.trim()) throw new Error('Password is required');
-  const verifier = await makeVerifier(password, practiceSalt(db) ?? newSalt());
+  if (!password.trim()) refuse('Password is required');
+  const verifier = await makeVerifier(password, practiceMethod({ doctor, db }));
   return db.transaction(() => {
     const isFirst = !hasUsers(db);
     const denied = isFirst
@@ -65,10 +73,45 @@ export async function createUser(
       : [...new Set([...(options.deniedPermissions ?? []), ...defaultDeniedPermissions])];
     const { id } = db.run`INSERT INTO users (password, denied_permissions, is_admin, name)
       VALUES (${verifier}, ${JSON.stringify(denied)}, ${isFirst}, ${options.name?.trim() || null})`;
-    usersChanged(db);
     const user = getUserById(db, id);
     if (!user) throw new Error('Unable to fetch newly created user');
+    announce('users', doctor);
     return user;
+  });
+}
+
+export async function setUserPassword(practice: DoctorData, id: number, password: string): Promise<number> {
+  if (!password.trim()) refuse('Password is required');
+  const verifier = await makeVerifier(password, practiceMethod(practice));
+  const { changes } = practice.db.run`UPDATE users SET password = ${verifier} WHERE id = ${id}`;
+  announce('users', practice.doctor);
+  return changes;
+}
+
+export function setUserName({ doctor, db }: DoctorData, id: number, name: string | null): number {
+  const { changes } = db.run`UPDATE users SET name = ${name?.trim() || null} WHERE id = ${id}`;
+  announce('users', doctor);
+  return changes;
+}
+
+export function setUserDeniedPermissions(
+  { doctor, db }: DoctorData,
+  id: number,
+  denied: readonly string[],
+): number {
+  const { changes } =
+    db.run`UPDATE users SET denied_permissions = ${JSON.stringify(denied)} WHERE id = ${id}`;
+  announce('users', doctor);
+  return changes;
+}
+
+export function deleteUser({ doctor, db }: DoctorData, id: number): number {
+  return db.transaction(() => {
+    const person = getUserById(db, id)?.practiceUserUuid;
+    const { changes } = db.run`DELETE FROM users WHERE id = ${id}`;
+    if (person) tellFollowers('user-removed', db, { doctor, person });
+    announce('users', doctor);
+    return changes;
   });
 }
 
@@ -83,29 +126,20 @@ export function requestUserOf(user: UserRecord): RequestUser {
   };
 }
 
-const versions = new WeakMap<Database, number>();
-const usersVersion = (db: Database) => versions.get(db) ?? 0;
-/** To be called by whatever writes to the users of a database. */
-export function usersChanged(db: Database): void {
-  versions.set(db, usersVersion(db) + 1);
+async function rowsWithPassword(db: Database, password: string): Promise<UserRow[]> {
+  const rows = db.all<UserRow>`SELECT * FROM users ORDER BY id`;
+  const methods = new Set(rows.flatMap((row) => methodOf(row.password) ?? []));
+  const verifiers = await Promise.all([...methods].map((method) => makeVerifier(password, method)));
+  return rows.filter((row) => verifiers.includes(row.password));
 }
 
-async function matchingUser(db: Database, password: string): Promise<number | null> {
-  const rows = db.all<{ id: number; password: string }>`SELECT id, password FROM users`;
-  const hashes = new Map<string, string>();
-  for (const row of rows) {
-    const salt = readVerifier(row.password)?.salt;
-    if (!salt) continue;
-    const key = salt.toString('base64url');
-    if (!hashes.has(key)) hashes.set(key, await makeVerifier(password, salt));
-    if (sameVerifier(hashes.get(key)!, row.password)) return row.id;
+/** How the practice's first password was hashed; a database that came from elsewhere may bring another way. */
+function practiceMethod({ doctor, db }: DoctorData): string {
+  for (const each of [{ db }, ...otherDoctors(doctor)]) {
+    const method = methodOf(each.db.value<string>`SELECT password FROM users ORDER BY id LIMIT 1` ?? '');
+    if (method) return method;
   }
-  return null;
-}
-
-function practiceSalt(db: Database): Buffer | null {
-  const stored = db.value<string>`SELECT password FROM users ORDER BY id LIMIT 1`;
-  return (stored && readVerifier(stored)?.salt) || null;
+  return newMethod();
 }
 
 function userOfRow(row: UserRow): UserRecord {

@@ -1,0 +1,88 @@
+import { refuse } from '../core/refusal.ts';
+import { passwordDigest } from './passwords.ts';
+
+const MINUTE = 60_000;
+/** So many different wrong passwords within a quarter of an hour are guesses. */
+const MOST_WRONG = 10;
+const REMEMBERED = 15 * MINUTE;
+const SHORTEST_PAUSE = MINUTE / 2;
+
+interface Address {
+  /** When each wrong password came first. A remembered one that no longer fits comes all day, and counts once. */
+  wrong: Map<string, number>;
+  /** When each password that fitted last made the wrong ones forgotten. */
+  good: Map<string, number>;
+  pausedUntil: number;
+}
+
+/** Makes a workstation wait from which somebody guesses passwords. */
+export class PasswordAttemptLimiter {
+  readonly #addresses = new Map<string, Address>();
+
+  allowsAttempt(address: string): boolean {
+    return this.pauseLeftMs(address) === 0;
+  }
+
+  pauseLeftMs(address: string): number {
+    return Math.max(0, (this.#addresses.get(address)?.pausedUntil ?? 0) - Date.now());
+  }
+
+  recordFailedAttempt(address: string, password: string): void {
+    const state = this.#stateOf(address);
+    const digest = passwordDigest(password);
+    // Whoever is known to one doctor may be a stranger to another: that isn't guessing.
+    if (state.wrong.has(digest) || state.good.has(digest)) return;
+    state.wrong.set(digest, Date.now());
+    const tooMany = state.wrong.size - MOST_WRONG;
+    if (tooMany >= 0) state.pausedUntil = Date.now() + Math.min(SHORTEST_PAUSE * 2 ** tooMany, REMEMBERED);
+  }
+
+  /**
+   * Forgets the address's wrong passwords, but for one password only now and then: somebody else at work there would
+   * otherwise cover every guess.
+   */
+  recordGoodAttempt(address: string, password: string): void {
+    const { wrong, good } = this.#stateOf(address);
+    const digest = passwordDigest(password);
+    if ((good.get(digest) ?? 0) > Date.now() - REMEMBERED) return;
+    good.set(digest, Date.now());
+    wrong.clear();
+  }
+
+  #stateOf(address: string): Address {
+    const state = this.#addresses.get(address) ?? { wrong: new Map(), good: new Map(), pausedUntil: 0 };
+    this.#addresses.set(address, state);
+    for (const [digest, since] of state.wrong) {
+      if (since < Date.now() - REMEMBERED) state.wrong.delete(digest);
+    }
+    return state;
+  }
+}
+
+export const attempts = new PasswordAttemptLimiter();
+
+/** Looks for the owner of a password that came from this address, unless too many were wrong. */
+export function limitAttempts<User>(
+  address: string,
+  password: string,
+  findOwner: () => Promise<User | null>,
+): Promise<User | null> {
+  return inTurn(address, async () => {
+    if (!attempts.allowsAttempt(address)) {
+      refuse('too_many_attempts', { retryAfter: Math.ceil(attempts.pauseLeftMs(address) / 1000) });
+    }
+    const user = await findOwner();
+    if (user) attempts.recordGoodAttempt(address, password);
+    else attempts.recordFailedAttempt(address, password);
+    return user;
+  });
+}
+
+const turns = new Map<string, Promise<unknown>>();
+
+/** One after the other, so that a hundred guesses sent at once are counted too. */
+function inTurn<Result>(address: string, work: () => Promise<Result>): Promise<Result> {
+  const turn = (turns.get(address) ?? Promise.resolve()).then(work, work);
+  turns.set(address, turn);
+  return turn;
+}

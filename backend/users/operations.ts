@@ -1,0 +1,104 @@
+import { allPermissions } from '#shared/permissions.ts';
+import { listOf, oneOf, rowId, text } from '../core/fields.ts';
+import { type Call, operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import {
+  createUser,
+  deleteUser,
+  getUserById,
+  hasUsers,
+  isPasswordInUse,
+  listUsers,
+  setUserDeniedPermissions,
+  setUserName,
+  setUserPassword,
+} from './users.ts';
+
+const permissions = listOf(oneOf(...allPermissions)).default([]);
+const name = text().nullable().default(null);
+const password = text('');
+
+/** The practice users of one doctor's database. */
+export const userOperations = {
+  'get-users-status': operation('GET users/status', {
+    access: 'anyone',
+    reads: 'users',
+    run: (_, { db }) => ({ hasUsers: hasUsers(db) }),
+  }),
+  'get-users': operation('GET users', {
+    reads: 'users',
+    run: (_, call) => {
+      requireUserAdministrator(call);
+      return listUsers(call.db);
+    },
+  }),
+  'create-user': operation('POST users', {
+    input: { password, deniedPermissions: permissions, name },
+    run: ({ password, ...options }, call) => {
+      requireUserAdministrator(call);
+      return oneChangeAtATime(async () => {
+        if (await isPasswordInUse(call, password, null)) refuse('password_in_use');
+        return createUser(call, password, options);
+      });
+    },
+  }),
+  'update-user-password': operation('PUT users/:id/password', {
+    input: { id: rowId, password },
+    run: ({ id, password }, call) => {
+      requireUserAdministrator(call);
+      return oneChangeAtATime(async () => {
+        const person = getUserById(call.db, id)?.practiceUserUuid ?? null;
+        if (await isPasswordInUse(call, password, person)) refuse('password_in_use');
+        return setUserPassword(call, id, password);
+      });
+    },
+  }),
+  'update-user-name': operation('PUT users/:id/name', {
+    input: { id: rowId, name },
+    run: ({ id, name }, call) => {
+      requireUserAdministrator(call);
+      return setUserName(call, id, name);
+    },
+  }),
+  'update-user-permissions': operation('PUT users/:id/permissions', {
+    input: { id: rowId, deniedPermissions: permissions },
+    run: ({ id, deniedPermissions }, call) => {
+      requireUserAdministrator(call);
+      return setUserDeniedPermissions(call, id, [
+        ...deniedPermissions,
+        ...keptDenials(id, deniedPermissions, call),
+      ]);
+    },
+  }),
+  'delete-user': operation('DELETE users/:id', {
+    input: { id: rowId },
+    run: ({ id }, call) => {
+      requireUserAdministrator(call);
+      deleteUser(call, id);
+      return { success: true };
+    },
+  }),
+};
+
+/** Whoever works on a database without users may do everything, also make its first one. */
+export function requireUserAdministrator({ user }: Pick<Call, 'user'>): void {
+  if (user && !user.isAdmin) refuse('permission_denied');
+}
+
+/** Rights that came later than the first client workstations. */
+const sinceTasks = ['tasks.boards', 'tasks.ai_instructions', 'tasks.new_results'];
+
+/** A workstation that names none of the newer rights doesn't know them, and can't have meant to grant them. */
+function keptDenials(id: number, asked: readonly string[], { db, address }: Call): string[] {
+  if (!address || asked.some((key) => sinceTasks.includes(key))) return [];
+  return getUserById(db, id)?.deniedPermissions.filter((key) => sinceTasks.includes(key)) ?? [];
+}
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** Two people who get their passwords at the same moment mustn't get the same one. */
+export function oneChangeAtATime<Result>(change: () => Promise<Result>): Promise<Result> {
+  const turn = last.then(change, change);
+  last = turn;
+  return turn;
+}
