@@ -52,14 +52,17 @@ export type PatientRow = { [Key in Exclude<Column, 'matricule' | 'no_matricule'>
   deleted_at: string | null;
 };
 
+const columns = [
+  ...fields.map(([column]) => column),
+  ...['id', 'phone_clean', 'backend_patient_id', 'remote_temp_id', 'updated_at', 'deleted_at'],
+];
 /** What `PatientRow` holds, to be selected. */
-export const cardColumns = sql.join(
-  [
-    ...fields.map(([column]) => column),
-    ...['id', 'phone_clean', 'backend_patient_id', 'remote_temp_id', 'updated_at', 'deleted_at'],
-  ].map(sql.named),
+export const cardColumns = sql.join(columns.map(sql.named), ', ');
+/** The same as JSON: many cards come out of the database twice as fast as one text. */
+export const cardAsJson = sql`json_object(${sql.join(
+  columns.map((column) => sql`${column}, ${sql.named(column)}`),
   ', ',
-);
+)})`;
 
 interface Policy {
   /** Fields whose stored value outlives an empty one. */

@@ -1,32 +1,39 @@
-import { shownIdentity } from '#shared/patients/card.ts';
-import { type Database, sql } from '../db/database.ts';
-import { cardColumns, cardOf, type PatientRow } from './card.ts';
+import { type Database, type Sql, sql } from '../db/database.ts';
+import { cardAsJson, cardColumns, cardOf, type PatientRow } from './card.ts';
 import { searchRow } from './search.ts';
-
-interface CountedCard extends PatientRow {
-  prescriptionsCount: number;
-  consultationsCount: number;
-  payerOrganizations: string | null;
-}
 
 /** Every live card, the newest first, with what the record holds of it. */
 export function listPatientsWithCounts(db: Database) {
-  return db.all<CountedCard>`
-    SELECT patients.*, coalesce(prescriptions.count, 0) AS prescriptionsCount,
-      coalesce(consultations.count, 0) AS consultationsCount, payers.names AS payerOrganizations
-    FROM patients
-    LEFT JOIN (SELECT patient_id, count(*) AS count FROM texts GROUP BY patient_id) AS prescriptions
-      ON prescriptions.patient_id = patients.id
-    LEFT JOIN (SELECT patient_id, count(*) AS count FROM consultation_data
-      WHERE deleted_at IS NULL GROUP BY patient_id) AS consultations ON consultations.patient_id = patients.id
-    LEFT JOIN (SELECT patient_id, group_concat(name, ', ' ORDER BY position, link.id) AS names
+  const cards = db.value<string>`SELECT json_group_array(${cardAsJson}) FROM patients
+    WHERE deleted_at IS NULL`!;
+  const prescriptions = perPatient<number>(
+    db,
+    sql`SELECT patient_id, count(*) AS value FROM texts GROUP BY patient_id`,
+  );
+  const consultations = perPatient<number>(
+    db,
+    sql`SELECT patient_id, count(*) AS value FROM consultation_data WHERE deleted_at IS NULL GROUP BY patient_id`,
+  );
+  const payers = perPatient<string>(
+    db,
+    sql`SELECT patient_id, group_concat(name, ', ' ORDER BY position, link.id) AS value
       FROM patient_payer_organizations AS link JOIN payer_organizations ON payer_organizations.id = organization_id
-      GROUP BY patient_id) AS payers ON payers.patient_id = patients.id
-    WHERE patients.deleted_at IS NULL ORDER BY patients.id DESC`.map((card) => {
-    const { updatedAt: updated_at, ...row } = searchRow(card);
-    const { prescriptionsCount, consultationsCount, payerOrganizations } = card;
-    return { ...row, updated_at, prescriptionsCount, consultationsCount, payerOrganizations };
-  });
+      GROUP BY patient_id`,
+  );
+  const newestFirst = (JSON.parse(cards) as PatientRow[]).reverse();
+  return newestFirst.map((card) =>
+    Object.assign(searchRow(card), {
+      updated_at: card.updated_at,
+      prescriptionsCount: prescriptions.get(card.id) ?? 0,
+      consultationsCount: consultations.get(card.id) ?? 0,
+      payerOrganizations: payers.get(card.id) ?? null,
+    }),
+  );
+}
+
+function perPatient<Value>(db: Database, query: Sql): Map<number, Value> {
+  const rows = db.all<{ patient_id: number; value: Value }>`${query}`;
+  return new Map(rows.map(({ patient_id, value }) => [patient_id, value]));
 }
 
 interface UnpaidInvoice {
@@ -61,15 +68,10 @@ export function getPatientsWithUnpaidInvoices(db: Database, ids: readonly number
   });
 }
 
-/** Names and birth dates of these cards, removed ones included, for lists that only know the ids. */
+/** These cards, removed ones included, for lists that only know the ids. */
 export function getPatientsByIds(db: Database, ids: readonly number[]) {
   return db.all<PatientRow>`SELECT ${cardColumns} FROM patients WHERE id IN ${sql.list(ids)}`.map((card) => ({
-    id: card.id,
-    name: card.name,
-    maiden_name: card.maiden_name,
-    surname: card.surname,
-    matricule: card.matricule,
+    ...searchRow(card),
     backend_patient_id: card.backend_patient_id,
-    birth_date: shownIdentity(card).birth_date,
   }));
 }

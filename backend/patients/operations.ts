@@ -5,6 +5,7 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import { filled, flag, listOf, number, oneOf, rowId, text } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { askWorker } from '../core/worker.ts';
 import {
   addRecentPatient,
   listPinnedPatients,
@@ -17,7 +18,8 @@ import { cardOf, cardOfMatricule } from './card.ts';
 import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './contacts.ts';
 import { previewPatientRelations } from './family-preview.ts';
 import { syncPatientCard } from './imports.ts';
-import { getPatientsByIds, listPatientsWithCounts } from './lists.ts';
+import { getPatientsByIds, type listPatientsWithCounts } from './lists.ts';
+import type { listTasks } from './lists.worker.ts';
 import { addPatient, getPatient, updatePatient } from './patients.ts';
 import { mergeFoundPatients } from './practice-search.ts';
 import { getPatientRelations, setPatientRelations } from './relations.ts';
@@ -72,6 +74,13 @@ const syncPatient = operation('POST patients/sync', {
   run: (card, call) => syncPatientCard(call, card),
 });
 
+const lists = askWorker<typeof listTasks>('patients-lists');
+
+const summarizePatients = operation('GET patients/summary', {
+  seconds: 60,
+  run: (_, { db, doctor }) => lists.summarize(db.file, doctor),
+});
+
 /** Over all doctors of the practice, wherever their data lie. */
 const practiceOperations = {
   'search-practice-patients': operation('here', {
@@ -80,6 +89,14 @@ const practiceOperations = {
     run: async ({ q }, call) => {
       const { answers, failed } = await call.ofPractice(searchPatients, { q });
       return { persons: mergeFoundPatients(answers, call.doctorIfAny, call.language), failed };
+    },
+  }),
+  /** Everybody once, numbers that go by several names, and names that go by several numbers. */
+  'compare-practice-patients': operation('here', {
+    reads: 'patients',
+    run: async (_, call) => {
+      const { answers, failed } = await call.ofPractice(summarizePatients, {});
+      return { ...(await lists.compare(answers.map(({ answer }) => answer))), failed };
     },
   }),
   /** Gives the doctor who asks the newest card of a colleague's patient. Answers its id there. */
@@ -146,7 +163,8 @@ const relationOperations = {
 const recordOperations = {
   'get-patients': operation('GET patients', {
     reads: 'patients',
-    run: (_, { db }) => listPatientsWithCounts(db),
+    run: async (_, { db }): Promise<ReturnType<typeof listPatientsWithCounts>> =>
+      JSON.parse(await lists.list(db.file)),
   }),
   'get-patients-by-ids': operation('POST patients/by-ids', {
     reads: 'patients',
@@ -226,6 +244,7 @@ export const patientOperations = {
   'search-patients': searchPatients,
   'get-patient': readPatient,
   'sync-patient': syncPatient,
+  'summarize-patients': summarizePatients,
   ...practiceOperations,
   ...relationOperations,
   ...recordOperations,

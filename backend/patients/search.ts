@@ -127,15 +127,19 @@ function watchCards(db: Database): Set<number> {
 }
 
 function readCards(db: Database, which = sql.none): SearchedCard[] {
-  return db.all<PatientRow>`SELECT id, surname, maiden_name, name, CAST(matricule AS TEXT) AS matricule,
-      phone_clean, updated_at FROM patients WHERE deleted_at IS NULL ${which}`.map((card) => {
-    const [surname, maiden, name] = [card.surname, card.maiden_name, card.name].map(foldName);
+  type Row = [id: number, matricule: string, updatedAt: string, phones: string, names: string];
+  // As one text, twenty thousand cards come out of the database in a fifth of the time.
+  const cards = db.value<string>`SELECT json_group_array(json_array(id, CAST(matricule AS TEXT),
+    ifnull(updated_at, ''), ifnull(phone_clean, ''), concat_ws('|', surname, ifnull(maiden_name, ''), name)))
+    FROM patients WHERE deleted_at IS NULL ${which}`!;
+  return (JSON.parse(cards) as Row[]).map(([id, matricule, updatedAt, phones, names]) => {
+    const [surname, maiden, name] = foldName(names).split('|');
     return {
-      id: card.id,
-      updatedAt: card.updated_at ?? '',
+      id,
+      updatedAt,
       names: [`${surname} ${maiden} ${name}`, `${name} ${maiden} ${surname}`],
-      matricule: String(card.matricule),
-      phones: card.phone_clean ?? '',
+      matricule,
+      phones,
     };
   });
 }

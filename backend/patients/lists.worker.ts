@@ -1,0 +1,12 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { serveTasks } from '../core/worker.ts';
+import { readingConnection } from '../db/reading.ts';
+import { listPatientsWithCounts } from './lists.ts';
+import { comparePatients, summarizePatients } from './practice-comparison.ts';
+
+/** What reads every card. Long lists come as texts, which pass from thread to thread at no cost. */
+export const listTasks = serveTasks({
+  list: (file: string) => JSON.stringify(listPatientsWithCounts(readingConnection(file))),
+  summarize: (file: string, doctor: DoctorCode) => summarizePatients(readingConnection(file), doctor),
+  compare: comparePatients,
+});
