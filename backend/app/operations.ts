@@ -16,6 +16,7 @@ import {
 import { operation } from '../core/operation.ts';
 import { version } from '../core/version.ts';
 import { cancelWork, workState } from '../core/work.ts';
+import { esanteSignInOperations } from './esante-sign-in.ts';
 import { interfaceSettingsOperations } from './interface-settings.ts';
 import { serverConnectionOperations } from './server-connection.ts';
 import { sessionOf } from './sessions.ts';
@@ -27,6 +28,7 @@ export const appOperations = {
   ...interfaceSettingsOperations,
   ...serverConnectionOperations,
   ...thisComputerOperations,
+  ...esanteSignInOperations,
   /** All that the frame of a window is drawn from. */
   'get-installation': operation('here', {
     reads: ['installation', 'doctors', 'session'],

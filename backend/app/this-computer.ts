@@ -1,6 +1,17 @@
 import { spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
+import { z } from 'zod';
+import {
+  type ExternalSystem,
+  type ExternalSystemSettings,
+  externalSystems,
+} from '#shared/external-systems.ts';
 import { desktop } from '../core/desktop.ts';
+import {
+  getExternalSystemName,
+  getExternalSystemSettings,
+  setExternalSystem,
+} from '../core/external-systems.ts';
 import { filled, flag, oneOf, text } from '../core/fields.ts';
 import { writeWhole } from '../core/files.ts';
 import { getOpenAtLogin, setIsFull, setOpenAtLogin } from '../core/installation.ts';
@@ -8,6 +19,7 @@ import { lanAddresses } from '../core/lan.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
+import { convertToSeveralDoctors } from '../db/data-folder.ts';
 import { getHandleStatistics, getMachineInformation } from './machine.ts';
 import { answerSaveBeforeClose } from './save-before-close.ts';
 
@@ -26,6 +38,25 @@ export const thisComputerOperations = {
   }),
   /** True shows the record-keeping edition, false the billing edition. */
   'set-is-full': operation('here', { input: { isFull: flag }, run: ({ isFull }) => setIsFull(isFull) }),
+  /** Everything but the password, which no page needs to know again. */
+  'get-external-system': operation('here', {
+    reads: 'installation',
+    run: () => {
+      const name = getExternalSystemName();
+      const { password, ...settings } = name ? getExternalSystemSettings(name) : {};
+      return { name, settings: settings as ExternalSystemSettings, hasPassword: Boolean(password) };
+    },
+  }),
+  'save-external-system': operation('here', {
+    input: {
+      name: z.enum(Object.keys(externalSystems) as ExternalSystem[]).nullable(),
+      settings: z.record(z.string(), z.string()).default({}),
+    },
+    run: ({ name, settings }) => setExternalSystem(name, settings),
+  }),
+  'convert-to-several-doctors': operation('here', {
+    run: (_, { doctor }) => convertToSeveralDoctors(doctor, null),
+  }),
   'open-folder': operation('here', {
     input: { path: filled },
     run: ({ path }) => {

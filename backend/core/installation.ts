@@ -24,7 +24,7 @@ export function userDataFile(...names: string[]): string {
 }
 
 /** A setting kept as {name: value} in the file "name.json". What doesn't fit the schema counts as not set. */
-function kept<Value>(name: string, schema: z.ZodType<Value>, usual: Value) {
+export function kept<Value>(name: string, schema: z.ZodType<Value>, usual: Value) {
   const read = (): Value => {
     if (!held.has(name)) {
       const stored = (readJson(userDataFile(`${name}.json`)) as Record<string, unknown> | undefined)?.[name];
