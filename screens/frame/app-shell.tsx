@@ -1,16 +1,13 @@
 import { AppShell as Frame } from '@mantine/core';
 import type { ReactNode } from 'react';
 import classes from './app-shell.module.css';
-import { AppShellNavbar } from './app-shell-navbar.tsx';
 import { ColorSchemeToggle } from './color-scheme-toggle.tsx';
 
-/** The frame of all pages once a doctor's account is open: the rail at the left, a band above the page. */
-export function AppShell({ children }: { children: ReactNode }) {
+/** The frame of all pages: the rail at the left, a band above the page. */
+export function AppShell({ navbar, children }: { navbar: ReactNode; children: ReactNode }) {
   return (
     <Frame layout="alt" navbar={{ width: 84, breakpoint: 0 }} header={{ height: 44 }} transitionDuration={0}>
-      <Frame.Navbar>
-        <AppShellNavbar />
-      </Frame.Navbar>
+      <Frame.Navbar>{navbar}</Frame.Navbar>
       <Frame.Header className={classes.header}>
         <ColorSchemeToggle />
       </Frame.Header>

@@ -5,21 +5,19 @@ import { useAnswer, WindowDoctor } from '../ui/data.ts';
 import { Failed } from '../ui/states.tsx';
 import { speak } from '../ui/text.ts';
 import { AppShell } from './app-shell.tsx';
+import { AppShellNavbar } from './app-shell-navbar.tsx';
 import { InstallationContext, usePages } from './context.ts';
 import { DoctorSelectionPage } from './doctor-selection-page.tsx';
 import { IsClientPage } from './is-client-page.tsx';
 import { LanguageStartPage } from './language-start-page.tsx';
+import { NavbarInit } from './navbar-init.tsx';
 import { ServerConnectionWatchdog } from './server-connection-watchdog.tsx';
-import { showsPage, startStage } from './start.ts';
+import { type StartStage, startStage } from './start.ts';
 import { StartFrame } from './start-frame.tsx';
-
-const startPages = { language: LanguageStartPage, role: IsClientPage, doctor: DoctorSelectionPage };
 
 /** One window: what is still missing before work can begin, then the pages in their frame. */
 export function App() {
   const installation = useAnswer('get-installation', {}, { placeholderData: (before) => before });
-  const { pathname } = useLocation();
-  const page = usePages().find(({ path }) => path === pathname);
   const isSpoken = useLanguage(installation.data?.lang);
 
   if (installation.error && !installation.data) {
@@ -30,22 +28,39 @@ export function App() {
     );
   }
   if (!installation.data || !isSpoken) return <div data-startup-loading />;
-  const stage = startStage(installation.data);
-  const Start = stage === 'ready' || showsPage(stage, page) ? null : startPages[stage];
+  const { doctor } = installation.data;
   return (
     <InstallationContext value={installation.data}>
-      {stage === 'ready' ? (
-        <WindowDoctor key={installation.data.doctor} value={installation.data.doctor ?? undefined}>
-          <AppShell>
+      {doctor ? (
+        <WindowDoctor key={doctor} value={doctor}>
+          <AppShell navbar={<AppShellNavbar />}>
             <Outlet />
           </AppShell>
           <ServerConnectionWatchdog />
         </WindowDoctor>
       ) : (
-        <StartFrame>{Start ? <Start /> : <Outlet />}</StartFrame>
+        <FirstSteps stage={startStage(installation.data)} />
       )}
     </InstallationContext>
   );
+}
+
+const questions = { language: LanguageStartPage, role: IsClientPage, doctor: DoctorSelectionPage };
+
+/** One question at a time; beside the choice of a doctor stand the pages of the whole practice. */
+function FirstSteps({ stage }: { stage: StartStage }) {
+  const pages = usePages();
+  const { pathname } = useLocation();
+  const page = pages.find(({ path, atStart }) => path === pathname && atStart);
+  const Question = questions[stage];
+  const question = (
+    <StartFrame>
+      <Question />
+    </StartFrame>
+  );
+  const hasPracticePages = pages.some(({ rail, atStart }) => rail && atStart);
+  if (stage !== 'doctor' || !(page || hasPracticePages)) return question;
+  return <AppShell navbar={<NavbarInit />}>{page ? <Outlet /> : question}</AppShell>;
 }
 
 /** False until the texts of the first language are there, so that no page changes its words under the eyes. */

@@ -2,8 +2,8 @@ import { Avatar, Tooltip } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import type { AnswerOf } from '../ui/data.ts';
-import classes from './app-shell-navbar.module.css';
 import { useInstallation } from './context.ts';
+import classes from './rail.module.css';
 
 /** Whose account is open; leads to the others of the practice. */
 export function DoctorAvatar({ look }: { look: AnswerOf<'get-navbar-personalization'> }) {

@@ -11,6 +11,8 @@ export async function leaveDoctor({ request }: { request: Request }): Promise<Re
   const { searchParams } = new URL(request.url);
   await makeRequest('leave-doctor', {}).catch(tellFailed);
   await answers.invalidateQueries({ queryKey: ['get-installation'] });
+  // The next person at this window may see less.
+  answers.removeQueries({ predicate: ({ queryKey }) => queryKey[2] !== null });
   const doctor = searchParams.get('doctor');
   const to = searchParams.get('to');
   if (doctor) return redirect(`/?doctor=${encodeURIComponent(doctor)}`);

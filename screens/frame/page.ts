@@ -34,6 +34,8 @@ export interface RailEntry {
   /** The word under the icon, when not the title. */
   label?: Text;
   end?: 'bottom';
+  /** For a page of the whole practice, which opens while no doctor's account is. */
+  onlyAtStart?: true;
   /** A hook: the number of the red badge. */
   useCount?: () => number;
   /** A hook: where the entry leads, when not always to its page. */

@@ -1,14 +1,12 @@
 import { expect, test } from 'vitest';
 import { startStage } from './start.ts';
 
-const none = { lang: null, isClient: null, doctor: null } as const;
-
 test.each([
-  [none, 'language'],
-  [{ ...none, lang: 'fr' }, 'role'],
-  [{ ...none, lang: 'fr', isClient: false }, 'doctor'],
-  [{ ...none, lang: 'fr', isClient: true }, 'doctor'],
-  [{ lang: 'fr', isClient: true, doctor: '90000001' }, 'ready'],
-] as const)('an installation of which %j is known shows: %s', (known, stage) => {
-  expect(startStage(known as Parameters<typeof startStage>[0])).toBe(stage);
+  [{ lang: null, isClient: null }, 'language'],
+  [{ lang: null, isClient: false }, 'language'],
+  [{ lang: 'fr', isClient: null }, 'role'],
+  [{ lang: 'fr', isClient: false }, 'doctor'],
+  [{ lang: 'fr', isClient: true }, 'doctor'],
+] as const)('an installation of which %j is known asks for the %s', (known, stage) => {
+  expect(startStage(known)).toBe(stage);
 });

@@ -1,19 +1,9 @@
-import type { Installation, Page } from './page.ts';
+import type { Installation } from './page.ts';
 
-/** What a window still has to know before it can show the practice's pages. */
-export type StartStage = 'language' | 'role' | 'doctor' | 'ready';
+/** What a window still has to know before it can open a doctor's account. */
+export type StartStage = 'language' | 'role' | 'doctor';
 
-export function startStage({
-  lang,
-  isClient,
-  doctor,
-}: Pick<Installation, 'lang' | 'isClient' | 'doctor'>): StartStage {
-  if (doctor) return 'ready';
+export function startStage({ lang, isClient }: Pick<Installation, 'lang' | 'isClient'>): StartStage {
   if (!lang) return 'language';
-  if (isClient === null) return 'role';
-  return 'doctor';
+  return isClient === null ? 'role' : 'doctor';
 }
-
-/** Some pages, such as adding a doctor, also open while none is chosen. */
-export const showsPage = (stage: StartStage, page: Page | undefined): boolean =>
-  stage === 'ready' || (stage === 'doctor' && page?.atStart !== undefined);
