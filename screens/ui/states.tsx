@@ -16,15 +16,15 @@ export function Answered<Answer>({
   children,
 }: {
   by: Pick<UseQueryResult<Answer>, 'data' | 'error' | 'refetch' | 'isFetching'>;
-  /** Shown in place of an answer that is an empty list. */
+  /** Shown in place of an empty list, or of nothing. */
   empty?: ReactNode;
   children: (answer: NonNullable<Answer>) => ReactNode;
 }): ReactNode {
   if (by.data === undefined) {
     return by.error ? <Failed error={by.error} retry={by.refetch} retrying={by.isFetching} /> : <Loading />;
   }
-  if (empty !== undefined && (by.data === null || (Array.isArray(by.data) && by.data.length === 0)))
-    return empty;
+  const isEmptyList = Array.isArray(by.data) && by.data.length === 0;
+  if (by.data === null || (isEmptyList && empty !== undefined)) return empty;
   return children(by.data as NonNullable<Answer>);
 }
 
