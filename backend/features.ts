@@ -1,4 +1,5 @@
 import { startAlertMessagePoller } from './app/alerts.ts';
+import { servePdf } from './app/pdf.ts';
 import { startPublishedIndexes } from './billing/cns-indexes.ts';
 import { replayJournal } from './core/journal.ts';
 import type { Feature } from './core/operation.ts';
@@ -7,5 +8,6 @@ import type { Feature } from './core/operation.ts';
 export const features: Feature[] = [
   { start: replayJournal },
   { start: startAlertMessagePoller },
+  { start: servePdf },
   { start: startPublishedIndexes },
 ];

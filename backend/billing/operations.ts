@@ -12,7 +12,9 @@ import { invoiceChanges } from './invoice-changes.ts';
 import { getInvoiceForDocument, getInvoicePreviewForDocument } from './invoice-document.ts';
 import { payerOperations } from './payer-operations.ts';
 import { addInvoicePreview, deleteInvoicePreviews } from './previews.ts';
+import { printedInvoice } from './printed-invoice.ts';
 import { billingSettingChanges, billingSettings, changeBillingSettings } from './settings.ts';
+import { topCodes } from './top-codes.ts';
 import { writeClassicInvoice } from './write-classic.ts';
 import { findInvoiceWriteRequest } from './write-once.ts';
 
@@ -69,6 +71,17 @@ const invoiceReads = {
     reads: ['invoices', 'patients', 'doctors'],
     input: { id: rowId },
     run: ({ id }, { db }) => getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id }),
+  }),
+  /** The complete page, to be shown, printed or made into a PDF. */
+  'get-printed-invoice': operation('GET invoices/:id/printed', {
+    reads: ['invoices', 'patients', 'doctors', 'payers', 'settings'],
+    input: { id: rowId, externalDocumentId: filled.optional() },
+    run: ({ id, ...choice }, { db }) => printedInvoice(db, id, choice),
+  }),
+  /** What is billed most often, to be offered while an invoice is entered. */
+  'get-top-codes': operation('GET invoices/top-codes', {
+    reads: ['invoices', 'settings'],
+    run: (_, { db }) => topCodes(db),
   }),
   /** One page of the history; `next` of the answer is `after` of the next page. */
   'get-invoices': operation('GET invoices', {

@@ -24,6 +24,9 @@ const settings = {
   fastInvoiceType: ['settings/footer-fast-invoice-type', words, null],
   /** Printed above the bank details of a memoire. */
   bankDetailsAlert: ['settings/bank-details-alert', words, null],
+  showBankDetailsInPid: ['settings/is-show-bank-details-in-pid', flag, false],
+  /** How many of the usual invoices are offered while one is entered. */
+  topCodesLimit: ['settings/top-cns-codes-limit', words, null],
 } as const;
 
 type Settings = typeof settings;

@@ -156,6 +156,13 @@ export const [getPrintersConfig, setPrintersConfig] = kept<PrintersConfig>(
   printers.parse({}),
 );
 
+/** By what the CNS knows this software, and the number of a fee note that has none of its own. */
+export const [getCnsIdentifiers] = kept(
+  'cnsIdentifiers',
+  z.object({ cnsSoftwareIdentifier: z.string(), defaultFeeNoteUniqueId: z.string() }),
+  { cnsSoftwareIdentifier: '', defaultFeeNoteUniqueId: '' },
+);
+
 /** The doctors whose databases lie on this computer. */
 export function heldDoctors(): DoctorCode[] {
   if (!getIsMulti()) return knownDoctors().slice(0, 1);

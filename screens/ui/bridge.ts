@@ -83,11 +83,21 @@ export function fileAddress(path: string): string {
 
 /** Sends a file as it is, without reading it into memory, and gives the back end's answer to it. */
 export async function uploadFile<Answer>(path: string, file: Blob): Promise<Answer> {
-  const response = await fetch(fileAddress(path), { method: 'POST', body: file }).catch(() => {
+  const text = await (await sendFile(path, file)).text();
+  return (text ? JSON.parse(text) : undefined) as Answer;
+}
+
+/** Sends a document and gets the file that the back end makes of it. */
+export async function convertFile(path: string, document: string): Promise<Blob> {
+  return (await sendFile(path, document)).blob();
+}
+
+async function sendFile(path: string, body: Blob | string): Promise<Response> {
+  const response = await fetch(fileAddress(path), { method: 'POST', body }).catch(() => {
     throw new ConnectionLostError();
   });
+  if (response.ok) return response;
   const text = await response.text();
-  if (response.ok) return (text ? JSON.parse(text) : undefined) as Answer;
   throw failureOf(text.startsWith('{') ? JSON.parse(text) : { fault: `upload failed (${response.status})` });
 }
 

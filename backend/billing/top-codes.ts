@@ -1,0 +1,14 @@
+import { topFastTexts } from '#shared/billing/fast-text.ts';
+import type { Database } from '../db/database.ts';
+import { billingSettings } from './settings.ts';
+
+/** So many invoices tell what a doctor usually bills. */
+const LATEST = 200;
+
+/** The acts of the invoices that he makes most often, as fast texts: "C1*E+C43". */
+export function topCodes(db: Database): string[] {
+  const invoices = db.all<{ data: string }>`
+    SELECT data FROM invoices WHERE deleted_at IS NULL AND fully_deleted_at IS NULL
+    ORDER BY id DESC LIMIT ${LATEST}`;
+  return topFastTexts(invoices, billingSettings(db).topCodesLimit);
+}
