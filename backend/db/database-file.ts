@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { accessSync, constants } from 'node:fs';
 import { dirname } from 'node:path';
 import { Refusal } from '#backend/core/refusal.ts';
-import type { DatabaseRefusal } from '#shared/database-refusals.ts';
 import { removeDiacritics } from '#shared/text.ts';
 import { Database, listTableColumns } from './database.ts';
 import { recordedStep } from './migrations.ts';
@@ -47,7 +46,7 @@ export function asRefusal(error: unknown, file: string): unknown {
   return refusal ? new Refusal(refusal, { file }) : error;
 }
 
-const refusals: [RegExp, DatabaseRefusal][] = [
+const refusals: [RegExp, string][] = [
   [/^ENOENT$/, 'database_missing'],
   [/^(SQLITE_NOTADB|SQLITE_CORRUPT.*)$/, 'database_damaged'],
   [/^(EACCES|EPERM|EROFS|SQLITE_READONLY.*)$/, 'database_read_only'],

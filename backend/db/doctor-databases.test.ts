@@ -14,7 +14,6 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { build } from 'vite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { databaseRefusals } from '#shared/database-refusals.ts';
 import {
   closeAllDatabases,
   ensureDoctorDatabase,
@@ -90,7 +89,6 @@ test.each<[string, () => void]>([
   prepare();
   const before = content();
   expect(() => openDoctorDatabase('1', folder)).toThrow(code);
-  expect(databaseRefusals).toHaveProperty(code);
   expect(content()).toBe(before);
 });
 

@@ -16,6 +16,19 @@ const wordings: Record<string, Text> = {
     'refusals.database',
     'Les données de ce médecin ne se trouvent pas sur cet ordinateur.',
   ),
+  database_damaged: text(
+    'refusals.databaseDamaged',
+    'Le fichier des données de ce médecin est endommagé. Il n’a pas été modifié. Restaurez une sauvegarde.',
+  ),
+  database_read_only: text(
+    'refusals.databaseReadOnly',
+    'Vuzo n’a pas le droit de modifier les données de ce médecin. Vérifiez les droits sur leur dossier.',
+  ),
+  database_newer: text(
+    'refusals.databaseNewer',
+    'Ces données viennent d’une version plus récente de Vuzo. Installez-la pour les ouvrir.',
+  ),
+  disk_full: text('refusals.diskFull', 'Le disque est plein. Libérez de la place, puis réessayez.'),
 };
 
 /** An area words its own refusals beside its pages: `wordRefusals({ invoice_sent: text(…) })`. */
