@@ -47,12 +47,20 @@ export function useAnswer<Of extends Name>(
   options: { doctor?: string } & Omit<UseQueryOptions<AnswerOf<Of>>, 'queryKey' | 'queryFn'> = {},
 ): UseQueryResult<AnswerOf<Of>> {
   const { doctor = use(WindowDoctor), ...query } = options;
-  return useQuery({
-    queryKey: [name, input, doctor ?? null],
-    queryFn: () => makeRequest(name, input, doctor),
-    ...query,
-  } as UseQueryOptions<AnswerOf<Of>>);
+  return useQuery({ ...question(name, input, doctor), ...query } as UseQueryOptions<AnswerOf<Of>>);
 }
+
+/** The same answer for an event: kept ones at once, others when they arrive. */
+export const fetchAnswer = <Of extends Name>(
+  name: Of,
+  input: InputOf<Of>,
+  doctor?: string,
+): Promise<AnswerOf<Of>> => answers.fetchQuery(question(name, input, doctor));
+
+const question = <Of extends Name>(name: Of, input: InputOf<Of>, doctor: string | undefined) => ({
+  queryKey: [name, input, doctor ?? null],
+  queryFn: () => makeRequest(name, input, doctor),
+});
 
 /**
  * An operation to be run by the user: `const save = useAction('update-patient'); save.mutate(card)`.

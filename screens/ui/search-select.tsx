@@ -1,8 +1,7 @@
-import { Combobox, Loader, TextInput, type TextInputProps, useCombobox } from '@mantine/core';
-import { useDebouncedValue } from '@mantine/hooks';
-import { IconSearch } from '@tabler/icons-react';
+import { Combobox, Group, Loader, TextInput, type TextInputProps, useCombobox } from '@mantine/core';
+import { IconPlus, IconSearch } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { errorText } from './refusals.ts';
 
@@ -14,6 +13,8 @@ interface Search<Item> {
   nameOf(item: Item): string;
   /** How it shows in the list, where its name isn't enough. */
   show?(item: Item): ReactNode;
+  /** Offers, below what was found, to make an item of what was typed. */
+  onCreate?(typed: string): void;
 }
 
 interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onChange'> {
@@ -29,10 +30,12 @@ export function SearchSelect<Item>({
   keyOf,
   nameOf,
   show,
+  onCreate,
   ...input
 }: Props<Item>) {
   const [typed, setTyped] = useState<string | null>(null);
   const [hurried, setHurried] = useState(false);
+  const isSettled = useRef(false);
   const list = useCombobox({
     onDropdownClose: () => {
       list.resetSelectedOption();
@@ -51,8 +54,9 @@ export function SearchSelect<Item>({
     onChange(item);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || !list.dropdownOpened || list.getSelectedOptionIndex() !== -1) return;
+    if (event.key !== 'Enter' || !list.dropdownOpened || isSettled.current) return;
     event.preventDefault();
+    list.resetSelectedOption();
     setHurried(true);
   };
 
@@ -73,7 +77,7 @@ export function SearchSelect<Item>({
           onFocus={(event) => event.currentTarget.select()}
           onClick={() => list.openDropdown()}
           onBlur={() => (typed === '' ? take(null) : list.closeDropdown())}
-          onKeyDown={onKeyDown}
+          onKeyDownCapture={onKeyDown}
         />
       </Combobox.Target>
       <Combobox.Dropdown>
@@ -81,8 +85,17 @@ export function SearchSelect<Item>({
           <Found
             {...{ useFound, keyOf, nameOf, show, take, hurried }}
             typed={typed ?? ''}
-            onSettled={list.selectFirstOption}
-            onUnsettled={list.resetSelectedOption}
+            onCreate={
+              onCreate &&
+              ((name) => {
+                list.closeDropdown();
+                onCreate(name);
+              })
+            }
+            onSettled={(settled) => {
+              isSettled.current = settled;
+              if (settled && typed) list.selectFirstOption();
+            }}
           />
         </Combobox.Options>
       </Combobox.Dropdown>
@@ -95,23 +108,24 @@ interface FoundProps<Item> extends Search<Item> {
   take(item: Item): void;
   /** Enter was pressed before the answer came: the first item is taken when it does. */
   hurried: boolean;
-  onSettled(): void;
-  onUnsettled(): void;
+  /** Whether what is listed is the answer to what is typed. */
+  onSettled(settled: boolean): void;
 }
 
 function Found<Item>(props: FoundProps<Item>) {
-  const { useFound, keyOf, nameOf, show = nameOf, typed, take, hurried, onSettled, onUnsettled } = props;
+  const { useFound, keyOf, nameOf, show = nameOf, onCreate, typed, take, hurried, onSettled } = props;
   const { t } = useTranslation();
-  const [asked] = useDebouncedValue(typed, 120);
-  const { data, error } = useFound(asked);
-  const items = asked === typed ? data : undefined;
+  const { data, error } = useFound(typed);
+  // What was found before stays until the next answer is here.
+  const last = useRef(data);
+  if (data) last.current = data;
+  const items = last.current;
 
   // Only a new answer chooses its first item anew, not each rendering.
-  useEffect(() => {
-    if (!items) onUnsettled();
-    else if (hurried && items[0]) take(items[0]);
-    else if (typed) onSettled();
-  }, [items, hurried]);
+  useLayoutEffect(() => {
+    if (data && hurried && data[0]) take(data[0]);
+    else onSettled(data !== undefined);
+  }, [data, hurried]);
 
   if (error) return <Combobox.Empty role="alert">{errorText(error)}</Combobox.Empty>;
   if (!items) {
@@ -121,10 +135,22 @@ function Found<Item>(props: FoundProps<Item>) {
       </Combobox.Empty>
     );
   }
-  if (items.length === 0) return <Combobox.Empty>{t('ui.noneFound', 'Aucun résultat')}</Combobox.Empty>;
-  return items.map((item) => (
-    <Combobox.Option key={keyOf(item)} value={String(keyOf(item))} onClick={() => take(item)}>
-      {show(item)}
-    </Combobox.Option>
-  ));
+  return (
+    <>
+      {items.length === 0 && <Combobox.Empty>{t('ui.noneFound', 'Aucun résultat')}</Combobox.Empty>}
+      {items.map((item) => (
+        <Combobox.Option key={keyOf(item)} value={String(keyOf(item))} onClick={() => take(item)}>
+          {show(item)}
+        </Combobox.Option>
+      ))}
+      {onCreate && typed && (
+        <Combobox.Option value="create" onClick={() => onCreate(typed)}>
+          <Group gap="sm" c="var(--accent-text)">
+            <IconPlus size={16} />
+            {t('ui.create', 'Créer « {{typed}} »', { typed })}
+          </Group>
+        </Combobox.Option>
+      )}
+    </>
+  );
 }
