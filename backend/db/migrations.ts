@@ -21,12 +21,15 @@ function runPendingSteps(db: Database, surroundings: Surroundings): void {
   let running: number | null = null;
   try {
     db.transaction(() => {
-      for (running = recordedStep(db) + 1; running <= LAST_STEP; running++) {
+      const recorded = recordedStep(db);
+      console.log('runMigrations maxId', recorded, db.file);
+      for (running = recorded + 1; running <= LAST_STEP; running++) {
         migrationSteps[running]?.(db, surroundings);
         db.run`INSERT INTO migrations (id, created_at) VALUES (${running}, datetime('now'))`;
       }
       running = null;
     });
+    console.log('runMigrations done');
   } catch (thrown) {
     const error = describeMigrationError(thrown, running, db.file);
     console.error(error);
