@@ -3,6 +3,7 @@ import { IconAlertTriangle } from '@tabler/icons-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { makeRequest } from '../ui/data.ts';
+import { useIsFelt } from '../ui/felt.ts';
 import { closeWindow, saveAndClose, stayOpen, useClosingState } from '../ui/save-before-close.ts';
 
 /** What a closing window shows while it saves, and when it can't. */
@@ -21,14 +22,10 @@ export function SaveBeforeCloseDialogs() {
 /** Only a save that can be felt shows itself. */
 function SaveWaitDialog() {
   const { t } = useTranslation();
-  const [isFelt, setFelt] = useState(false);
+  const isFelt = useIsFelt(500);
   useEffect(() => {
-    const timer = setTimeout(() => {
-      setFelt(true);
-      void makeRequest('show-window', {}).catch(() => {});
-    }, 500);
-    return () => clearTimeout(timer);
-  }, []);
+    if (isFelt) void makeRequest('show-window', {}).catch(() => {});
+  }, [isFelt]);
   return (
     <Modal
       id="save-before-close-wait-dialog"

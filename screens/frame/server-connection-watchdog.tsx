@@ -1,8 +1,9 @@
 import { Button, Group, Loader, Modal, Text } from '@mantine/core';
-import { use, useCallback, useEffect, useState } from 'react';
+import { type ReactNode, use, useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { answers, makeRequest, WindowDoctor } from '../ui/data.ts';
+import { useIsFelt } from '../ui/felt.ts';
 import { setTrouble, useTrouble } from '../ui/trouble.ts';
 import { useInstallation } from './context.ts';
 import { PasswordPrompt } from './password-prompt.tsx';
@@ -73,12 +74,8 @@ function LostServer({ onFound }: { onFound(): void }) {
 }
 
 /** Comes only when the trouble lasts, so that a short one passes unseen. */
-function Waiting({ children, actions }: { children: string; actions?: React.ReactNode }) {
-  const [lasts, setLasts] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(setLasts, 800, true);
-    return () => clearTimeout(timer);
-  }, []);
+function Waiting({ children, actions }: { children: string; actions?: ReactNode }) {
+  const lasts = useIsFelt(800);
   return (
     <Modal
       opened={lasts}

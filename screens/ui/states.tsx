@@ -1,9 +1,9 @@
 import { Alert, Button, Center, Group, Loader, Stack, Text } from '@mantine/core';
-import { useDebouncedValue } from '@mantine/hooks';
 import { IconAlertTriangle, IconRefresh } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useIsFelt } from './felt.ts';
 import { errorText } from './refusals.ts';
 
 /**
@@ -31,10 +31,10 @@ export function Answered<Answer>({
 /** Shows itself only when the wait can be felt, so that quick answers don't flicker. */
 export function Loading({ height = '12rem' }: { height?: string | number }) {
   const { t } = useTranslation();
-  const [felt] = useDebouncedValue(true, 200);
+  const isFelt = useIsFelt(200);
   return (
     <Center h={height} role="status" aria-label={t('ui.loading', 'Chargement')}>
-      {felt && <Loader size="sm" />}
+      {isFelt && <Loader size="sm" />}
     </Center>
   );
 }
