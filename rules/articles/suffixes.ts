@@ -1,3 +1,4 @@
+import { suffixMultipliers } from '#shared/billing/suffixes.ts';
 import {
   admittedSuffixes,
   bilateralWording,
@@ -9,25 +10,6 @@ import {
 } from '../acts.ts';
 import { type PointFinding, tell } from '../points.ts';
 import type { Act, RuleContext } from '../types.ts';
-
-/** Suffix letters and the factor each puts on the tariff. */
-export const SUFFIX_MULT: Record<string, number> = {
-  E: 1.1,
-  N: 2,
-  D: 2,
-  F: 2,
-  B: 1.5,
-  R: 0.5,
-  P: 0.3,
-  V: 1.25,
-  A: 0.45,
-  L: 1.15,
-  C: 1,
-  K: 1,
-  Z: 1,
-  X: 1,
-  M: 1,
-};
 
 /** Letters for which the nomenclature publishes no list of codes, and what each stands for. */
 const SUFFIX_ARTICLE_TEXT: Record<string, string> = {
@@ -41,7 +23,7 @@ const SUFFIX_ARTICLE_TEXT: Record<string, string> = {
 export function suffixesAdmitted(acts: Act[], context: RuleContext): PointFinding[] {
   return acts.flatMap((act) =>
     act.suffixes
-      .filter((letter) => letter in SUFFIX_MULT && act.info && !admittedSuffixes(act).includes(letter))
+      .filter((letter) => letter in suffixMultipliers && act.info && !admittedSuffixes(act).includes(letter))
       .filter((letter) => !isJudgedElsewhere(act, letter))
       .flatMap((letter) => {
         const article = SUFFIX_ARTICLE_TEXT[letter];
