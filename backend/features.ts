@@ -1,12 +1,16 @@
 import { startAlertMessagePoller } from './app/alerts.ts';
+import { runOperation } from './app/dispatch.ts';
 import { servePdf } from './app/pdf.ts';
 import { startPublishedIndexes } from './billing/cns-indexes.ts';
 import { replayJournal } from './core/journal.ts';
 import type { Feature } from './core/operation.ts';
+import { operations } from './operations.ts';
+import { practiceServer } from './server/practice-server.ts';
 
 /** What starts with the back end, in this order, and stops in the reverse one. */
 export const features: Feature[] = [
   { start: replayJournal },
+  practiceServer(operations, runOperation),
   { start: startAlertMessagePoller },
   { start: servePdf },
   { start: startPublishedIndexes },

@@ -4,6 +4,7 @@ import { billingOperations } from './billing/operations.ts';
 import type { Kind } from './core/events.ts';
 import { type Operations, operation } from './core/operation.ts';
 import { patientOperations } from './patients/operations.ts';
+import { serverOperations } from './server/operations.ts';
 import { userOperations } from './users/operations.ts';
 
 const ofFeatures = {
@@ -12,6 +13,7 @@ const ofFeatures = {
   ...billingOperations,
   ...patientOperations,
   ...userOperations,
+  ...serverOperations,
 };
 
 /** All that windows and client workstations may ask: one line per feature. */

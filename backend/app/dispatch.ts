@@ -1,8 +1,8 @@
 import type { z } from 'zod';
 import { decidePermission } from '#shared/permissions.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { getIsClient, getLang } from '../core/installation.ts';
-import type { Call, Operation, Operations, RequestUser } from '../core/operation.ts';
+import { getIsClient, getLang, getStoredUserPassword } from '../core/installation.ts';
+import type { Call, Caller, Operation, Operations, RequestUser } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import type { Database } from '../db/database.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
@@ -10,14 +10,6 @@ import { operations } from '../operations.ts';
 import { askPracticeServer } from '../server/client.ts';
 import { findUserByPassword, findUserFrom, hasUsers, requestUserOf } from '../users/users.ts';
 import { ofPractice } from './of-practice.ts';
-
-/** Who asks, as the road he came by knows him. */
-export interface Caller {
-  window: string | null;
-  address: string | null;
-  doctor: DoctorCode | null;
-  password: string | null;
-}
 
 const byName: Operations = operations;
 
@@ -52,15 +44,20 @@ export async function authorise(
   if (!doctor) return null;
   const db = databaseOf(doctor);
   if (!hasUsers(db)) {
-    if (!decidePermission(operation.needs, null))
-      refuse('permission_denied', { permission: operation.needs });
+    requirePermission(operation.needs, null);
     return null;
   }
   if (!password) refuse('missing_user_password');
   const found = address ? findUserFrom(address, db, password) : findUserByPassword(db, password);
-  const user = (await found) ?? refuse('invalid_user_password');
-  if (!decidePermission(operation.needs, user)) refuse('permission_denied', { permission: operation.needs });
-  return requestUserOf(user);
+  const user = requestUserOf((await found) ?? refuse('invalid_user_password'));
+  requirePermission(operation.needs, user);
+  return user;
+}
+
+function requirePermission(requiredPermission: Operation['needs'], user: RequestUser | null): void {
+  if (decidePermission(requiredPermission, user)) return;
+  const { userId = null, deniedPermissions = [] } = user ?? {};
+  refuse('permission_denied', { requiredPermission, deniedPermissions, userId });
 }
 
 export function readInput(operation: Operation, input: unknown): z.output<typeof operation.input> {
@@ -72,8 +69,13 @@ export function readInput(operation: Operation, input: unknown): z.output<typeof
 
 function callOf(caller: Caller, user: RequestUser | null): Call {
   const doctor = () => caller.doctor ?? refuse('no_doctor');
-  const ask: Call['ask'] = async (operation, input, asked = doctor(), password = caller.password) =>
-    run(operation, input, { ...caller, doctor: asked, password }) as Promise<never>;
+  const passwordsAt = (asked: DoctorCode) => passwordsOf(caller, asked);
+  const passwordAt = (asked: DoctorCode) =>
+    asked === caller.doctor ? caller.password : (passwordsAt(asked)[0] ?? null);
+  const ask: Call['ask'] = async (operation, input, asked = doctor(), password = passwordAt(asked)) => {
+    if (asked !== caller.doctor) await caller.others?.authorise(asked, password);
+    return run(operation, input, { ...caller, doctor: asked, password }) as Promise<never>;
+  };
   return {
     get doctor(): DoctorCode {
       return doctor();
@@ -86,7 +88,15 @@ function callOf(caller: Caller, user: RequestUser | null): Call {
     window: caller.window,
     address: caller.address,
     language: getLang() ?? 'fr',
+    passwordsAt,
     ask,
-    ofPractice: ofPractice(ask, caller.doctor, caller.password),
+    ofPractice: ofPractice(caller, { ask, passwordsAt }),
   };
+}
+
+function passwordsOf({ doctor, password, others }: Caller, asked: DoctorCode): string[] {
+  // What this computer keeps is for the people in front of it, not for those at other workstations.
+  const kept = others ? others.passwordAt(asked) : getStoredUserPassword(asked);
+  const tries = asked === doctor ? [password, kept] : [kept, password];
+  return [...new Set(tries.filter((one) => one !== null))];
 }

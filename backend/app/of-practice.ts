@@ -1,26 +1,26 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { getStoredUserPassword, heldDoctors, knownDoctors } from '../core/installation.ts';
-import type { Call, OfPractice } from '../core/operation.ts';
+import { heldDoctors, knownDoctors } from '../core/installation.ts';
+import type { Call, Caller, OfPractice } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 
 /** Asks every doctor of the practice at once, each with the password that the person has there. */
 export function ofPractice(
-  ask: Call['ask'],
-  own: DoctorCode | null,
-  password: string | null,
+  { doctor: own, others }: Caller,
+  { ask, passwordsAt }: Pick<Call, 'ask' | 'passwordsAt'>,
 ): Call['ofPractice'] {
   return async (operation, input) => {
-    const doctors = new Set([...(own ? [own] : []), ...knownDoctors(), ...heldDoctors()]);
+    const known = others?.doctors ?? [...knownDoctors(), ...heldDoctors()];
+    const doctors = new Set([...(own ? [own] : []), ...known]);
     const outcome: OfPractice<Awaited<ReturnType<typeof operation.run>>> = { answers: [], failed: [] };
     const asking = [...doctors].map(async (doctor) => {
-      const known = (doctor === own ? null : getStoredUserPassword(doctor)) ?? password;
-      if (isStranger(doctor, known)) return { doctor, code: 'invalid_user_password' };
+      const [password = null] = passwordsAt(doctor);
+      if (isStranger(doctor, password)) return { doctor, code: 'invalid_user_password' };
       try {
-        return { doctor, answer: await ask(operation, input, doctor, known) };
+        return { doctor, answer: await ask(operation, input, doctor, password) };
       } catch (error) {
         if (!(error instanceof Refusal)) console.error(`Doctor ${doctor} could not be asked:`, error);
         const code = error instanceof Refusal ? error.code : 'fault';
-        if (code === 'invalid_user_password') strangers.set(doctor, { password: known, since: Date.now() });
+        if (ofStrangers.includes(code)) strangers.set(doctor, { password, since: Date.now() });
         return { doctor, code };
       }
     });
@@ -32,6 +32,7 @@ export function ofPractice(
   };
 }
 
+const ofStrangers = ['invalid_user_password', 'target_doctor_unauthorized'];
 /** Who was no user there a moment ago isn't tried at every keystroke: that would count as guessing passwords. */
 const strangers = new Map<DoctorCode, { password: string | null; since: number }>();
 const MINUTE = 60_000;

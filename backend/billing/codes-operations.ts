@@ -29,15 +29,18 @@ const indexValue = z.object({ valid_from: z.string().trim(), cns_index: z.string
 export const codesOperations = {
   /** For prices: official acts and the doctor's own by their code. A failed read is an error, never an empty list. */
   'fetch-cns-codes-indexed-by-code-data': operation('GET json/cns-codes-indexed-by-code-data', {
+    access: 'anyone',
     reads: 'codes',
     run: (_, { db }) => withOwnCodes(nomenclatureTables()['cnsCodesIndexesByCode.json'], listOwnCodes(db)),
   }),
   /** For lists to choose from: the same under "code: label". */
   'fetch-cns-codes-indexed-data': operation('GET json/cns-codes-indexed-data', {
+    access: 'anyone',
     reads: 'codes',
     run: (_, { db }) => withOwnCodesByName(nomenclatureTables()['cnsCodesIndexes.json'], listOwnCodes(db)),
   }),
   'fetch-cns-codes-data': operation('GET json/cns-codes-data', {
+    access: 'anyone',
     reads: 'codes',
     run: () => nomenclatureTables()['cnsCodes.json'],
   }),

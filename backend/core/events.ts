@@ -21,6 +21,8 @@ export interface Changes {
   codes: undefined;
   /** Other payers, payer organisations and payment methods. */
   payers: undefined;
+  /** Which doctors are served to the other workstations, and what stood in the way. */
+  server: undefined;
   /** A long work went on, ended or failed. */
   work: { key: string };
 }

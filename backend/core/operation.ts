@@ -19,6 +19,21 @@ export interface RequestUser {
   deniedPermissions: readonly string[];
 }
 
+/** Who asks, as the road he came by knows him. */
+export interface Caller {
+  window: string | null;
+  address: string | null;
+  doctor: DoctorCode | null;
+  password: string | null;
+  /** A workstation's way to the other doctors of this practice server. */
+  others?: {
+    doctors: DoctorCode[];
+    passwordAt(doctor: DoctorCode): string | null;
+    /** Refuses the call unless the workstation may reach that doctor, and the person his data. */
+    authorise(doctor: DoctorCode, password: string | null): Promise<void>;
+  };
+}
+
 export interface Call {
   /** The doctor whose data the call is about; a call without one is refused when it asks for him. */
   readonly doctor: DoctorCode;
@@ -32,6 +47,8 @@ export interface Call {
   /** The workstation that asks over HTTP. */
   readonly address: string | null;
   readonly language: Language;
+  /** The passwords by which the person may be known at a doctor, the likeliest first. None goes to a page. */
+  passwordsAt(doctor: DoctorCode): string[];
   /** Asks another operation, wherever that doctor's database lies, with this call's person or another password. */
   ask<Shape extends z.ZodRawShape, Answer>(
     operation: Operation<Shape, Answer>,
@@ -60,6 +77,10 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   access?: 'anyone' | 'station';
   /** The changes after which a screen that shows the answer asks again. */
   reads?: Kind | readonly Kind[];
+  /** The work reaches other doctors too: a client workstation sends along by what it may reach those on the server. */
+  others?: true;
+  /** Refusals that other programs know by a status and a body of their own. */
+  refusals?: Readonly<Record<string, readonly [status: number, body: object]>>;
   /** How long a client workstation waits for the answer: 30 seconds when not said. */
   seconds?: number;
   run(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;

@@ -21,7 +21,18 @@ const isTest = () => process.env.IS_TEST === '1';
  * the program; what people typed, headers, tokens and records stay here.
  */
 export function reportError(error: unknown, type: string, doctor: DoctorCode | null = null): void {
-  if (isTest() || !doctor || !isSendReports(doctor)) return;
+  void sendErrorReport(error, type, doctor).catch((cause) =>
+    console.error('Failed to send error to server:', (cause as Error).message),
+  );
+}
+
+/** The same for whoever waits for the outcome. False when the doctor doesn't allow it. */
+export async function sendErrorReport(
+  error: unknown,
+  type: string,
+  doctor: DoctorCode | null,
+): Promise<boolean> {
+  if (isTest() || !doctor || !isSendReports(doctor)) return false;
   const fault = error instanceof Error ? error : new Error(String(error));
   const record = {
     message: withoutPersonalData(fault.message),
@@ -29,9 +40,8 @@ export function reportError(error: unknown, type: string, doctor: DoctorCode | n
     timestamp: new Date().toISOString(),
     platform: process.platform,
   };
-  void post({ data: JSON.stringify(record), type, codePrestataire: doctor, version }).catch((cause) =>
-    console.error('Failed to send error to server:', (cause as Error).message),
-  );
+  await post({ data: JSON.stringify(record), type, codePrestataire: doctor, version });
+  return true;
 }
 
 async function post(report: ErrorReport): Promise<void> {

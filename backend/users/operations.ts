@@ -5,6 +5,8 @@ import { refuse } from '../core/refusal.ts';
 import {
   createUser,
   deleteUser,
+  findUserByPassword,
+  findUserFrom,
   getUserById,
   hasUsers,
   isPasswordInUse,
@@ -17,6 +19,7 @@ import {
 const permissions = listOf(oneOf(...allPermissions)).default([]);
 const name = text().nullable().default(null);
 const password = text('');
+const passwordInUse = { password_in_use: [409, { error: 'password_in_use' }] } as const;
 
 /** The practice users of one doctor's database. */
 export const userOperations = {
@@ -24,6 +27,17 @@ export const userOperations = {
     access: 'anyone',
     reads: 'users',
     run: (_, { db }) => ({ hasUsers: hasUsers(db) }),
+  }),
+  /** Whose password it is, for a workstation that signs a person in. */
+  'validate-user-password': operation('GET users/validate', {
+    access: 'anyone',
+    refusals: { too_many_attempts: [429, { success: false, error: 'too_many_attempts' }] },
+    run: async (_, { db, doctor, address, passwordsAt }) => {
+      const [password = ''] = passwordsAt(doctor);
+      const found = address ? findUserFrom(address, db, password) : findUserByPassword(db, password);
+      const user = await found;
+      return user ? { success: true, user } : { success: false };
+    },
   }),
   'get-users': operation('GET users', {
     reads: 'users',
@@ -33,6 +47,7 @@ export const userOperations = {
     },
   }),
   'create-user': operation('POST users', {
+    refusals: passwordInUse,
     input: { password, deniedPermissions: permissions, name },
     run: ({ password, ...options }, call) => {
       requireUserAdministrator(call);
@@ -43,6 +58,7 @@ export const userOperations = {
     },
   }),
   'update-user-password': operation('PUT users/:id/password', {
+    refusals: passwordInUse,
     input: { id: rowId, password },
     run: ({ id, password }, call) => {
       requireUserAdministrator(call);

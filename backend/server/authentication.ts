@@ -1,0 +1,127 @@
+import { createHash, timingSafeEqual } from 'node:crypto';
+import type { IncomingMessage } from 'node:http';
+import type { FastifyReply, FastifyRequest } from 'fastify';
+import { writeActivityLog } from '../core/activity-log.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import type { Caller } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import { findUserFrom, hasUsers } from '../users/users.ts';
+import { getMultiPorts, type PracticeServerPort } from './ports.ts';
+import { readOthersHeader, readPasswordHeader } from './routes.ts';
+
+/** Why a workstation isn't let in. It asks its user for what is missing. */
+const authErrors = [
+  'missing_token',
+  'invalid_token',
+  'missing_user_password',
+  'invalid_user_password',
+  'permission_denied',
+];
+export const isAuthError = (code: string): boolean => authErrors.includes(code);
+
+const ports = new WeakMap<IncomingMessage, PracticeServerPort>();
+/** Notes at which doctor's port a request came in. */
+export const cameTo = (request: IncomingMessage, port: PracticeServerPort): unknown =>
+  ports.set(request, port);
+export const portOf = (request: FastifyRequest): PracticeServerPort => ports.get(request.raw)!;
+
+export function sameSecret(given: string | undefined, wanted: string): boolean {
+  const digest = (text: string) => createHash('sha256').update(text).digest();
+  return given !== undefined && timingSafeEqual(digest(given), digest(wanted));
+}
+
+/** Before anything else of a request is read: does the workstation know the doctor's token? */
+export async function requireToken(request: FastifyRequest): Promise<void> {
+  if (request.routeOptions.config?.operation?.access === 'anyone') return;
+  const { authorization } = request.headers;
+  if (!authorization) refuse('missing_token');
+  if (!sameSecret(authorization, portOf(request).serverToken)) refuse('invalid_token');
+}
+
+export function callerOf(request: FastifyRequest): Caller {
+  const header = request.headers['x-other-doctors'];
+  const sent = typeof header === 'string' ? readOthersHeader(header) : {};
+  return {
+    window: null,
+    address: request.ip,
+    doctor: portOf(request).codePrestataire,
+    password: passwordOf(request),
+    others: {
+      doctors: Object.keys(sent).flatMap((code) => DoctorCode.parse(code) ?? []),
+      passwordAt: (doctor) => sent[doctor]?.password ?? null,
+      authorise: async (doctor, password) => {
+        const token = sent[doctor]?.token ?? null;
+        const outcome = await authorizeTargetDoctor(request, doctor, { token, password });
+        if (!outcome.ok) refuse(outcome.code);
+      },
+    },
+  };
+}
+
+const passwordOf = (request: FastifyRequest) =>
+  readPasswordHeader(request.raw.headersDistinct['x-user-password']?.[0]);
+
+/** Answers a refusal of the above, and keeps it in the doctor's activity log: secrets as digests only. */
+export async function refuseRequest(
+  request: FastifyRequest,
+  reply: FastifyReply,
+  code: string,
+  { userId = null, ...details }: { userId?: number | null } & Record<string, unknown> = {},
+): Promise<FastifyReply> {
+  const { authorization, 'user-agent': userAgent = null } = request.headers;
+  const password = passwordOf(request);
+  await logAccessAttempt(portOf(request).codePrestataire, userId, {
+    authError: code,
+    method: request.method,
+    path: request.originalUrl,
+    remoteAddress: request.ip,
+    userAgent,
+    hasAuthorizationHeader: authorization !== undefined,
+    hasUserPassword: password !== null,
+    ...details,
+    ...(code === 'invalid_token' && authorization && { authorizationHash: digestOf(authorization) }),
+    ...(code === 'invalid_user_password' && password && { userPasswordHash: digestOf(password) }),
+  });
+  return reply.code(403).header('x-auth-error', code).send({ authError: code });
+}
+
+type TargetOutcome =
+  { ok: true } | { ok: false; code: 'target_doctor_not_on_server' | 'target_doctor_unauthorized' };
+
+/** Whether a request to one doctor may also act on another one of this server. */
+export async function authorizeTargetDoctor(
+  request: FastifyRequest,
+  targetDoctor: DoctorCode,
+  { token, password }: { token: string | null; password: string | null },
+): Promise<TargetOutcome> {
+  const target = getMultiPorts().find(({ codePrestataire }) => codePrestataire === targetDoctor);
+  if (!target) return { ok: false, code: 'target_doctor_not_on_server' };
+
+  const deny = async (authError: string): Promise<TargetOutcome> => {
+    const { codePrestataire: doctor, port: sourcePort } = portOf(request);
+    const details = {
+      authError,
+      method: request.method,
+      path: request.originalUrl,
+      targetDoctorCode: targetDoctor,
+      remoteAddress: request.ip,
+      targetAuthorizationHash: authError === 'invalid_target_token' ? digestOf(token!) : null,
+    };
+    await logAccessAttempt(doctor, null, details);
+    if (target.port !== sourcePort) await logAccessAttempt(targetDoctor, null, { ...details, sourcePort });
+    return { ok: false, code: 'target_doctor_unauthorized' };
+  };
+  if (!token) return deny('missing_target_token');
+  if (!sameSecret(token, target.serverToken)) return deny('invalid_target_token');
+  const db = databaseOf(targetDoctor);
+  if (!hasUsers(db)) return { ok: true };
+  if (!password) return deny('missing_target_user_password');
+  const user = await findUserFrom(request.ip, db, password);
+  return user ? { ok: true } : deny('invalid_target_user_password');
+}
+
+const digestOf = (secret: string) => createHash('sha256').update(secret).digest('hex');
+
+const logAccessAttempt = (doctor: DoctorCode, userId: number | null, details: object) =>
+  writeActivityLog('unauthorizedAccessAttempt', doctor, userId, 'access', details);

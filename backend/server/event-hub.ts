@@ -1,0 +1,38 @@
+import type { Server } from 'node:http';
+import { WebSocket, WebSocketServer } from 'ws';
+import { sameSecret } from './authentication.ts';
+
+export interface EventHub {
+  /** Tells every workstation that is connected. */
+  broadcastHubFrame(frame: string): void;
+  close(): void;
+}
+
+/** What changes in a doctor's data, told at "/ws" of his port to the workstations that know his token. */
+export function attachEventHub(server: Server, serverToken: string): EventHub {
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 20, perMessageDeflate: false });
+  const tellAll = (frame: string, except?: WebSocket) => {
+    for (const socket of sockets.clients) {
+      if (socket !== except && socket.readyState === WebSocket.OPEN) socket.send(frame);
+    }
+  };
+  server.on('upgrade', (request, stream, head) => {
+    const isOurs = request.url === '/ws' && sameSecret(request.headers.authorization, serverToken);
+    if (isOurs) sockets.handleUpgrade(request, stream, head, join);
+    else stream.on('error', () => {}).end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n');
+  });
+  /** What a workstation tells goes to the others as it is. */
+  function join(socket: WebSocket): void {
+    socket.on('error', (error) => console.error('[WS] error:', error));
+    socket.on('message', (frame) => {
+      console.log('[WS] message', String(frame));
+      tellAll(String(frame), socket);
+    });
+  }
+  return {
+    broadcastHubFrame: tellAll,
+    close() {
+      for (const socket of sockets.clients) socket.terminate();
+    },
+  };
+}

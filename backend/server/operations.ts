@@ -1,0 +1,74 @@
+import { networkInterfaces } from 'node:os';
+import { proofOfServer } from '#shared/server-proof.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { filled, flag, text } from '../core/fields.ts';
+import {
+  getConfigDoctorArveloExternalId,
+  getIsServer,
+  setIsServer,
+  userDataFile,
+} from '../core/installation.ts';
+import { operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { sendErrorReport } from '../core/reports.ts';
+import { version } from '../core/version.ts';
+import type { Database } from '../db/database.ts';
+import { getMultiPorts } from './ports.ts';
+import { serverStartFailures } from './practice-server.ts';
+
+/** What other workstations ask of a practice server before they know it, and what it shows of itself. */
+export const serverOperations = {
+  'get-doctor-summary': operation('GET doctor/name', {
+    access: 'anyone',
+    run: (_, { db, doctor }) => getDoctorSummary(db, doctor),
+  }),
+  'get-doctor-arvelo-id': operation('GET doctor/id', {
+    access: 'anyone',
+    run: (_, { doctor }) => ({ doctorArveloExternalId: getConfigDoctorArveloExternalId(doctor) }),
+  }),
+  /** Shows a workstation that this is the doctor's server, before that sends a token or a password. */
+  'prove-server': operation('GET doctor/proof', {
+    access: 'anyone',
+    input: { challenge: filled, address: filled },
+    run: ({ challenge, address }, { doctor }) => {
+      const served = getMultiPorts().find(({ codePrestataire }) => codePrestataire === doctor);
+      if (!served || !ownAddresses(served.port).includes(address)) refuse('not_my_address');
+      return { proof: proofOfServer(served.serverToken, challenge, address) };
+    },
+  }),
+  'verify-server-token': operation('GET doctor/verify-server-token', { run: () => ({}) }),
+  'get-server-data-path': operation('GET system/data-path', { run: () => ({ dataPath: userDataFile() }) }),
+  /** A fault at a workstation: whether it may be told is the doctor's choice, which is kept here. */
+  'report-error-of-workstation': operation('POST report-error', {
+    input: { type: text(''), message: text(''), stack: text('') },
+    run: async ({ type, message, stack }, { doctor }) => {
+      const sent = await sendErrorReport(Object.assign(new Error(message), { stack }), type, doctor);
+      return sent ? { message: 'Error report processed successfully' } : undefined;
+    },
+  }),
+
+  'set-is-server': operation('here', { input: { value: flag }, run: ({ value }) => setIsServer(value) }),
+  /** By what other workstations reach each doctor; nobody while this isn't a practice server. */
+  'get-multi-ports': operation('here', {
+    reads: ['server', 'installation'],
+    run: () => (getIsServer() ? getMultiPorts() : []),
+  }),
+  'get-server-start-failures': operation('here', { reads: 'server', run: () => serverStartFailures() }),
+};
+
+function getDoctorSummary(db: Database, doctor: DoctorCode) {
+  const row = db.get<Record<'title' | 'name' | 'surname', string> & { archived: number }>`
+    SELECT title, name, surname, archived FROM doctors WHERE deleted_at IS NULL ORDER BY id DESC LIMIT 1`;
+  return {
+    code_prestataire: doctor,
+    title_name_surname: row ? [row.title, row.name, row.surname].filter(Boolean).join(' ') : null,
+    id: getConfigDoctorArveloExternalId(doctor),
+    version,
+    archived: row?.archived === 1,
+  };
+}
+
+function ownAddresses(port: number): string[] {
+  const addresses = Object.values(networkInterfaces()).flatMap((found = []) => found);
+  return addresses.map(({ address }) => `${address}:${port}`);
+}

@@ -1,0 +1,74 @@
+import { randomInt } from 'node:crypto';
+import { z } from 'zod';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { readJson, writeJson } from '../core/files.ts';
+import { userDataFile } from '../core/installation.ts';
+
+/** One doctor whom this installation serves to other workstations. */
+export interface PracticeServerPort {
+  port: number;
+  codePrestataire: DoctorCode;
+  /** What a workstation must show to reach him. */
+  serverToken: string;
+}
+
+export const MULTI_SERVER_PORT_MIN = 54382;
+export const MULTI_SERVER_PORT_MAX = 54481;
+/** Windows keeps stretches of the high ports for itself, others at each start of the computer; none down here. */
+export const MULTI_SERVER_PORT_FALLBACK_MIN = 44382;
+export const MULTI_SERVER_PORT_FALLBACK_MAX = 44481;
+
+const ordinary = portsFrom(MULTI_SERVER_PORT_MIN, MULTI_SERVER_PORT_MAX);
+const fallback = portsFrom(MULTI_SERVER_PORT_FALLBACK_MIN, MULTI_SERVER_PORT_FALLBACK_MAX);
+
+/** The port of the other range that stands for this one: a workstation looks there next. */
+export function alternativeServerPort(port: number): number | undefined {
+  return fallback[ordinary.indexOf(port)] ?? ordinary[fallback.indexOf(port)];
+}
+
+/** Where else a doctor may be served, the likeliest place first. */
+export function otherPorts(port: number): number[] {
+  const alternative = alternativeServerPort(port);
+  return [...new Set([...(alternative ? [alternative] : []), ...fallback, ...ordinary])];
+}
+
+export const getMultiPortsConfigPath = (): string => userDataFile('multiPorts.json');
+
+const entries = z.record(
+  z.string().regex(/^\d{1,5}$/),
+  z.object({
+    codePrestataire: z.coerce.string().refine((code) => DoctorCode.parse(code)),
+    serverToken: z.string().regex(/^\S+$/),
+  }),
+);
+
+/** The doctors served here, by rising port; none while there is no such file. One that can't be read throws. */
+export function getMultiPorts(): PracticeServerPort[] {
+  return Object.entries(entries.parse(readJson(getMultiPortsConfigPath()) ?? {})).map(([port, entry]) => ({
+    port: Number(port),
+    codePrestataire: DoctorCode.from(entry.codePrestataire),
+    serverToken: entry.serverToken,
+  }));
+}
+
+export function setMultiPortsConfig(ports: readonly PracticeServerPort[]): void {
+  writeJson(getMultiPortsConfigPath(), Object.fromEntries(ports.map((entry) => [entry.port, entry])));
+}
+
+/** Adds the doctors who aren't served yet. Answers those for whom no port is left. */
+export function addPorts(ports: PracticeServerPort[], doctors: readonly DoctorCode[]): DoctorCode[] {
+  return doctors.filter((codePrestataire) => {
+    if (ports.some((entry) => entry.codePrestataire === codePrestataire)) return false;
+    const port = ordinary.find((free) => !ports.some((entry) => entry.port === free));
+    if (port) ports.push({ port, codePrestataire, serverToken: newToken() });
+    return !port;
+  });
+}
+
+/** People read these from one screen and type them at another: no letter looks like another. */
+const LETTERS = 'abdefghmnqrtuyABDEFGHJMNQRTUY234679';
+const newToken = () => Array.from({ length: 20 }, () => LETTERS[randomInt(LETTERS.length)]).join('');
+
+function portsFrom(first: number, last: number): number[] {
+  return Array.from({ length: last - first + 1 }, (_, index) => first + index);
+}

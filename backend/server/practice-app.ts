@@ -1,0 +1,93 @@
+import type { RequestListener } from 'node:http';
+import compress from '@fastify/compress';
+import cors from '@fastify/cors';
+import { type FastifyReply, type FastifyRequest, fastify } from 'fastify';
+import { failure } from '#desktop/bridge.ts';
+import { type Caller, type Operation, type Operations, operation } from '../core/operation.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { reportError } from '../core/reports.ts';
+import { callerOf, cameTo, isAuthError, portOf, refuseRequest, requireToken } from './authentication.ts';
+import type { PracticeServerPort } from './ports.ts';
+
+/** Checks the person's right and the input, then does the work: the same road as a window's call. */
+export type RunOperation = (operation: Operation, input: unknown, caller: Caller) => Promise<unknown>;
+
+declare module 'fastify' {
+  interface FastifyContextConfig {
+    operation?: Operation;
+  }
+}
+
+/**
+ * The operations over HTTP, for every doctor of the installation: whose data a request is about follows from the
+ * port that it came to.
+ */
+export async function createPracticeApp(
+  operations: Operations,
+  run: RunOperation,
+): Promise<(port: PracticeServerPort) => RequestListener> {
+  const app = fastify({
+    bodyLimit: 30 * 1024 * 1024,
+    exposeHeadRoutes: false,
+    routerOptions: {
+      caseSensitive: false,
+      ignoreTrailingSlash: true,
+      ignoreDuplicateSlashes: true,
+      maxParamLength: 1000,
+    },
+  });
+  await app.register(compress, { encodings: ['gzip', 'deflate'] });
+  await app.register(cors, { methods: ['GET', 'POST', 'PUT', 'DELETE'], exposedHeaders: 'x-auth-error' });
+  app.addHook('onRequest', requireToken);
+  app.setErrorHandler(refuseOrFail);
+
+  const answer = (operation: Operation) => async (request: FastifyRequest, reply: FastifyReply) => {
+    const { query, body, params } = request as Record<'query' | 'body' | 'params', object>;
+    const answer = await run(operation, { ...query, ...body, ...params }, callerOf(request));
+    return reply.type('application/json; charset=utf-8').send(JSON.stringify(answer) ?? '');
+  };
+  for (const operation of Object.values(operations)) {
+    const [method = '', path] = operation.road.split(' ');
+    if (path) app.route({ method, url: `/api/${path}`, config: { operation }, handler: answer(operation) });
+  }
+  app.setNotFoundHandler(answer(nothing));
+  await app.ready();
+
+  return (port) => (request, response) => {
+    cameTo(request, port);
+    app.routing(request, response);
+  };
+}
+
+/** Asked for like anything else: whoever isn't let in doesn't learn what there is. */
+const nothing = operation('GET *', { run: () => refuse('not_found') });
+
+function refuseOrFail(
+  error: Error & { statusCode?: number },
+  request: FastifyRequest,
+  reply: FastifyReply,
+): FastifyReply | Promise<FastifyReply> {
+  if (error instanceof Refusal) return refuseCall(error, request, reply);
+  // The request itself was wrong: not JSON, too large, of an unknown type.
+  if (error.statusCode && error.statusCode < 500) {
+    const code = error.statusCode === 413 ? 'too_large' : 'invalid_input';
+    return reply.code(error.statusCode).send(failure(new Refusal(code)));
+  }
+  console.error(`[server] ${request.method} ${request.routeOptions.url} failed:`, error);
+  reportError(error, 'server', portOf(request).codePrestataire);
+  return reply.code(500).send({ message: 'Internal Server Error' });
+}
+
+function refuseCall(
+  refusal: Refusal,
+  request: FastifyRequest,
+  reply: FastifyReply,
+): FastifyReply | Promise<FastifyReply> {
+  const { code, detail } = refusal;
+  if (detail.retryAfter) reply.header('Retry-After', detail.retryAfter);
+  const ownForm = request.routeOptions.config.operation?.refusals?.[code];
+  if (ownForm) return reply.code(ownForm[0]).send(ownForm[1]);
+  if (isAuthError(code)) return refuseRequest(request, reply, code, detail);
+  if (code === 'too_many_attempts') return reply.code(429).send({ authError: code });
+  return reply.code(code === 'not_found' ? 404 : 422).send(failure(refusal));
+}

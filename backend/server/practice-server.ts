@@ -1,0 +1,198 @@
+import { once } from 'node:events';
+import { createServer, type RequestListener, type Server } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { announce, type Change, type Kind, onChange } from '../core/events.ts';
+import { getDoctorName, getIsClient, getIsServer, heldDoctors } from '../core/installation.ts';
+import type { Feature, Operations } from '../core/operation.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import { attachEventHub, type EventHub } from './event-hub.ts';
+import {
+  addPorts,
+  getMultiPorts,
+  getMultiPortsConfigPath,
+  otherPorts,
+  type PracticeServerPort,
+  setMultiPortsConfig,
+} from './ports.ts';
+import { createPracticeApp, type RunOperation } from './practice-app.ts';
+
+/** Why other workstations can't reach a doctor, or any: the file of the doctors' ports can't be read. */
+export interface ServerStartFailure {
+  reason: string;
+  doctorName: string;
+  path?: string;
+  port?: number;
+}
+
+interface Served extends PracticeServerPort {
+  server: Server;
+  hub: EventHub;
+}
+
+const served = new Map<DoctorCode, Served>();
+let failures: ServerStartFailure[] = [];
+export const serverStartFailures = (): readonly ServerStartFailure[] => failures;
+
+let listenerFor: (port: PracticeServerPort) => RequestListener;
+
+/** Serves this installation's doctors to the other workstations as long as it has that role. */
+export function practiceServer(operations: Operations, run: RunOperation): Feature {
+  const stops: (() => void)[] = [];
+  return {
+    async start() {
+      listenerFor = await createPracticeApp(operations, run);
+      stops.push(onChange(tellWorkstations), onChange(followInstallation));
+      // The first window doesn't wait for it.
+      void startPracticeServer();
+    },
+    async stop() {
+      for (const stop of stops.splice(0)) stop();
+      await starting;
+      await Promise.all([...served.values()].map(stopServing));
+    },
+  };
+}
+
+/** Of no concern to another computer. */
+const ofThisComputer: Kind[] = ['installation', 'session', 'server'];
+
+/** A doctor's changes go to those who know his token, the practice's own to everybody. */
+function tellWorkstations({ kind, doctor, payload }: Change): void {
+  if (ofThisComputer.includes(kind)) return;
+  const frame = JSON.stringify({ event: kind, payload });
+  for (const { codePrestataire, hub } of served.values()) {
+    if (!doctor || doctor === codePrestataire) hub.broadcastHubFrame(frame);
+  }
+}
+
+/** The role is switched on and off while the program runs, and doctors come and go. */
+function followInstallation({ kind }: Change): void {
+  if (kind === 'installation' || kind === 'doctors') void startPracticeServer();
+}
+
+let starting = Promise.resolve();
+let next: Promise<void> | null = null;
+
+/** Brings what is served in line with the installation. What runs already is left alone. */
+export function startPracticeServer(): Promise<void> {
+  // Changes come in bursts; one look afterwards sees them all.
+  next ??= starting.then(() => {
+    next = null;
+    starting = start().catch((error) => console.error('Failed startServer', error));
+    return starting;
+  });
+  return next;
+}
+
+async function start(): Promise<void> {
+  const doctors = getIsServer() && !getIsClient() ? heldDoctors() : [];
+  const ports = doctors.length ? await readPorts() : [];
+  if (!ports) return tellFailures([{ reason: 'portsFile', doctorName: '', path: getMultiPortsConfigPath() }]);
+
+  const known = ports.length;
+  const withoutPort = addPorts(ports, doctors);
+  if (ports.length > known) setMultiPortsConfig(ports);
+  const found = withoutPort.map((doctor) => failureOf(doctor, 'No free port for a new server'));
+
+  const wanted = ports.filter(({ codePrestataire }) => doctors.includes(codePrestataire));
+  const isWanted = (old: Served) =>
+    wanted.some(({ port, serverToken }) => port === old.port && serverToken === old.serverToken);
+  await Promise.all([...served.values()].filter((old) => !isWanted(old)).map(stopServing));
+  const missing = wanted.filter(({ codePrestataire }) => !served.has(codePrestataire));
+  found.push(...(await Promise.all(missing.map((port) => serve(port, ports)))).flat());
+  if (missing.length || found.length || failures.length) tellFailures(found);
+}
+
+/** The file may be in the hands of a backup or a virus scanner at this moment. */
+async function readPorts(): Promise<PracticeServerPort[] | null> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return getMultiPorts();
+    } catch (error) {
+      if (tries === 10) {
+        console.error('[server] the file of the ports cannot be read:', error);
+        return null;
+      }
+      await wait(300);
+    }
+  }
+}
+
+/** Answers what stands in the way of this doctor; the others don't wait for him. */
+async function serve(entry: PracticeServerPort, all: PracticeServerPort[]): Promise<ServerStartFailure[]> {
+  const { codePrestataire: doctor, port: known } = entry;
+  const server = createServer(listenerFor(entry));
+  const hub = attachEventHub(server, entry.serverToken);
+  // Longer than workstations keep an unused connection: none sends into one that is just being closed.
+  server.keepAliveTimeout = 75_000;
+  if (!(await findPort(server, entry, all))) return [failureOf(doctor, 'No bindable port found', known)];
+  if (entry.port !== known) {
+    console.log(`Server port reallocated for ${doctor}: ${known} -> ${entry.port}`);
+    setMultiPortsConfig(all);
+  }
+  console.log(`Port: ${entry.port}, CodePrestataire: ${doctor}`);
+  server.on('error', (error) => tellFailures([...failures, failureOf(doctor, error.message, entry.port)]));
+  served.set(doctor, { ...entry, server, hub });
+  console.log('Server started on', entry.port);
+  try {
+    databaseOf(doctor);
+    return [];
+  } catch (error) {
+    // He stays served: a drive that is plugged in again makes him whole.
+    console.error('Starting server error: cannot open the database of', doctor, error);
+    return [failureOf(doctor, (error as Error).message, entry.port)];
+  }
+}
+
+/** Makes the server listen at the doctor's port, or at another one that is free. */
+async function findPort(
+  server: Server,
+  entry: PracticeServerPort,
+  all: PracticeServerPort[],
+): Promise<boolean> {
+  // The program that is just ending for an update may still hold it.
+  for (let tries = 1; tries <= 10; tries++) {
+    const trouble = await listen(server, entry.port);
+    if (!trouble) return true;
+    if (trouble !== 'EADDRINUSE') break;
+    await wait(500);
+  }
+  for (const port of otherPorts(entry.port)) {
+    if (all.some((other) => other.port === port) || (await listen(server, port))) continue;
+    entry.port = port;
+    return true;
+  }
+  return false;
+}
+
+/** Answers the code of the error, or nothing when it listens. */
+async function listen(server: Server, port: number): Promise<string | null> {
+  try {
+    await once(server.listen(port), 'listening');
+    return null;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code ?? 'unknown';
+  }
+}
+
+async function stopServing({ codePrestataire, server, hub }: Served): Promise<void> {
+  served.delete(codePrestataire);
+  hub.close();
+  const closed = once(server, 'close');
+  server.close();
+  // What is being answered has a moment to get there.
+  await Promise.race([closed, wait(2000, null, { ref: false })]);
+  server.closeAllConnections();
+}
+
+const failureOf = (doctor: DoctorCode, reason: string, port?: number): ServerStartFailure => ({
+  reason,
+  doctorName: getDoctorName(doctor) ?? doctor,
+  port,
+});
+
+function tellFailures(found: ServerStartFailure[]): void {
+  failures = found;
+  announce('server', null);
+}

@@ -1,0 +1,58 @@
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { runOperation } from '../app/dispatch.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { getDbPath, setIsMulti, setIsServer, setUserDataFolder } from '../core/installation.ts';
+import type { Operations } from '../core/operation.ts';
+import { closeAllDatabases, type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { testSurroundings } from '../db/testing.ts';
+import { operations } from '../operations.ts';
+import { setMultiPortsConfig } from './ports.ts';
+import { practiceServer, startPracticeServer } from './practice-server.ts';
+
+export interface ServedDoctor extends DoctorData {
+  token: string;
+  port: number;
+}
+
+/** For a test: a practice server with two doctors at ports of its own. */
+export async function startTestServer(more: Operations = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-server-'));
+  setUserDataFolder(folder);
+  setIsMulti(true);
+  const doctors = await Promise.all(
+    ['10000001', '20000002'].map(async (code): Promise<ServedDoctor> => {
+      const doctor = DoctorCode.from(code);
+      const db = ensureDoctorDatabase(doctor, getDbPath(doctor), testSurroundings);
+      return { doctor, db, token: `token-${code}`, port: await freePort() };
+    }),
+  );
+  setMultiPortsConfig(
+    doctors.map(({ doctor, token, port }) => ({ port, codePrestataire: doctor, serverToken: token })),
+  );
+  setIsServer(true);
+  const feature = practiceServer({ ...operations, ...more }, runOperation);
+  await feature.start?.();
+  await startPracticeServer();
+  return {
+    folder,
+    doctors: doctors as [ServedDoctor, ServedDoctor],
+    async stop() {
+      await feature.stop?.();
+      closeAllDatabases();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer().listen(0);
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  await once(server, 'close');
+  return port;
+}
