@@ -22,7 +22,7 @@ for (const [folder, allowed] of Object.entries(mayImport)) {
     for (const { target, typeOnly } of imports(file)) {
       const [there, feature, inner] = target.split('/');
       if (there !== folder && !(there in mayImport)) continue;
-      const isTest = /\.test\.tsx?$/.test(here);
+      const isTest = /(\.test\.tsx?|\/testing\.ts)$/.test(here);
       if (there !== folder && !allowed.includes(there) && !isTest) {
         if (folder === 'screens' && there === 'backend' && typeOnly) continue;
         breaches.push(`${here}: ${folder}/ may not import ${target}`);
