@@ -27,10 +27,27 @@ export function isSamePerson(one: PersonName, other: PersonName): boolean {
 }
 
 /** "surname name" for every family name that the person may go by. None without both names. */
-export function nameKeys({ name, surname, maidenName }: PersonName): string[] {
-  const first = foldName(name);
+export function nameKeys(person: PersonName): string[] {
+  const first = foldName(person.name);
+  return first ? familyNames(person).map((family) => `${family} ${first}`) : [];
+}
+
+function familyNames({ surname, maidenName }: PersonName): string[] {
   const [family, maiden] = [foldName(surname), foldName(maidenName)];
   const both = family && maiden ? [`${family} ${maiden}`, `${maiden} ${family}`] : [];
-  const families = [...new Set([family, maiden, ...both])].filter(Boolean);
-  return first ? families.map((each) => `${each} ${first}`) : [];
+  return [...new Set([family, maiden, ...both])].filter(Boolean);
+}
+
+/** Whether a person goes by this family name, her own or her husband's. */
+export const hasFamilyName = (person: PersonName, wanted: string): boolean =>
+  familyNames(person).includes(foldName(wanted));
+
+/** "exact" for the same first names, "partial" when all of the shorter entry stand in the longer one. */
+export function compareFirstNames(one: Text, other: Text): 'exact' | 'partial' | null {
+  const [some, more] = [one, other]
+    .map((name) => foldName(name).split(' ').filter(Boolean))
+    .sort((a, b) => a.length - b.length) as [string[], string[]];
+  if (!some.length) return null;
+  if (some.join(' ') === more.join(' ')) return 'exact';
+  return some.every((word) => more.includes(word)) ? 'partial' : null;
 }
