@@ -3,3 +3,11 @@ export function normalizePhoneList(text: string | null | undefined): string | nu
   const numbers = (text ?? '').split(/[,;/]/).map((piece) => piece.replace(/\D/g, ''));
   return numbers.filter(Boolean).join(',') || null;
 }
+
+/** The numbers of a free text, each as its digits. */
+export const splitPhoneDigits = (text: string | null | undefined): string[] =>
+  normalizePhoneList(text)?.split(',') ?? [];
+
+/** The digits of one number, without the prefix of Luxembourg. */
+export const stripLuxPhonePrefix = (phone: string | null | undefined): string =>
+  (phone ?? '').replace(/\D/g, '').replace(/^(00)?352/, '');

@@ -52,7 +52,7 @@ export function addPatient(here: DoctorData, card: PatientCard): number | Number
 }
 
 /** Whoever has the number already: a colleague's patient, else one of this database. */
-function holdersOf({ db, doctor }: DoctorData, matricule: string): NumberHolder[] {
+export function holdersOf({ db, doctor }: DoctorData, matricule: string): NumberHolder[] {
   const { conflicts } = findMatriculeHolders(otherDoctors(doctor), matricule);
   return conflicts.length ? conflicts : ownHolders(db, matricule);
 }
@@ -93,7 +93,7 @@ export type UpdateAnswer =
   | NumberInUse
   | SameNumberOwner;
 
-interface UpdateOptions {
+export interface UpdateOptions {
   confirmSameNumberOwner?: boolean;
   userId?: number | null;
 }

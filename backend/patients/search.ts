@@ -46,11 +46,26 @@ export function searchRow(card: PatientRow) {
 interface SearchedCard {
   id: number;
   updatedAt: string;
+  /** "dupont jean", as other programs name a person. */
+  fullName: string;
   /** "dupont weber jean", and the same person with the first name in front. */
   names: [string, string];
   matricule: string;
   phones: string;
 }
+
+/** The live cards of a surname and first name, without reading them all for each question. */
+export function findPatientIdsByFullName(db: Database, fullName: string): number[] {
+  const cards = searchListOf(db);
+  let index = byFullName.get(cards);
+  if (!index) {
+    index = new Map();
+    for (const { id, fullName: name } of cards) index.set(name, [...(index.get(name) ?? []), id]);
+    byFullName.set(cards, index);
+  }
+  return index.get(foldName(fullName)) ?? [];
+}
+const byFullName = new WeakMap<readonly SearchedCard[], Map<string, number[]>>();
 
 function matching(cards: readonly SearchedCard[], query: string, limit: number): number[] {
   const number = compactMatricule(query);
@@ -137,6 +152,7 @@ function readCards(db: Database, which = sql.none): SearchedCard[] {
     return {
       id,
       updatedAt,
+      fullName: `${surname} ${name}`,
       names: [`${surname} ${maiden} ${name}`, `${name} ${maiden} ${surname}`],
       matricule,
       phones,
