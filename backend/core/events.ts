@@ -57,6 +57,8 @@ export function onChange(listener: Listener): () => void {
 export interface Moments {
   /** A card's identity changed, here or at a colleague who shares the patient, or the card went or came back. */
   'patient-changed': { doctor: DoctorCode; patientId: number };
+  /** A consultation left the record: whatever is billed or planned by it lets go. */
+  'consultation-removed': { consultationId: number };
   /** Somebody asks what hangs on a card: whoever shows its fixed data to colleagues names them. */
   'patient-usage': { doctor: DoctorCode; patientId: number; fixedDataSeenBy: DoctorCode[] };
   /** A practice user has gone from a doctor's database; `person` is his uuid. */

@@ -3,6 +3,7 @@ import { isSamePerson } from '#shared/patients/names.ts';
 import { refuse } from '../core/refusal.ts';
 import type { DoctorData } from '../db/doctor-databases.ts';
 import { cardOfMatricule, type PatientCard, personOf, readCard } from './card.ts';
+import { resolvePseudoMatricule } from './pseudo-number.ts';
 import {
   addPatient,
   holdersOf,
@@ -10,8 +11,7 @@ import {
   type SameNumberOwner,
   type UpdateOptions,
   updatePatientFromMobileApp,
-} from './patients.ts';
-import { resolvePseudoMatricule } from './pseudo-number.ts';
+} from './registration.ts';
 
 /**
  * Enters somebody whom the online agenda is to know: with a card here when names and number are known. The agenda's

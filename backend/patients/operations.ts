@@ -20,8 +20,8 @@ import { previewPatientRelations } from './family-preview.ts';
 import { syncPatientCard } from './imports.ts';
 import { getPatientsByIds, type listPatientsWithCounts } from './lists.ts';
 import type { listTasks } from './lists.worker.ts';
-import { addPatient, getPatient, updatePatient } from './patients.ts';
 import { mergeFoundPatients } from './practice-search.ts';
+import { addPatient, getPatient, updatePatient } from './registration.ts';
 import { getPatientRelations, setPatientRelations } from './relations.ts';
 import {
   countPatientInvoices,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { replayJournal } from '../core/journal.ts';
 import { readCard, writeCard } from './card.ts';
 import { propagateCardChange } from './colleagues.ts';
-import { addPatient, updatePatient, updatePatientFromMobileApp } from './patients.ts';
+import { addPatient, updatePatient, updatePatientFromMobileApp } from './registration.ts';
 import { searchPatientCards } from './search.ts';
 import { jean, testPractice } from './testing.ts';
 
