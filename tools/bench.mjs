@@ -22,9 +22,13 @@ const vite = await createServer({
   logLevel: 'error',
   server: { middlewareMode: true },
 });
+// The figures stand alone on the standard output.
+const say = console.log;
+console.log = console.error;
+const rounded = (value) => (typeof value === 'number' ? Number(value.toPrecision(3)) : value);
 for (const file of benches) {
   const { bench } = await vite.ssrLoadModule(`/${file.replaceAll('\\', '/')}`);
-  for (const figure of await bench()) console.log(JSON.stringify(figure));
+  for (const figure of await bench()) say(JSON.stringify(figure, (_, value) => rounded(value)));
 }
 await vite.close();
 process.exit(0);
