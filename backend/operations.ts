@@ -3,6 +3,7 @@ import { printingOperations } from './app/printing.ts';
 import { billingOperations } from './billing/operations.ts';
 import type { Kind } from './core/events.ts';
 import { type Operations, operation } from './core/operation.ts';
+import { doctorOperations } from './doctors/operations.ts';
 import { patientOperations } from './patients/operations.ts';
 import { serverOperations } from './server/operations.ts';
 import { userOperations } from './users/operations.ts';
@@ -12,6 +13,7 @@ const ofFeatures = {
   ...printingOperations,
   ...billingOperations,
   ...patientOperations,
+  ...doctorOperations,
   ...userOperations,
   ...serverOperations,
 };

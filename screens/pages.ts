@@ -19,6 +19,18 @@ export const pages: readonly Page[] = [
     load: async () => (await import('./frame/interface-settings-page.tsx')).InterfaceSettingsPage,
   },
   {
+    path: '/settings/add-doctor-step3',
+    title: text('pages.addDoctor', 'Ajouter un médecin'),
+    under: '/misc',
+    needs: 'settings.access',
+    shownTo: ({ isClient }) => !isClient,
+    atStart: {
+      offer: text('pages.addDoctorOffer', 'Ses données seront gardées sur cet ordinateur.'),
+      onlyWithoutDoctor: true,
+    },
+    load: async () => (await import('./doctors/add-doctor-page.tsx')).AddDoctorPage,
+  },
+  {
     path: '/settings/system',
     title: text('miscPage.system', 'Système'),
     under: '/misc',

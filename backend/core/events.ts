@@ -55,6 +55,7 @@ export function onChange(listener: Listener): () => void {
 
 /** Moments at which other features may take part in a change or forbid it. A feature adds its own line. */
 export interface Moments {
+  'doctor-created': { doctor: DoctorCode };
   /** A card's identity changed, here or at a colleague who shares the patient, or the card went or came back. */
   'patient-changed': { doctor: DoctorCode; patientId: number };
   /** A consultation left the record: whatever is billed or planned by it lets go. */

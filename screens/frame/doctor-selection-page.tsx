@@ -1,20 +1,23 @@
-import { Anchor, Stack, Text, Title } from '@mantine/core';
+import { Stack, Title } from '@mantine/core';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Link, useSearchParams } from 'react-router';
+import { useNavigate, useSearchParams } from 'react-router';
 import { Refusal } from '../ui/bridge.ts';
 import { useAction } from '../ui/data.ts';
 import { tellFailed } from '../ui/notice.ts';
 import { ClientDoctors } from './client-doctors.tsx';
 import { useInstallation, usePages } from './context.ts';
 import { DoctorCard, DoctorCards } from './doctor-card.tsx';
+import { isOffered } from './page.ts';
 import { PasswordPrompt } from './password-prompt.tsx';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 
 /** Whose account this window shall open. */
 export function DoctorSelectionPage() {
   const { t } = useTranslation();
-  const { doctors, isClient } = useInstallation();
+  const installation = useInstallation();
+  const { doctors, isClient } = installation;
+  const navigate = useNavigate();
   /** The doctor for whom something is still to be typed. */
   const [asked, ask] = useState<{ doctor: string; for: 'person' | 'server' } | null>(null);
   const open = useAction('open-doctor', {
@@ -39,7 +42,10 @@ export function DoctorSelectionPage() {
   }, [wanted, setSearch, open.mutate]);
 
   const offers = usePages().filter(
-    ({ atStart }) => atStart?.offer && !(atStart.onlyWithoutDoctor && doctors.length),
+    (page) =>
+      page.atStart?.offer &&
+      isOffered(page, installation) &&
+      !(page.atStart.onlyWithoutDoctor && doctors.length),
   );
   const askedDoctor = doctors.find(({ codePrestataire }) => codePrestataire === asked?.doctor);
   return (
@@ -63,14 +69,19 @@ export function DoctorSelectionPage() {
         </DoctorCards>
       )}
       {isClient && <ClientDoctors onConnected={openDoctor} />}
-      {offers.map(({ path, title, atStart }) => (
-        <div key={path}>
-          <Anchor component={Link} to={path} fw={500}>
-            {t(title.key, title.french)}
-          </Anchor>
-          <Text c="dimmed">{t(atStart!.offer!.key, atStart!.offer!.french)}</Text>
-        </div>
-      ))}
+      {offers.length > 0 && (
+        <DoctorCards>
+          {offers.map(({ path, title, atStart }, index) => (
+            <DoctorCard
+              key={path}
+              doctor={{ name: t(title.key, title.french), codePrestataire: '' }}
+              hint={t(atStart!.offer!.key, atStart!.offer!.french)}
+              autoFocus={doctors.length + index === 0}
+              onClick={() => navigate(path)}
+            />
+          ))}
+        </DoctorCards>
+      )}
       {askedDoctor && asked?.for === 'person' && (
         <PasswordPrompt doctor={askedDoctor} onClose={() => ask(null)} />
       )}

@@ -1,11 +1,18 @@
+import { use } from 'react';
 import { useMatches } from 'react-router';
+import { WindowDoctor } from './data.ts';
 import type { Text } from './text.ts';
 
 export interface Step {
   path: string;
   title: Text;
+  /** There also while no doctor's account is open. */
+  atStart?: object;
 }
 
 /** The way to the open page, from the ones above down to itself; its route carries it. */
-export const useTrail = (): readonly Step[] =>
-  (useMatches().at(-1)?.handle as readonly Step[] | undefined) ?? [];
+export function useTrail(): readonly Step[] {
+  const doctor = use(WindowDoctor);
+  const steps = (useMatches().at(-1)?.handle as readonly Step[] | undefined) ?? [];
+  return doctor ? steps : steps.filter(({ atStart }) => atStart);
+}

@@ -1,0 +1,78 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { type Desktop, OtherComputerError } from '#desktop/desktop.ts';
+import { setDesktop } from '../core/desktop.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { getDoctorName, knownDoctors, setIsMulti, setUserDataFolder } from '../core/installation.ts';
+import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
+import { readSetting } from '../db/settings.ts';
+import { createDoctor, deleteDoctor, getDoctorRow, updateDoctorDetails } from './doctors.ts';
+import { getDoctorKeysAndCert, saveMachineKeys } from './keys.ts';
+
+const doctor = DoctorCode.from('90000034');
+const anna = { title: 'Dr', name: 'Anna', surname: 'Weber' };
+
+/** The secure storage of one of several computers. */
+function workAt(computer: string) {
+  const decrypt = (sealed: string) => {
+    if (!sealed.startsWith(`${computer}:`)) throw new OtherComputerError();
+    return sealed.slice(computer.length + 1);
+  };
+  setDesktop({ secure: { kind: 'file', encrypt: (text) => `${computer}:${text}`, decrypt } } as Desktop);
+}
+
+beforeEach(() => {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-doctors-'));
+  setUserDataFolder(folder);
+  setIsMulti(true);
+  workAt('first');
+  onTestFinished(() => {
+    closeAllDatabases();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  });
+});
+
+test('a doctor is added once, with his own chat token, and his name follows what is written of him', () => {
+  createDoctor(doctor, { ...anna, healthId: ' 1234567 ', specialty: 21 });
+  const db = databaseOf(doctor);
+  expect(getDoctorRow(db)).toMatchObject({
+    title_name_surname: 'Dr Anna Weber',
+    health_id: '1234567',
+    specialty_v2: 21,
+  });
+  expect(db.value`SELECT chat_token FROM doctors`).toMatch(/^[0-9a-f]{64}$/);
+  expect(() => createDoctor(doctor, anna)).toThrow('doctor_exists');
+
+  updateDoctorDetails({ doctor, db }, { surname: 'Weber-Klein' });
+  expect(getDoctorName(doctor)).toBe('Dr Anna Weber-Klein');
+  expect(getDoctorRow(db)).toMatchObject({ name: 'Anna', health_id: '1234567' });
+});
+
+test('a removed doctor leaves the list without his keys, and finds his data when he is added again', () => {
+  createDoctor(doctor, anna, { keys: { privateKey: 'key', cert: 'cert' } });
+  const db = databaseOf(doctor);
+  db.run`INSERT INTO settings (key, value) VALUES ('main-page', 'invoice')`;
+  deleteDoctor({ doctor, db });
+  expect(knownDoctors()).toEqual([]);
+  expect(getDoctorRow(db)).toBe(null);
+
+  createDoctor(doctor, anna);
+  expect(getDoctorKeysAndCert(db)).toBe(null);
+  expect(readSetting(databaseOf(doctor), 'main-page')).toBe('invoice');
+});
+
+test('each computer reads the keys that were given to it, whatever others keep in a copied database', () => {
+  createDoctor(doctor, anna, { keys: { privateKey: 'old', cert: 'cert' } });
+  const db = databaseOf(doctor);
+  db.run`UPDATE doctors SET private_key = 'earlier:key', cert = 'earlier:cert'`;
+  workAt('second');
+  expect(getDoctorKeysAndCert(db)).toBe(null);
+  saveMachineKeys(db, { privateKey: 'second', cert: 'cert' });
+  expect(getDoctorKeysAndCert(db)?.privateKey).toBe('second');
+  workAt('earlier');
+  expect(getDoctorKeysAndCert(db)?.privateKey).toBe('key');
+  saveMachineKeys(db, { privateKey: 'renewed', cert: 'cert' });
+  expect(getDoctorKeysAndCert(db)?.privateKey).toBe('renewed');
+});

@@ -1,0 +1,152 @@
+import { randomBytes } from 'node:crypto';
+import { rmSync } from 'node:fs';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { announce, tellFollowers } from '../core/events.ts';
+import { getDbPath, setDoctorName, userDataFile } from '../core/installation.ts';
+import { refuse } from '../core/refusal.ts';
+import { reportError } from '../core/reports.ts';
+import { markAsActive } from '../db/data-folder.ts';
+import { type Database, sql } from '../db/database.ts';
+import { type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { doctorDisplayName } from '../db/doctor-name.ts';
+import { surroundingsOf } from '../db/surroundings.ts';
+import { forgetMachineKeys, saveMachineKeys } from './keys.ts';
+import type { DoctorKeys } from './pkcs12.ts';
+
+/** A doctor as screens and other features see him: without his key, certificate and chat token. */
+export interface DoctorRow {
+  id: number;
+  code_prestataire: string;
+  title: string;
+  name: string;
+  surname: string;
+  title_name_surname: string;
+  /** His number on the eHealth platform; empty while it isn't known. */
+  health_id: string;
+  /** The place of his speciality in the list of them, and how it is printed. */
+  specialty_v2: number | null;
+  specialty_v2_text: string | null;
+  numeroRue: string | null;
+  rue: string | null;
+  codePays: string | null;
+  codePostal: string | null;
+  localite: string | null;
+  telephone: string | null;
+  fax: string | null;
+  email: string | null;
+  address: string | null;
+  details: string | null;
+  bank_details: string | null;
+  bank_accounts: string | null;
+  archived: number;
+}
+
+/** What may be changed of a doctor, each field with its column. */
+const columns = {
+  title: 'title',
+  name: 'name',
+  surname: 'surname',
+  healthId: 'health_id',
+  specialty: 'specialty_v2',
+  specialty_text: 'specialty_v2_text',
+  address: 'address',
+  numeroRue: 'numeroRue',
+  rue: 'rue',
+  codePays: 'codePays',
+  codePostal: 'codePostal',
+  localite: 'localite',
+  telephone: 'telephone',
+  fax: 'fax',
+  email: 'email',
+} as const;
+export type DoctorCard = { [Field in keyof typeof columns]?: string | number | null };
+
+/** The row that counts is the latest; earlier ones tell who the doctor once was. */
+const current = sql`(SELECT max(id) FROM doctors WHERE deleted_at IS NULL)`;
+
+export function getDoctorRow(db: Database): DoctorRow | null {
+  const row = db.get<DoctorRow>`
+    SELECT id, code_prestataire, title, name, surname, trim(title || ' ' || name || ' ' || surname) AS title_name_surname,
+      health_id, specialty_v2, specialty_v2_text, numeroRue, rue, codePays, codePostal, localite, telephone, fax, email,
+      address, details, bank_details, bank_accounts, archived
+    FROM doctors WHERE id = ${current}`;
+  return row ?? null;
+}
+
+/** The first account takes the money of the CNS; the next two are for direct payment, the others for classic invoices. */
+const newBankAccounts = JSON.stringify(
+  [1, 2, 3, 101, 102, 103, 104, 105].map((id) => (id === 1 ? { id, is_cns: 1 } : { id })),
+);
+
+/** A new doctor of this installation, with a database of his own, or with the one that he left here. */
+export function createDoctor(
+  doctor: DoctorCode,
+  card: DoctorCard,
+  { keys = null, archived = false }: { keys?: DoctorKeys | null; archived?: boolean } = {},
+): void {
+  const db = setUpDatabase(doctor);
+  db.transaction(() => {
+    if (getDoctorRow(db)) refuse('doctor_exists');
+    db.run`
+      INSERT INTO doctors (title, name, surname, health_id, code_prestataire, chat_token, bank_accounts, archived)
+      VALUES ('', '', '', '', ${doctor}, ${randomBytes(32).toString('hex')}, ${newBankAccounts}, ${archived})`;
+    writeCard(db, card);
+    if (keys) saveMachineKeys(db, keys);
+    tellFollowers('doctor-created', db, { doctor });
+  });
+  tellName({ doctor, db });
+}
+
+/** Only the given fields change. */
+export function updateDoctorDetails({ doctor, db }: DoctorData, card: DoctorCard): void {
+  writeCard(db, card);
+  tellName({ doctor, db });
+}
+
+export function setDoctorArchived({ doctor, db }: DoctorData, archived: boolean): void {
+  const { changes } = db.run`UPDATE doctors SET archived = ${archived} WHERE id = ${current}`;
+  if (!changes) refuse('doctor_not_found');
+  announce('doctors', doctor);
+}
+
+/** Takes the doctor off this installation. His data stay in their place, and are his again when he is added anew. */
+export function deleteDoctor({ doctor, db }: DoctorData): void {
+  db.transaction(() => {
+    forgetMachineKeys(db);
+    db.run`UPDATE doctors SET deleted_at = datetime('now') WHERE deleted_at IS NULL`;
+  });
+  forgetConfiguredDoctor(doctor);
+}
+
+/** Strikes a doctor off the list of this installation. */
+export function forgetConfiguredDoctor(doctor: DoctorCode): void {
+  rmSync(userDataFile('doctors', doctor), { recursive: true, force: true });
+  announce('doctors', doctor);
+}
+
+function setUpDatabase(doctor: DoctorCode): Database {
+  const folder = getDbPath(doctor);
+  try {
+    const db = ensureDoctorDatabase(doctor, folder, surroundingsOf(doctor));
+    markAsActive(folder);
+    return db;
+  } catch (error) {
+    reportError(error, 'setup-multi-db', doctor);
+    throw error;
+  }
+}
+
+function writeCard(db: Database, card: DoctorCard): void {
+  const changes = Object.entries(columns).flatMap(([field, column]) => {
+    const value = card[field as keyof DoctorCard];
+    if (value === undefined) return [];
+    return sql`${sql.named(column)} = ${typeof value === 'string' ? value.trim() : value}`;
+  });
+  if (changes.length) db.run`UPDATE doctors SET ${sql.join(changes, ', ')} WHERE id = ${current}`;
+}
+
+/** The list of doctors shows him by the name that he has now. */
+function tellName({ doctor, db }: DoctorData): void {
+  setDoctorName(doctorDisplayName(db) ?? doctor, doctor);
+  announce('doctors', doctor);
+}

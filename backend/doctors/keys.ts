@@ -1,0 +1,61 @@
+import { desktop } from '../core/desktop.ts';
+import { getMachineHash } from '../core/reports.ts';
+import type { Database } from '../db/database.ts';
+import type { DoctorKeys } from './pkcs12.ts';
+
+/** Sealed for one computer and account: every computer with a copy of the database keeps a pair of its own there. */
+interface SealedKeys {
+  doctor_id: number;
+  machine_hash: string | null;
+  private_key: string | null;
+  cert: string | null;
+}
+
+/** What a doctor signs with, in the clear: never to leave the back end. Nothing when this computer holds none. */
+export function getDoctorKeysAndCert(db: Database): DoctorKeys | null {
+  for (const sealed of sealedKeys(db)) {
+    const keys = open(sealed);
+    if (keys) return keys;
+  }
+  return null;
+}
+
+/** Replaces the pair of this computer, and leaves those of the others alone. */
+export function saveMachineKeys(db: Database, { privateKey, cert }: DoctorKeys): void {
+  const { secure } = desktop();
+  db.transaction(() => {
+    forgetMachineKeys(db);
+    db.run`INSERT OR REPLACE INTO machine_keys (private_key, cert, doctor_id, machine_hash)
+      SELECT ${secure.encrypt(privateKey)}, ${secure.encrypt(cert)}, max(id), ${getMachineHash()}
+      FROM doctors WHERE deleted_at IS NULL`;
+  });
+}
+
+export function forgetMachineKeys(db: Database): void {
+  for (const sealed of sealedKeys(db).filter(open)) {
+    if (sealed.machine_hash) {
+      db.run`DELETE FROM machine_keys
+        WHERE doctor_id = ${sealed.doctor_id} AND machine_hash = ${sealed.machine_hash}`;
+    } else {
+      db.run`UPDATE doctors SET private_key = NULL, cert = NULL WHERE id = ${sealed.doctor_id}`;
+    }
+  }
+}
+
+/** Databases from before there were several computers keep the first one's pair in the doctor's own row. */
+function sealedKeys(db: Database): SealedKeys[] {
+  return db.all<SealedKeys>`
+    SELECT doctor_id, machine_hash, private_key, cert FROM machine_keys
+    UNION ALL
+    SELECT id, NULL, private_key, cert FROM doctors WHERE deleted_at IS NULL AND private_key IS NOT NULL`;
+}
+
+function open({ private_key, cert }: SealedKeys): DoctorKeys | null {
+  if (!private_key || !cert) return null;
+  const { secure } = desktop();
+  try {
+    return { privateKey: secure.decrypt(private_key), cert: secure.decrypt(cert) };
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,130 @@
+import { z } from 'zod';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { filled, flag, text, whole } from '../core/fields.ts';
+import {
+  getConfigDoctorArveloExternalId,
+  getDoctorName,
+  getDoctorServerIpAndPort,
+  heldDoctors,
+  knownDoctors,
+} from '../core/installation.ts';
+import { operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { version } from '../core/version.ts';
+import { askWorker } from '../core/worker.ts';
+import {
+  createDoctor,
+  deleteDoctor,
+  forgetConfiguredDoctor,
+  getDoctorRow,
+  setDoctorArchived,
+  updateDoctorDetails,
+} from './doctors.ts';
+import { getDoctorKeysAndCert, saveMachineKeys } from './keys.ts';
+import { otherHolder } from './pkcs12.ts';
+import type { pkcs12Tasks } from './pkcs12.worker.ts';
+
+const pkcs12 = askWorker<typeof pkcs12Tasks>('doctors-pkcs12');
+
+const field = z.string().optional();
+const doctorCard = {
+  title: filled,
+  name: filled,
+  surname: filled,
+  healthId: z
+    .string()
+    .regex(/^\s*\d*\s*$/)
+    .optional(),
+  specialty: whole.nullable().optional(),
+  specialty_text: field,
+  address: field,
+  numeroRue: field,
+  rue: field,
+  codePays: field,
+  codePostal: field,
+  localite: field,
+  telephone: field,
+  fax: field,
+  email: field,
+};
+
+/** The bytes of a PKCS#12 file. */
+const fileBytes = z.array(z.number().int().min(0).max(255)).max(5 * 1024 * 1024);
+
+/** The doctors of the installation, their records and their keys. */
+export const doctorOperations = {
+  /** Only where the data shall lie. The first doctor is there before anybody could sign in. */
+  'add-doctor': operation('POST doctors', {
+    needs: 'settings.access',
+    input: { codePrestataire: filled, ...doctorCard },
+    run: ({ codePrestataire, ...card }, { address, doctorIfAny }) => {
+      if (address) refuse('permission_denied');
+      if (!doctorIfAny && knownDoctors().length) refuse('missing_user_password');
+      const doctor = DoctorCode.parse(codePrestataire) ?? refuse('invalid_doctor_code');
+      createDoctor(doctor, card);
+    },
+  }),
+  'get-doctor': operation('GET doctor', { reads: 'doctors', run: (_, { db }) => getDoctorRow(db) }),
+  /** Who answers here: for workstations that look for their doctor. */
+  'get-doctor-summary': operation('GET doctor/name', {
+    access: 'anyone',
+    reads: 'doctors',
+    run: (_, { db, doctor }) => {
+      const { code_prestataire, title_name_surname, archived } = getDoctorRow(db) ?? refuse('no_doctor');
+      const id = getConfigDoctorArveloExternalId(doctor);
+      return { code_prestataire, title_name_surname, id, version, archived: archived === 1 };
+    },
+  }),
+  'get-doctors': operation('GET doctors', {
+    reads: 'doctors',
+    run: () =>
+      knownDoctors().map((doctor) => ({
+        codePrestataire: doctor,
+        name: getDoctorName(doctor) ?? doctor,
+        serverIpAndPort: getDoctorServerIpAndPort(doctor),
+        id: getConfigDoctorArveloExternalId(doctor),
+      })),
+  }),
+  'update-doctor': operation('PUT doctors', {
+    needs: 'settings.access',
+    input: doctorCard,
+    run: (card, call) => updateDoctorDetails(call, card),
+  }),
+  'update-doctor-health-id': operation('PUT doctors/health-id', {
+    input: { healthId: filled.regex(/^\d+$/) },
+    run: ({ healthId }, call) => updateDoctorDetails(call, { healthId }),
+  }),
+  'archive-doctor': operation('PUT doctors/archived', {
+    needs: 'settings.access',
+    input: { archived: flag },
+    run: ({ archived }, call) => setDoctorArchived(call, archived),
+  }),
+  'delete-doctor': operation('DELETE doctor', {
+    needs: 'settings.access',
+    run: (_, call) => deleteDoctor(call),
+  }),
+  /** Takes a doctor of a practice server off this workstation. */
+  'forget-doctor': operation('here', {
+    input: { codePrestataire: filled },
+    run: ({ codePrestataire }) => {
+      const doctor = DoctorCode.parse(codePrestataire) ?? refuse('invalid_doctor_code');
+      if (heldDoctors().includes(doctor)) refuse('doctor_data_here');
+      forgetConfiguredDoctor(doctor);
+    },
+  }),
+  /** True when the doctor can sign on the computer that holds his data. */
+  'is-doctor-pkey-decrypting': operation('GET doctors/pkey-decrypting', {
+    reads: 'doctors',
+    run: (_, { db }) => getDoctorKeysAndCert(db) !== null,
+  }),
+  'save-doctor-key': operation('POST doctors/private-key', {
+    needs: 'settings.access',
+    input: { p12: fileBytes, password: text(), anyHolder: flag.default(false) },
+    run: async ({ p12, password, anyHolder }, { db }) => {
+      const keys = await pkcs12.extractP12KeyAndCert(Uint8Array.from(p12), password);
+      const holder = otherHolder(keys.cert, getDoctorRow(db) ?? refuse('no_doctor'));
+      if (holder && !anyHolder) refuse('certificate_of_other', { holder });
+      saveMachineKeys(db, keys);
+    },
+  }),
+};

@@ -1,0 +1,88 @@
+import { createPrivateKey, type KeyObject, X509Certificate } from 'node:crypto';
+import forge from 'node-forge';
+import { removeDiacritics } from '#shared/text.ts';
+import { refuse } from '../core/refusal.ts';
+
+/** What a doctor signs with: the key as PEM, and his certificate as one line of Base64. */
+export interface DoctorKeys {
+  privateKey: string;
+  cert: string;
+}
+
+/** Reads a doctor's key and certificate out of his PKCS#12 file. Says what is wrong with a file that is of no use. */
+export function extractP12KeyAndCert(file: Uint8Array, password: string): DoctorKeys {
+  const { key, certificates } = openPkcs12(file, password);
+  const certificate = key && pickDoctorCertificate(certificates, key);
+  if (!key || !certificate) refuse('pkcs12_incomplete');
+  if (Date.parse(certificate.validTo) < Date.now()) {
+    refuse('certificate_expired', { since: new Date(certificate.validTo).toISOString().slice(0, 10) });
+  }
+  const privateKey = key.export({ type: key.asymmetricKeyType === 'rsa' ? 'pkcs1' : 'pkcs8', format: 'pem' });
+  return { privateKey: privateKey.toString(), cert: certificate.raw.toString('base64') };
+}
+
+/** A file often holds the certificates of the issuers too: the doctor's is the one that his key belongs to. */
+export function pickDoctorCertificate(
+  certificates: readonly X509Certificate[],
+  key: KeyObject,
+): X509Certificate | undefined {
+  return certificates.find((certificate) => certificate.checkPrivateKey(key));
+}
+
+/** Whose certificate it is, when that is plainly somebody else than the doctor. */
+export function otherHolder(cert: string, doctor: { surname: string }): string | null {
+  const { CN, GN, SN } = new X509Certificate(Buffer.from(cert, 'base64')).toLegacyObject()
+    .subject as unknown as Partial<Record<string, string>>;
+  const holder = [GN, SN].filter(Boolean).join(' ') || CN || '';
+  // Some certificates name their holder by a number only.
+  const words = wordsOf(holder);
+  const isDoctor = words.length === 0 || wordsOf(doctor.surname).some((word) => words.includes(word));
+  return isDoctor ? null : holder;
+}
+
+const wordsOf = (name: string): string[] =>
+  removeDiacritics(name)
+    .toLowerCase()
+    .match(/[a-z]{2,}/g) ?? [];
+
+/** Node.js itself refuses the ciphers of older files, so node-forge opens them all. */
+function openPkcs12(file: Uint8Array, password: string) {
+  let pfx: forge.asn1.Asn1;
+  try {
+    pfx = forge.asn1.fromDer(Buffer.from(file).toString('latin1'), false);
+  } catch {
+    return refuse('pkcs12_unreadable');
+  }
+  try {
+    const { safeContents } = forge.pkcs12.pkcs12FromAsn1(pfx, false, password);
+    const bags = safeContents.flatMap(({ safeBags }) => safeBags);
+    const keyBag = bags.find(({ type }) => type === pkcs8ShroudedKeyBag || type === keyBagOpen);
+    return {
+      key: keyBag && keyOf(keyBag),
+      certificates: bags.filter(({ type }) => type === certBag).map(certificateOf),
+    };
+  } catch (error) {
+    return refuse(/password/i.test((error as Error).message) ? 'pkcs12_password' : 'pkcs12_unreadable');
+  }
+}
+
+const { certBag, keyBag: keyBagOpen, pkcs8ShroudedKeyBag } = forge.pki.oids;
+
+/** node-forge knows RSA alone, and hands on other keys and their certificates as they are. */
+function keyOf({ key, asn1 }: forge.pkcs12.Bag): KeyObject {
+  if (key) return createPrivateKey(forge.pki.privateKeyToPem(key));
+  return createPrivateKey({ key: derOf(asn1), format: 'der', type: 'pkcs8' });
+}
+
+const certificateOf = ({ cert, asn1 }: forge.pkcs12.Bag): X509Certificate =>
+  new X509Certificate(derOf(cert ? forge.pki.certificateToAsn1(cert) : asn1));
+
+const derOf = (asn1: forge.asn1.Asn1) => Buffer.from(forge.asn1.toDer(asn1).getBytes(), 'latin1');
+
+// Newer files hash the bytes of the password's UTF-8, where node-forge takes one byte a letter: "é" would never fit.
+const { pbe } = forge.pki as unknown as {
+  pbe: { getCipherForPBES2(oid: string, parameters: unknown, password: string): unknown };
+};
+const cipherOfBytes = pbe.getCipherForPBES2;
+pbe.getCipherForPBES2 = (oid, parameters, password) =>
+  cipherOfBytes(oid, parameters, forge.util.encodeUtf8(password));

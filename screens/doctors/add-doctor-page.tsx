@@ -1,0 +1,63 @@
+import { Button, Group, Stack } from '@mantine/core';
+import { useForm } from '@mantine/form';
+import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
+import { useAction } from '../ui/data.ts';
+import { FormRow } from '../ui/form-row.tsx';
+import { PageFrame } from '../ui/page-frame.tsx';
+import { wordRefusals } from '../ui/refusals.ts';
+import { text } from '../ui/text.ts';
+import { DoctorForm, emptyDoctor, focusFirst, useDoctorRules } from './doctor-form.tsx';
+import { ProviderCodeField } from './provider-code-field.tsx';
+
+wordRefusals({
+  doctor_exists: text('addDoctorStep3Page.exists', 'Ce médecin a déjà son compte sur cet ordinateur.'),
+});
+
+/** Adds a doctor to this computer, and opens his account. */
+export function AddDoctorPage() {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const rules = useDoctorRules();
+  const form = useForm({
+    initialValues: { ...emptyDoctor, codePrestataire: '9' },
+    validate: {
+      codePrestataire: (code) =>
+        code.length < 2 && t('doctorForm.codeRequired', 'Indiquez le code prestataire.'),
+      ...rules,
+    },
+  });
+  const add = useAction('add-doctor');
+  const open = useAction('open-doctor', {
+    onSuccess: () => navigate('/'),
+    onError: (_, { doctor }) => navigate(`/leave?doctor=${doctor}`),
+  });
+  const save = form.onSubmit((values) => {
+    const specialty = values.specialty ? Number(values.specialty) : null;
+    // Whoever has gone to another page meanwhile stays there.
+    const openIt = () => open.mutate({ doctor: values.codePrestataire });
+    add.mutate({ ...values, specialty }, { onSuccess: openIt });
+  }, focusFirst(form));
+  return (
+    <PageFrame width="form">
+      <form onSubmit={save}>
+        <Stack maw="40rem">
+          <FormRow columns="12rem 1fr">
+            <ProviderCodeField
+              {...form.getInputProps('codePrestataire')}
+              value={form.values.codePrestataire}
+              autoFocus
+              withAsterisk
+            />
+          </FormRow>
+          <DoctorForm form={form} />
+          <Group justify="end">
+            <Button type="submit" loading={add.isPending || open.isPending}>
+              {t('addDoctorStep3Page.save', 'Ajouter le médecin')}
+            </Button>
+          </Group>
+        </Stack>
+      </form>
+    </PageFrame>
+  );
+}

@@ -1,0 +1,103 @@
+import { type ComboboxItem, type OptionsFilter, Select, TextInput } from '@mantine/core';
+import type { FormErrors, UseFormReturnType } from '@mantine/form';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { doctorSpecialities, offeredSpecialities } from '#shared/doctors/specialities.ts';
+import { removeDiacritics } from '#shared/text.ts';
+import { FormRow } from '../ui/form-row.tsx';
+
+export const emptyDoctor = {
+  title: '',
+  name: '',
+  surname: '',
+  specialty: '',
+  specialty_text: '',
+  numeroRue: '',
+  rue: '',
+  codePostal: '',
+  localite: '',
+  telephone: '',
+  fax: '',
+  email: '',
+};
+export type DoctorValues = typeof emptyDoctor;
+
+/** What a doctor's documents can't do without. */
+export function useDoctorRules() {
+  const { t } = useTranslation();
+  const short = (text: string, least: number) => text.trim().length < least;
+  return {
+    title: (title: string) => short(title, 1) && t('doctorForm.titleMissing', 'Indiquez le titre.'),
+    name: (name: string) => short(name, 2) && t('doctorForm.nameMissing', 'Indiquez le prénom.'),
+    surname: (name: string) => short(name, 2) && t('doctorForm.surnameMissing', 'Indiquez le nom.'),
+  };
+}
+
+/** For a form that can't be sent yet: the cursor goes to the first field with a fault. */
+export const focusFirst =
+  ({ getInputNode }: { getInputNode(path: string): HTMLElement | null }) =>
+  (errors: FormErrors): void =>
+    getInputNode(Object.keys(errors)[0] ?? '')?.focus();
+
+const withoutAccents: OptionsFilter = ({ options, search }) =>
+  (options as ComboboxItem[]).filter(({ label }) => folded(label).includes(folded(search)));
+const folded = (text: string) => removeDiacritics(text).toLowerCase().trim();
+
+/** Who a doctor is and where he is reached, as his documents print it. */
+export function DoctorForm({
+  form,
+  numbers,
+}: {
+  form: UseFormReturnType<DoctorValues>;
+  /** The fields of the numbers by which others know him. */
+  numbers?: ReactNode;
+}) {
+  const { t } = useTranslation();
+  const field = (name: keyof DoctorValues) => form.getInputProps(name);
+  const chosen = doctorSpecialities.find(({ value }) => value === form.values.specialty);
+  const choose = (value: string | null) => {
+    const label = doctorSpecialities.find((speciality) => speciality.value === value)?.label;
+    form.setValues({ specialty: value ?? '', specialty_text: label ?? '' });
+  };
+  return (
+    <>
+      <FormRow columns="6rem 1fr 1fr">
+        <TextInput {...field('title')} label={t('doctorForm.title', 'Titre')} withAsterisk />
+        <TextInput {...field('name')} label={t('doctorForm.name', 'Prénom')} withAsterisk />
+        <TextInput {...field('surname')} label={t('doctorForm.surname', 'Nom')} withAsterisk />
+      </FormRow>
+      {numbers}
+      <FormRow>
+        <Select
+          label={t('doctorForm.specialty', 'Spécialité')}
+          placeholder={t('doctorForm.specialtyPlaceholder', 'Chercher dans la liste')}
+          searchable
+          clearable
+          selectFirstOptionOnChange
+          filter={withoutAccents}
+          nothingFoundMessage={t('ui.noneFound', 'Aucun résultat')}
+          data={chosen?.removed ? [chosen, ...offeredSpecialities] : offeredSpecialities}
+          value={chosen?.value ?? null}
+          onChange={choose}
+        />
+        <TextInput
+          {...field('specialty_text')}
+          label={t('doctorForm.specialtyText', 'Spécialité sur les documents')}
+        />
+      </FormRow>
+      <FormRow columns="6rem 1fr">
+        <TextInput {...field('numeroRue')} label={t('doctorForm.numeroRue', 'Numéro')} />
+        <TextInput {...field('rue')} label={t('doctorForm.rue', 'Rue')} />
+      </FormRow>
+      <FormRow columns="6rem 1fr">
+        <TextInput {...field('codePostal')} label={t('doctorForm.codePostal', 'Code postal')} />
+        <TextInput {...field('localite')} label={t('doctorForm.localite', 'Localité')} />
+      </FormRow>
+      <FormRow>
+        <TextInput {...field('telephone')} type="tel" label={t('doctorForm.telephone', 'Téléphone')} />
+        <TextInput {...field('fax')} type="tel" label={t('doctorForm.fax', 'Fax')} />
+      </FormRow>
+      <TextInput {...field('email')} type="email" label={t('doctorForm.email', 'E-mail')} />
+    </>
+  );
+}
