@@ -5,12 +5,14 @@ import { startPublishedIndexes } from './billing/cns-indexes.ts';
 import { replayJournal } from './core/journal.ts';
 import type { Feature } from './core/operation.ts';
 import { operations } from './operations.ts';
+import { practiceClient } from './server/practice-client.ts';
 import { practiceServer } from './server/practice-server.ts';
 
 /** What starts with the back end, in this order, and stops in the reverse one. */
 export const features: Feature[] = [
   { start: replayJournal },
   practiceServer(operations, runOperation),
+  practiceClient(),
   { start: startAlertMessagePoller },
   { start: servePdf },
   { start: startPublishedIndexes },

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -20,6 +20,9 @@ export interface Application {
   open(): Promise<Page>;
   /** Opens a new window in a doctor's account, at a page: `await app.openPage('/misc')`. */
   openPage(path: string, doctorName?: string): Promise<Page>;
+  /** Ends the program as a power cut does. `start` brings it back on the same data. */
+  kill(): Promise<void>;
+  start(): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -31,13 +34,25 @@ export async function startApplication(prepare?: (data: string) => void): Promis
   const data = mkdtempSync(join(tmpdir(), 'vuzo-'));
   prepare?.(data);
   const program = join(top, 'dist', 'backend', 'main.mjs');
-  const backEnd = spawn(process.execPath, ['--enable-source-maps', program, '--headless', '--data', data], {
-    env: { ...process.env, IS_TEST: '1' },
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  const address = await addressIn(backEnd.stdout);
+  let backEnd: ChildProcess;
+  let address = '';
   const faults: unknown[] = [];
   let browser: Browser | undefined;
+
+  async function start(): Promise<void> {
+    const started = spawn(process.execPath, ['--enable-source-maps', program, '--headless', '--data', data], {
+      env: { ...process.env, IS_TEST: '1' },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    backEnd = started;
+    address = await addressIn(started.stdout);
+  }
+
+  async function end(signal: NodeJS.Signals): Promise<void> {
+    if (backEnd.exitCode !== null || backEnd.signalCode !== null) return;
+    backEnd.kill(signal);
+    await once(backEnd, 'exit');
+  }
 
   async function open(): Promise<Page> {
     browser ??= await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });
@@ -49,9 +64,12 @@ export async function startApplication(prepare?: (data: string) => void): Promis
     return page;
   }
 
+  await start();
   return {
     data,
     open,
+    start,
+    kill: () => end('SIGKILL'),
     async openPage(path, doctorName = 'Dr Anna Weber') {
       const page = await open();
       await page.locator(`button ::-p-text(${doctorName})`).click();
@@ -61,10 +79,7 @@ export async function startApplication(prepare?: (data: string) => void): Promis
     },
     async stop() {
       await browser?.close();
-      if (backEnd.exitCode === null) {
-        backEnd.kill('SIGTERM');
-        await once(backEnd, 'exit');
-      }
+      await end('SIGTERM');
       rmSync(data, { recursive: true, force: true });
       if (faults.length) throw new AggregateError(faults, 'a page met a fault');
     },

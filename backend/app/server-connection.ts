@@ -10,7 +10,7 @@ import {
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { doctorAt, findServedDoctors, findServerAgain, provesToken } from './find-server.ts';
+import { doctorAt, findServedDoctors, findServerAgain, provesToken } from '../server/discovery.ts';
 
 /** How a client workstation comes to the practice servers that hold its doctors' data. */
 export const serverConnectionOperations = {

@@ -1,8 +1,13 @@
+import { type IncomingMessage, type RequestOptions, request } from 'node:http';
+import { promisify } from 'node:util';
+import { gunzip } from 'node:zlib';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { getDoctorClientToken, getDoctorServerIpAndPort, getServerIpAndPort } from '../core/installation.ts';
+import { getDoctorClientToken, getStoredUserPassword, knownDoctors } from '../core/installation.ts';
 import type { Operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { requestOf } from './routes.ts';
+import { addressOfDoctor } from './discovery.ts';
+import { endProof, provenServer } from './proven-server.ts';
+import { type OtherDoctors, othersHeader, passwordHeader, requestOf } from './routes.ts';
 
 export interface Asking {
   doctor: DoctorCode | null;
@@ -16,31 +21,57 @@ export async function askPracticeServer(
   asking: Asking,
 ): Promise<unknown> {
   const doctor = asking.doctor ?? refuse('no_doctor');
-  const address =
-    getDoctorServerIpAndPort(doctor) || getServerIpAndPort() || refuse('server_address_missing');
+  const { token, ...server } = await provenServer(doctor);
   const { method, path, body } = requestOf(operation, input);
-  const headers: Record<string, string> = { authorization: getDoctorClientToken(doctor) ?? '' };
+  const headers: Record<string, string> = { authorization: token, 'accept-encoding': 'gzip' };
   if (body !== undefined) headers['content-type'] = 'application/json';
-  // A header is bytes, which fetch takes one letter each.
-  if (asking.password) headers['x-user-password'] = Buffer.from(asking.password).toString('latin1');
-
-  let response: Response;
-  let text: string;
-  try {
-    response = await fetch(`http://${address}/api/${path}`, {
-      method,
-      headers,
-      body,
-      signal: AbortSignal.timeout((operation.seconds ?? 30) * 1000),
-    });
-    text = await response.text();
-  } catch (error) {
-    throw new Refusal('server_unreachable', { timedOut: (error as Error).name === 'TimeoutError' });
-  }
+  if (asking.password) headers['x-user-password'] = passwordHeader(asking.password);
+  if (operation.others) headers['x-other-doctors'] = othersHeader(doctorsBeside(doctor));
+  const signal = AbortSignal.timeout((operation.seconds ?? 30) * 1000);
+  const { status, retryAfter, text } = await send(
+    { ...server, method, path: `/api/${path}`, headers, signal },
+    body,
+  ).catch((error: Error) => {
+    if (!signal.aborted) endProof(doctor);
+    console.error(`[client] ${operation.road} was not answered:`, error.message);
+    throw new Refusal('server_unreachable', { timedOut: signal.aborted });
+  });
   const answer = text ? JSON.parse(text) : null;
-  if (response.ok) return answer;
-  if (answer?.authError)
-    return refuse(answer.authError, { retryAfter: Number(response.headers.get('retry-after')) });
-  if (answer?.refusal) return refuse(answer.refusal.code, answer.refusal.detail);
-  throw new Error(answer?.message ?? `the practice server answered ${response.status}`);
+  if (status === 200) return answer;
+  const { code = answer?.authError ?? answer?.error, detail } = answer?.refusal ?? {};
+  if (code) return refuse(code, { ...detail, ...(retryAfter && { retryAfter }) });
+  throw new Error(answer?.message ?? `the practice server answered ${status}`);
+}
+
+function send(options: RequestOptions, body: string | undefined) {
+  return new Promise<{ status: number; retryAfter: number; text: string }>((answer, fail) => {
+    const asked = request(options, (response) => {
+      const { statusCode: status = 0, headers } = response;
+      const retryAfter = Number(headers['retry-after'] ?? 0);
+      textOf(response).then((text) => answer({ status, retryAfter, text }), fail);
+    });
+    asked.on('error', fail);
+    asked.end(body);
+  });
+}
+
+const unpack = promisify<Buffer, Buffer>(gunzip);
+
+async function textOf(response: IncomingMessage): Promise<string> {
+  const parts: Buffer[] = [];
+  for await (const part of response) parts.push(part);
+  const bytes = Buffer.concat(parts);
+  return String(response.headers['content-encoding'] === 'gzip' ? await unpack(bytes) : bytes);
+}
+
+/** What this workstation holds for the doctors on the same machine. Other servers' secrets don't go there. */
+function doctorsBeside(doctor: DoctorCode): OtherDoctors {
+  const hostOf = (each: DoctorCode) => addressOfDoctor(each).split(':')[0];
+  const beside = knownDoctors().filter((each) => hostOf(each) === hostOf(doctor));
+  return Object.fromEntries(
+    beside.map((each) => [
+      each,
+      { token: getDoctorClientToken(each), password: getStoredUserPassword(each) },
+    ]),
+  );
 }

@@ -2,6 +2,7 @@ import { Button, Group, Loader, Modal, Text } from '@mantine/core';
 import { type ReactNode, use, useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
+import { onBackEndEvent } from '../ui/bridge.ts';
 import { answers, makeRequest, WindowDoctor } from '../ui/data.ts';
 import { useIsFelt } from '../ui/felt.ts';
 import { setTrouble, useTrouble } from '../ui/trouble.ts';
@@ -46,8 +47,10 @@ function LostServer({ onFound }: { onFound(): void }) {
       timer = window.setTimeout(look, LOOK_AGAIN, false);
     };
     void look(everywhere);
+    const unfollow = onBackEndEvent('reconnected', (back) => back === doctor && onFound());
     return () => {
       over = true;
+      unfollow();
       clearTimeout(timer);
     };
   }, [everywhere, doctor, onFound]);

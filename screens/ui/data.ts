@@ -89,11 +89,15 @@ export const answers = new QueryClient({
   },
 });
 
-/** Asks again for what a change touches, as the operations declare it; for everything after a gap. */
+/**
+ * Asks again for what a change touches, as the operations declare it. After a gap, of the back end itself or of one
+ * doctor's practice server, for everything.
+ */
 export async function followChanges(): Promise<void> {
-  onBackEndEvent('reconnected', () => {
+  onBackEndEvent<string | null>('reconnected', (doctor) => {
+    if (doctor) return answers.invalidateQueries({ predicate: ({ queryKey }) => queryKey[2] === doctor });
     setTrouble(null);
-    void answers.invalidateQueries();
+    return answers.invalidateQueries();
   });
   const readers = await makeRequest('get-readers-of-changes', {});
   onBackEndEvent<Change>('change', (change) => {

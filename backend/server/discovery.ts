@@ -7,13 +7,15 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import {
   getDoctorClientToken,
   getDoctorServerIpAndPort,
+  getServerIpAndPort,
   knownDoctors,
   setDoctorServerIpAndPort,
 } from '../core/installation.ts';
 import { lanAddresses } from '../core/lan.ts';
+import { alternativeServerPort, MULTI_SERVER_PORT_MIN } from './ports.ts';
 
-/** Each doctor of a practice server answers on a port of his own. */
-const PORTS = Array.from({ length: 7 }, (_, index) => 54382 + index);
+/** Each doctor of a practice server answers on a port of his own. These are the first ones. */
+const PORTS = Array.from({ length: 7 }, (_, index) => MULTI_SERVER_PORT_MIN + index);
 
 export interface ServedDoctor {
   codePrestataire: DoctorCode;
@@ -30,6 +32,9 @@ const nameAnswer = z.object({
   id: z.number().nullish(),
 });
 
+export const addressOfDoctor = (doctor: DoctorCode): string =>
+  getDoctorServerIpAndPort(doctor) || getServerIpAndPort();
+
 /** Who a practice server serves at an address; nothing when none answers there. */
 export async function doctorAt(address: string): Promise<ServedDoctor | null> {
   const answer = nameAnswer.safeParse(await get(`http://${address}/api/doctor/name`));
@@ -39,8 +44,11 @@ export async function doctorAt(address: string): Promise<ServedDoctor | null> {
   return { codePrestataire, name: name || codePrestataire, address, version, id };
 }
 
-/** Whether the machine at an address knows the doctor's token. The token itself doesn't leave this computer. */
-export async function provesToken(address: string, token: string): Promise<boolean> {
+/**
+ * Whether the machine at an address knows the doctor's token: answers its address in numbers, at which it may then be
+ * trusted. The token itself doesn't leave this computer.
+ */
+export async function provesToken(address: string, token: string): Promise<string | null> {
   const { hostname, port } = new URL(`http://${address}`);
   const dialled = await lookup(hostname, 4).then(
     (found) => `${found.address}:${port}`,
@@ -51,20 +59,13 @@ export async function provesToken(address: string, token: string): Promise<boole
   const answer = (await get(`http://${dialled}/api/doctor/proof?${query}`)) as { proof?: unknown } | null;
   const wanted = Buffer.from(proofOfServer(token, challenge, dialled));
   const given = Buffer.from(String(answer?.proof));
-  return given.length === wanted.length && timingSafeEqual(given, wanted);
+  return given.length === wanted.length && timingSafeEqual(given, wanted) ? dialled : null;
 }
 
 /** The doctors that practice servers serve: on the whole local network, or at one host. */
 export async function findServedDoctors(host?: string): Promise<ServedDoctor[]> {
-  const hosts = host ? [host] : await neighbours();
   const found: ServedDoctor[] = [];
-  // One port after the other: a few hundred connections at a time are no strain for any computer.
-  for (const port of PORTS) {
-    const served = await Promise.all(
-      hosts.map(async (each) => ((await answers(each, port)) ? doctorAt(`${each}:${port}`) : null)),
-    );
-    found.push(...served.filter((doctor) => doctor !== null));
-  }
+  for await (const served of servedDoctors(host ? [host] : await neighbours(), PORTS)) found.push(...served);
   return found;
 }
 
@@ -73,19 +74,62 @@ export async function findServedDoctors(host?: string): Promise<ServedDoctor[]> 
  * network; a machine that can't prove itself is passed over, whatever it says.
  */
 export async function findServerAgain(doctor: DoctorCode, everywhere: boolean): Promise<boolean> {
-  const token = getDoctorClientToken(doctor);
-  const known = getDoctorServerIpAndPort(doctor);
-  if (!token) return false;
-  if (known && (await provesToken(known, token))) return true;
-  if (!everywhere) return false;
-  for (const served of await findServedDoctors()) await follow(served);
-  return getDoctorServerIpAndPort(doctor) !== known;
+  if (await isAtKnownAddress(doctor)) return true;
+  if (!everywhere || !getDoctorClientToken(doctor)) return false;
+  searching ??= followDoctors().finally(() => {
+    searching = null;
+  });
+  await searching;
+  return isAtKnownAddress(doctor);
 }
 
-async function follow({ codePrestataire: doctor, address }: ServedDoctor): Promise<void> {
-  const token = knownDoctors().includes(doctor) && getDoctorClientToken(doctor);
-  if (!token || getDoctorServerIpAndPort(doctor) === address) return;
-  if (await provesToken(address, token)) setDoctorServerIpAndPort(address, doctor);
+async function isAtKnownAddress(doctor: DoctorCode): Promise<boolean> {
+  const token = getDoctorClientToken(doctor);
+  const [host, port] = addressOfDoctor(doctor).split(':');
+  if (!token || !port) return false;
+  if (await provesToken(`${host}:${port}`, token)) return true;
+  const other = alternativeServerPort(Number(port));
+  if (!other || !(await provesToken(`${host}:${other}`, token))) return false;
+  setDoctorServerIpAndPort(`${host}:${other}`, doctor);
+  return true;
+}
+
+/** All doctors who lost their server share one search. */
+let searching: Promise<void> | null = null;
+
+async function followDoctors(): Promise<void> {
+  const lost = new Map<DoctorCode, string>();
+  const look = async (doctor: DoctorCode) => {
+    const token = getDoctorClientToken(doctor);
+    if (token && !(await isAtKnownAddress(doctor))) lost.set(doctor, token);
+  };
+  await Promise.all(knownDoctors().map(look));
+  // Wherever the server went, each doctor kept his port.
+  const known = [...lost.keys()].map((doctor) => Number(addressOfDoctor(doctor).split(':')[1]));
+  for await (const served of servedDoctors(await neighbours(), [...known.filter(Boolean), ...PORTS])) {
+    for (const { codePrestataire: doctor, address } of served) {
+      const token = lost.get(doctor);
+      if (!token || !(await provesToken(address, token))) continue;
+      setDoctorServerIpAndPort(address, doctor);
+      lost.delete(doctor);
+    }
+    if (!lost.size) return;
+  }
+}
+
+/** One port after the other: a few hundred connections at a time are no strain for any computer. */
+async function* servedDoctors(hosts: string[], ports: number[]): AsyncGenerator<ServedDoctor[]> {
+  for (const port of new Set(ports)) {
+    const places = [port, alternativeServerPort(port)].flatMap((each) =>
+      each ? hosts.map((host) => ({ host, port: each })) : [],
+    );
+    const served = await Promise.all(
+      places.map(async ({ host, port }) =>
+        (await answers(host, port)) ? doctorAt(`${host}:${port}`) : null,
+      ),
+    );
+    yield served.filter((doctor) => doctor !== null);
+  }
 }
 
 /** Every address of the networks that this computer is part of. */

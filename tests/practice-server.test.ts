@@ -1,0 +1,73 @@
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { writeJson } from '#backend/core/files.ts';
+import { freePort } from '#backend/server/testing.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
+
+const doctor = '90000001';
+const token = 'a-token-of-twenty';
+let server: Application;
+let workstation: Application;
+
+beforeAll(async () => {
+  const port = await freePort();
+  server = await startApplication((data) => {
+    addDoctor(data, doctor);
+    writeJson(join(data, 'isServer.json'), { isServer: true });
+    const entry = { port, codePrestataire: doctor, serverToken: token };
+    writeJson(join(data, 'multiPorts.json'), { [port]: entry });
+  });
+  workstation = await startApplication((data) => {
+    writeJson(join(data, 'lang.json'), { lang: 'fr' });
+    writeJson(join(data, 'isClient.json'), { isClient: true });
+    writeJson(join(data, 'isMulti.json'), { isMulti: true });
+    writeJson(join(data, 'doctors', doctor, 'name'), { name: 'Dr Anna Weber' });
+    const address = { serverIpAndPort: `127.0.0.1:${port}` };
+    writeJson(join(data, 'doctors', doctor, 'serverIpAndPort.json'), address);
+    writeJson(join(data, 'doctors', doctor, 'clientToken.json'), { clientToken: token });
+  });
+});
+afterAll(async () => {
+  await workstation?.stop();
+  await server?.stop();
+});
+
+const shownName = (page: Page) => page.locator('::-p-aria(Nom affiché)');
+test('a change on one computer shows on the other within a fifth of a second', async () => {
+  const pages = [
+    await server.openPage('/settings/interface'),
+    await workstation.openPage('/settings/interface'),
+  ] as const;
+  const delays: number[] = [];
+  for (let turn = 0; turn < 5; turn++) {
+    const [writer, reader] = turn % 2 ? pages : pages.toReversed();
+    const shown = reader!.waitForSelector(`nav ::-p-text(Cabinet ${turn})`).then(() => performance.now());
+    await shownName(writer!).fill(`Cabinet ${turn}`);
+    const saved = performance.now();
+    await writer!.keyboard.press('Tab');
+    delays.push((await shown) - saved);
+  }
+  // The middle one: other programs are at work on a machine that tests.
+  expect(delays.sort((one, other) => one - other)[2]).toBeLessThan(200);
+});
+
+test('when the server is killed, the workstation says so, keeps what was typed and goes on', async () => {
+  const page = await workstation.openPage('/settings/interface');
+  await shownName(page).fill('En cours de saisie');
+  await server.kill();
+  await page.keyboard.press('Tab');
+  await page.waitForSelector('::-p-text(Le serveur du cabinet ne répond pas.)');
+  await server.start();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(
+    await shownName(page)
+      .map((input) => (input as HTMLInputElement).value)
+      .wait(),
+  ).toBe('En cours de saisie');
+  await shownName(page).click();
+  await page.keyboard.press('Tab');
+  await page.waitForSelector('nav ::-p-text(En cours de saisie)');
+  const there = await server.openPage('/settings/interface');
+  await there.waitForSelector('nav ::-p-text(En cours de saisie)');
+});
