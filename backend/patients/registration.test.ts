@@ -33,7 +33,7 @@ test('a card is found by a few letters, its number or its phone, and again after
     expect([text, find(text)]).toEqual([text, ['Weber']]);
   expect(find('jean weber')).toEqual([]);
   expect(find('261')).toEqual(['Müller']);
-  expect(find('%')).toEqual([]);
+  for (const text of ['%', '-', ' ']) expect(find(text)).toEqual([]);
 
   updatePatient(here, id, { ...jean, surname: 'Kieffer' });
   expect(find('mull')).toEqual([]);

@@ -56,7 +56,7 @@ interface SearchedCard {
 
 /** The live cards of a surname and first name, without reading them all for each question. */
 export function findPatientIdsByFullName(db: Database, fullName: string): number[] {
-  const cards = searchListOf(db);
+  const { cards } = searchListOf(db);
   let index = byFullName.get(cards);
   if (!index) {
     index = new Map();
@@ -67,25 +67,38 @@ export function findPatientIdsByFullName(db: Database, fullName: string): number
 }
 const byFullName = new WeakMap<readonly SearchedCard[], Map<string, number[]>>();
 
-function matching(cards: readonly SearchedCard[], query: string, limit: number): number[] {
+function matching(list: SearchList, query: string, limit: number): number[] {
   const number = compactMatricule(query);
-  const digits = query.replace(/\D/g, '');
   const isNumber = /^\d{3,}$/.test(number);
-  const words = foldName(query).split(' ');
-  const matches = isNumber
-    ? (card: SearchedCard) => card.matricule.includes(number) || card.phones.includes(digits)
-    : (card: SearchedCard) =>
-        card.names.some((name) => holdsInOrder(name, words)) ||
-        card.matricule.includes(query) ||
-        (digits.length >= 3 && card.phones.includes(digits));
+  const digits = query.replace(/\D/g, '');
+  const words = foldName(query).split(' ').filter(Boolean);
+  const isFound = ({ names, matricule, phones }: SearchedCard): boolean => {
+    if (isNumber) return matricule.includes(number) || phones.includes(number);
+    if (words.length && names.some((name) => holdsInOrder(name, words))) return true;
+    return digits !== '' && (matricule.includes(query) || (digits.length >= 3 && phones.includes(digits)));
+  };
+  const sure = isNumber
+    ? number
+    : digits
+      ? ''
+      : words.reduce((one, next) => (next.length > one.length ? next : one), '');
 
   const found: number[] = [];
-  for (const card of cards) {
+  for (const card of sure ? cardsHolding(list, sure) : list.cards) {
     if (found.length === limit) break;
-    if (matches(card)) found.push(card.id);
+    if (isFound(card)) found.push(card.id);
   }
-  const exact = number.length === 13 && cards.find(({ matricule }) => matricule === number)?.id;
+  const exact = number.length === 13 && list.cards.find(({ matricule }) => matricule === number)?.id;
   return exact ? [exact, ...found.filter((id) => id !== exact)].slice(0, limit) : found;
+}
+
+/** The cards in whose line a text stands. Looking through one long text is many times faster than card by card. */
+function* cardsHolding({ cards, lines, starts }: SearchList, text: string): Generator<SearchedCard> {
+  let index = 0;
+  for (let at = lines.indexOf(text); at >= 0; at = lines.indexOf(text, starts[index])) {
+    while (starts[index]! <= at) index++;
+    yield cards[index - 1]!;
+  }
 }
 
 function holdsInOrder(text: string, words: readonly string[]): boolean {
@@ -100,6 +113,9 @@ function holdsInOrder(text: string, words: readonly string[]): boolean {
 
 interface SearchList {
   cards: SearchedCard[];
+  /** Everything that is searched, a line per card, and where each line starts; last the end of the text. */
+  lines: string;
+  starts: number[];
   /** Cards that this connection has written since. */
   changed: Set<number>;
   /** SQLite's count of what other connections have written. */
@@ -107,24 +123,31 @@ interface SearchList {
 }
 const lists = new WeakMap<Database, SearchList>();
 
-function searchListOf(db: Database): readonly SearchedCard[] {
+function searchListOf(db: Database): SearchList {
   const known = lists.get(db);
   const version = db.connection.pragma('data_version', { simple: true }) as number;
-  if (known?.version !== version) {
-    const changed = known?.changed ?? watchCards(db);
-    changed.clear();
-    const cards = inOrder(readCards(db));
-    lists.set(db, { cards, changed, version });
-    return cards;
-  }
-  const { changed } = known;
-  if (changed.size) {
-    const unchanged = known.cards.filter(({ id }) => !changed.has(id));
-    known.cards = inOrder([...unchanged, ...readCards(db, sql`AND id IN ${sql.list([...changed])}`)]);
-    changed.clear();
-  }
-  return known.cards;
+  if (known?.version === version && !known.changed.size) return known;
+
+  const changed = known?.changed ?? watchCards(db);
+  const cards =
+    known?.version === version
+      ? [
+          ...known.cards.filter(({ id }) => !changed.has(id)),
+          ...readCards(db, sql`AND id IN ${sql.list([...changed])}`),
+        ]
+      : readCards(db);
+  changed.clear();
+  cards.sort(byLastChange);
+  const lines = cards.map(({ names, matricule, phones }) => `${names[0]} ${matricule} ${phones}\n`);
+  const starts = [0];
+  for (const line of lines) starts.push(starts.at(-1)! + line.length);
+  const list = { cards, lines: lines.join(''), starts, changed, version };
+  lists.set(db, list);
+  return list;
 }
+
+const byLastChange = (one: SearchedCard, other: SearchedCard): number =>
+  one.updatedAt === other.updatedAt ? other.id - one.id : one.updatedAt < other.updatedAt ? 1 : -1;
 
 /** Notes every card that this connection writes, whichever feature does it. */
 function watchCards(db: Database): Set<number> {
@@ -158,10 +181,4 @@ function readCards(db: Database, which = sql.none): SearchedCard[] {
       phones,
     };
   });
-}
-
-function inOrder(cards: SearchedCard[]): SearchedCard[] {
-  return cards.sort((a, b) =>
-    a.updatedAt === b.updatedAt ? b.id - a.id : a.updatedAt < b.updatedAt ? 1 : -1,
-  );
 }

@@ -1,0 +1,54 @@
+import { foldName } from '#shared/patients/names.ts';
+import { testDatabase } from '../db/testing.ts';
+import { writeCard } from './card.ts';
+import { searchPatientCards } from './search.ts';
+
+const CARDS = 20_000;
+const syllables = ['ma', 'ri', 'lü', 'ka', 'to', 'we', 'ber', 'schm', 'it', 'no', 'el', 'an'];
+
+/** A keystroke in the patient search of a large practice, against a bare look through as many folded names. */
+export async function bench() {
+  const db = testDatabase();
+  const names = Array.from({ length: CARDS }, (_, index) => ({
+    surname: nameOf(index * 17 + 3),
+    name: nameOf(index * 31),
+  }));
+  db.transaction(() => {
+    for (const [index, person] of names.entries()) {
+      writeCard(db, null, {
+        ...person,
+        matricule: String(1_900_010_100_000 + index * 4_700_001),
+        phone: `621${index}`,
+      });
+    }
+  });
+  // Names typed letter by letter: the first letters fit hundreds of cards, the last ones a few or none.
+  const typed = Array.from({ length: 40 }, (_, index) => names[index * 499]!)
+    .map(({ surname, name }) => `${surname} ${name}x`)
+    .flatMap((text) => Array.from(text, (_, end) => text.slice(0, end + 1)));
+  searchPatientCards(db, 'warm');
+  const value = perKeystroke(typed, (text) => searchPatientCards(db, text));
+
+  const folded = names.map(({ surname, name }) => foldName(`${surname} ${name}`));
+  const against = perKeystroke(typed, (text) => {
+    const wanted = foldName(text);
+    return folded.filter((name) => name.includes(wanted));
+  });
+  db.close();
+  return [{ name: 'patient-search-keystroke', value, unit: 'ms', against, ratio: value / against }];
+}
+
+function perKeystroke(typed: readonly string[], search: (text: string) => unknown): number {
+  for (const text of typed) search(text);
+  const start = performance.now();
+  for (const text of typed) search(text);
+  return (performance.now() - start) / typed.length;
+}
+
+function nameOf(seed: number): string {
+  const parts = Array.from(
+    { length: 4 },
+    (_, place) => syllables[Math.floor(seed / 12 ** place + place * 7) % 12],
+  );
+  return parts.join('');
+}
