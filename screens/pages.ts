@@ -19,6 +19,20 @@ export const pages: readonly Page[] = [
     load: async () => (await import('./frame/interface-settings-page.tsx')).InterfaceSettingsPage,
   },
   {
+    path: '/misc/bank-accounts',
+    title: text('headers.bankAccounts', 'Comptes bancaires'),
+    under: '/misc',
+    needs: 'settings.access',
+    load: async () => (await import('./billing/payers/bank-accounts-page.tsx')).BankAccountsPage,
+  },
+  {
+    path: '/settings/divers',
+    title: text('headers.otherPayers', 'Autres payeurs'),
+    under: '/misc',
+    needs: 'settings.access',
+    load: async () => (await import('./billing/payers/other-payers-page.tsx')).OtherPayersPage,
+  },
+  {
     path: '/settings/add-doctor-step3',
     title: text('pages.addDoctor', 'Ajouter un médecin'),
     under: '/misc',

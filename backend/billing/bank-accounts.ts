@@ -7,7 +7,7 @@ import type { Database } from '../db/database.ts';
 export interface BankAccount {
   id: number;
   /** 1: the account that the CNS pays to; only one is. */
-  is_cns: number;
+  is_cns: 0 | 1;
   /** Bank, IBAN and the like. */
   details?: string | null;
   /** The name that the payment buttons show. */

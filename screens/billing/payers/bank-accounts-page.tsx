@@ -1,0 +1,111 @@
+import { Radio, Stack, Text } from '@mantine/core';
+import { useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type AnswerOf, useAction, useAnswer } from '../../ui/data.ts';
+import { FormRow } from '../../ui/form-row.tsx';
+import { PageFrame } from '../../ui/page-frame.tsx';
+import { Section } from '../../ui/section.tsx';
+import { Answered } from '../../ui/states.tsx';
+import { KeptText } from './kept-text.tsx';
+
+type Account = AnswerOf<'get-doctor-bank-accounts'>[0];
+
+/** An account that an import brought has another number: it isn't shown, and stays as it is. */
+const takesDirectPayments = ({ id }: Account) => id >= 1 && id <= 3;
+const takesClassicInvoices = ({ id }: Account) => id >= 101 && id <= 105;
+
+const COLUMNS = '8rem 1fr';
+
+export function BankAccountsPage() {
+  const accounts = useAnswer('get-doctor-bank-accounts', {});
+  return (
+    <PageFrame width="form">
+      <Answered by={accounts}>{(all) => <BankAccounts accounts={all} />}</Answered>
+    </PageFrame>
+  );
+}
+
+function BankAccounts({ accounts }: { accounts: readonly Account[] }) {
+  const { t } = useTranslation();
+  const save = useAction('save-doctor-bank-accounts', {
+    done: t('bankAccountsPage.saved', 'Comptes enregistrés.'),
+  });
+  // The list is saved as a whole, so a change must know of the one before it, answered or not.
+  const latest = useRef(accounts);
+  latest.current = save.isPending ? latest.current : accounts;
+  const change = (changed: (account: Account) => Partial<Account>) => {
+    const data = latest.current.map((account) => ({ ...account, ...changed(account) }));
+    latest.current = data;
+    save.mutate({ data });
+  };
+  const keep = (id: number, text: Partial<Account>) => change((account) => (account.id === id ? text : {}));
+
+  const detailsOf = (account: Account, name: string) => (
+    <KeptText
+      aria-label={t('bankAccountsPage.fiscalDetailsOf', 'Banque et IBAN, {{name}}', { name })}
+      value={account.details ?? ''}
+      onKeep={(details) => keep(account.id, { details })}
+    />
+  );
+  return (
+    <Stack gap="xl">
+      <Section title={t('bankAccountsPage.pidSocial', 'Versements de la CNS')}>
+        <Text c="dimmed">
+          {t(
+            'bankAccountsPage.pidSocialHelp',
+            'Le compte choisi est noté sur les factures que la CNS paie au cabinet.',
+          )}
+        </Text>
+        <Titles first={t('bankAccountsPage.active', 'Compte choisi')} />
+        {accounts.filter(takesDirectPayments).map((account) => {
+          const name = t('bankAccountsPage.account', 'Compte {{number}}', { number: account.id });
+          return (
+            <FormRow key={account.id} columns={COLUMNS}>
+              <Radio
+                name="cns-account"
+                mt={6}
+                label={name}
+                checked={account.is_cns === 1}
+                onChange={() => change(({ id }) => ({ is_cns: id === account.id ? 1 : 0 }))}
+              />
+              {detailsOf(account, name)}
+            </FormRow>
+          );
+        })}
+      </Section>
+      <Section title={t('bankAccountsPage.classic', 'Factures classiques')}>
+        <Text c="dimmed">
+          {t(
+            'bankAccountsPage.classicHelp',
+            'Un compte qui a un nom court est proposé parmi les moyens de paiement.',
+          )}
+        </Text>
+        <Titles first={t('bankAccountsPage.short', 'Nom court')} />
+        {accounts.filter(takesClassicInvoices).map((account, index) => {
+          const name = t('bankAccountsPage.account', 'Compte {{number}}', { number: index + 1 });
+          return (
+            <FormRow key={account.id} columns={COLUMNS}>
+              <KeptText
+                aria-label={t('bankAccountsPage.shortOf', 'Nom court, {{name}}', { name })}
+                maxLength={5}
+                value={account.short ?? ''}
+                onKeep={(short) => keep(account.id, { short })}
+              />
+              {detailsOf(account, name)}
+            </FormRow>
+          );
+        })}
+      </Section>
+    </Stack>
+  );
+}
+
+function Titles({ first }: { first: string }) {
+  const { t } = useTranslation();
+  return (
+    <FormRow columns={COLUMNS}>
+      <Text fw={500}>{first}</Text>
+      <Text fw={500}>{t('bankAccountsPage.fiscalDetails', 'Banque et IBAN')}</Text>
+    </FormRow>
+  );
+}

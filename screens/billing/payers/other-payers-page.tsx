@@ -1,0 +1,134 @@
+import { Button, Stack, Textarea, TextInput } from '@mantine/core';
+import { type FormEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { OtherPayer } from '#shared/billing/payments.ts';
+import { useAction, useAnswer } from '../../ui/data.ts';
+import { FormRow } from '../../ui/form-row.tsx';
+import { PageFrame } from '../../ui/page-frame.tsx';
+import { Section } from '../../ui/section.tsx';
+import { Answered } from '../../ui/states.tsx';
+import { KeptText } from './kept-text.tsx';
+
+const LONGEST_NAME = 10;
+
+/** Who pays classic invoices in the patient's place, and where their invoices go. */
+export function OtherPayersPage() {
+  const payers = useAnswer('get-other-payers', {});
+  return (
+    <PageFrame width="form">
+      <Answered by={payers}>{(all) => <OtherPayers payers={all} />}</Answered>
+    </PageFrame>
+  );
+}
+
+function OtherPayers({ payers }: { payers: readonly OtherPayer[] }) {
+  const { t } = useTranslation();
+  const isTaken = (name: string, but?: OtherPayer) =>
+    payers.some((payer) => payer !== but && payer.short_name.toLowerCase() === name.toLowerCase());
+  const own = payers.filter(({ is_cns }) => !is_cns);
+  return (
+    <Stack gap="xl">
+      <Section title={t('diversPage.others', 'Payeurs du cabinet')}>
+        {own.map((payer) => (
+          <PayerRow key={payer.id} payer={payer} isTaken={isTaken} />
+        ))}
+        <NewPayer isTaken={isTaken} />
+      </Section>
+      <Section title={t('diversPage.cns', 'Payeurs de la CNS')}>
+        {payers
+          .filter(({ is_cns }) => is_cns)
+          .map((payer) => (
+            <PayerRow key={payer.id} payer={payer} isTaken={isTaken} />
+          ))}
+      </Section>
+    </Stack>
+  );
+}
+
+interface Names {
+  isTaken(name: string, but?: OtherPayer): boolean;
+}
+
+function PayerRow({ payer, isTaken }: Names & { payer: OtherPayer }) {
+  const { t } = useTranslation();
+  const save = useAction('update-payer', { done: t('diversPage.payerUpdated', 'Payeur enregistré.') });
+  const keep = (card: { short_name?: string; address?: string }) =>
+    save.mutate({ id: payer.id, short_name: payer.short_name, address: payer.address ?? '', ...card });
+  const nameError = (name: string) => {
+    if (!name) return t('diversPage.shortNameRequired', 'Donnez un nom court.');
+    return isTaken(name, payer) ? t('diversPage.shortNameExists', 'Ce nom est déjà pris.') : undefined;
+  };
+  return (
+    <FormRow columns="8rem 1fr">
+      {payer.is_cns ? (
+        <TextInput
+          aria-label={t('diversPage.shortName', 'Nom court')}
+          value={payer.short_name}
+          readOnly
+          variant="unstyled"
+        />
+      ) : (
+        <KeptText
+          aria-label={t('diversPage.shortName', 'Nom court')}
+          maxLength={LONGEST_NAME}
+          value={payer.short_name}
+          errorOf={nameError}
+          onKeep={(short_name) => keep({ short_name })}
+        />
+      )}
+      <KeptText
+        isLong
+        aria-label={t('diversPage.addressOf', 'Adresse, {{name}}', { name: payer.short_name })}
+        value={payer.address ?? ''}
+        onKeep={(address) => keep({ address })}
+      />
+    </FormRow>
+  );
+}
+
+const blank = { short_name: '', address: '' };
+
+function NewPayer({ isTaken }: Names) {
+  const { t } = useTranslation();
+  const [card, setCard] = useState(blank);
+  const add = useAction('create-payer', {
+    done: t('diversPage.payerAdded', 'Payeur ajouté.'),
+    onSuccess: () => setCard(blank),
+  });
+  const name = card.short_name.trim();
+  const taken = !add.isPending && isTaken(name);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (name && !taken && !add.isPending) add.mutate(card);
+  };
+  return (
+    <form onSubmit={submit}>
+      <Stack>
+        <FormRow columns="8rem 1fr">
+          <TextInput
+            label={t('diversPage.addNew', 'Nouveau payeur')}
+            placeholder={t('diversPage.shortNamePlaceholder', 'Nom court')}
+            maxLength={LONGEST_NAME}
+            value={card.short_name}
+            error={taken && t('diversPage.shortNameExists', 'Ce nom est déjà pris.')}
+            onChange={(event) => setCard({ ...card, short_name: event.currentTarget.value })}
+          />
+          <Textarea
+            label={t('diversPage.address', 'Adresse')}
+            placeholder={t('diversPage.addressPlaceholder', 'Comme elle doit figurer sur la facture')}
+            autosize
+            minRows={2}
+            maxRows={4}
+            value={card.address}
+            onChange={(event) => setCard({ ...card, address: event.currentTarget.value })}
+          />
+        </FormRow>
+        <div>
+          <Button type="submit" disabled={!name || taken} loading={add.isPending}>
+            {t('diversPage.add', 'Ajouter')}
+          </Button>
+        </div>
+      </Stack>
+    </form>
+  );
+}
