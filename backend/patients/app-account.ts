@@ -1,3 +1,4 @@
+import { reverseRelation } from '#shared/patients/relations.ts';
 import { announce } from '../core/events.ts';
 import { type Database, sql } from '../db/database.ts';
 import type { DoctorData } from '../db/doctor-databases.ts';
@@ -48,4 +49,39 @@ export function pruneStalePatientRelations(
         AND (patient_id, patient_backend_patient_id) NOT IN ${holders})
       OR (related_backend_patient_id IN ${asked}
         AND (related_patient_id, related_backend_patient_id) NOT IN ${holders})`.changes;
+}
+
+/** A relation that a card has through an account, and would lose with it. */
+export interface DossierLinkRelation {
+  relationId: number;
+  relatedPatientId: number;
+  /** What the relative is to the card. */
+  relationType: string;
+  surname: string | null;
+  maidenName: string | null;
+  name: string | null;
+  /** The relative's own card was removed. */
+  relativeDeleted: boolean;
+}
+
+export function listDossierLinkRelations(
+  db: Database,
+  patientId: number,
+  account: number,
+): DossierLinkRelation[] {
+  return db.all<DossierLinkRelation & { isOwn: number }>`
+    SELECT relation.id AS relationId, relative.id AS relatedPatientId, relation_type AS relationType,
+      patient_id = ${patientId} AS isOwn, surname, maiden_name AS maidenName, name, relativeDeleted
+    FROM patient_relations AS relation
+    JOIN (
+      SELECT id, surname, maiden_name, name, deleted_at IS NOT NULL AS relativeDeleted FROM patients
+      UNION ALL SELECT id, surname, maiden_name, name, 1 FROM deleted_patients
+    ) AS relative ON relative.id = iif(patient_id = ${patientId}, related_patient_id, patient_id)
+    WHERE (patient_id = ${patientId} AND patient_backend_patient_id = ${account})
+      OR (related_patient_id = ${patientId} AND related_backend_patient_id = ${account})
+    ORDER BY relation.id`.map(({ isOwn, ...relation }) => ({
+    ...relation,
+    relationType: isOwn ? relation.relationType : reverseRelation(relation.relationType),
+    relativeDeleted: Boolean(relation.relativeDeleted),
+  }));
 }

@@ -1,7 +1,7 @@
-import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
+import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { compareFirstNames, hasFamilyName } from '#shared/patients/names.ts';
 import { type Database, sql } from '../db/database.ts';
-import { cardColumns, type PatientRow, personOf } from './card.ts';
+import { cardColumns, cardOfMatricule, type PatientRow, personOf } from './card.ts';
 
 /** A person known by name and birth date only: from an image, a folder of another program, a document. */
 export interface Sought {
@@ -9,6 +9,16 @@ export interface Sought {
   name: string;
   /** "YYYY-MM-DD" */
   birthDateIso: string | null;
+}
+
+/** The card of a number that was read from a paper, removed ones included. */
+export function lookupPatientByMatricule(db: Database, matricule: string) {
+  const number = normalizeMatricule(matricule);
+  const card = number ? cardOfMatricule(db, number) : undefined;
+  if (!card) return null;
+  const { surname, maidenName, name } = personOf(card);
+  const fullName = `${[surname, maidenName, name].filter(Boolean).join(' ')} (${card.matricule})`;
+  return { id: card.id, surname, maidenName, name, matricule: String(card.matricule), fullName };
 }
 
 /** The live cards born on a day, by their birth date or by what their number says. */

@@ -2,7 +2,7 @@
  * What other features may use of the patients. Who only wants to know that a card changed says
  * `follow('patient-changed', …)` inside the change, or listens to what is announced after it.
  */
-export { releaseBackendPatientId, setPatientBackendId } from './app-account.ts';
+export { listDossierLinkRelations, releaseBackendPatientId, setPatientBackendId } from './app-account.ts';
 export {
   findPatientByName,
   findPatientCandidatesByContacts,

@@ -8,7 +8,6 @@ import type { Database } from '../db/database.ts';
 import { type DoctorData, otherDoctors } from '../db/doctor-databases.ts';
 import {
   type CardKey,
-  cardColumns,
   cardOfMatricule,
   type PatientCard,
   type PatientRow,
@@ -23,6 +22,7 @@ import {
   type Propagation,
   propagateCardChange,
 } from './colleagues.ts';
+import { findPatientsByBirthDate } from './likely-cards.ts';
 import { resolvePseudoMatricule } from './pseudo-number.ts';
 
 /** The number belongs to another card, or the change can't reach a colleague. Nothing was written. */
@@ -64,8 +64,7 @@ function ownHolders(db: Database, matricule: string): NumberHolder[] {
 
 /** Without a number to compare, only names and birth date tell that the person is already here. */
 function namesakesBornSameDay(db: Database, card: PatientCard): NumberHolder[] {
-  return db.all<PatientRow>`SELECT ${cardColumns} FROM patients
-    WHERE substr(birth_date, 1, 10) = ${card.birthDate} AND deleted_at IS NULL`
+  return findPatientsByBirthDate(db, card.birthDate ?? '')
     .filter((other) => isSamePerson(card, personOf(other)))
     .map(asHolder);
 }
@@ -106,7 +105,7 @@ export function updatePatient(
   options: UpdateOptions = {},
 ): UpdateAnswer {
   const stored = readCard(here.db, id) ?? refuse('patient_missing');
-  if (card.noMatricule) return changeCard(here, stored, card, options);
+  if (card.noMatricule ?? stored.no_matricule === 1) return changeCard(here, stored, card, options);
   // A real number tells the birth date, better than what was typed before the number was known.
   const birthDate = birthDateFromMatricule(newNumber(stored, card)) ?? stored.birth_date;
   return changeCard(here, stored, { ...card, birthDate }, options);

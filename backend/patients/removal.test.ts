@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { releaseBackendPatientId, setPatientBackendId } from './app-account.ts';
+import { listDossierLinkRelations, releaseBackendPatientId, setPatientBackendId } from './app-account.ts';
 import { readCard, writeCard } from './card.ts';
 import { addPatientRelation, getPatientRelations } from './relations.ts';
 import {
@@ -70,12 +70,17 @@ test('a relation that came through an account ends when its card gives the accou
   const { here } = testPractice();
   const [id, relative] = [writeCard(here.db, null, jean), writeCard(here.db, null, anna)];
   setPatientBackendId(here, id, 42);
-  addPatientRelation(here, id, relative, 'spouse', {
+  addPatientRelation(here, id, relative, 'child', {
     patientBackendPatientId: 42,
     relatedBackendPatientId: 7,
   });
   releaseBackendPatientId(here, 42, id);
   expect(getPatientRelations(here.db, id)).toHaveLength(1);
+  const link = { relatedPatientId: relative, relationType: 'child', name: 'Anna', relativeDeleted: true };
+  deletePatient(here, relative);
+  expect(listDossierLinkRelations(here.db, id, 42)).toMatchObject([link]);
+  expect(listDossierLinkRelations(here.db, id, 57)).toEqual([]);
+  restorePatientFromDeleted(here, relative);
   setPatientBackendId(here, id, 57);
   expect(getPatientRelations(here.db, id)).toEqual([]);
 });
