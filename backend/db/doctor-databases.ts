@@ -2,7 +2,7 @@ import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DoctorCode } from '#backend/core/doctor-code.ts';
 import { writeWhole } from '#backend/core/files.ts';
-import { getDbPath, heldDoctors } from '#backend/core/installation.ts';
+import { getDbPath, getIsMulti, heldDoctors } from '#backend/core/installation.ts';
 import { refuse } from '#backend/core/refusal.ts';
 import { initDatabaseSchema } from './base-schema.ts';
 import { Database } from './database.ts';
@@ -65,12 +65,14 @@ export interface DoctorData {
 
 /** The colleagues whose databases lie on this computer. One that can't be opened leaves the others alone. */
 export function otherDoctors(doctor: DoctorCode): DoctorData[] {
+  // An installation for one doctor has one database, whatever names it still knows.
+  if (!getIsMulti()) return [];
   return heldDoctors().flatMap((colleague) => {
     if (colleague === doctor) return [];
     try {
       return { doctor: colleague, db: databaseOf(colleague) };
     } catch (error) {
-      console.error(`The database of doctor ${colleague} can't be opened:`, error);
+      console.error(`The database of doctor ${colleague} can't be opened: ${(error as Error).message}`);
       return [];
     }
   });

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { setDoctorName, setIsMulti } from '../core/installation.ts';
 import { replayJournal } from '../core/journal.ts';
+import { otherDoctors } from '../db/doctor-databases.ts';
 import { readCard, writeCard } from './card.ts';
 import { propagateCardChange } from './colleagues.ts';
 import { addPatient, updatePatient, updatePatientFromMobileApp } from './registration.ts';
@@ -146,6 +148,14 @@ test('a number that a colleague uses is refused for a stranger, asked about for 
     error: 'exists',
     conflicts: [{ patientId: id }, { doctorCode: colleague.doctor }],
   });
+});
+
+test('an installation for one doctor never takes itself for a colleague', () => {
+  const { here, colleague } = testPractice();
+  expect(otherDoctors(here.doctor)).toEqual([colleague]);
+  setIsMulti(false);
+  setDoctorName('Former account', colleague.doctor);
+  expect(otherDoctors(here.doctor)).toEqual([]);
 });
 
 test('what the agenda sends back leaves the kind of number and the finer fields alone', () => {
