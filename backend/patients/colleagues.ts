@@ -85,46 +85,61 @@ export const propagateCardChange = journalled('patient-card', (change: CardChang
   return outcome;
 });
 
+/** What one step did, for the activity logs of both doctors; nothing when there was nothing to do. */
+type Done = Record<string, unknown> | null;
+
 function carryTo(colleague: DoctorData, card: PatientRow, change: CardChange, outcome: Propagation): void {
   const { doctor: code, db } = colleague;
-  const matricule = String(card.matricule);
-  const oldMatricule = change.oldMatricule === matricule ? null : change.oldMatricule;
-  const numbers = { oldMatricule, newMatricule: matricule };
+  const newMatricule = String(card.matricule);
+  const oldMatricule = change.oldMatricule === newMatricule ? null : change.oldMatricule;
   const persons = [change.formerly, personOf(card)];
-  const log = (action: string, details: object) => {
-    const whole = (more: object) => ({ ...details, ...more });
-    void writeActivityLog(action, code, change.userId, 'patients', whole({ byDoctorCode: change.doctor }));
-    if (action === 'propagateMatriculeSkipped') return;
-    void writeActivityLog(action, change.doctor, change.userId, 'patients', whole({ toDoctorCode: code }));
-  };
-  const steps: [string, object, () => PatientRow | null][] = [
-    [
-      'propagateMatricule',
-      numbers,
-      () => (oldMatricule ? renumber(colleague, card, oldMatricule, persons) : null),
-    ],
-    ['propagatePatientData', { matricule }, () => takeIdentity(colleague, card, persons)],
+  const steps: { action: string; about: object; run(): Done }[] = [
+    {
+      action: 'propagateMatricule',
+      about: { oldMatricule, newMatricule },
+      run: () => (oldMatricule ? renumber(colleague, card, oldMatricule, persons) : null),
+    },
+    {
+      action: 'propagatePatientData',
+      about: { matricule: newMatricule },
+      run: () => takeIdentity(colleague, card, persons),
+    },
   ];
-  for (const [action, about, step] of steps) {
+  for (const { action, about, run } of steps) {
+    const log = (outcomeOf: string, details: object) => {
+      const entry = { ...about, ...details };
+      const [theirs, ours] = [
+        { ...entry, byDoctorCode: change.doctor },
+        { ...entry, toDoctorCode: code },
+      ];
+      void writeActivityLog(action + outcomeOf, code, change.userId, 'patients', theirs);
+      if (outcomeOf === 'Skipped') return;
+      void writeActivityLog(action + outcomeOf, change.doctor, change.userId, 'patients', ours);
+    };
     try {
-      const written = step();
-      if (!written) continue;
-      log(action, { ...about, patient: { id: written.id, name: nameOf(written) } });
+      const done = run();
+      if (!done) continue;
+      log('', done);
       if (!outcome.propagated.includes(code)) outcome.propagated.push(code);
       announce('patients', code);
     } catch (error) {
       const { message } = error as Error;
-      log(error instanceof NumberTaken ? `${action}Skipped` : `${action}Failed`, {
-        ...about,
-        error: message,
-      });
+      if (error instanceof NumberTaken) log('Skipped', error.details);
+      else log('Failed', { error: message });
       outcome.failed.push({ code, doctorName: doctorDisplayName(db), error: message });
       return;
     }
   }
 }
 
-class NumberTaken extends Error {}
+class NumberTaken extends Error {
+  readonly details: object;
+
+  constructor(matricule: string | number, holder: PatientRow, stale: PatientRow) {
+    super(`dossier already uses ${matricule}: ${named(holder).name}`);
+    this.details = { reason: 'duplicate', existingPatient: named(holder), stalePatients: [named(stale)] };
+  }
+}
 
 /** Gives the colleague's card of the old number the new one, with what the number says of the person. */
 function renumber(
@@ -132,36 +147,29 @@ function renumber(
   card: PatientRow,
   oldMatricule: string,
   persons: readonly PersonName[],
-): PatientRow | null {
+): Done {
   const { doctor, db } = colleague;
   return db.transaction(() => {
     const stale = cardOfMatricule(db, oldMatricule);
     if (!stale || !isSharedCard(stale, persons)) return null;
     const holder = liveCard(colleague, card.matricule);
-    if (holder) throw new NumberTaken(`dossier already uses ${card.matricule}: ${nameOf(holder)}`);
+    if (holder) throw new NumberTaken(card.matricule, holder, stale);
     db.run`UPDATE patients SET matricule = ${card.matricule}, no_matricule = ${card.no_matricule},
       birth_date = COALESCE(${card.birth_date}, birth_date) WHERE id = ${stale.id}`;
     tellFollowers('patient-changed', db, { doctor, patientId: stale.id });
-    return stale;
+    return { patients: [named(stale)] };
   });
 }
 
 /** Copies the identity to the colleague's card, unless he has changed his since. */
-function takeIdentity(
-  colleague: DoctorData,
-  card: PatientRow,
-  persons: readonly PersonName[],
-): PatientRow | null {
+function takeIdentity(colleague: DoctorData, card: PatientRow, persons: readonly PersonName[]): Done {
   const { doctor, db } = colleague;
   return db.transaction(() => {
     const target = liveCard(colleague, card.matricule);
     if (!target || !isSharedCard(target, persons) || isOlder(card.updated_at, target.updated_at)) return null;
-    writeCard(db, target.id, cardOf(card), {
-      keep: ['birthDate'],
-      also: { updated_at: card.updated_at },
-    });
+    writeCard(db, target.id, cardOf(card), { keep: ['birthDate'], also: { updated_at: card.updated_at } });
     tellFollowers('patient-changed', db, { doctor, patientId: target.id });
-    return target;
+    return { patient: named(target) };
   });
 }
 
@@ -195,5 +203,7 @@ function holderAt({ doctor, db }: DoctorData, { id, name, surname }: PatientRow)
   return { doctorCode: doctor, doctorName: doctorDisplayName(db), patientId: id, name, surname };
 }
 
-const nameOf = ({ id, surname, name }: PatientRow): string =>
-  [surname, name].filter(Boolean).join(' ') || `id ${id}`;
+const named = ({ id, surname, name }: PatientRow) => ({
+  id,
+  name: [surname, name].filter(Boolean).join(' ') || `id ${id}`,
+});

@@ -94,6 +94,21 @@ test('a corrected name and a new number reach the colleague who knows the person
   expect(readCard(here.db, id)).toMatchObject(numbered);
   expect(readCard(colleague.db, theirs)).toMatchObject(numbered);
 
+  // A removed card of the old number at a colleague who has the person under the new one already.
+  writeCard(colleague.db, null, { ...jean, matricule: '1990010112345' });
+  colleague.db.run`UPDATE patients SET deleted_at = datetime('now') WHERE id = ${theirs}`;
+  expect(
+    updatePatient(here, id, { matricule: '1990010112345' }, { confirmSameNumberOwner: true }),
+  ).toMatchObject({
+    propagatedDoctors: [],
+    matriculePropagationFailures: [
+      { code: colleague.doctor, error: 'dossier already uses 1990010112345: Müller Jean' },
+    ],
+  });
+  updatePatient(here, id, { matricule: jean.matricule });
+  colleague.db.run`DELETE FROM patients WHERE id <> ${theirs}`;
+  colleague.db.run`UPDATE patients SET deleted_at = NULL`;
+
   // What the colleague wrote later stays.
   writeCard(colleague.db, theirs, { city: 'Esch' }, { also: { updated_at: '2999-01-01 00:00:00' } });
   expect(updatePatient(here, id, { city: 'Wiltz' })).toMatchObject({ propagatedDoctors: [] });
