@@ -64,6 +64,16 @@ test('a number belongs to one card of the practice, and a person without one get
   expect(numberOf(colleague, addPatient(colleague, { ...unnumbered, name: 'Rui' }))).toBe(1985071400001);
   expect(numberOf(colleague, addPatient(colleague, { ...unnumbered, name: 'Eva' }))).toBe(1985071400002);
   expect(() => addPatient(here, { ...unnumbered, name: 'Eva', birthDate: '' })).toThrow('birth_date_missing');
+
+  // Jean's number was somebody else's; then his birth date is corrected, and nothing else.
+  for (const [birthDate, number] of [
+    ['1985-07-14', 1985071400003],
+    ['1985-07-15', 1985071500000],
+    ['1985-07-15', 1985071500000],
+  ] as const) {
+    updatePatient(here, id as number, { ...unnumbered, name: 'Jean', birthDate });
+    expect(numberOf(here, id)).toBe(number);
+  }
 });
 
 test('a corrected name and a new number reach the colleague who knows the person', () => {

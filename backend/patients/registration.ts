@@ -105,10 +105,20 @@ export function updatePatient(
   options: UpdateOptions = {},
 ): UpdateAnswer {
   const stored = readCard(here.db, id) ?? refuse('patient_missing');
-  if (card.noMatricule ?? stored.no_matricule === 1) return changeCard(here, stored, card, options);
+  if (card.noMatricule ?? stored.no_matricule === 1) {
+    return changeCard(here, stored, { ...card, ...ownPseudoNumber(here, stored, card) }, options);
+  }
   // A real number tells the birth date, better than what was typed before the number was known.
   const birthDate = birthDateFromMatricule(newNumber(stored, card)) ?? stored.birth_date;
   return changeCard(here, stored, { ...card, birthDate }, options);
+}
+
+/** Without a matricule, a number that was cleared gives way to one of the birth date, unless it is one already. */
+function ownPseudoNumber(here: DoctorData, stored: PatientRow, card: PatientCard): PatientCard {
+  const day = (card.birthDate ?? '').replace(/\D/g, '');
+  const fits = stored.no_matricule === 1 && String(stored.matricule).startsWith(day);
+  if (card.matricule !== '' || fits) return {};
+  return resolvePseudoMatricule(here, card) ?? refuse('birth_date_missing');
 }
 
 /** Writes a card from what the patient app or the agenda knows, which is often less than the card holds. */
