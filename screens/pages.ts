@@ -1,9 +1,23 @@
-import { IconSettings } from '@tabler/icons-react';
+import { IconSettings, IconUsers } from '@tabler/icons-react';
 import type { Page } from './frame/page.ts';
+import { usePatientTarget } from './patients/current-patient.ts';
 import { text } from './ui/text.ts';
 
 /** Every page of the application. They stand on the rail and on the hubs in this order. */
 export const pages: readonly Page[] = [
+  {
+    path: '/patients/patient-search',
+    title: text('pages.patientSearch', 'Patients'),
+    icon: IconUsers,
+    rail: { useTarget: usePatientTarget },
+    load: async () => (await import('./patients/search-page.tsx')).PatientSearchPage,
+  },
+  {
+    path: '/patients/patient',
+    title: text('pages.patient', 'Patient'),
+    under: '/patients/patient-search',
+    load: async () => (await import('./patients/patient-page.tsx')).PatientPage,
+  },
   {
     path: '/misc',
     title: text('pages.misc', 'Réglages et outils'),

@@ -75,3 +75,13 @@ export function getPatientsByIds(db: Database, ids: readonly number[]) {
     backend_patient_id: card.backend_patient_id,
   }));
 }
+
+/** Where patients live in Luxembourg, which spares typing the next one's address. */
+export function listKnownAddresses(db: Database): string[] {
+  return db.all<{ known: string }>`
+    SELECT concat_ws(', ', trim(city), trim(postal_code), trim(address)) AS known, count(*) AS patients
+    FROM patients
+    WHERE country LIKE 'lux%' AND city <> '' AND postal_code <> '' AND address <> ''
+      AND instr(city || postal_code || address, ',') = 0
+    GROUP BY known ORDER BY patients DESC`.map(({ known }) => known);
+}

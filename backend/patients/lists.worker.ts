@@ -1,12 +1,13 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { serveTasks } from '../core/worker.ts';
 import { readingConnection } from '../db/reading.ts';
-import { listPatientsWithCounts } from './lists.ts';
+import { listKnownAddresses, listPatientsWithCounts } from './lists.ts';
 import { comparePatients, summarizePatients } from './practice-comparison.ts';
 
 /** What reads every card. Long lists come as texts, which pass from thread to thread at no cost. */
 export const listTasks = serveTasks({
   list: (file: string) => JSON.stringify(listPatientsWithCounts(readingConnection(file))),
+  addresses: (file: string) => listKnownAddresses(readingConnection(file)),
   summarize: (file: string, doctor: DoctorCode) => summarizePatients(readingConnection(file), doctor),
   compare: comparePatients,
 });

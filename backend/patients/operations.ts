@@ -161,6 +161,11 @@ const relationOperations = {
 };
 
 const recordOperations = {
+  /** "Town, postal code, street", the usual ones first. */
+  'get-known-addresses': operation('GET patients/addresses', {
+    reads: 'patients',
+    run: (_, { db }) => lists.addresses(db.file),
+  }),
   'get-patients': operation('GET patients', {
     reads: 'patients',
     run: async (_, { db }): Promise<ReturnType<typeof listPatientsWithCounts>> =>

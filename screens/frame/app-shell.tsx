@@ -4,11 +4,13 @@ import classes from './app-shell.module.css';
 import { ColorSchemeToggle } from './color-scheme-toggle.tsx';
 
 /** The frame of all pages: the rail at the left, a band above the page. */
-export function AppShell({ navbar, children }: { navbar: ReactNode; children: ReactNode }) {
+export function AppShell(props: { navbar: ReactNode; head?: ReactNode; children: ReactNode }) {
+  const { navbar, head, children } = props;
   return (
     <Frame layout="alt" navbar={{ width: 84, breakpoint: 0 }} header={{ height: 44 }} transitionDuration={0}>
       <Frame.Navbar>{navbar}</Frame.Navbar>
       <Frame.Header className={classes.header}>
+        {head}
         <ColorSchemeToggle />
       </Frame.Header>
       <Frame.Main h="100dvh">{children}</Frame.Main>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Outlet, useLocation } from 'react-router';
 import type { Language } from '#shared/languages.ts';
+import { SearchPalette } from '../patients/search-palette.tsx';
 import { useAnswer, WindowDoctor } from '../ui/data.ts';
 import { Failed } from '../ui/states.tsx';
 import { speak } from '../ui/text.ts';
@@ -33,7 +34,7 @@ export function App() {
     <InstallationContext value={installation.data}>
       {doctor ? (
         <WindowDoctor key={doctor} value={doctor}>
-          <AppShell navbar={<AppShellNavbar />}>
+          <AppShell navbar={<AppShellNavbar />} head={<SearchPalette />}>
             <Outlet />
           </AppShell>
           <ServerConnectionWatchdog />

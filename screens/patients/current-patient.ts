@@ -21,7 +21,11 @@ export function useCurrentPatient(): { patientId: number | null; patient: Patien
   return { patientId, patient: usePatient(patientId).data ?? null };
 }
 
-export const recordPath = '/patients/patient';
+const recordPath = '/patients/patient';
+
+/** Where the rail leads: back to the open record, or to the search. */
+export const usePatientTarget = (): string =>
+  useCurrentPatient().patientId === null ? '/patients/patient-search' : recordPath;
 
 /**
  * Leads to a patient's record. The last choice wins, unsaved work may hold it back like any other way off a page,

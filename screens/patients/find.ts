@@ -1,11 +1,23 @@
 import { keepPreviousData } from '@tanstack/react-query';
 import { use } from 'react';
-import { type AnswerOf, makeRequest, useAnswer, WindowDoctor } from '../ui/data.ts';
+import { foldName } from '#shared/patients/names.ts';
+import { type AnswerOf, useAnswer, useRequest, WindowDoctor } from '../ui/data.ts';
 import { wordRefusals } from '../ui/refusals.ts';
 import { text } from '../ui/text.ts';
-import type { NamedCard } from './patient-line.tsx';
 
-type Person = AnswerOf<'search-practice-patients'>['persons'][0];
+type Text = string | null | undefined;
+
+/** As much of a card as tells one person from another. */
+export interface NamedCard {
+  surname: Text;
+  maiden_name: Text;
+  name: Text;
+  matricule: string | number;
+  no_matricule?: number | null;
+  birth_date: Text;
+  phone?: Text;
+  city?: Text;
+}
 
 /** Somebody who can be chosen: by his card here, or by a colleague's that is newer or the only one. */
 export interface FoundPatient {
@@ -17,37 +29,45 @@ export interface FoundPatient {
 }
 
 /** Patients of the whole practice by name, number or phone. What was found before stays until the answer is here. */
-export function usePatientSearch(typed: string, doctor?: string) {
+export function usePatientSearch(typed: string) {
   const q = typed.trim();
   const { data, error, isPlaceholderData } = useAnswer(
     'search-practice-patients',
     { q },
-    { enabled: q !== '', placeholderData: keepPreviousData, doctor },
+    { enabled: q !== '', placeholderData: keepPreviousData },
   );
-  const found = q === '' ? [] : data?.persons.map(foundPatient);
-  return { found, error, isCurrent: q === '' || !isPlaceholderData, failed: data?.failed ?? [] };
+  return {
+    found: q === '' ? [] : data && nearestFirst(data.persons, q).map(foundPatient),
+    /** False while the patients found are those of an earlier text. */
+    isCurrent: q === '' || (data !== undefined && !isPlaceholderData),
+    error,
+    failed: q === '' ? [] : (data?.failed ?? []),
+  };
 }
 
-const foundPatient = (person: Person): FoundPatient => ({
-  key: person.key,
-  card: person.bestRecord,
-  patientId: person.localPatientId,
-  from:
-    person.needsSync || person.localPatientId === null
-      ? {
-          doctor: person.bestDoctorCode,
-          doctorName: person.bestDoctorName,
-          patientId: person.bestRecord.id,
-        }
-      : undefined,
-});
+type Person = AnswerOf<'search-practice-patients'>['persons'][0];
+
+/** By name, but those who are called like that before those who were born so or have it in the middle. */
+function nearestFirst(persons: readonly Person[], typed: string): Person[] {
+  const isMeant = ({ bestRecord: { surname, name } }: Person) =>
+    [`${surname} ${name}`, `${name} ${surname}`].some((full) => foldName(full).startsWith(foldName(typed)));
+  return persons.toSorted((one, other) => Number(isMeant(other)) - Number(isMeant(one)));
+}
+
+function foundPatient(person: Person): FoundPatient {
+  const { key, bestRecord: card, localPatientId: patientId } = person;
+  if (patientId !== null && !person.needsSync) return { key, card, patientId };
+  const from = { doctor: person.bestDoctorCode, doctorName: person.bestDoctorName, patientId: card.id };
+  return { key, card, patientId, from };
+}
 
 /** Those whom the doctor pinned, and those whose records were open last on this computer. */
-export function usePatientsAtHand(doctor = use(WindowDoctor)) {
-  const pinned = useAnswer('get-pinned-patients', {}, { doctor }).data ?? [];
-  const recent = useAnswer('get-recent-patients', {}).data ?? [];
+export function usePatientsAtHand(): { pinned: FoundPatient[]; recent: FoundPatient[] } {
+  const doctor = use(WindowDoctor);
+  const pinned = useAnswer('get-pinned-patients', {}).data ?? [];
+  const opened = useAnswer('get-recent-patients', {}).data ?? [];
   const pinnedIds = pinned.map((patient) => patient.patient_id);
-  const recentIds = recent
+  const recentIds = opened
     .filter((patient) => patient.doctorCode === doctor && !pinnedIds.includes(patient.patientId))
     .slice(0, 8)
     .map((patient) => patient.patientId);
@@ -55,21 +75,23 @@ export function usePatientsAtHand(doctor = use(WindowDoctor)) {
   const { data: cards = [] } = useAnswer(
     'get-patients-by-ids',
     { ids },
-    { doctor, enabled: ids.length > 0, placeholderData: keepPreviousData },
+    { enabled: ids.length > 0, placeholderData: keepPreviousData },
   );
   const inOrder = (wanted: readonly number[]): FoundPatient[] =>
-    wanted.flatMap((id) => {
-      const card = cards.find((each) => each.id === id);
-      return card ? { key: String(id), card, patientId: id } : [];
+    wanted.flatMap((patientId) => {
+      const card = cards.find(({ id }) => id === patientId);
+      return card ? { key: String(patientId), card, patientId } : [];
     });
   return { pinned: inOrder(pinnedIds), recent: inOrder(recentIds) };
 }
 
-/** The id of the person's card with this doctor, after bringing the newest one here. */
-export async function resolvePatient({ patientId, from }: FoundPatient, doctor?: string): Promise<number> {
-  if (!from) return patientId!;
-  const input = { fromDoctor: from.doctor, patientId: from.patientId };
-  return (await makeRequest('bring-patient', input, doctor)).patientId;
+/** Answers the id of the person's card with this doctor, once the newest one has been brought here. */
+export function useResolvePatient(): (found: FoundPatient) => Promise<number> {
+  const request = useRequest();
+  return async ({ patientId, from }) => {
+    if (!from) return patientId!;
+    return (await request('bring-patient', { fromDoctor: from.doctor, patientId: from.patientId })).patientId;
+  };
 }
 
 wordRefusals({

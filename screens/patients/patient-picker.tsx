@@ -5,31 +5,30 @@ import { fullName } from '#shared/documents/people.ts';
 import { tellFailed } from '../ui/notice.ts';
 import { SearchSelect } from '../ui/search-select.tsx';
 import { usePatient } from './current-patient.ts';
-import { type FoundPatient, resolvePatient, usePatientSearch, usePatientsAtHand } from './find.ts';
+import { type FoundPatient, usePatientSearch, usePatientsAtHand, useResolvePatient } from './find.ts';
 import { PatientLine } from './patient-line.tsx';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
-  /** The id of a card with this doctor. */
+  /** The id of a card. */
   value: number | null;
   onChange(patientId: number | null): void;
-  /** Whose patient it is to be, when not of the window's doctor. */
-  doctor?: string;
 }
 
 /**
  * Chooses a patient of the practice by name, number or phone. One whom only a colleague knows gets his card here
- * first, so that the choice always is a card of this doctor.
+ * first, so that the choice always is a card of the window's doctor, or of the one whom a `WindowDoctor` names.
  */
-export function PatientPicker({ value, onChange, doctor, ...input }: Props) {
+export function PatientPicker({ value, onChange, ...input }: Props) {
   const { t } = useTranslation();
   const [isBringing, setBringing] = useState(false);
-  const card = usePatient(value, doctor).data;
+  const card = usePatient(value).data;
+  const resolve = useResolvePatient();
 
   const choose = async (patient: FoundPatient | null) => {
     if (!patient) return onChange(null);
     setBringing(true);
     try {
-      onChange(await resolvePatient(patient, doctor));
+      onChange(await resolve(patient));
     } catch (error) {
       tellFailed(error);
     } finally {
@@ -39,19 +38,22 @@ export function PatientPicker({ value, onChange, doctor, ...input }: Props) {
   return (
     <SearchSelect<FoundPatient>
       placeholder={t('patients.searchBy', 'Nom, matricule ou téléphone')}
+      rightSection={isBringing && <Loader size="xs" />}
       {...input}
       value={card ? { key: String(card.id), card, patientId: card.id } : null}
       onChange={choose}
-      useFound={(typed) => {
-        const search = usePatientSearch(typed, doctor);
-        const { pinned, recent } = usePatientsAtHand(doctor);
-        if (!typed) return { data: [...pinned, ...recent], error: null };
-        return { data: search.isCurrent ? search.found : undefined, error: search.error };
-      }}
+      useFound={useChoices}
       keyOf={({ key }) => key}
       nameOf={(patient) => fullName(patient.card)}
-      show={(patient) => <PatientLine card={patient.card} from={patient.from?.doctorName} />}
-      rightSection={isBringing && <Loader size="xs" />}
+      show={(patient) => <PatientLine {...patient} />}
     />
   );
+}
+
+/** Before anything is typed, those who are likely to be meant. */
+function useChoices(typed: string) {
+  const { found, isCurrent, error } = usePatientSearch(typed);
+  const { pinned, recent } = usePatientsAtHand();
+  if (!typed) return { data: [...pinned, ...recent], error: null };
+  return { data: isCurrent ? found : undefined, error };
 }

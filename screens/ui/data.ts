@@ -40,6 +40,12 @@ export async function makeRequest<Of extends Name>(
 /** Whose account the window has open: answers are kept for him, and a late save can't land with another. */
 export const WindowDoctor = createContext<string | undefined>(undefined);
 
+/** `makeRequest` for the window's doctor, for an event that asks several things in a row. */
+export function useRequest(): <Of extends Name>(name: Of, input: InputOf<Of>) => Promise<AnswerOf<Of>> {
+  const doctor = use(WindowDoctor);
+  return (name, input) => makeRequest(name, input, doctor);
+}
+
 /** The answer of an operation, kept and shared by all who ask the same; asked again when its data change. */
 export function useAnswer<Of extends Name>(
   name: Of,

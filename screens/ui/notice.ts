@@ -7,6 +7,11 @@ export function tellDone(message: string): void {
   notifications.show({ color: 'green', message });
 }
 
+/** An action has done its work, but something that belongs to it still has to be seen to. */
+export function tellWarning(message: string): void {
+  notifications.show({ color: 'yellow', message, autoClose: false, role: 'alert' });
+}
+
 /** An action failed: stays long enough to be read. */
 export function tellFailed(error: unknown): void {
   notifications.show({

@@ -1,8 +1,9 @@
 import { Combobox, Group, Loader, TextInput, type TextInputProps, useCombobox } from '@mantine/core';
 import { IconPlus, IconSearch } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
-import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useFirstFound } from './first-found.ts';
 import { errorText } from './refusals.ts';
 
 interface Search<Item> {
@@ -34,15 +35,13 @@ export function SearchSelect<Item>({
   ...input
 }: Props<Item>) {
   const [typed, setTyped] = useState<string | null>(null);
-  const [hurried, setHurried] = useState(false);
-  const isSettled = useRef(false);
   const list = useCombobox({
     onDropdownClose: () => {
       list.resetSelectedOption();
       setTyped(null);
-      setHurried(false);
     },
   });
+  const first = useFirstFound(list);
   const field = useRef<HTMLInputElement>(null);
   // What is typed after a choice begins a new search.
   const name = value === null ? '' : nameOf(value);
@@ -52,12 +51,6 @@ export function SearchSelect<Item>({
   const take = (item: Item | null) => {
     list.closeDropdown();
     onChange(item);
-  };
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || !list.dropdownOpened || isSettled.current) return;
-    event.preventDefault();
-    list.resetSelectedOption();
-    setHurried(true);
   };
 
   return (
@@ -71,19 +64,18 @@ export function SearchSelect<Item>({
           value={typed ?? name}
           onChange={(event) => {
             setTyped(event.currentTarget.value);
-            setHurried(false);
             list.openDropdown();
           }}
           onFocus={(event) => event.currentTarget.select()}
           onClick={() => list.openDropdown()}
           onBlur={() => (typed === '' ? take(null) : list.closeDropdown())}
-          onKeyDownCapture={onKeyDown}
+          onKeyDownCapture={first.onKeyDownCapture}
         />
       </Combobox.Target>
       <Combobox.Dropdown>
         <Combobox.Options mah="18rem" style={{ overflowY: 'auto' }}>
           <Found
-            {...{ useFound, keyOf, nameOf, show, take, hurried }}
+            {...{ useFound, keyOf, nameOf, show, take }}
             typed={typed ?? ''}
             onCreate={
               onCreate &&
@@ -92,9 +84,8 @@ export function SearchSelect<Item>({
                 onCreate(name);
               })
             }
-            onSettled={(settled) => {
-              isSettled.current = settled;
-              if (settled && typed) list.selectFirstOption();
+            onAnswer={(isAnswer, found) => {
+              if (typed) first.settle(isAnswer, found);
             }}
           />
         </Combobox.Options>
@@ -106,14 +97,11 @@ export function SearchSelect<Item>({
 interface FoundProps<Item> extends Search<Item> {
   typed: string;
   take(item: Item): void;
-  /** Enter was pressed before the answer came: the first item is taken when it does. */
-  hurried: boolean;
-  /** Whether what is listed is the answer to what is typed. */
-  onSettled(settled: boolean): void;
+  onAnswer(isAnswer: boolean, found: number): void;
 }
 
 function Found<Item>(props: FoundProps<Item>) {
-  const { useFound, keyOf, nameOf, show = nameOf, onCreate, typed, take, hurried, onSettled } = props;
+  const { useFound, keyOf, nameOf, show = nameOf, onCreate, typed, take, onAnswer } = props;
   const { t } = useTranslation();
   const { data, error } = useFound(typed);
   // What was found before stays until the next answer is here.
@@ -123,9 +111,8 @@ function Found<Item>(props: FoundProps<Item>) {
 
   // Only a new answer chooses its first item anew, not each rendering.
   useLayoutEffect(() => {
-    if (data && hurried && data[0]) take(data[0]);
-    else onSettled(data !== undefined);
-  }, [data, hurried]);
+    onAnswer(data !== undefined, data?.length ?? 0);
+  }, [data]);
 
   if (error) return <Combobox.Empty role="alert">{errorText(error)}</Combobox.Empty>;
   if (!items) {

@@ -1,3 +1,4 @@
+import { localDay } from '../dates.ts';
 import { birthDateFromMatricule, normalizeMatricule } from './matricule.ts';
 
 type Text = string | null | undefined;
@@ -21,3 +22,11 @@ export function shownIdentity(card: {
 
 export const sexOfTitle = (title: Text): 'male' | 'female' | '' =>
   title === 'Monsieur' ? 'male' : title === 'Madame' ? 'female' : '';
+
+/** A person's age on a day, in whole months. */
+export function monthsOn(birthDate: string, day = localDay()): number {
+  const [[bornYear, bornMonth, bornDay], [year, month, today]] = [birthDate, day].map((date) =>
+    date.split('-').map(Number),
+  ) as [[number, number, number], [number, number, number]];
+  return (year - bornYear) * 12 + month - bornMonth - (today < bornDay ? 1 : 0);
+}

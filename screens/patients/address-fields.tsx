@@ -1,0 +1,54 @@
+import { Autocomplete, TextInput } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { countryOptions, isLuxembourgCountry } from '#shared/countries.ts';
+import { useAnswer } from '../ui/data.ts';
+import { FormRow } from '../ui/form-row.tsx';
+import type { Address } from './card-values.ts';
+
+/** An address in Luxembourg is known from its postal code: choosing it fills town and street. */
+export function AddressFields({
+  value,
+  onChange,
+}: {
+  value: Address;
+  onChange(change: Partial<Address>): void;
+}) {
+  const { t } = useTranslation();
+  const known = useAnswer('get-known-addresses', {}).data ?? [];
+  const suggestions = isLuxembourgCountry(value.country) ? known : [];
+  const field = (key: 'postalCode' | 'city' | 'address') => ({
+    data: suggestions,
+    limit: 12,
+    value: value[key],
+    onChange: (typed: string) => {
+      const [city, postalCode, address, ...more] = typed.split(', ');
+      const isSuggestion = suggestions.includes(typed) && more.length === 0;
+      onChange(isSuggestion ? { city, postalCode, address } : { [key]: typed });
+    },
+    comboboxProps: { width: '24rem', position: 'bottom-start' as const },
+    autoComplete: 'off',
+  });
+  return (
+    <FormRow columns="6rem 1fr 1.5fr 4.5rem 9rem">
+      <Autocomplete label={t('addOrUpdatePatient.postalCode', 'Code postal')} {...field('postalCode')} />
+      <Autocomplete label={t('addOrUpdatePatient.city', 'Localité')} {...field('city')} />
+      <Autocomplete label={t('addOrUpdatePatient.address', 'Rue')} {...field('address')} />
+      <TextInput
+        label={t('addOrUpdatePatient.houseNumber', 'Numéro')}
+        value={value.houseNumber}
+        onChange={(event) => onChange({ houseNumber: event.currentTarget.value })}
+        autoComplete="off"
+      />
+      <Autocomplete
+        label={t('addOrUpdatePatient.country', 'Pays')}
+        data={countryNames}
+        limit={12}
+        value={value.country}
+        onChange={(country) => onChange({ country })}
+        autoComplete="off"
+      />
+    </FormRow>
+  );
+}
+
+const countryNames = countryOptions().map((option) => option.replace(/ \(..\)$/, ''));

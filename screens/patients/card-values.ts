@@ -1,0 +1,94 @@
+import { sexOfTitle } from '#shared/patients/card.ts';
+import { storedAdditionalInsurance } from '#shared/patients/insurance.ts';
+import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import type { Patient } from './current-patient.ts';
+
+/** A card as its form has it: every text is there, an empty one included. */
+export const emptyCard = {
+  title: '',
+  surname: '',
+  maidenName: '',
+  name: '',
+  /** The national number's digits; a person without one has a birth date only. */
+  matricule: '',
+  birthDate: '',
+  sex: '',
+  phone: '',
+  additionalPhone: '',
+  email: '',
+  postalCode: '',
+  city: '',
+  address: '',
+  houseNumber: '',
+  country: 'Luxembourg',
+  insurance: 'CNS',
+  additionalInsurance: '',
+};
+export type CardValues = typeof emptyCard;
+
+const addressKeys = ['address', 'houseNumber', 'postalCode', 'city', 'country'] as const;
+export type Address = Pick<CardValues, (typeof addressKeys)[number]>;
+
+export const addressOf = ({ address, houseNumber, postalCode, city, country }: Address): Address => ({
+  address,
+  houseNumber,
+  postalCode,
+  city,
+  country,
+});
+
+export const isSameAddress = (one: Address, other: Address): boolean =>
+  addressKeys.every((key) => one[key].trim() === other[key].trim());
+
+export function valuesOf(card: Patient): CardValues {
+  const hasNumber = card.no_matricule !== 1 && !isZeroMatricule(card.matricule);
+  return {
+    title: card.title ?? '',
+    surname: card.surname ?? '',
+    maidenName: card.maiden_name ?? '',
+    name: card.name ?? '',
+    matricule: hasNumber ? normalizeMatricule(card.matricule) : '',
+    birthDate: hasNumber ? '' : (card.birth_date ?? ''),
+    sex: card.sex || sexOfTitle(card.title),
+    phone: card.phone ?? '',
+    additionalPhone: card.additional_phone ?? '',
+    email: card.email ?? '',
+    postalCode: card.postal_code ?? '',
+    city: card.city ?? '',
+    ...streetAndNumber(card.address ?? '', card.house_number ?? ''),
+    country: card.country ?? '',
+    insurance: card.insurance ?? '',
+    additionalInsurance: card.additional_insurance ?? '',
+  };
+}
+
+/** Old cards have the house number behind the street: "rue de la Gare, 12b". */
+function streetAndNumber(street: string, houseNumber: string): { address: string; houseNumber: string } {
+  const found = houseNumber ? null : /^(.*),\s*(\d+\s*\p{L}?)\s*$/u.exec(street);
+  return found
+    ? { address: found[1]!.trim(), houseNumber: found[2]!.trim() }
+    : { address: street, houseNumber };
+}
+
+/** What the back end gets; it works out what title and number tell. A number left alone isn't looked at again. */
+export function cardOfValues(values: CardValues, before: CardValues, other: string) {
+  const { matricule, birthDate, ...card } = values;
+  const isRenumbered = matricule !== before.matricule || birthDate !== before.birthDate;
+  return {
+    ...card,
+    ...(isRenumbered && { matricule, noMatricule: matricule === '', birthDate }),
+    sex: values.sex === sexOfTitle(values.title) ? '' : values.sex,
+    additionalInsurance: storedAdditionalInsurance(values.additionalInsurance, other),
+  };
+}
+
+/** A new card for somebody who was searched in vain: his number, his phone, or "weber jean". */
+export function valuesFromSearch(typed: string): Partial<CardValues> {
+  const digits = typed.replace(/[\s./+-]/g, '');
+  if (/^[12]\d{10,12}$/.test(digits)) return { matricule: digits };
+  if (/^\d+$/.test(digits)) return { phone: typed };
+  const [surname = '', ...names] = typed.split(/\s+/).map(withCapital);
+  return { surname, name: names.join(' ') };
+}
+
+const withCapital = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1);

@@ -1,0 +1,118 @@
+import { Combobox, Group, Loader, TextInput, useCombobox } from '@mantine/core';
+import { IconSearch, IconUserPlus } from '@tabler/icons-react';
+import { type KeyboardEvent, useLayoutEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useInstallation } from '../frame/context.ts';
+import { useFirstFound } from '../ui/first-found.ts';
+import { tellFailed } from '../ui/notice.ts';
+import { errorText } from '../ui/refusals.ts';
+import { type FoundPatient, usePatientSearch, usePatientsAtHand, useResolvePatient } from './find.ts';
+import classes from './patient-finder.module.css';
+import { PatientLine } from './patient-line.tsx';
+
+interface Props {
+  /** A text to begin with. */
+  initial?: string;
+  onFound(patientId: number): void;
+  /** Nobody who was found is meant: `typed` is what was searched. */
+  onCreate(typed: string): void;
+  onEscape?(): void;
+}
+
+/** One field over the list of those it finds; before anything is typed, the patients at hand. */
+export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Props) {
+  const { t } = useTranslation();
+  const [text, setText] = useState(initial);
+  const [isBringing, setBringing] = useState(false);
+  const typed = text.trim();
+  const search = usePatientSearch(typed);
+  const { pinned, recent } = usePatientsAtHand();
+  const resolve = useResolvePatient();
+  const list = useCombobox({ opened: true });
+  const first = useFirstFound(list);
+
+  const groups = typed
+    ? [{ label: undefined, patients: search.found ?? [] }]
+    : [
+        { label: t('patients.pinned', 'Épinglés'), patients: pinned },
+        { label: t('patients.recent', 'Ouverts récemment'), patients: recent },
+      ];
+  const listed = groups.flatMap(({ patients }) => patients.map(({ key }) => key));
+  useLayoutEffect(() => first.settle(search.isCurrent, listed.length), [search.isCurrent, listed.join()]);
+
+  const open = async (patient: FoundPatient) => {
+    setBringing(true);
+    try {
+      onFound(await resolve(patient));
+    } catch (error) {
+      tellFailed(error);
+    } finally {
+      setBringing(false);
+    }
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    if (onEscape) onEscape();
+    else setText('');
+  };
+  return (
+    <Combobox store={list}>
+      <Combobox.EventsTarget>
+        <TextInput
+          data-autofocus
+          autoFocus
+          aria-label={t('patients.find', 'Rechercher un patient')}
+          placeholder={t('patients.searchBy', 'Nom, matricule ou téléphone')}
+          autoComplete="off"
+          classNames={{ input: classes.field }}
+          leftSection={<IconSearch size={18} />}
+          rightSection={isBringing && <Loader size="xs" />}
+          value={text}
+          onChange={(event) => setText(event.currentTarget.value)}
+          onKeyDownCapture={first.onKeyDownCapture}
+          onKeyDown={onKeyDown}
+        />
+      </Combobox.EventsTarget>
+      <Combobox.Options className={classes.list}>
+        {groups.map(({ label, patients }) => (
+          <Combobox.Group key={label ?? ''} label={patients.length > 0 && label}>
+            {patients.map((patient) => (
+              <Combobox.Option key={patient.key} value={patient.key} onClick={() => open(patient)}>
+                <PatientLine {...patient} />
+              </Combobox.Option>
+            ))}
+          </Combobox.Group>
+        ))}
+        {typed && search.found?.length === 0 && (
+          <Combobox.Empty>{t('patients.noneFound', 'Aucun patient trouvé')}</Combobox.Empty>
+        )}
+        {typed && <SearchTrouble error={search.error} failed={search.failed} />}
+        <Combobox.Option value="new" onClick={() => onCreate(typed)}>
+          <Group gap="sm" c="var(--accent-text)">
+            <IconUserPlus size={16} />
+            {typed
+              ? t('patients.newNamed', 'Nouveau patient « {{typed}} »', { typed })
+              : t('patients.new', 'Nouveau patient')}
+          </Group>
+        </Combobox.Option>
+      </Combobox.Options>
+    </Combobox>
+  );
+}
+
+/** A search that didn't reach everybody never looks like one that found nobody. */
+function SearchTrouble({ error, failed }: Pick<ReturnType<typeof usePatientSearch>, 'error' | 'failed'>) {
+  const { t } = useTranslation();
+  const { doctors } = useInstallation();
+  const nameOf = (code: string) => doctors.find((doctor) => doctor.codePrestataire === code)?.name ?? code;
+  if (!error && failed.length === 0) return null;
+  return (
+    <Combobox.Empty role="alert" c="red">
+      {error
+        ? errorText(error)
+        : t('patients.notAllSearched', 'Pas de réponse pour les patients de {{doctors}}', {
+            doctors: failed.map(({ doctor }) => nameOf(doctor)).join(', '),
+          })}
+    </Combobox.Empty>
+  );
+}

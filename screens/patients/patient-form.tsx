@@ -1,0 +1,339 @@
+import { Autocomplete, Button, Checkbox, Group, Modal, NativeSelect, Stack, TextInput } from '@mantine/core';
+import { useForm } from '@mantine/form';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { fullName, joined } from '#shared/documents/people.ts';
+import { sexOfTitle } from '#shared/patients/card.ts';
+import { additionalInsuranceLabel, additionalInsurances, insurances } from '#shared/patients/insurance.ts';
+import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
+import { confirm } from '../ui/confirm.tsx';
+import { type AnswerOf, useAnswer, useRequest } from '../ui/data.ts';
+import { DateField } from '../ui/date-field.tsx';
+import { FormRow } from '../ui/form-row.tsx';
+import { tellDone, tellFailed, tellWarning } from '../ui/notice.ts';
+import { Answered } from '../ui/states.tsx';
+import { AddressFields } from './address-fields.tsx';
+import {
+  addressOf,
+  type CardValues,
+  cardOfValues,
+  emptyCard,
+  isSameAddress,
+  valuesFromSearch,
+  valuesOf,
+} from './card-values.ts';
+import { usePatient } from './current-patient.ts';
+import { MatriculeField } from './matricule-field.tsx';
+import { NumberInUse } from './number-in-use.tsx';
+import { type Payer, PayersField } from './payers-field.tsx';
+import { type Relative, RelativesField, relativeOf } from './relatives-field.tsx';
+import { useSaveFamily } from './save-family.ts';
+
+interface Start {
+  /** The card to change; without one, a new card begins with the given values. */
+  patientId?: number;
+  values?: Partial<CardValues>;
+}
+
+/**
+ * The card of a patient, to be made or changed: `const [form, openForm] = usePatientForm((patientId) => …)`, with
+ * `form` somewhere in the page. Inside another `WindowDoctor` it is a card of that doctor.
+ */
+export function usePatientForm(onSaved?: (patientId: number) => void): [ReactNode, (start: Start) => void] {
+  const [start, setStart] = useState<Start | null>(null);
+  const close = () => setStart(null);
+  const saved = (patientId: number) => {
+    close();
+    onSaved?.(patientId);
+  };
+  return [start && <PatientFormModal {...start} onClose={close} onSaved={saved} />, setStart];
+}
+
+interface Props extends Start {
+  onClose(): void;
+  onSaved(patientId: number): void;
+}
+
+export function PatientFormModal(props: Props) {
+  const { t } = useTranslation();
+  const [isChanged, setChanged] = useState(false);
+  const close = async () => {
+    const question = {
+      title: t('addOrUpdatePatient.leaveTitle', 'Abandonner ce que vous avez saisi ?'),
+      yes: t('addOrUpdatePatient.leave', 'Abandonner'),
+    };
+    if (!isChanged || (await confirm(question))) props.onClose();
+  };
+  return (
+    <Modal
+      opened
+      onClose={close}
+      closeOnClickOutside={false}
+      size="60rem"
+      title={
+        props.patientId
+          ? t('addOrUpdatePatient.updateTitle', 'Fiche du patient')
+          : t('addOrUpdatePatient.addTitle', 'Nouveau patient')
+      }
+    >
+      {props.patientId ? (
+        <StoredCard {...props} patientId={props.patientId} onCancel={close} onChanged={setChanged} />
+      ) : (
+        <CardForm
+          {...props}
+          start={{ ...emptyCard, ...props.values, relatives: [], payers: [] }}
+          onCancel={close}
+          onChanged={setChanged}
+        />
+      )}
+    </Modal>
+  );
+}
+
+type FormProps = Props & { onCancel(): void; onChanged(isChanged: boolean): void };
+
+function StoredCard(props: FormProps & { patientId: number }) {
+  const input = { id: props.patientId };
+  const card = usePatient(props.patientId);
+  const relations = useAnswer('get-patient-relations', input);
+  const payers = useAnswer('get-patient-payer-organizations', input);
+  return (
+    <Answered by={card}>
+      {(stored) => (
+        <Answered by={relations}>
+          {(family) => (
+            <Answered by={payers}>
+              {(organizations) => (
+                <CardForm
+                  {...props}
+                  start={{
+                    ...valuesOf(stored),
+                    relatives: family.map(relativeOf),
+                    payers: [...organizations],
+                  }}
+                />
+              )}
+            </Answered>
+          )}
+        </Answered>
+      )}
+    </Answered>
+  );
+}
+
+interface Values extends CardValues {
+  relatives: Relative[];
+  payers: Payer[];
+}
+
+type Refused = Extract<AnswerOf<'create-patient'>, object>;
+
+function CardForm({ start, patientId, onCancel, onSaved, onChanged }: FormProps & { start: Values }) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const saveFamily = useSaveFamily();
+  const [isSaving, setSaving] = useState(false);
+  const [inUse, setInUse] = useState<Refused['conflicts'] | null>(null);
+  const [movesFamily, setMovesFamily] = useState(false);
+  const [newRelative, openNewRelative] = usePatientForm(async (id) => {
+    const card = await request('get-patient', { id }).catch(tellFailed);
+    if (!card) return;
+    const relative = {
+      relatedPatientId: id,
+      relatedContactId: null,
+      relationType: '',
+      name: fullName(card),
+    } as const;
+    form.setFieldValue('relatives', (before) => [...before, { ...relative, detail: '' }]);
+  });
+  const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
+
+  /** What old cards lack doesn't keep anybody from correcting them. */
+  const needed = (key: keyof CardValues, message: string) => (value: string) =>
+    value.trim() === '' && (!patientId || start[key] !== '') ? message : null;
+  const form = useForm<Values>({
+    initialValues: {
+      ...start,
+      additionalInsurance: additionalInsuranceLabel(start.additionalInsurance, other),
+    },
+    validate: {
+      title: needed('title', t('addOrUpdatePatient.titleMissing', 'Le titre est requis')),
+      surname: needed('surname', t('addOrUpdatePatient.surnameMissing', 'Le nom est requis')),
+      name: needed('name', t('addOrUpdatePatient.nameMissing', 'Le prénom est requis')),
+      birthDate: (day, { matricule }) =>
+        matricule || day || (patientId && !start.matricule && !start.birthDate)
+          ? null
+          : t(
+              'addOrUpdatePatient.birthDateMissing',
+              'La date de naissance est requise quand il n’y a pas de matricule',
+            ),
+      relatives: (relatives) => relatives.some(({ relationType }) => !relationType),
+    },
+    onValuesChange: () => {
+      onChanged(true);
+      setInUse(null);
+    },
+  });
+  const { values } = form;
+  const text = (key: keyof CardValues) => ({ autoComplete: 'off', ...form.getInputProps(key) });
+  const hasMoved = !isSameAddress(values, start);
+  const family = values.relatives.flatMap(({ relatedPatientId }) => relatedPatientId ?? []);
+
+  /** The card decides; what belongs to it follows and tells its own failures. */
+  const save = async (confirmSameNumberOwner = false): Promise<void> => {
+    const card = cardOfValues(values, patientId ? start : emptyCard, other);
+    const answer = patientId
+      ? await request('update-patient', { id: patientId, ...card, confirmSameNumberOwner })
+      : await request('create-patient', card);
+    if (typeof answer === 'object' && 'error' in answer) return setInUse(answer.conflicts);
+    if (typeof answer === 'object' && 'warning' in answer) {
+      const question = {
+        title: t('addOrUpdatePatient.samePersonTitle', 'Est-ce la même personne ?'),
+        message: t('addOrUpdatePatient.samePerson', 'Ce numéro est aussi celui de {{holders}}.', {
+          holders: answer.holders
+            .map((holder) => `${joined(' ', holder.surname, holder.name)} (${holder.doctorName})`)
+            .join(', '),
+        }),
+        yes: t('addOrUpdatePatient.isSamePerson', 'Oui, la même'),
+      };
+      return (await confirm(question)) ? save(true) : undefined;
+    }
+    const id = typeof answer === 'number' ? answer : patientId!;
+    const failures = typeof answer === 'number' ? [] : (answer.matriculePropagationFailures ?? []);
+    await saveFamily(id, {
+      before: start,
+      after: values,
+      movers: hasMoved && movesFamily ? family : [],
+    });
+    if (failures.length > 0) {
+      tellWarning(
+        t('patient.matriculePropagationFailed', 'La fiche n’a pas pu être corrigée chez {{doctors}}.', {
+          doctors: failures.map(({ doctorName, code }) => doctorName ?? code).join(', '),
+        }),
+      );
+    } else {
+      tellDone(
+        patientId
+          ? t('patient.updateSuccess', 'Fiche enregistrée.')
+          : t('patient.addSuccess', 'Patient ajouté.'),
+      );
+    }
+    onSaved(id);
+  };
+  const submit = form.onSubmit(async (_, event) => {
+    event?.stopPropagation();
+    setSaving(true);
+    await save().catch(tellFailed);
+    setSaving(false);
+  });
+  return (
+    <>
+      <form onSubmit={submit} noValidate>
+        <Stack>
+          <FormRow columns="7rem 1fr 1fr 1fr">
+            <NativeSelect
+              data-autofocus
+              autoFocus
+              label={t('addOrUpdatePatient.title', 'Titre')}
+              data={[...new Set(['', 'Madame', 'Monsieur', start.title])]}
+              {...text('title')}
+              onChange={({ currentTarget: { value: title } }) =>
+                form.setValues({ title, sex: sexOfTitle(title) || values.sex })
+              }
+            />
+            <TextInput label={t('addOrUpdatePatient.surname', 'Nom')} {...text('surname')} />
+            <TextInput label={t('addOrUpdatePatient.name', 'Prénom')} {...text('name')} />
+            <TextInput
+              label={t('addOrUpdatePatient.maidenName', 'Nom de naissance')}
+              {...text('maidenName')}
+            />
+          </FormRow>
+          <FormRow columns="1fr 1fr 1fr">
+            <MatriculeField
+              label={t('addOrUpdatePatient.matricule', 'Matricule')}
+              {...text('matricule')}
+              value={values.matricule}
+            />
+            <DateField
+              past
+              label={t('addOrUpdatePatient.birthDate', 'Date de naissance')}
+              {...form.getInputProps('birthDate')}
+              {...(values.matricule && { readOnly: true, tabIndex: -1, variant: 'filled' })}
+              value={values.matricule ? birthDateFromMatricule(values.matricule) : values.birthDate}
+              onChange={(day) => form.setFieldValue('birthDate', day ?? '')}
+            />
+            <NativeSelect
+              label={t('addOrUpdatePatient.sex', 'Sexe')}
+              data={[
+                { value: '', label: '' },
+                { value: 'female', label: t('common.female', 'Féminin') },
+                { value: 'male', label: t('common.male', 'Masculin') },
+              ]}
+              {...text('sex')}
+            />
+          </FormRow>
+          {inUse && (
+            <NumberInUse
+              holders={inUse}
+              isNumbered={values.matricule !== ''}
+              onChosen={patientId ? undefined : onSaved}
+            />
+          )}
+          <FormRow>
+            <TextInput label={t('addOrUpdatePatient.phone', 'Téléphone')} {...text('phone')} />
+            <TextInput
+              label={t('addOrUpdatePatient.additionalPhone', 'Autre téléphone')}
+              {...text('additionalPhone')}
+            />
+            <TextInput label={t('addOrUpdatePatient.email', 'E-mail')} type="email" {...text('email')} />
+          </FormRow>
+          <AddressFields value={values} onChange={(change) => form.setValues(change)} />
+          {patientId && hasMoved && family.length > 0 && (
+            <Checkbox
+              label={t(
+                'addOrUpdatePatient.moveFamily',
+                'Donner aussi cette adresse aux proches qui ont une fiche',
+              )}
+              checked={movesFamily}
+              onChange={(event) => setMovesFamily(event.currentTarget.checked)}
+            />
+          )}
+          <FormRow columns="1fr 1fr 1fr">
+            <Autocomplete
+              label={t('addOrUpdatePatient.insurance', 'Caisse de maladie')}
+              data={insurances}
+              {...text('insurance')}
+            />
+            <Autocomplete
+              label={t('addOrUpdatePatient.additionalInsurance', 'Assurance complémentaire')}
+              data={[...additionalInsurances, other]}
+              maxLength={255}
+              {...text('additionalInsurance')}
+            />
+          </FormRow>
+          <FormRow>
+            <RelativesField
+              value={values.relatives}
+              onChange={(relatives) => form.setFieldValue('relatives', relatives)}
+              patientId={patientId}
+              isChecked={form.errors.relatives !== undefined}
+              onCreate={(typed) =>
+                openNewRelative({ values: { ...valuesFromSearch(typed), ...addressOf(values) } })
+              }
+            />
+            <PayersField value={values.payers} onChange={(payers) => form.setFieldValue('payers', payers)} />
+          </FormRow>
+          <Group justify="end">
+            <Button variant="default" onClick={onCancel}>
+              {t('ui.cancel', 'Annuler')}
+            </Button>
+            <Button type="submit" loading={isSaving}>
+              {t('ui.save', 'Enregistrer')}
+            </Button>
+          </Group>
+        </Stack>
+      </form>
+      {newRelative}
+    </>
+  );
+}

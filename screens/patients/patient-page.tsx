@@ -1,0 +1,168 @@
+import { ActionIcon, Anchor, Button, Paper, Tooltip } from '@mantine/core';
+import { IconPencil, IconPin, IconPinFilled } from '@tabler/icons-react';
+import { type ReactNode, useContext, useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Navigate, useLocation } from 'react-router';
+import { printedDay } from '#shared/dates.ts';
+import { addressLines, fullName, joined } from '#shared/documents/people.ts';
+import { monthsOn, shownIdentity } from '#shared/patients/card.ts';
+import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
+import { formatMatricule } from '#shared/patients/matricule.ts';
+import { useAction, useAnswer, WindowDoctor } from '../ui/data.ts';
+import { PageFrame } from '../ui/page-frame.tsx';
+import { Answered, Empty } from '../ui/states.tsx';
+import {
+  type Patient,
+  showsPatient,
+  useCurrentPatient,
+  useOpenPatient,
+  usePatient,
+} from './current-patient.ts';
+import { usePatientForm } from './patient-form.tsx';
+import classes from './patient-page.module.css';
+import { relationNames } from './relation-names.ts';
+
+/** The record of the patient whom the address names, or of the one who was open last. */
+export function PatientPage() {
+  const { t } = useTranslation();
+  const current = useCurrentPatient().patientId;
+  const patientId = (useLocation().state as { patientId?: number } | null)?.patientId ?? current;
+  const card = usePatient(patientId);
+  if (patientId === null) return <Navigate to="/patients/patient-search" replace />;
+  return (
+    <Answered by={card} empty={<Empty>{t('patients.missing', 'Ce patient n’a plus de fiche.')}</Empty>}>
+      {(patient) => <PatientCard patient={patient} />}
+    </Answered>
+  );
+}
+
+function PatientCard({ patient }: { patient: Patient }) {
+  const { t } = useTranslation();
+  const doctor = useContext(WindowDoctor);
+  const [form, openForm] = usePatientForm();
+  useEffect(() => {
+    if (doctor) showsPatient(doctor, patient);
+  }, [doctor, patient]);
+
+  const { birth_date: birthDate, no_matricule: isUnnumbered } = shownIdentity(patient);
+  const months = monthsOn(birthDate ?? '');
+  const age =
+    months < 24
+      ? t('patients.ageInMonths', '{{age}} mois', { age: months })
+      : t('patients.ageInYears', '{{age}} ans', { age: Math.floor(months / 12) });
+  const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
+  const facts: [string, ReactNode][] = [
+    [
+      t('addOrUpdatePatient.birthDate', 'Date de naissance'),
+      birthDate && `${printedDay(birthDate)} (${age})`,
+    ],
+    [
+      t('addOrUpdatePatient.matricule', 'Matricule'),
+      isUnnumbered ? null : formatMatricule(patient.matricule),
+    ],
+    [t('addOrUpdatePatient.phone', 'Téléphone'), joined(' · ', patient.phone, patient.additional_phone)],
+    [
+      t('addOrUpdatePatient.email', 'E-mail'),
+      patient.email && <Anchor href={`mailto:${patient.email}`}>{patient.email}</Anchor>,
+    ],
+    [t('patients.address', 'Adresse'), joined(', ', ...addressLines(patient).slice(1))],
+    [
+      t('addOrUpdatePatient.insurance', 'Caisse de maladie'),
+      joined(' + ', patient.insurance, additionalInsuranceLabel(patient.additional_insurance, other)),
+    ],
+  ];
+  return (
+    <PageFrame
+      width="form"
+      title={joined(' ', patient.title, fullName(patient))}
+      actions={
+        <>
+          <PinButton patientId={patient.id} />
+          <Button
+            variant="default"
+            leftSection={<IconPencil size={16} />}
+            onClick={() => openForm({ patientId: patient.id })}
+          >
+            {t('patientsPage.modify', 'Modifier')}
+          </Button>
+        </>
+      }
+    >
+      <Paper p="lg">
+        <dl className={classes.facts}>
+          {facts.map(
+            ([label, value]) =>
+              value && (
+                <Fact key={label} label={label}>
+                  {value}
+                </Fact>
+              ),
+          )}
+          <Relatives patientId={patient.id} />
+        </dl>
+      </Paper>
+      {form}
+    </PageFrame>
+  );
+}
+
+function Fact({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div>
+      <dt>{label}</dt>
+      <dd>{children}</dd>
+    </div>
+  );
+}
+
+function Relatives({ patientId }: { patientId: number }) {
+  const { t } = useTranslation();
+  const openPatient = useOpenPatient();
+  const relatives = useAnswer('get-patient-relations', { id: patientId }).data ?? [];
+  const payers = useAnswer('get-patient-payer-organizations', { id: patientId }).data ?? [];
+  return (
+    <>
+      {relatives.map((relative) => {
+        const { key, french } = relationNames[relative.relationType as keyof typeof relationNames];
+        const name = joined(' ', relative.surname, relative.maidenName, relative.name);
+        const { relatedPatientId } = relative;
+        return (
+          <Fact key={relative.id} label={t(key, french)}>
+            {relatedPatientId ? (
+              <Anchor component="button" type="button" onClick={() => openPatient(relatedPatientId)}>
+                {name}
+              </Anchor>
+            ) : (
+              joined(' · ', name, relative.email)
+            )}
+          </Fact>
+        );
+      })}
+      {payers.length > 0 && (
+        <Fact label={t('payerOrganizations.title', 'Organismes payeurs')}>
+          {payers.map(({ name }) => name).join(', ')}
+        </Fact>
+      )}
+    </>
+  );
+}
+
+function PinButton({ patientId }: { patientId: number }) {
+  const { t } = useTranslation();
+  const pinned = useAnswer('get-pinned-patients', {}).data ?? [];
+  const isPinned = pinned.some(({ patient_id }) => patient_id === patientId);
+  const pin = useAction('pin-patient');
+  const unpin = useAction('unpin-patient');
+  const label = isPinned ? t('patients.unpin', 'Détacher') : t('patients.pin', 'Garder à portée de main');
+  return (
+    <Tooltip label={label}>
+      <ActionIcon
+        aria-label={label}
+        aria-pressed={isPinned}
+        onClick={() => (isPinned ? unpin : pin).mutate({ id: patientId })}
+      >
+        {isPinned ? <IconPinFilled size={18} /> : <IconPin size={18} />}
+      </ActionIcon>
+    </Tooltip>
+  );
+}

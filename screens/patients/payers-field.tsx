@@ -1,0 +1,163 @@
+import { ActionIcon, Button, Group, Input, Modal, Stack, Text, TextInput } from '@mantine/core';
+import { IconPencil, IconX } from '@tabler/icons-react';
+import { type FormEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { addressLines, joined } from '#shared/documents/people.ts';
+import { type AnswerOf, useAction, useAnswer, useRequest } from '../ui/data.ts';
+import { FormRow } from '../ui/form-row.tsx';
+import { tellFailed } from '../ui/notice.ts';
+import { SearchSelect } from '../ui/search-select.tsx';
+import { AddressFields } from './address-fields.tsx';
+
+export type Payer = AnswerOf<'get-patient-payer-organizations'>[0];
+
+/** Employers and institutions that pay for a patient; the first one gets his invoices. */
+export function PayersField({
+  value,
+  onChange,
+}: {
+  value: readonly Payer[];
+  onChange(payers: Payer[]): void;
+}) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const [form, setForm] = useState<Payer | string | null>(null);
+
+  const add = (payer: Payer) => {
+    const others = value.filter(({ id }) => id !== payer.id);
+    onChange(
+      others.length < value.length
+        ? value.map((each) => (each.id === payer.id ? payer : each))
+        : [...value, payer],
+    );
+  };
+  /** A colleague's organisation becomes one's own. */
+  const choose = async (payer: Payer | null) => {
+    if (!payer) return;
+    if (!payer.isForeign) return add(payer);
+    const adopted = await request('add-payer-organization', {
+      ...payer,
+      uuid: payer.uuid ?? undefined,
+    }).catch(tellFailed);
+    if (adopted) add(adopted);
+  };
+  return (
+    <Stack gap="sm">
+      <Input.Label component="div">{t('payerOrganizations.title', 'Organismes payeurs')}</Input.Label>
+      {value.map((payer, index) => (
+        <FormRow key={payer.id} columns="1fr 2rem 2rem">
+          <Text truncate lh="2rem">
+            {payer.name}{' '}
+            <Text span c="dimmed">
+              {addressOf(payer)}
+            </Text>
+          </Text>
+          <ActionIcon
+            aria-label={t('payerOrganizations.edit', 'Modifier {{name}}', { name: payer.name })}
+            onClick={() => setForm(payer)}
+          >
+            <IconPencil size={16} />
+          </ActionIcon>
+          <ActionIcon
+            aria-label={t('patientRelations.remove', 'Retirer {{name}}', { name: payer.name })}
+            onClick={() => onChange(value.toSpliced(index, 1))}
+          >
+            <IconX size={16} />
+          </ActionIcon>
+        </FormRow>
+      ))}
+      <SearchSelect<Payer>
+        aria-label={t('payerOrganizations.linkExisting', 'Ajouter un organisme')}
+        placeholder={t('payerOrganizations.linkExisting', 'Ajouter un organisme')}
+        value={null}
+        onChange={choose}
+        useFound={(q) => useAnswer('search-payer-organizations', { q })}
+        keyOf={(payer) => payer.uuid ?? payer.id}
+        nameOf={({ name }) => name}
+        show={(payer) => joined(' · ', payer.name, addressOf(payer))}
+        onCreate={setForm}
+      />
+      {form !== null && (
+        <PayerForm
+          start={form}
+          onClose={() => setForm(null)}
+          onSaved={(payer) => {
+            setForm(null);
+            add(payer);
+          }}
+        />
+      )}
+    </Stack>
+  );
+}
+
+const addressOf = (payer: Payer): string => joined(', ', ...addressLines(payer).slice(1));
+
+function PayerForm(props: { start: Payer | string; onClose(): void; onSaved(payer: Payer): void }) {
+  const { t } = useTranslation();
+  const known = typeof props.start === 'string' ? null : props.start;
+  const [values, setValues] = useState({
+    name: known?.name ?? (props.start as string),
+    email: known?.email ?? '',
+    phone: known?.phone ?? '',
+    postalCode: known?.postal_code ?? '',
+    city: known?.city ?? '',
+    address: known?.address ?? '',
+    houseNumber: known?.house_number ?? '',
+    country: known?.country ?? 'Luxembourg',
+  });
+  const create = useAction('add-payer-organization', { onSuccess: props.onSaved });
+  const update = useAction('update-payer-organization', { onSuccess: props.onSaved });
+  const change = (changes: Partial<typeof values>) => setValues({ ...values, ...changes });
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    // The patient's own form lies around this one.
+    event.stopPropagation();
+    const { postalCode: postal_code, houseNumber: house_number, ...rest } = values;
+    const card = { ...rest, postal_code, house_number };
+    if (known) update.mutate({ id: known.id, ...card });
+    else create.mutate(card);
+  };
+  return (
+    <Modal
+      opened
+      onClose={props.onClose}
+      size="48rem"
+      title={known ? known.name : t('payerOrganizations.new', 'Nouvel organisme payeur')}
+    >
+      <form onSubmit={submit}>
+        <Stack>
+          <FormRow columns="2fr 1fr 1fr">
+            <TextInput
+              data-autofocus
+              required
+              label={t('payerOrganizations.name', 'Nom')}
+              value={values.name}
+              onChange={(event) => change({ name: event.currentTarget.value })}
+            />
+            <TextInput
+              type="email"
+              label={t('addOrUpdatePatient.email', 'E-mail')}
+              value={values.email}
+              onChange={(event) => change({ email: event.currentTarget.value })}
+            />
+            <TextInput
+              label={t('addOrUpdatePatient.phone', 'Téléphone')}
+              value={values.phone}
+              onChange={(event) => change({ phone: event.currentTarget.value })}
+            />
+          </FormRow>
+          <AddressFields value={values} onChange={change} />
+          <Group justify="end">
+            <Button variant="default" onClick={props.onClose}>
+              {t('ui.cancel', 'Annuler')}
+            </Button>
+            <Button type="submit" loading={create.isPending || update.isPending}>
+              {t('ui.save', 'Enregistrer')}
+            </Button>
+          </Group>
+        </Stack>
+      </form>
+    </Modal>
+  );
+}

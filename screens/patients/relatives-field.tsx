@@ -1,0 +1,218 @@
+import { ActionIcon, Button, Group, Input, NativeSelect, Stack, Text, TextInput } from '@mantine/core';
+import { IconX } from '@tabler/icons-react';
+import { type KeyboardEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { joined } from '#shared/documents/people.ts';
+import { type RelationType, relationTypes } from '#shared/patients/relations.ts';
+import { type AnswerOf, useAnswer, useRequest } from '../ui/data.ts';
+import { FormRow } from '../ui/form-row.tsx';
+import { tellFailed } from '../ui/notice.ts';
+import { SearchSelect } from '../ui/search-select.tsx';
+import { type FoundPatient, usePatientSearch, useResolvePatient } from './find.ts';
+import { numberOf, PatientLine } from './patient-line.tsx';
+import { relationNames } from './relation-names.ts';
+
+/** A relative as the form has him: a patient's card, or a contact who has none. */
+export interface Relative {
+  relatedPatientId: number | null;
+  relatedContactId: number | null;
+  /** Empty until the user has said what he is to the patient. */
+  relationType: RelationType | '';
+  name: string;
+  /** His number or birth date, or a contact's address. */
+  detail: string;
+}
+
+export const relativeOf = (relation: AnswerOf<'get-patient-relations'>[0]): Relative => ({
+  relatedPatientId: relation.relatedPatientId,
+  relatedContactId: relation.relatedContactId,
+  relationType: relation.relationType as RelationType,
+  name: joined(' ', relation.surname, relation.maidenName, relation.name),
+  detail: relation.relatedContactId
+    ? (relation.email ?? '')
+    : numberOf({
+        matricule: relation.matricule ?? '',
+        no_matricule: relation.noMatricule ? 1 : 0,
+        birth_date: relation.birthDate,
+      }),
+});
+
+interface Props {
+  value: readonly Relative[];
+  onChange(relatives: Relative[]): void;
+  /** The patient himself, who is no relative of his own. */
+  patientId: number | undefined;
+  /** Shows what is still to be said. */
+  isChecked: boolean;
+  onCreate(typed: string): void;
+}
+
+/** Family and others close to a patient, found among the patients and contacts or entered anew. */
+export function RelativesField({ value, onChange, patientId, isChecked, onCreate }: Props) {
+  const { t } = useTranslation();
+  const [newContact, setNewContact] = useState<string | null>(null);
+  const resolve = useResolvePatient();
+
+  const add = (relative: Omit<Relative, 'relationType'>) => {
+    const isKnown = value.some(
+      (other) =>
+        other.relatedPatientId === relative.relatedPatientId &&
+        other.relatedContactId === relative.relatedContactId,
+    );
+    if (!isKnown && (!patientId || relative.relatedPatientId !== patientId))
+      onChange([...value, { ...relative, relationType: '' }]);
+  };
+  const choose = async (choice: Choice | null) => {
+    if (!choice) return;
+    if (!('card' in choice)) {
+      add({ relatedPatientId: null, relatedContactId: choice.id, name: choice.name, detail: choice.email });
+      return;
+    }
+    const { card } = choice;
+    try {
+      const relatedPatientId = await resolve(choice);
+      const name = joined(' ', card.surname, card.maiden_name, card.name);
+      add({ relatedPatientId, relatedContactId: null, name, detail: numberOf(card) });
+    } catch (error) {
+      tellFailed(error);
+    }
+  };
+  return (
+    <Stack gap="sm">
+      <Input.Label component="div">{t('patientRelations.sectionTitle', 'Famille et proches')}</Input.Label>
+      {value.map((relative, index) => (
+        <FormRow key={`${relative.relatedPatientId} ${relative.relatedContactId}`} columns="10rem 1fr 2rem">
+          <NativeSelect
+            aria-label={t('patientRelations.type', 'Lien de {{name}} avec le patient', {
+              name: relative.name,
+            })}
+            autoFocus={relative.relationType === ''}
+            error={
+              isChecked && relative.relationType === '' && t('patientRelations.typeMissing', 'Quel lien ?')
+            }
+            value={relative.relationType}
+            onChange={(event) => {
+              const relationType = event.currentTarget.value as RelationType;
+              onChange(value.with(index, { ...relative, relationType }));
+            }}
+            data={[
+              ...(relative.relationType ? [] : [{ value: '', label: '…' }]),
+              ...relationTypes.map((type) => ({
+                value: type,
+                label: t(relationNames[type].key, relationNames[type].french),
+              })),
+            ]}
+          />
+          <Text truncate lh="2rem">
+            {relative.name}{' '}
+            <Text span c="dimmed">
+              {relative.detail}
+            </Text>
+          </Text>
+          <ActionIcon
+            aria-label={t('patientRelations.remove', 'Retirer {{name}}', { name: relative.name })}
+            onClick={() => onChange(value.toSpliced(index, 1))}
+          >
+            <IconX size={16} />
+          </ActionIcon>
+        </FormRow>
+      ))}
+      {newContact === null ? (
+        <SearchSelect<Choice>
+          aria-label={t('patientRelations.add', 'Ajouter un proche')}
+          placeholder={t('patientRelations.add', 'Ajouter un proche')}
+          value={null}
+          onChange={choose}
+          useFound={useChoices}
+          keyOf={(choice) => ('card' in choice ? choice.key : `contact ${choice.id}`)}
+          nameOf={() => ''}
+          show={(choice) =>
+            'card' in choice ? <PatientLine {...choice} /> : joined(' · ', choice.name, choice.email)
+          }
+          onCreate={setNewContact}
+        />
+      ) : (
+        <NewContact
+          name={newContact}
+          onAdd={(contact) => {
+            setNewContact(null);
+            if (contact)
+              add({
+                relatedPatientId: null,
+                relatedContactId: contact.id,
+                name: contact.name,
+                detail: contact.email,
+              });
+          }}
+          onCard={(typed) => {
+            setNewContact(null);
+            onCreate(typed);
+          }}
+        />
+      )}
+    </Stack>
+  );
+}
+
+type Contact = AnswerOf<'search-patient-contacts'>[0];
+type Choice = FoundPatient | Contact;
+
+function useChoices(typed: string) {
+  const { found, isCurrent, error } = usePatientSearch(typed);
+  const contacts = useAnswer('search-patient-contacts', { q: typed });
+  const isThere = isCurrent && found && contacts.data;
+  return { data: isThere ? [...found, ...contacts.data] : undefined, error: error ?? contacts.error };
+}
+
+/** Somebody who is no patient needs no card: a name and an address to write to are enough. */
+function NewContact(props: {
+  name: string;
+  onAdd(contact: Contact | null): void;
+  onCard(typed: string): void;
+}) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const [name, setName] = useState(props.name);
+  const [email, setEmail] = useState('');
+  const [isRefused, setRefused] = useState(false);
+  const add = async () => {
+    const contact = await request('create-patient-contact', { name, email }).catch(tellFailed);
+    if (contact) props.onAdd(contact);
+    else setRefused(contact === null);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter') void add();
+    else if (event.key === 'Escape') props.onAdd(null);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return (
+    <Stack gap="sm">
+      <FormRow>
+        <TextInput
+          label={t('patientRelations.contactName', 'Nom et prénom')}
+          value={name}
+          onChange={(event) => setName(event.currentTarget.value)}
+          onKeyDown={onKeyDown}
+        />
+        <TextInput
+          autoFocus
+          label={t('addOrUpdatePatient.email', 'E-mail')}
+          value={email}
+          error={isRefused && t('patientRelations.invalidEmail', 'Cette adresse n’est pas valable.')}
+          onChange={(event) => setEmail(event.currentTarget.value)}
+          onKeyDown={onKeyDown}
+        />
+      </FormRow>
+      <Group gap="sm">
+        <Button variant="default" onClick={add}>
+          {t('patientRelations.skipDossier', 'Ajouter sans fiche')}
+        </Button>
+        <Button variant="subtle" onClick={() => props.onCard(name)}>
+          {t('patientRelations.createDossier', 'Créer une fiche')}
+        </Button>
+      </Group>
+    </Stack>
+  );
+}

@@ -1,0 +1,53 @@
+import { Kbd, Modal, UnstyledButton } from '@mantine/core';
+import { useHotkeys } from '@mantine/hooks';
+import { IconSearch } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { valuesFromSearch } from './card-values.ts';
+import { useOpenPatient } from './current-patient.ts';
+import { PatientFinder } from './patient-finder.tsx';
+import { usePatientForm } from './patient-form.tsx';
+import classes from './search-palette.module.css';
+
+/** Finds a patient from anywhere: a field in the window's head, and a key. */
+export function SearchPalette() {
+  const { t } = useTranslation();
+  const [isOpen, setOpen] = useState(false);
+  const openPatient = useOpenPatient();
+  const [form, openForm] = usePatientForm(openPatient);
+  const open = () => setOpen(true);
+  const close = () => setOpen(false);
+  useHotkeys([['mod+K', open]], []);
+  return (
+    <>
+      <UnstyledButton className={classes.button} onClick={open}>
+        <IconSearch size={16} />
+        <span>{t('patients.find', 'Rechercher un patient')}</span>
+        <Kbd size="xs">{/Mac/.test(navigator.platform) ? '⌘ K' : t('patients.findKey', 'Ctrl K')}</Kbd>
+      </UnstyledButton>
+      <Modal
+        opened={isOpen}
+        onClose={close}
+        centered={false}
+        yOffset="10vh"
+        size="52rem"
+        padding="md"
+        withCloseButton={false}
+        aria-label={t('patients.find', 'Rechercher un patient')}
+      >
+        <PatientFinder
+          onFound={(patientId) => {
+            close();
+            void openPatient(patientId);
+          }}
+          onCreate={(typed) => {
+            close();
+            openForm({ values: valuesFromSearch(typed) });
+          }}
+          onEscape={close}
+        />
+      </Modal>
+      {form}
+    </>
+  );
+}
