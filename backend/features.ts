@@ -10,7 +10,7 @@ import { practiceServer } from './server/practice-server.ts';
 
 /** What starts with the back end, in this order, and stops in the reverse one. */
 export const features: Feature[] = [
-  { start: replayJournal },
+  { start: () => replayJournal() },
   practiceServer(operations, runOperation),
   practiceClient(),
   { start: startAlertMessagePoller },

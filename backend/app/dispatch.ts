@@ -10,6 +10,7 @@ import { operations } from '../operations.ts';
 import { askPracticeServer } from '../server/client.ts';
 import { findUserByPassword, findUserFrom, hasUsers, requestUserOf } from '../users/users.ts';
 import { ofPractice } from './of-practice.ts';
+import { takeNewPassword } from './sessions.ts';
 
 const byName: Operations = operations;
 
@@ -17,7 +18,10 @@ const byName: Operations = operations;
 export async function dispatch(name: string, input: unknown, caller: Caller): Promise<unknown> {
   const operation = Object.hasOwn(byName, name) ? byName[name] : undefined;
   if (!operation) refuse('unknown_operation', { name });
-  return run(operation, input, caller);
+  const answer = await run(operation, input, caller);
+  const own = operation.newPassword?.(input as never, answer as never);
+  if (own && caller.window) takeNewPassword(caller.window, own);
+  return answer;
 }
 
 /** On a client workstation the data lie elsewhere, but for what concerns this computer itself. */

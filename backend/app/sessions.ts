@@ -1,6 +1,7 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import type { RequestUser } from '../core/operation.ts';
+import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/installation.ts';
+import type { OwnPassword, RequestUser } from '../core/operation.ts';
 
 /**
  * What the back end knows of each window: whose account it has open, who signed in there, and with which
@@ -19,6 +20,19 @@ export const sessionOf = (window: string): Readonly<Session> => sessions.get(win
 /** Nothing ends the window's session: it is back at the choice of a doctor. */
 export function setSession(window: string, session: Session | null): void {
   sessions.set(window, session ?? nobody);
+  announce('session', null);
+}
+
+/** The person at a window has another password: his other windows, and what this computer remembers, follow. */
+export function takeNewPassword(window: string, { password, user }: OwnPassword): void {
+  const old = sessionOf(window).password;
+  for (const doctor of old ? knownDoctors() : []) {
+    if (getStoredUserPassword(doctor) === old) setStoredUserPassword(doctor, password);
+  }
+  for (const [each, session] of sessions) {
+    if (each === window) sessions.set(each, { ...session, password, user: user ?? session.user });
+    else if (old && session.password === old) sessions.set(each, { ...session, password });
+  }
   announce('session', null);
 }
 

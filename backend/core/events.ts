@@ -64,6 +64,8 @@ export interface Moments {
   'patient-usage': { doctor: DoctorCode; patientId: number; fixedDataSeenBy: DoctorCode[] };
   /** A practice user has gone from a doctor's database; `person` is his uuid. */
   'user-removed': { doctor: DoctorCode; person: string };
+  /** What was one person's at a doctor is another's now. */
+  'user-uuid-changed': { doctor: DoctorCode; from: string; to: string };
 }
 
 type Follower = (db: Database, moment: never) => void;

@@ -27,12 +27,13 @@ const works = new Map<string, (entry: unknown) => unknown>();
 /** Keeps entries of the same moment in their order. */
 let written = 0;
 
-/** At the start of the back end: finishes what the last run had written down and not done. */
-export async function replayJournal(): Promise<void> {
+/** At the start of the back end: finishes what the last run had written down and not done. `only` names one kind. */
+export async function replayJournal(only?: string): Promise<void> {
   for (const name of entriesLeft()) {
     const file = userDataFile('journal', name);
     try {
       const { kind, entry } = readJson(file) as { kind: string; entry: unknown };
+      if (only && kind !== only) continue;
       await works.get(kind)?.(entry);
       rmSync(file);
     } catch (error) {

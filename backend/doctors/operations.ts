@@ -10,7 +10,6 @@ import {
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { version } from '../core/version.ts';
 import { askWorker } from '../core/worker.ts';
 import {
   createDoctor,
@@ -65,16 +64,6 @@ export const doctorOperations = {
     },
   }),
   'get-doctor': operation('GET doctor', { reads: 'doctors', run: (_, { db }) => getDoctorRow(db) }),
-  /** Who answers here: for workstations that look for their doctor. */
-  'get-doctor-summary': operation('GET doctor/name', {
-    access: 'anyone',
-    reads: 'doctors',
-    run: (_, { db, doctor }) => {
-      const { code_prestataire, title_name_surname, archived } = getDoctorRow(db) ?? refuse('no_doctor');
-      const id = getConfigDoctorArveloExternalId(doctor);
-      return { code_prestataire, title_name_surname, id, version, archived: archived === 1 };
-    },
-  }),
   'get-doctors': operation('GET doctors', {
     reads: 'doctors',
     run: () =>

@@ -2,6 +2,7 @@ import { allPermissions } from '#shared/permissions.ts';
 import { listOf, oneOf, rowId, text } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { practiceUserOperations } from './practice-users-operations.ts';
 import {
   createUser,
   deleteUser,
@@ -11,6 +12,7 @@ import {
   hasUsers,
   isPasswordInUse,
   listUsers,
+  oneChangeAtATime,
   setUserDeniedPermissions,
   setUserName,
   setUserPassword,
@@ -21,8 +23,9 @@ const name = text().nullable().default(null);
 const password = text('');
 const passwordInUse = { password_in_use: [409, { error: 'password_in_use' }] } as const;
 
-/** The practice users of one doctor's database. */
+/** The practice users, of one doctor's database and of the whole practice. */
 export const userOperations = {
+  ...practiceUserOperations,
   'get-users-status': operation('GET users/status', {
     access: 'anyone',
     reads: 'users',
@@ -108,13 +111,4 @@ const sinceTasks = ['tasks.boards', 'tasks.ai_instructions', 'tasks.new_results'
 function keptDenials(id: number, asked: readonly string[], { db, address }: Call): string[] {
   if (!address || asked.some((key) => sinceTasks.includes(key))) return [];
   return getUserById(db, id)?.deniedPermissions.filter((key) => sinceTasks.includes(key)) ?? [];
-}
-
-let last: Promise<unknown> = Promise.resolve();
-
-/** Two people who get their passwords at the same moment mustn't get the same one. */
-export function oneChangeAtATime<Result>(change: () => Promise<Result>): Promise<Result> {
-  const turn = last.then(change, change);
-  last = turn;
-  return turn;
 }

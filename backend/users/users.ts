@@ -134,7 +134,7 @@ async function rowsWithPassword(db: Database, password: string): Promise<UserRow
 }
 
 /** How the practice's first password was hashed; a database that came from elsewhere may bring another way. */
-function practiceMethod({ doctor, db }: DoctorData): string {
+export function practiceMethod({ doctor, db }: DoctorData): string {
   for (const each of [{ db }, ...otherDoctors(doctor)]) {
     const method = methodOf(each.db.value<string>`SELECT password FROM users ORDER BY id LIMIT 1` ?? '');
     if (method) return method;
@@ -159,4 +159,13 @@ function readDenied(text: string): string[] {
   } catch {
     return [];
   }
+}
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** Two people who get their passwords at the same moment mustn't get the same one. */
+export function oneChangeAtATime<Result>(change: () => Promise<Result>): Promise<Result> {
+  const turn = last.then(change, change);
+  last = turn;
+  return turn;
 }

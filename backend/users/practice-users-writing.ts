@@ -1,0 +1,159 @@
+import type { Permission } from '#shared/permissions.ts';
+import { writeActivityLog } from '../core/activity-log.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { announce, tellFollowers } from '../core/events.ts';
+import { getDoctorName, heldDoctors } from '../core/installation.ts';
+import { journalled, replayJournal } from '../core/journal.ts';
+import type { Call } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { sql } from '../db/database.ts';
+import { type DoctorData, databaseOf } from '../db/doctor-databases.ts';
+import { makeVerifier } from './passwords.ts';
+import { type PracticeDoctorEntry, type PracticeUsersScan, scanPracticeUsers } from './practice-users.ts';
+import { isPasswordInUse, oneChangeAtATime, practiceMethod } from './users.ts';
+
+/** What is the same in all rows of a person. */
+export interface Person {
+  uuid: string;
+  name: string | null;
+  /** The verifier of his password. */
+  password: string;
+}
+
+/** One change at a time, decided on what the databases hold at that moment. */
+export function changePractice<Result>(
+  call: Pick<Call, 'address' | 'passwordsAt'>,
+  change: (practice: PracticeUsersScan) => Result | Promise<Result>,
+): Promise<Result> {
+  return oneChangeAtATime(async () => {
+    // What an earlier change couldn't finish mustn't come after this one.
+    await replayJournal(PERSON);
+    const practice = await scanPracticeUsers(call);
+    if (practice.unavailable.length)
+      refuse('practice_incomplete', { doctors: namesOf(practice.unavailable) });
+    return change(practice);
+  });
+}
+
+/** Does a step in each doctor's database, there whole or not at all. One who fails leaves the others alone. */
+export function forEachDoctor<Each extends { doctor: DoctorCode }>(
+  doctors: readonly Each[],
+  step: (each: Each & DoctorData) => void,
+): { done: DoctorCode[]; failed: DoctorCode[] } {
+  const outcome: { done: DoctorCode[]; failed: DoctorCode[] } = { done: [], failed: [] };
+  for (const each of doctors) {
+    try {
+      const db = databaseOf(each.doctor);
+      db.transaction(() => step({ ...each, db }));
+      outcome.done.push(each.doctor);
+      announce('users', each.doctor);
+    } catch (error) {
+      console.error(`[users] not done at ${each.doctor}:`, error);
+      outcome.failed.push(each.doctor);
+    }
+  }
+  return outcome;
+}
+
+/** The same for what somebody asked: he learns where it wasn't done. */
+export function everywhere<Entry extends PracticeDoctorEntry>(
+  entries: readonly Entry[],
+  step: (entry: Entry) => void,
+): void {
+  const { failed } = forEachDoctor(entries, step);
+  if (failed.length) refuse('not_done_everywhere', { doctors: namesOf(failed) });
+}
+
+interface PersonWrite {
+  uuid: string;
+  /** Another person who becomes the same one. */
+  joined?: string;
+  name?: string | null;
+  password?: string;
+  /** Where, and the number of whoever changes it there. */
+  doctors: { doctor: DoctorCode; by: number | null }[];
+}
+
+const PERSON = 'practice-user';
+const writePerson = journalled(PERSON, (write: PersonWrite) => {
+  const held = heldDoctors();
+  const doctors = write.doctors.filter(({ doctor }) => held.includes(doctor));
+  const { failed } = forEachDoctor(doctors, (at) => writePersonAt(at, write));
+  if (failed.length) refuse('done_later', { doctors: namesOf(failed) });
+});
+
+/** Makes a person the same at every doctor. Where that fails, it is made up for before the next change or start. */
+export function writePersonEverywhere(
+  entries: readonly PracticeDoctorEntry[],
+  write: Omit<PersonWrite, 'doctors'>,
+): void {
+  writePerson({ ...write, doctors: entries.map(({ doctor, me }) => ({ doctor, by: me?.id ?? null })) })();
+}
+
+/** A repetition finds nothing to change, and leaves no second trace in the log. */
+function writePersonAt(at: DoctorData & { by: number | null }, write: PersonWrite): void {
+  const { uuid, joined = uuid, name, password } = write;
+  const wanted = Object.entries({ practice_user_uuid: uuid, name, password }).filter(
+    ([, value]) => value !== undefined,
+  );
+  const changes = wanted.map(([column, value]) => sql`${sql.named(column)} = ${value}`);
+  const differences = wanted.map(([column, value]) => sql`${sql.named(column)} IS NOT ${value}`);
+  const [changed] = at.db.all<{ id: number; name: string | null }>`
+    UPDATE users SET ${sql.join(changes, ', ')}
+    WHERE practice_user_uuid IN (${uuid}, ${joined}) AND (${sql.join(differences, ' OR ')})
+    RETURNING id, name`;
+  if (!changed) return;
+  const log = (action: string) => logUserAction(at, action, at.by, changed);
+  if (joined !== uuid) {
+    tellFollowers('user-uuid-changed', at.db, { doctor: at.doctor, from: joined, to: uuid });
+    log('usersJoined');
+    return;
+  }
+  if (name !== undefined) log('userRenamed');
+  if (password !== undefined) log('userPasswordChanged');
+}
+
+/** A doctor's first user is his administrator. Answers his number there. */
+export function addFirst(at: DoctorData, person: Person): number {
+  const id = insertUser(at, person, true, []);
+  logUserAction(at, 'firstUserCreated', id, { ...person, id });
+  return id;
+}
+
+export function addPerson(at: DoctorData, person: Person, denied: readonly Permission[], by: number): void {
+  const id = insertUser(at, person, false, denied);
+  logUserAction(at, 'userAdded', by, { ...person, id });
+}
+
+const insertUser = (
+  { db }: DoctorData,
+  { uuid, name, password }: Person,
+  isAdmin: boolean,
+  denied: readonly Permission[],
+): number =>
+  db.run`INSERT INTO users (practice_user_uuid, name, password, is_admin, denied_permissions)
+    VALUES (${uuid}, ${name}, ${password}, ${isAdmin}, ${JSON.stringify(denied)})`.id;
+
+/** The verifier of a password that nobody but `owner` has. People sign in by it alone. */
+export async function newPassword(
+  { entries: [entry] }: PracticeUsersScan,
+  password: string,
+  owner: string | null,
+): Promise<string> {
+  if (!password.trim()) refuse('password_blank');
+  if (!entry) refuse('no_doctor');
+  if (await isPasswordInUse(entry, password, owner)) refuse('password_in_use');
+  return makeVerifier(password, practiceMethod(entry));
+}
+
+export function logUserAction(
+  { doctor }: Pick<DoctorData, 'doctor'>,
+  action: string,
+  by: number | null,
+  { id, name }: { id: number; name: string | null },
+): void {
+  void writeActivityLog(action, doctor, by, 'users', { person: name, number: id });
+}
+
+const namesOf = (doctors: readonly DoctorCode[]) =>
+  doctors.map((doctor) => getDoctorName(doctor) ?? doctor).join(', ');

@@ -1,0 +1,188 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { localDay } from '#shared/dates.ts';
+import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { setIsMulti, setUserDataFolder } from '../core/installation.ts';
+import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
+import { createDoctor } from '../doctors/doctors.ts';
+import { getPracticeUsers, readSignInLog } from './practice-users.ts';
+import {
+  addPracticeSignIn,
+  createPracticeUser,
+  joinPracticeUsers,
+  removePracticeSignIn,
+  removePracticeUser,
+  savePracticeUser,
+  separateSignIn,
+} from './practice-users-changes.ts';
+import { findUserByPassword } from './users.ts';
+
+const [weber, klein, old] = ['1', '2', '3'].map(DoctorCode.from) as [DoctorCode, DoctorCode, DoctorCode];
+const both = [weber, klein];
+
+beforeEach(() => {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-people-'));
+  setUserDataFolder(folder);
+  setIsMulti(true);
+  createDoctor(weber, { title: 'Dr', name: 'Anna', surname: 'Weber' });
+  createDoctor(klein, { title: 'Dr', name: 'Marc', surname: 'Klein' });
+  createDoctor(old, { title: 'Dr', name: 'Paul', surname: 'Klein' }, { archived: true });
+  onTestFinished(() => {
+    closeAllDatabases();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  });
+});
+
+/** Somebody at a computer that holds these passwords. */
+const as = (...passwords: string[]) => ({ address: null, doctorIfAny: weber, passwordsAt: () => passwords });
+const anna = as('anna');
+
+const create = (name: string, doctors: DoctorCode[] = both, deniedPermissions: Permission[] = []) =>
+  createPracticeUser(anna, { name, password: name.toLowerCase(), deniedPermissions, doctors });
+const uuidOf = async (name: string) =>
+  (await getPracticeUsers(anna)).people.find((person) => person.name === name)!.uuid;
+/** Who a password lets in, doctor by doctor. */
+const owners = (password: string) =>
+  Promise.all(
+    [weber, klein, old].map(async (code) => (await findUserByPassword(databaseOf(code), password))?.name),
+  );
+const save = (
+  uuid: string,
+  change: { name?: string; password?: string; rights?: Record<string, Permission[]> },
+) => savePracticeUser(anna, { uuid, rights: {}, ...change });
+
+test('the first person becomes administrator everywhere, and signs in at once', async () => {
+  expect(await getPracticeUsers(as())).toMatchObject({ firstUser: true, people: [] });
+  expect(await create('Anna', [])).toMatchObject({ user: { userName: 'Anna', isAdmin: true } });
+  expect(await owners('anna')).toEqual(['Anna', 'Anna', 'Anna']);
+
+  const view = await getPracticeUsers(anna);
+  expect(view.doctors.map(({ shortName }) => shortName)).toEqual([
+    'Dr Marc Klein',
+    'Dr Weber',
+    'Dr Paul Klein',
+  ]);
+  expect(view.people).toMatchObject([{ name: 'Anna', me: true, editable: true, removable: true }]);
+  expect(JSON.stringify(view)).not.toContain('scrypt');
+  await expect(getPracticeUsers(as())).rejects.toMatchObject({
+    code: 'unknown_person',
+    detail: { isMissing: true },
+  });
+  await expect(getPracticeUsers(as('x'))).rejects.toMatchObject({ detail: { isMissing: false } });
+});
+
+test('a secretary is added with her rights, and may not change anybody', async () => {
+  await create('Anna');
+  expect(await create('Léa', [weber], ['invoice.delete'])).toBe(null);
+  const lea = as('léa');
+  const seen = await getPracticeUsers(lea);
+  expect(seen.doctors.map(({ code, admin }) => [code, admin])).toEqual([[weber, false]]);
+  expect(seen.people.map(({ name, editable }) => [name, editable])).toEqual([
+    ['Anna', false],
+    ['Léa', false],
+  ]);
+  const [, own] = seen.people;
+  expect(own?.signIns[weber]?.deniedPermissions).toEqual(['invoice.delete']);
+
+  const { uuid } = own!;
+  for (const attempt of [
+    () => createPracticeUser(lea, { name: 'Max', password: 'max', deniedPermissions: [], doctors: [weber] }),
+    () => savePracticeUser(lea, { uuid, name: 'Chef', rights: {} }),
+    () => savePracticeUser(lea, { uuid, rights: { [weber]: [] } }),
+    () => addPracticeSignIn(lea, { uuid, doctor: klein }),
+    () => removePracticeSignIn(lea, { uuid, doctor: weber }),
+    () => removePracticeUser(lea, uuid),
+    () => separateSignIn(lea, { uuid, doctor: weber, password: 'neu' }),
+    () => joinPracticeUsers(lea, { uuid, otherUuid: seen.people[0]!.uuid, passwordOf: uuid }),
+    () => readSignInLog(lea, weber, localDay()),
+  ]) {
+    await expect(attempt()).rejects.toThrow('permission_denied');
+  }
+});
+
+test('nobody gets the password of somebody else, and a changed one holds everywhere', async () => {
+  await create('Anna');
+  await create('Léa', [weber]);
+  await expect(save(await uuidOf('Léa'), { password: 'anna' })).rejects.toThrow('password_in_use');
+  await expect(save(await uuidOf('Léa'), { password: '  ' })).rejects.toThrow('password_blank');
+  expect(await save(await uuidOf('Anna'), { password: 'neuf' })).toMatchObject({
+    user: { userName: 'Anna' },
+  });
+  expect(await owners('neuf')).toEqual(['Anna', 'Anna', 'Anna']);
+  expect(await owners('anna')).toEqual([undefined, undefined, undefined]);
+});
+
+test('a change that one database refused is told, and made up for before the next one', async () => {
+  await create('Anna');
+  await create('Léa');
+  databaseOf(klein).script(
+    `CREATE TRIGGER stuck BEFORE UPDATE ON users BEGIN SELECT RAISE(ABORT, 'no'); END`,
+  );
+  const lea = await uuidOf('Léa');
+  await expect(save(lea, { name: 'Léa Thill' })).rejects.toMatchObject({
+    code: 'done_later',
+    detail: { doctors: 'Dr Marc Klein' },
+  });
+  expect(await owners('léa')).toEqual(['Léa Thill', 'Léa', undefined]);
+
+  databaseOf(klein).script('DROP TRIGGER stuck');
+  await save(lea, { rights: { [weber]: ['settings.access'] } });
+  expect(await owners('léa')).toEqual(['Léa Thill', 'Léa Thill', undefined]);
+  const renamed = async () =>
+    (await readSignInLog(anna, weber, localDay())).filter(({ action }) => action === 'userRenamed');
+  await expect.poll(renamed).toHaveLength(1);
+});
+
+test('an administrator keeps his rights, but for those that he may be refused', async () => {
+  await create('Anna');
+  const uuid = await uuidOf('Anna');
+  await save(uuid, { rights: { [weber]: ['settings.access', 'chat.access'] } });
+  const [person] = (await getPracticeUsers(anna)).people;
+  expect(person?.signIns[weber]?.deniedPermissions).toEqual(['chat.access']);
+  await create('Léa');
+  await expect(removePracticeUser(anna, uuid)).rejects.toThrow('person_is_admin');
+  await removePracticeUser(anna, await uuidOf('Léa'));
+  await removePracticeUser(anna, uuid);
+  expect(await getPracticeUsers(as())).toMatchObject({ firstUser: true });
+});
+
+test('a sign-in is given and taken; a new doctor gets the administrator of the practice', async () => {
+  await create('Anna');
+  await create('Léa', [weber]);
+  const uuid = await uuidOf('Léa');
+  await addPracticeSignIn(anna, { uuid, doctor: klein });
+  expect(await owners('léa')).toEqual(['Léa', 'Léa', undefined]);
+  const given = (await getPracticeUsers(anna)).people.find((person) => person.uuid === uuid)?.signIns[klein];
+  expect(given?.deniedPermissions).toEqual(defaultDeniedPermissions);
+  await removePracticeSignIn(anna, { uuid, doctor: weber });
+  expect(await owners('léa')).toEqual([undefined, 'Léa', undefined]);
+
+  const fourth = DoctorCode.from('4');
+  createDoctor(fourth, { title: 'Dr', name: 'Eva', surname: 'Roth' });
+  expect(await findUserByPassword(databaseOf(fourth), 'anna')).toMatchObject({ isAdmin: true });
+});
+
+test('two people become one, and one account another person again', async () => {
+  await create('Anna');
+  await create('Léa', [weber]);
+  await create('Thill', [klein]);
+  await create('Max');
+  const [lea, thill, max] = [await uuidOf('Léa'), await uuidOf('Thill'), await uuidOf('Max')];
+  await expect(joinPracticeUsers(anna, { uuid: lea, otherUuid: max, passwordOf: lea })).rejects.toMatchObject(
+    {
+      code: 'people_overlap',
+      detail: { doctor: 'Dr Weber' },
+    },
+  );
+  await joinPracticeUsers(anna, { uuid: lea, otherUuid: thill, passwordOf: thill });
+  expect(await owners('thill')).toEqual(['Léa', 'Léa', undefined]);
+
+  const separate = (password: string) => separateSignIn(anna, { uuid: lea, doctor: klein, password });
+  await expect(separate('thill')).rejects.toThrow('password_in_use');
+  await separate('seul');
+  expect(await owners('seul')).toEqual([undefined, 'Léa', undefined]);
+  expect(await owners('thill')).toEqual(['Léa', undefined, undefined]);
+});
