@@ -13,6 +13,7 @@ import { IsClientPage } from './is-client-page.tsx';
 import { LanguageStartPage } from './language-start-page.tsx';
 import { NavbarInit } from './navbar-init.tsx';
 import { ServerConnectionWatchdog } from './server-connection-watchdog.tsx';
+import { ServerStartFailureNotice } from './server-start-failure-notice.tsx';
 import { type StartStage, startStage } from './start.ts';
 import { StartFrame } from './start-frame.tsx';
 
@@ -32,6 +33,7 @@ export function App() {
   const { doctor } = installation.data;
   return (
     <InstallationContext value={installation.data}>
+      <ServerStartFailureNotice />
       {doctor ? (
         <WindowDoctor key={doctor} value={doctor}>
           <AppShell navbar={<AppShellNavbar />} head={<SearchPalette />}>

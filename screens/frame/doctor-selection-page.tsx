@@ -1,4 +1,4 @@
-import { Stack, Title } from '@mantine/core';
+import { Anchor, Modal, Stack, Title } from '@mantine/core';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate, useSearchParams } from 'react-router';
@@ -8,6 +8,7 @@ import { tellFailed } from '../ui/notice.ts';
 import { ClientDoctors } from './client-doctors.tsx';
 import { useInstallation, usePages } from './context.ts';
 import { DoctorCard, DoctorCards } from './doctor-card.tsx';
+import { OtherWorkstations } from './other-workstations.tsx';
 import { isOffered } from './page.ts';
 import { PasswordPrompt } from './password-prompt.tsx';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
@@ -18,6 +19,7 @@ export function DoctorSelectionPage() {
   const installation = useInstallation();
   const { doctors, isClient } = installation;
   const navigate = useNavigate();
+  const [isConnecting, connectOthers] = useState(false);
   /** The doctor for whom something is still to be typed. */
   const [asked, ask] = useState<{ doctor: string; for: 'person' | 'server' } | null>(null);
   const open = useAction('open-doctor', {
@@ -82,6 +84,18 @@ export function DoctorSelectionPage() {
           ))}
         </DoctorCards>
       )}
+      {isClient === false && doctors.length > 0 && (
+        <Anchor component="button" type="button" ta="start" onClick={() => connectOthers(true)}>
+          {t('otherWorkstations.title', 'Connecter un autre poste')}
+        </Anchor>
+      )}
+      <Modal
+        opened={isConnecting}
+        onClose={() => connectOthers(false)}
+        title={t('otherWorkstations.title', 'Connecter un autre poste')}
+      >
+        <OtherWorkstations />
+      </Modal>
       {askedDoctor && asked?.for === 'person' && (
         <PasswordPrompt doctor={askedDoctor} onClose={() => ask(null)} />
       )}

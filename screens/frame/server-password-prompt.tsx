@@ -42,7 +42,7 @@ export function ServerPasswordPrompt({ doctor, address, onConnected, onClose }: 
           <Text>
             {t(
               'serverPassword.where',
-              'Le mot de passe du serveur se trouve sur l’ordinateur qui garde les données, à côté du nom du médecin.',
+              'Il se trouve sur l’ordinateur qui garde les données, sous « Connecter un autre poste ».',
             )}
           </Text>
           <PasswordInput

@@ -13,6 +13,7 @@ import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { type Text, text } from '../ui/text.ts';
 import { useInstallation } from './context.ts';
+import { OtherWorkstations } from './other-workstations.tsx';
 
 export function SystemPage() {
   const { t } = useTranslation();
@@ -27,6 +28,11 @@ export function SystemPage() {
         <Section title={t('systemPage.otherProgram', 'Autre logiciel du cabinet')}>
           <Answered by={stored}>{(system) => <OtherProgram stored={system} />}</Answered>
         </Section>
+        {!isClient && (
+          <Section title={t('otherWorkstations.title', 'Connecter un autre poste')}>
+            <OtherWorkstations />
+          </Section>
+        )}
         {!isMulti && !isClient && (
           <Section title={t('systemPage.severalDoctors', 'Plusieurs médecins')}>
             <Words>
