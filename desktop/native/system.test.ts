@@ -37,11 +37,14 @@ describe.runIf(process.platform === 'linux')('what a Linux session tells and doe
     programs.put(
       'systemd-inhibit',
       `process.on('SIGTERM', () => { fs.writeFileSync(__dirname + '/released', ''); process.exit(); });
+       fs.writeFileSync(__dirname + '/holding', '');
        process.stdin.on('end', () => process.exit()).resume();`,
     );
     programs.put(
       'gdbus',
-      `setTimeout(() => args[1] === '--system' && console.log('login1: PrepareForShutdown (true,)'), 500);
+      `const end = () => fs.existsSync(__dirname + '/holding')
+         ? console.log('login1: PrepareForShutdown (true,)') : setTimeout(end, 50);
+       if (args[1] === '--system') end();
        process.stdin.on('end', () => process.exit()).resume();`,
     );
     const released = () => existsSync(join(programs.folder, 'released'));
