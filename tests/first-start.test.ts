@@ -28,6 +28,7 @@ test('a new user answers three questions by keyboard and is at work', async () =
   await page.keyboard.press('Enter');
   await page.waitForSelector('nav [aria-current=page]');
 
+  await page.locator('nav a[href="/misc"]').click();
   await page.locator('main a ::-p-text(Oberfläche)').click();
   await page.waitForSelector('::-p-aria(Sprache)');
   await page.reload();
