@@ -1,4 +1,4 @@
-import { IconSettings, IconUsers } from '@tabler/icons-react';
+import { IconReceipt, IconSettings, IconUsers } from '@tabler/icons-react';
 import type { Page } from './frame/page.ts';
 import { usePatientTarget } from './patients/current-patient.ts';
 import { text } from './ui/text.ts';
@@ -17,6 +17,25 @@ export const pages: readonly Page[] = [
     title: text('pages.patient', 'Patient'),
     under: '/patients/patient-search',
     load: async () => (await import('./patients/patient-page.tsx')).PatientPage,
+  },
+  {
+    path: '/invoices/invoice-step-1',
+    title: text('headers.invoiceStep1', 'Nouvelle facture'),
+    icon: IconReceipt,
+    rail: { label: text('rail.newInvoice', 'Facture') },
+    load: async () => (await import('./billing/entry/invoice-pages.tsx')).InvoiceEntryPage,
+  },
+  {
+    path: '/invoices/invoice-classic-step2',
+    title: text('headers.classicPayment', 'Paiement'),
+    under: '/invoices/invoice-step-1',
+    load: async () => (await import('./billing/entry/invoice-pages.tsx')).ClassicPaymentPage,
+  },
+  {
+    path: '/invoices/invoice-classic-step3',
+    title: text('headers.classicPrint', 'Mémoire'),
+    under: '/invoices/invoice-step-1',
+    load: async () => (await import('./billing/entry/invoice-pages.tsx')).ClassicPrintPage,
   },
   {
     path: '/misc',

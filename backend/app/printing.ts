@@ -2,6 +2,7 @@ import { desktop } from '../core/desktop.ts';
 import { flag, number, oneOf, record, text, whole } from '../core/fields.ts';
 import { getPrintersConfig, type PrintersConfig, setPrintersConfig } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
 
 /** Printing happens where the person sits: printers and their settings belong to this computer. */
 export const printingOperations = {
@@ -60,13 +61,15 @@ export const printingOperations = {
       const chosen = printerSelection === 'default' ? regular : printerSelection;
       const scale = noScale ? 1 : (scaleFactor ?? settings.regular.scaleFactor ?? 1);
       const pdf = await desktop().hidden.pdf(applyPrintScale(html, scale), { page, landscape });
-      await desktop().printers.print(pdf, {
-        printer: chosen === 'default' ? undefined : chosen,
-        copies: Math.max(1, copies),
-        duplex: duplex ? 'longEdge' : 'simplex',
-        page,
-        resolution: settings.regular.dpi,
-      });
+      await desktop()
+        .printers.print(pdf, {
+          printer: chosen === 'default' ? undefined : chosen,
+          copies: Math.max(1, copies),
+          duplex: duplex ? 'longEdge' : 'simplex',
+          page,
+          resolution: settings.regular.dpi,
+        })
+        .catch((error: Error) => refuse('print_refused', { reason: error.message }));
     },
   }),
 };

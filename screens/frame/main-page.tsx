@@ -12,13 +12,20 @@ export const mainPages: Record<MainPage, string> = {
   invoice: '/invoices/invoice-step-1',
 };
 
-/** "/" leads to the page that the doctor works from, or the one that his edition is made for. */
+/** The page that the doctor works from, or the one that his edition is made for; nothing until it is known. */
+export function useMainPage(): MainPage | undefined {
+  const { isFull } = useInstallation();
+  const chosen = useAnswer('get-main-page', {});
+  return chosen.isPending ? undefined : (chosen.data ?? (isFull ? 'dossier' : 'invoice'));
+}
+
+/** "/" leads there. */
 export function MainPage() {
   const installation = useInstallation();
   const pages = usePages();
-  const chosen = useAnswer('get-main-page', {});
-  if (chosen.isPending) return <Loading />;
-  const path = mainPages[chosen.data ?? (installation.isFull ? 'dossier' : 'invoice')];
+  const main = useMainPage();
+  if (!main) return <Loading />;
+  const path = mainPages[main];
   const page =
     pages.find((each) => each.path === path) ??
     pages.find((each) => each.rail && isOffered(each, installation));

@@ -2,24 +2,14 @@ import { ActionIcon, Button, Checkbox, Group, Stack, Table, TextInput } from '@m
 import { IconTrash } from '@tabler/icons-react';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isBuiltInPaymentMethod, usePaymentName } from '../billing/payment-names.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
 import { wordRefusals } from '../ui/refusals.ts';
 import { Answered } from '../ui/states.tsx';
-import { type Text, text } from '../ui/text.ts';
+import { text } from '../ui/text.ts';
 
 type Method = AnswerOf<'get-payment-methods-interface-settings'>[0];
-
-const brands: Record<string, string> = {
-  visa: 'Visa',
-  mastercard: 'Mastercard',
-  'v-pay': 'V PAY',
-  cns: 'CNS',
-};
-const kinds: Record<string, Text> = {
-  cash: text('interfacePage.cash', 'Espèces'),
-  card: text('interfacePage.card', 'Carte bancaire'),
-};
 
 /** Where a method may be offered. */
 const places = [
@@ -43,11 +33,11 @@ export function PaymentMethodsTable() {
   const methods = useAnswer('get-payment-methods-interface-settings', {});
   const accounts = useAnswer('get-doctor-bank-accounts', {});
 
-  const nameOf = (method: Method): string => {
-    if (method.bank_id) return accounts.data?.find(({ id }) => id === method.bank_id)?.short?.trim() ?? '';
-    const kind = kinds[method.name ?? ''];
-    return kind ? t(kind.key, kind.french) : (brands[method.name ?? ''] ?? method.label ?? '');
-  };
+  const paymentName = usePaymentName();
+  const nameOf = ({ bank_id, name, label }: Method): string =>
+    bank_id
+      ? (accounts.data?.find(({ id }) => id === bank_id)?.short?.trim() ?? '')
+      : paymentName(name ?? '', label);
   return (
     <Answered by={methods}>
       {(all) => {
@@ -92,7 +82,7 @@ function MethodRow({ method, name, isTaken }: RowProps) {
   const { t } = useTranslation();
   const change = useAction('set-payment-methods-interface-settings');
   const remove = useAction('delete-payment-method');
-  const isOwn = !method.bank_id && !kinds[method.name ?? ''] && !brands[method.name ?? ''];
+  const isOwn = !method.bank_id && !isBuiltInPaymentMethod(method.name);
   const save = (changes: Partial<Record<Place, boolean>> & { label?: string }) => {
     const offered = Object.fromEntries(places.map(({ place }) => [place, method[place] === 1]));
     change.mutate({ id: method.id, ...(offered as Record<Place, boolean>), ...changes });

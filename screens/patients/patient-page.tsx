@@ -8,6 +8,7 @@ import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { monthsOn, shownIdentity } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
+import { PatientInvoiceFooter } from '../billing/entry/patient-invoice-footer.tsx';
 import { useAction, useAnswer, WindowDoctor } from '../ui/data.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
@@ -102,6 +103,7 @@ function PatientCard({ patient }: { patient: Patient }) {
         </dl>
       </Paper>
       {form}
+      <PatientInvoiceFooter patientId={patient.id} />
     </PageFrame>
   );
 }

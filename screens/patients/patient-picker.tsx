@@ -12,6 +12,8 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
   /** The id of a card. */
   value: number | null;
   onChange(patientId: number | null): void;
+  /** Offers to make a card of what was typed. */
+  onCreate?(typed: string): void;
 }
 
 /**

@@ -1,5 +1,8 @@
 import { ActionIcon, Popover, TextInput, type TextInputProps } from '@mantine/core';
 import { DatePicker } from '@mantine/dates';
+import 'dayjs/locale/de';
+import 'dayjs/locale/fr';
+import 'dayjs/locale/lb';
 import { IconCalendar } from '@tabler/icons-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -54,6 +57,7 @@ export function DateField({ value, onChange, past = false, error, ...input }: Pr
           value={typed ?? printedDay(value)}
           error={wrong ? t('ui.dayUnread', 'Cette date n’existe pas.') : error}
           onChange={(event) => setTyped(event.currentTarget.value)}
+          onFocus={(event) => event.currentTarget.select()}
           onBlur={take}
           onKeyDown={onKeyDown}
           rightSection={

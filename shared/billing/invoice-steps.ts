@@ -20,6 +20,8 @@ export interface InvoiceStepState {
   /** Of a classic invoice. */
   medicalDetails?: MedicalDetails;
   customInvoiceNumber?: string;
+  /** One per invoice: however often its write is tried, it stays one. */
+  requestKey?: string;
   /** The memoire carries the information of code 009. */
   complementInformation?: boolean;
   /** What the invoice is made from: a preview, an estimate, or a classic invoice that becomes a direct payment. */

@@ -2,7 +2,14 @@ import { expect, test } from 'vitest';
 import { blankCodeLine, type CnsCodeLine } from './act-line.ts';
 import type { CnsCodeTable } from './cns-codes.ts';
 import type { CnsIndex } from './cns-indexes.ts';
-import { changeLine, hasSurcharge, type Pricing, priceCnsCode, repriceCodeForIndexDate } from './pricing.ts';
+import {
+  changeLine,
+  hasSurcharge,
+  type Pricing,
+  priceCnsCode,
+  repriceCodeForIndexDate,
+  repriceLine,
+} from './pricing.ts';
 import { readSuffixes } from './suffixes.ts';
 
 const codes: CnsCodeTable = {
@@ -118,6 +125,8 @@ test('the surcharge stands in every price, and a line keeps its order of factors
     tarif: '115,00',
     tarifPath: 'template',
   });
+  expect(repriceLine(typed({ code: 'C1', number: '2' }), pricing, surcharged).tarif).toBe('120,76');
+  expect(repriceLine(typed({ code: 'C1', tarif: '60' }), pricing, surcharged).tarif).toBe('60');
 });
 
 test('without a table the code is all that changes', () => {

@@ -94,6 +94,13 @@ export function repriceCodeForIndexDate(
   return { tarif, baseTarif, tarifPath };
 }
 
+/** The line under other tables or for another patient's insurance. A price that the user typed stays. */
+export function repriceLine(line: CnsCodeLine, before: Pricing, after: Pricing): CnsCodeLine {
+  const path = pathOf(line, unitTarif(line, line.dateOfService, before), before);
+  const unit = unitTarif(line, line.dateOfService, after);
+  return path && unit !== undefined ? withUnitTarif(line, unit, after, path) : line;
+}
+
 /** The table's price of one unit on a day. */
 function unitTarif(line: CnsCodeLine, date: string, { codes, indexes }: Pricing): Cents | undefined {
   const { tarif } = priceCnsCode(

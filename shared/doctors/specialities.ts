@@ -130,3 +130,9 @@ const folded = (text: string) =>
     .toLowerCase()
     .replace(/[^a-z]+/g, ' ')
     .trim();
+
+/** They bill by tooth. */
+export const isDentist = (doctor: {
+  specialty_v2: number | null;
+  specialty_v2_text: string | null;
+}): boolean => /dentiste/i.test(doctor.specialty_v2_text || specialityLabel(doctor.specialty_v2) || '');

@@ -1,0 +1,66 @@
+import { Button, Group, Modal, Stack, TextInput } from '@mantine/core';
+import { type FormEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { clipAccidentNumber } from '#shared/billing/accident.ts';
+import type { InvoiceAccident } from '#shared/billing/invoice-data.ts';
+import { DateField } from '../../ui/date-field.tsx';
+
+interface Props {
+  opened: boolean;
+  onClose(): void;
+  onConfirm(accident: InvoiceAccident): void;
+}
+
+/** The accident at work that the insurance pays for. It must know the day; the number may still be on its way. */
+export function AccidentModal({ opened, onClose, onConfirm }: Props) {
+  const { t } = useTranslation();
+  return (
+    <Modal
+      opened={opened}
+      onClose={onClose}
+      title={t('invoiceClassicStep2.AAAModalTitle', 'Accident du travail (AAA)')}
+    >
+      <AccidentForm onConfirm={(accident) => [onClose(), onConfirm(accident)]} />
+    </Modal>
+  );
+}
+
+function AccidentForm({ onConfirm }: Pick<Props, 'onConfirm'>) {
+  const { t } = useTranslation();
+  const [number, setNumber] = useState('');
+  const [day, setDay] = useState<string | null>(null);
+  const [isMissing, setMissing] = useState(false);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (day) onConfirm({ incidentDate: day, incidentNumber: number || null });
+    else setMissing(true);
+  };
+  return (
+    <form onSubmit={submit}>
+      <Stack>
+        <TextInput
+          label={t('invoiceClassicStep2.AAAModalIncidentNumber', 'N° d’accident')}
+          description={t('invoiceClassicStep2.AAAModalIncidentNumberPlaceholder', 'U ou L, puis 9 chiffres')}
+          value={number}
+          onChange={(event) => setNumber(clipAccidentNumber(event.currentTarget.value))}
+          data-autofocus
+        />
+        <DateField
+          label={t('invoiceClassicStep2.AAAModalIncidentDate', 'Date de l’accident')}
+          required
+          past
+          value={day}
+          error={
+            isMissing &&
+            !day &&
+            t('invoiceClassicStep2.incidentDateMissing', 'L’assurance demande la date de l’accident.')
+          }
+          onChange={setDay}
+        />
+        <Group justify="end">
+          <Button type="submit">{t('invoiceClassicStep2.AAAModalConfirm', 'Facturer à l’AAA')}</Button>
+        </Group>
+      </Stack>
+    </form>
+  );
+}

@@ -1,0 +1,97 @@
+import { ActionIcon } from '@mantine/core';
+import { IconX } from '@tabler/icons-react';
+import { memo, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
+import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
+import { localDay } from '#shared/dates.ts';
+import { isFastText, linesOfFastText } from './act-lines.ts';
+import { CodeField, type Completion } from './code-field.tsx';
+import { DayCell, TextCell } from './line-cells.tsx';
+import type { Column } from './line-columns.ts';
+import classes from './line-editor.module.css';
+
+/** Puts what `next` makes of a line in its place: another line, several or none. */
+export type EditLine = (
+  uuid: string,
+  next: (line: CnsCodeLine) => CnsCodeLine | readonly CnsCodeLine[],
+) => void;
+
+interface Props {
+  line: CnsCodeLine;
+  row: number;
+  /** The last line, which waits for the next act. */
+  isOpen: boolean;
+  /** A new act is taken to be of the same day as the one above it. */
+  dayAbove: string;
+  columns: readonly Column[];
+  pricing: Pricing;
+  completionsOf(typed: string): readonly Completion[];
+  edit: EditLine;
+  goToCode(row: number): void;
+}
+
+/** One act. Only the row that is typed in is drawn anew. */
+export const ActRow = memo((props: Props) => {
+  const { line, row, isOpen, dayAbove, columns, pricing, completionsOf, edit, goToCode } = props;
+  const { t } = useTranslation();
+  /** As it was when its code got the focus, so that no half-typed code leaves its price behind. */
+  const before = useRef(line);
+  const day = () => before.current.dateOfService || dayAbove || localDay();
+
+  const typeCode = (code: string) => {
+    const { current } = before;
+    const dated = { ...current, dateOfService: day() };
+    edit(line.uuid, () => (isFastText(code) ? current : changeLine(dated, { code }, pricing)));
+  };
+  const takeCode = (text: string, isDone: boolean) => {
+    const lines = isFastText(text) ? linesOfFastText(text, day(), pricing) : undefined;
+    if (lines) edit(line.uuid, () => lines);
+    else typeCode(text);
+    if (isDone) goToCode(row + (lines?.length ?? 1));
+  };
+  const change = (changed: Partial<CnsCodeLine>) =>
+    edit(line.uuid, (current) => changeLine(current, changed, pricing));
+
+  const cellOf = (column: Column) => {
+    const { field, title, align } = column;
+    const common = { 'data-field': field, 'data-align': align, 'aria-label': t(title.key, title.french) };
+    if (field === 'dateOfService') {
+      return <DayCell {...common} day={line.dateOfService} usual={dayAbove} onChange={change} />;
+    }
+    if (field !== 'code') return <TextCell {...common} column={column} line={line} onChange={change} />;
+    return (
+      <CodeField
+        {...common}
+        value={line.code}
+        completionsOf={completionsOf}
+        onFocus={(event) => {
+          before.current = line;
+          event.currentTarget.select();
+        }}
+        onType={typeCode}
+        onTake={takeCode}
+      />
+    );
+  };
+  return (
+    <tr data-row={row}>
+      <td className={classes.count}>{isFilled(line) && row + 1}</td>
+      {columns.map((column) => (
+        <td key={column.field}>{cellOf(column)}</td>
+      ))}
+      <td className={classes.remove}>
+        {!isOpen && (
+          <ActionIcon
+            size="sm"
+            tabIndex={-1}
+            aria-label={t('invoiceLines.remove', 'Retirer cet acte')}
+            onClick={() => edit(line.uuid, () => [])}
+          >
+            <IconX size={14} />
+          </ActionIcon>
+        )}
+      </td>
+    </tr>
+  );
+});

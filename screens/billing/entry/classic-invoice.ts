@@ -1,0 +1,21 @@
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import { fullName } from '#shared/documents/people.ts';
+import type { Patient } from '../../patients/current-patient.ts';
+import { numberOf } from '../../patients/patient-line.tsx';
+
+/** The pages of the steps. */
+export const invoicePages = {
+  entry: '/invoices/invoice-step-1',
+  payment: '/invoices/invoice-classic-step2',
+  print: '/invoices/invoice-classic-step3',
+};
+
+/** What the payment of a classic invoice begins with. */
+export const classicInvoice = (patient: Patient, lines: readonly CnsCodeLine[]): InvoiceStepState => ({
+  patientId: patient.id,
+  selectedPatient: `${fullName(patient)} (${numberOf(patient)})`,
+  codesCNS: [...lines],
+  requestKey: crypto.randomUUID(),
+  v2: true,
+});

@@ -1,0 +1,97 @@
+import { Combobox, useCombobox } from '@mantine/core';
+import { type InputHTMLAttributes, type KeyboardEvent, useId, useState } from 'react';
+import classes from './line-editor.module.css';
+
+/** What the list under a code field offers: a code, or a fast text under the name of its template. */
+export interface Completion {
+  text: string;
+  label: string;
+}
+
+interface Props extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'onChange'> {
+  value: string;
+  completionsOf(typed: string): readonly Completion[];
+  /** With every keystroke. */
+  onType(typed: string): void;
+  /** `isDone`: the user goes on to the next line. */
+  onTake(text: string, isDone: boolean): void;
+}
+
+/** A code, completed while it is typed: Enter and Tab take the marked line of the list, Escape closes it. */
+export function CodeField({ value, completionsOf, onType, onTake, ...input }: Props) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const [marked, setMarked] = useState(0);
+  const list = useCombobox();
+  const id = useId();
+  const completions = list.dropdownOpened ? completionsOf(typed ?? '') : [];
+
+  const type = (text: string) => {
+    setTyped(text);
+    setMarked(0);
+    onType(text);
+    if (text.trim()) list.openDropdown();
+    else list.closeDropdown();
+  };
+  const take = (text: string, isDone: boolean) => {
+    setTyped(null);
+    list.closeDropdown();
+    onTake(text, isDone);
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    const { key } = event;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+    const chosen = completions[marked]?.text ?? typed;
+    if (step && completions.length) setMarked((marked + step + completions.length) % completions.length);
+    else if (key === 'ArrowDown' && !event.currentTarget.value && completionsOf('').length) {
+      setMarked(0);
+      list.openDropdown();
+    } else if (key === 'Escape' && completions.length) list.closeDropdown();
+    else if (key === 'Enter' && chosen) take(chosen, true);
+    else {
+      if (key === 'Tab' && chosen) take(chosen, false);
+      return;
+    }
+    event.preventDefault();
+  };
+
+  return (
+    <Combobox store={list} position="bottom-start" width={440} offset={2}>
+      <Combobox.Target withKeyboardNavigation={false}>
+        <input
+          {...input}
+          className={classes.field}
+          value={typed ?? value}
+          autoComplete="off"
+          spellCheck={false}
+          aria-activedescendant={completions.length ? `${id}-${marked}` : undefined}
+          onChange={(event) => type(event.currentTarget.value.toUpperCase())}
+          onBlur={() => {
+            list.closeDropdown();
+            if (typed !== null) take(typed, false);
+          }}
+          onKeyDown={onKeyDown}
+        />
+      </Combobox.Target>
+      <Combobox.Dropdown hidden={!completions.length}>
+        <Combobox.Options className={classes.completions}>
+          {completions.map(({ text, label }, index) => (
+            <Combobox.Option
+              key={`${text} ${label}`}
+              id={`${id}-${index}`}
+              ref={(option) => {
+                if (index === marked) option?.scrollIntoView({ block: 'nearest' });
+              }}
+              value={text}
+              data-combobox-selected={index === marked || undefined}
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={() => take(text, true)}
+            >
+              <b>{text}</b>
+              <span>{label}</span>
+            </Combobox.Option>
+          ))}
+        </Combobox.Options>
+      </Combobox.Dropdown>
+    </Combobox>
+  );
+}

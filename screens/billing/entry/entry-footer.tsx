@@ -1,0 +1,75 @@
+import { Anchor, Button, Text } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import { euros } from '#shared/money.ts';
+import { useAnswer } from '../../ui/data.ts';
+import { NomenclatureModal } from './nomenclature-modal.tsx';
+import classes from './steps.module.css';
+
+/** What the acts come to, always in view, and the way on. */
+export function EntryFooter({
+  acts,
+  problem,
+  staleTables,
+  goOn,
+  retry,
+}: {
+  acts: readonly CnsCodeLine[];
+  /** What keeps the invoice from going on. */
+  problem: string | null;
+  /** The prices are those of an earlier read. */
+  staleTables: Error | null;
+  goOn(): void;
+  retry(): void;
+}) {
+  const { t } = useTranslation();
+  return (
+    <footer className={classes.footer}>
+      <div className={classes.notes}>
+        {problem && (
+          <Text c="var(--mantine-color-error)" role="alert">
+            {problem}
+          </Text>
+        )}
+        {!problem && staleTables && (
+          <Text c="dimmed" role="status">
+            {t(
+              'invoiceStep1.staleTables',
+              'Les tarifs n’ont pas pu être relus ; les derniers connus servent.',
+            )}{' '}
+            <Anchor component="button" type="button" onClick={retry}>
+              {t('ui.retry', 'Réessayer')}
+            </Anchor>
+          </Text>
+        )}
+        {!problem && !staleTables && <SampleNote />}
+      </div>
+      <span className={classes.count}>
+        {acts.length > 0 &&
+          `${acts.length} ${t('invoiceStep1.acts', { count: acts.length, defaultValue_one: 'acte', defaultValue_other: 'actes' })}`}
+      </span>
+      <output className={classes.total} aria-label={t('invoiceStep1.total', 'Total')}>
+        {euros(totalOf(acts))} €
+      </output>
+      <Button onClick={goOn}>{t('invoiceStep1.toPayment', 'Passer au paiement')}</Button>
+    </footer>
+  );
+}
+
+/** As long as the practice hasn't loaded the official list of acts. */
+function SampleNote() {
+  const { t } = useTranslation();
+  const isSample = useAnswer('get-nomenclature', {}).data?.sample;
+  const [isLoading, setLoading] = useState(false);
+  if (!isSample) return null;
+  return (
+    <Text c="dimmed">
+      {t('invoiceStep1.sample', 'Les actes et leurs prix sont des exemples.')}{' '}
+      <Anchor component="button" type="button" onClick={() => setLoading(true)}>
+        {t('invoiceStep1.loadOfficial', 'Charger la liste officielle')}
+      </Anchor>
+      <NomenclatureModal opened={isLoading} onClose={() => setLoading(false)} />
+    </Text>
+  );
+}

@@ -1,0 +1,102 @@
+import { use, useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { isFilled } from '#shared/billing/act-line.ts';
+import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import { type Pricing, repriceLine } from '#shared/billing/pricing.ts';
+import { localDay } from '#shared/dates.ts';
+import { isDentist } from '#shared/doctors/specialities.ts';
+import { usePatient } from '../../patients/current-patient.ts';
+import { useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { Failed, Loading } from '../../ui/states.tsx';
+import { linesOfFastText, useActLines } from './act-lines.ts';
+import { classicInvoice } from './classic-invoice.ts';
+import { EntryActions } from './entry-actions.tsx';
+import { EntryFooter } from './entry-footer.tsx';
+import { EntryPatient } from './entry-patient.tsx';
+import { setInvoiceDraft } from './invoice-draft.ts';
+import { LineEditor } from './line-editor.tsx';
+import { usePricing, useShortcuts } from './reference-data.ts';
+import classes from './steps.module.css';
+
+interface Props {
+  start: InvoiceStepState;
+  /** The invoice was begun from his record or his appointment. */
+  isPatientGiven?: boolean;
+  onClassic(state: InvoiceStepState): void;
+}
+
+/** The first step of an invoice: for whom, and which acts. */
+export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
+  const { t } = useTranslation();
+  const doctor = use(WindowDoctor);
+  const step = useRef<HTMLDivElement>(null);
+  const [state, setState] = useState(start);
+  const [lines, change] = useActLines(start.codesCNS);
+  const [problem, setProblem] = useState<string | null>(null);
+  /** Counts how often the editor is to take the cursor. */
+  const [turn, setTurn] = useState(start.patientId ? 1 : 0);
+  const patient = usePatient(state.patientId ?? null).data;
+  const { pricing, settings, error, retry, isRetrying } = usePricing(patient?.insurance);
+  const shortcuts = useShortcuts();
+  const doctorCard = useAnswer('get-doctor', {}).data;
+
+  const priced = useRef<Pricing>(undefined);
+  useEffect(() => {
+    const before = priced.current;
+    if (before && pricing) change((all) => all.map((line) => repriceLine(line, before, pricing)));
+    priced.current = pricing;
+  }, [pricing, change]);
+
+  const acts = useMemo(() => lines.filter(isFilled), [lines]);
+  useEffect(() => setInvoiceDraft(doctor, { ...state, codesCNS: acts }), [doctor, state, acts]);
+
+  const goOn = () => {
+    const wrong = step.current?.querySelector<HTMLElement>('td [aria-invalid=true]');
+    if (!patient) setProblem(t('invoiceStep1Page.noPatient', 'Choisissez d’abord le patient.'));
+    else if (!acts.some(({ code }) => code))
+      setProblem(t('invoiceStep1Page.atLeastOneCode', 'Saisissez au moins un acte.'));
+    else if (wrong) setProblem(t('invoiceStep1Page.toCorrect', 'Un montant ou une date est à corriger.'));
+    else {
+      onClassic({ ...state, ...classicInvoice(patient, acts) });
+      return;
+    }
+    (patient ? wrong : step.current?.querySelector('input'))?.focus();
+  };
+  const replaceAll = (text: string) => {
+    if (!pricing) return;
+    change(() => linesOfFastText(text, localDay(), pricing));
+    setTurn(turn + 1);
+  };
+
+  return (
+    <div ref={step} className={classes.step} data-fills-page onInput={() => setProblem(null)}>
+      <EntryPatient
+        patientId={state.patientId ?? null}
+        isGiven={isPatientGiven}
+        onChange={(patientId) => {
+          setState({ ...state, patientId: patientId ?? undefined });
+          setProblem(null);
+          if (patientId) setTurn(turn + 1);
+        }}
+      />
+      {pricing && settings ? (
+        <>
+          <EntryActions {...{ state, setState, pricing, change, shortcuts, settings, replaceAll }} />
+          <LineEditor
+            key={turn}
+            autoFocus={turn > 0}
+            {...{ lines, change, pricing }}
+            shortcuts={shortcuts.all}
+            detail={settings.showCodeDetails ? 'all' : doctorCard && isDentist(doctorCard) ? 'teeth' : 'none'}
+            onDone={goOn}
+          />
+        </>
+      ) : (
+        <div data-fills-page>
+          {error ? <Failed error={error} retry={retry} retrying={isRetrying} /> : <Loading />}
+        </div>
+      )}
+      <EntryFooter {...{ acts, problem, goOn, retry }} staleTables={pricing ? error : null} />
+    </div>
+  );
+}

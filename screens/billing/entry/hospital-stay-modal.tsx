@@ -1,0 +1,184 @@
+import { Button, Group, Modal, Select, Stack, Text } from '@mantine/core';
+import { DatePicker } from '@mantine/dates';
+import { type FormEvent, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { CnsCodeTable } from '#shared/billing/cns-codes.ts';
+import { searchCodes } from '#shared/billing/code-search.ts';
+import { DEFAULT_STAY_KIND, type HospitalStayRequest } from '#shared/billing/hospital-stay.ts';
+import { hospitalStayGroups, hospitalStayKinds } from '#shared/billing/hospital-stay-kinds.ts';
+import { addDays, daysBetween } from '#shared/dates.ts';
+import { isPublicHoliday, isSunday } from '#shared/public-holidays.ts';
+import { DateField } from '../../ui/date-field.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { CodeField } from './code-field.tsx';
+import classes from './steps.module.css';
+
+interface Props {
+  opened: boolean;
+  onClose(): void;
+  codes: CnsCodeTable;
+  onConfirm(stay: HospitalStayRequest): void;
+}
+
+const kinds = hospitalStayGroups.map(({ value, label }) => ({
+  group: label,
+  items: hospitalStayKinds
+    .filter(({ group }) => group === value)
+    .map((kind) => ({ value: kind.value, label: kind.label })),
+}));
+
+/** The days that a doctor followed a patient in hospital: one act a day comes of them. */
+export function HospitalStayModal({ opened, onClose, ...form }: Props) {
+  const { t } = useTranslation();
+  return (
+    <Modal
+      opened={opened}
+      onClose={onClose}
+      size="46rem"
+      title={t('hospitalizationModal.title', 'Séjour à l’hôpital')}
+    >
+      <StayForm onClose={onClose} {...form} />
+    </Modal>
+  );
+}
+
+const empty: HospitalStayRequest = {
+  seriesValue: DEFAULT_STAY_KIND,
+  startDate: '',
+  endDate: '',
+  admissionDate: null,
+  replacementCode: '',
+  replacementDates: [],
+};
+
+function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
+  const { t, i18n } = useTranslation();
+  const [stay, setStay] = useState(empty);
+  const { startDate, endDate, replacementDates } = stay;
+  const hasPeriod = !!startDate && !!endDate;
+  const days = useMemo(
+    () =>
+      hasPeriod
+        ? Array.from({ length: daysBetween(startDate, endDate) + 1 }, (_, day) => addDays(startDate, day))
+        : [],
+    [hasPeriod, startDate, endDate],
+  );
+  /** The end follows a start that comes after it, and chosen days outside of the period are given up. */
+  const setPeriod = (from: string, to: string) => {
+    const end = from && to < from ? from : to;
+    const stays = (day: string) => !!from && day >= from && day <= end;
+    setStay({ ...stay, startDate: from, endDate: end, replacementDates: replacementDates.filter(stays) });
+  };
+  const isReady = hasPeriod && (!replacementDates.length || !!stay.replacementCode.trim());
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!isReady) return;
+    onConfirm({ ...stay, replacementCode: stay.replacementCode.trim().toUpperCase() });
+    onClose();
+  };
+
+  return (
+    <form onSubmit={submit}>
+      <div className={classes.stay}>
+        <Stack>
+          <FormRow>
+            <DateField
+              label={t('hospitalizationModal.periodStart', 'Du')}
+              value={startDate || null}
+              onChange={(day) => setPeriod(day ?? '', endDate)}
+              data-autofocus
+            />
+            <DateField
+              label={t('hospitalizationModal.periodEnd', 'Au')}
+              value={endDate || null}
+              onChange={(day) => setPeriod(startDate, day ?? '')}
+            />
+          </FormRow>
+          <DateField
+            label={t('hospitalizationModal.admissionDate', 'Admission')}
+            description={t(
+              'hospitalizationModal.admissionHint',
+              'Quand le patient est entré avant le premier jour facturé',
+            )}
+            value={stay.admissionDate}
+            onChange={(day) =>
+              setStay({ ...stay, admissionDate: day && startDate && day > startDate ? startDate : day })
+            }
+          />
+          <Select
+            label={t('hospitalizationModal.forfaitType', 'Forfait')}
+            data={kinds}
+            value={stay.seriesValue}
+            allowDeselect={false}
+            searchable
+            nothingFoundMessage={t('ui.noneFound', 'Aucun résultat')}
+            onChange={(seriesValue) => seriesValue && setStay({ ...stay, seriesValue })}
+          />
+        </Stack>
+        <Stack gap="sm">
+          <Text fw={500}>{t('hospitalizationModal.replacement', 'Autre code pour certains jours')}</Text>
+          <div className={classes.boxed}>
+            <CodeField
+              aria-label={t('hospitalizationModal.replacementCode', 'Autre code')}
+              placeholder={t('invoiceLines.code', 'Code')}
+              value={stay.replacementCode}
+              completionsOf={(typed) =>
+                searchCodes(codes, typed).map(({ code, desc }) => ({ text: code, label: desc }))
+              }
+              onType={(replacementCode) => setStay({ ...stay, replacementCode })}
+              onTake={(replacementCode) => setStay({ ...stay, replacementCode })}
+            />
+          </div>
+          <DatePicker
+            key={startDate}
+            type="multiple"
+            locale={i18n.language}
+            defaultDate={startDate || undefined}
+            minDate={startDate || undefined}
+            maxDate={endDate || undefined}
+            value={replacementDates}
+            onChange={(dates) => hasPeriod && setStay({ ...stay, replacementDates: dates })}
+            getDayProps={(day) =>
+              replacementDates.includes(day)
+                ? {}
+                : {
+                    title: isPublicHoliday(day)
+                      ? t('hospitalizationModal.holidayTooltip', 'Jour férié')
+                      : undefined,
+                    'data-free': isSunday(day) || isPublicHoliday(day) || undefined,
+                  }
+            }
+          />
+          <Group justify="space-between">
+            <Text c="dimmed" size="sm">
+              {hasPeriod
+                ? t('hospitalizationModal.daysCounter', '{{selected}} jours sur {{total}}', {
+                    selected: replacementDates.length,
+                    total: days.length,
+                  })
+                : t('hospitalizationModal.periodRequiredHint', 'Indiquez d’abord la période.')}
+            </Text>
+            <Button
+              variant="subtle"
+              size="compact-sm"
+              disabled={!hasPeriod}
+              onClick={() => setStay({ ...stay, replacementDates: replacementDates.length ? [] : [...days] })}
+            >
+              {replacementDates.length
+                ? t('hospitalizationModal.uncheckAll', 'Aucun')
+                : t('hospitalizationModal.checkAll', 'Tous les jours')}
+            </Button>
+          </Group>
+        </Stack>
+      </div>
+      <Group justify="end" mt="lg">
+        <Button variant="default" onClick={onClose}>
+          {t('ui.cancel', 'Annuler')}
+        </Button>
+        <Button type="submit" disabled={!isReady}>
+          {t('hospitalizationModal.add', 'Ajouter les jours')}
+        </Button>
+      </Group>
+    </form>
+  );
+}

@@ -1,0 +1,137 @@
+import { Breadcrumbs, Modal, UnstyledButton } from '@mantine/core';
+import { type ReactNode, use, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
+import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import { useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { EntryStep } from './entry-step.tsx';
+import { getInvoiceDraft } from './invoice-draft.ts';
+import classes from './invoice-window.module.css';
+import { PaymentStep } from './payment-step.tsx';
+import { PrintStep } from './print-step.tsx';
+import { type ClassicStep, useStepTitle } from './step-title.ts';
+
+/** An invoice that is to be made, and where it starts: with its acts, or with the payment of given ones. */
+export interface InvoiceFlowRequest {
+  flow: 'invoice' | 'classic';
+  /** The page of the same step. */
+  route: string;
+  state: InvoiceStepState;
+  /** Whose patient is billed, when not the window's doctor's. */
+  doctor?: string;
+  /** An invoice was made. */
+  onCompleted?(): void;
+  /** Whether or not one was made. */
+  onClosed?(): void;
+}
+
+/**
+ * Makes invoices over the page that is open, such as the agenda: `openPaymentModal(request)`, with `paymentModal`
+ * standing anywhere in the page.
+ */
+export function useInvoicePaymentModal(): {
+  openPaymentModal(request: InvoiceFlowRequest): void;
+  paymentModal: ReactNode;
+} {
+  const [request, setRequest] = useState<InvoiceFlowRequest | null>(null);
+  /** Where the user was, and is again afterwards. */
+  const before = useRef<Element | null>(null);
+  useEffect(() => {
+    if (!request && before.current instanceof HTMLElement) before.current.focus();
+  }, [request]);
+  const close = (isCompleted: boolean) => {
+    setRequest(null);
+    if (isCompleted) request?.onCompleted?.();
+    request?.onClosed?.();
+  };
+  return {
+    openPaymentModal: (next) => {
+      if (request) return;
+      before.current = document.activeElement;
+      setRequest(next);
+    },
+    paymentModal: request && <InvoiceWindow request={request} onClose={close} />,
+  };
+}
+
+/** In the window or as pages, as the practice has chosen. */
+export function useInvoiceFlow() {
+  const navigate = useNavigate();
+  const isInModal = useAnswer('get-billing-settings', {}).data?.paymentInModal;
+  const { openPaymentModal, paymentModal } = useInvoicePaymentModal();
+  return {
+    paymentModal,
+    openInvoice: (request: InvoiceFlowRequest) => {
+      if (isInModal || request.doctor) openPaymentModal(request);
+      else void navigate(request.route, { state: request.state });
+    },
+  };
+}
+
+function InvoiceWindow({
+  request,
+  onClose,
+}: {
+  request: InvoiceFlowRequest;
+  onClose(isCompleted: boolean): void;
+}) {
+  const { t } = useTranslation();
+  const own = use(WindowDoctor);
+  const doctor = request.doctor ?? own;
+  const startsWithActs = request.flow === 'invoice';
+  const [step, setStep] = useState<ClassicStep>(startsWithActs ? 'entry' : 'payment');
+  const [state, setState] = useState(() =>
+    startsWithActs ? (getInvoiceDraft(doctor, request.state.patientId) ?? request.state) : request.state,
+  );
+  const [invoiceId, setInvoiceId] = useState(0);
+  const [isLocked, setLocked] = useState(false);
+  const title = useStepTitle(step, state);
+  const canGoBack = startsWithActs && step === 'payment';
+  return (
+    <Modal
+      opened
+      onClose={() => onClose(step === 'print')}
+      title={
+        <Breadcrumbs separator="›" separatorMargin={6}>
+          {canGoBack && (
+            <UnstyledButton disabled={isLocked} onClick={() => setStep('entry')} className={classes.back}>
+              {t('headers.invoiceStep1', 'Nouvelle facture')}
+            </UnstyledButton>
+          )}
+          <span>{title}</span>
+        </Breadcrumbs>
+      }
+      size="90%"
+      classNames={classes}
+      withCloseButton={!isLocked}
+      closeOnEscape={!isLocked}
+      closeOnClickOutside={false}
+    >
+      <WindowDoctor value={doctor}>
+        {step === 'entry' && (
+          <EntryStep
+            start={state}
+            isPatientGiven={request.state.patientId !== undefined}
+            onClassic={(next) => {
+              setState(next);
+              setStep('payment');
+            }}
+          />
+        )}
+        {step === 'payment' && (
+          <PaymentStep
+            state={state}
+            setLocked={setLocked}
+            onWritten={(id) => {
+              setInvoiceId(id);
+              setStep('print');
+            }}
+          />
+        )}
+        {step === 'print' && (
+          <PrintStep invoiceId={invoiceId} setLocked={setLocked} onDone={() => onClose(true)} />
+        )}
+      </WindowDoctor>
+    </Modal>
+  );
+}

@@ -1,0 +1,66 @@
+import { type InputHTMLAttributes, useState } from 'react';
+import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
+import { readSuffixes } from '#shared/billing/suffixes.ts';
+import { localDay, printedShortDay } from '#shared/dates.ts';
+import { cents, euros } from '#shared/money.ts';
+import { typedDay } from '../../ui/date-typing.ts';
+import type { Column } from './line-columns.ts';
+import classes from './line-editor.module.css';
+
+type Change = (change: Partial<CnsCodeLine>) => void;
+type InputProps = Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange'>;
+
+/** A field of an act. What can't be right is not taken while it is typed. */
+export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine; onChange: Change }) {
+  const { column, line, onChange, ...input } = props;
+  const { field, admits } = column;
+  const isPrice = field === 'tarif';
+  const take = (typed: string) => {
+    if (field === 'suffixes') onChange({ suffixes: readSuffixes(typed) });
+    else if (admits?.(typed) ?? true) onChange({ [field]: typed });
+  };
+  return (
+    <input
+      {...input}
+      className={classes.field}
+      autoComplete="off"
+      spellCheck={field === 'desc'}
+      aria-invalid={isPrice && isFilled(line) && !line.tarif}
+      value={field === 'suffixes' ? line.suffixes.join('') : String(line[field] ?? '')}
+      onFocus={(event) => event.currentTarget.select()}
+      onChange={(event) => take(event.currentTarget.value)}
+      onBlur={() => {
+        const written = euros(cents(line.tarif));
+        if (isPrice && line.tarif && line.tarif !== written) onChange({ tarif: written });
+      }}
+    />
+  );
+}
+
+/** The day of an act as people type it: "3/4", "0304", "h". Left empty, it is that of the act above, or today. */
+export function DayCell(props: InputProps & { day: string; usual: string; onChange: Change }) {
+  const { day, usual, onChange, ...input } = props;
+  const [typed, setTyped] = useState<string | null>(null);
+  const [isWrong, setWrong] = useState(false);
+  const take = () => {
+    if (typed === null) return;
+    const read = typed.trim() ? typedDay(typed, localDay(), true) : '';
+    setWrong(read === null);
+    if (read === null) return;
+    setTyped(null);
+    if (read !== day) onChange({ dateOfService: read });
+  };
+  return (
+    <input
+      {...input}
+      className={classes.field}
+      autoComplete="off"
+      placeholder={printedShortDay(usual || localDay())}
+      aria-invalid={isWrong}
+      value={typed ?? printedShortDay(day)}
+      onFocus={(event) => event.currentTarget.select()}
+      onChange={(event) => setTyped(event.currentTarget.value)}
+      onBlur={take}
+    />
+  );
+}

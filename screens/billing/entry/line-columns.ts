@@ -1,0 +1,81 @@
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { isAmountBeingTyped } from '#shared/billing/payments.ts';
+import { type Text, text } from '../../ui/text.ts';
+
+export type Field = Exclude<keyof CnsCodeLine & string, 'uuid' | 'typeSeance' | 'tarifPath' | 'baseTarif'>;
+
+export interface Column {
+  field: Field;
+  title: Text;
+  /** What a short title stands for. */
+  hint?: Text;
+  width?: string;
+  align?: 'end';
+  /** Keystrokes that lead to nothing else are refused. */
+  admits?: (typed: string) => boolean;
+}
+
+const date: Column = { field: 'dateOfService', title: text('invoiceLines.date', 'Date'), width: '6.5rem' };
+const code: Column = { field: 'code', title: text('invoiceLines.code', 'Code'), width: '7.5rem' };
+const suffixes: Column = {
+  field: 'suffixes',
+  title: text('invoiceLines.suffixes', 'Suffixe'),
+  width: '4.5rem',
+};
+const number: Column = {
+  field: 'number',
+  title: text('invoiceLines.number', 'Nbr'),
+  hint: text('invoiceLines.numberHint', 'Nombre de fois'),
+  width: '3.5rem',
+  align: 'end',
+  admits: (typed) => /^\d{0,3}(,\d{0,2})?$/.test(typed),
+};
+const label: Column = { field: 'desc', title: text('invoiceLines.desc', 'Libellé') };
+const price: Column = {
+  field: 'tarif',
+  title: text('invoiceLines.price', 'Montant €'),
+  width: '6rem',
+  align: 'end',
+  admits: isAmountBeingTyped,
+};
+const digits = (most: number) => (typed: string) => new RegExp(`^\\d{0,${most}}$`).test(typed);
+const letters = (most: number) => (typed: string) => typed.length <= most;
+
+const teeth: readonly Column[] = [
+  { field: 'dent', title: text('invoiceLines.tooth', 'Dent'), width: '3.25rem', admits: letters(3) },
+  { field: 'face', title: text('invoiceLines.face', 'Face'), width: '3.75rem', admits: letters(6) },
+];
+const details: readonly Column[] = [
+  { field: 'timeOfService', title: text('invoiceLines.time', 'Heure'), width: '3.75rem', admits: letters(5) },
+  {
+    field: 'numeroSeance',
+    title: text('invoiceLines.session', 'Séance'),
+    hint: text('invoiceLines.sessionHint', 'Numéro de la séance du jour'),
+    width: '4.25rem',
+    admits: digits(1),
+  },
+  {
+    field: 'lieuExecution',
+    title: text('invoiceLines.place', 'Lieu'),
+    hint: text('invoiceLines.placeHint', 'Code CNS du lieu d’exécution ; 01 est le cabinet'),
+    width: '3.25rem',
+    admits: digits(2),
+  },
+  {
+    field: 'identifiantExecutant',
+    title: text('invoiceLines.executant', 'Exécutant'),
+    hint: text('invoiceLines.executantHint', 'Code prestataire à 8 chiffres, quand un autre a fait l’acte'),
+    width: '6rem',
+    admits: digits(8),
+  },
+];
+
+/** What the lines show beside the usual columns: tooth and face, or everything there is. */
+export type LineDetail = 'none' | 'teeth' | 'all';
+
+const usual = [date, code, suffixes, number, label];
+export const columnsOf: Record<LineDetail, readonly Column[]> = {
+  none: [...usual, price],
+  teeth: [...usual, ...teeth, price],
+  all: [...usual, ...teeth, ...details, price],
+};

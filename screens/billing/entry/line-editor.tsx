@@ -1,0 +1,150 @@
+import { Paper } from '@mantine/core';
+import { type KeyboardEvent, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { searchCodes } from '#shared/billing/code-search.ts';
+import type { Pricing } from '#shared/billing/pricing.ts';
+import { type ChangeLines, isFastText } from './act-lines.ts';
+import { ActRow, type EditLine } from './act-row.tsx';
+import type { Completion } from './code-field.tsx';
+import { type Column, columnsOf, type LineDetail } from './line-columns.ts';
+import classes from './line-editor.module.css';
+
+interface Props {
+  /** Both from `useActLines`. */
+  lines: readonly CnsCodeLine[];
+  change: ChangeLines;
+  pricing: Pricing;
+  /** Fast texts that are offered beside the codes. */
+  shortcuts?: readonly Completion[];
+  detail?: LineDetail;
+  autoFocus?: boolean;
+  /** Enter on the open line: there is nothing more to add. */
+  onDone?(): void;
+}
+
+/**
+ * Act lines, made for typing: Enter goes to the next line, the arrow keys move through the table, and Backspace in an
+ * empty code removes its line.
+ */
+export function LineEditor(props: Props) {
+  const { lines, change, pricing, shortcuts = [], detail = 'none', autoFocus = false, onDone } = props;
+  const { t } = useTranslation();
+  const table = useRef<HTMLTableElement>(null);
+  const open = lines.length - 1;
+  const goal = useRef<Place | null>(autoFocus ? { row: open, field: 'code' } : null);
+  const columns = columnsOf[detail];
+
+  // A line that was just added has its fields only now.
+  useLayoutEffect(() => {
+    if (goal.current) focusCell(table.current, goal.current);
+    goal.current = null;
+  });
+
+  const completionsOf = useMemo(() => completer(pricing, shortcuts), [pricing, shortcuts]);
+  const edit = useCallback<EditLine>(
+    (uuid, next) => change((before) => before.flatMap((line) => (line.uuid === uuid ? next(line) : line))),
+    [change],
+  );
+  const goToCode = useCallback((row: number) => {
+    goal.current = { row, field: 'code' };
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLTableElement>) => {
+    const input = event.target;
+    if (event.defaultPrevented || !(input instanceof HTMLInputElement)) return;
+    const { row, field } = placeOf(input);
+    const { key } = event;
+    let next: Place | undefined;
+    if (key === 'Enter' && row === open && field === 'code') {
+      if (open > 0) onDone?.();
+    } else if (key === 'Enter')
+      next = row + 1 < open ? { row: row + 1, field } : { row: open, field: 'code' };
+    else if (key === 'ArrowDown') next = { row: Math.min(row + 1, open), field };
+    else if (key === 'ArrowUp') next = { row: Math.max(row - 1, 0), field };
+    else if (key === 'ArrowLeft' && isAtEdge(input, 0)) next = beside(columns, row, field, -1);
+    else if (key === 'ArrowRight' && isAtEdge(input, input.value.length))
+      next = beside(columns, row, field, 1);
+    else if (key === 'Backspace' && field === 'code' && !input.value && row < open) {
+      edit(lines[row]!.uuid, () => []);
+      goToCode(row);
+    } else return;
+    event.preventDefault();
+    if (next) focusCell(table.current, next);
+  };
+
+  return (
+    <Paper className={classes.scroller} data-fills-page>
+      <table
+        ref={table}
+        className={classes.table}
+        aria-label={t('invoiceLines.label', 'Actes')}
+        onKeyDown={onKeyDown}
+      >
+        <thead>
+          <tr>
+            <th className={classes.count} />
+            {columns.map(({ field, title, hint, width, align }) => (
+              <th
+                key={field}
+                scope="col"
+                style={{ width }}
+                data-align={align}
+                title={hint && t(hint.key, hint.french)}
+              >
+                {t(title.key, title.french)}
+              </th>
+            ))}
+            <th className={classes.remove} />
+          </tr>
+        </thead>
+        <tbody>
+          {lines.map((line, row) => (
+            <ActRow
+              key={line.uuid}
+              {...{ line, row, columns, pricing, completionsOf, edit, goToCode }}
+              dayAbove={lines[row - 1]?.dateOfService ?? ''}
+              isOpen={row === open}
+            />
+          ))}
+        </tbody>
+      </table>
+    </Paper>
+  );
+}
+
+/** Codes by their beginning, then shortcuts by their names, then codes by the words of their labels. */
+function completer({ codes }: Pricing, shortcuts: readonly Completion[]) {
+  return (typed: string): readonly Completion[] => {
+    const query = typed.trim().toLowerCase();
+    if (!query) return shortcuts;
+    if (isFastText(query)) return [];
+    const found = searchCodes(codes, query).map(({ code, desc }) => ({ text: code, label: desc }));
+    const named = shortcuts.filter(({ label }) => label.toLowerCase().startsWith(query));
+    return found[0]?.text.toLowerCase().startsWith(query) ? [...found, ...named] : [...named, ...found];
+  };
+}
+
+interface Place {
+  row: number;
+  field: string;
+}
+
+function placeOf(input: HTMLInputElement): Place {
+  return { row: Number(input.closest('tr')?.dataset.row), field: input.dataset.field ?? '' };
+}
+
+function focusCell(table: HTMLTableElement | null, { row, field }: Place): void {
+  table?.querySelector<HTMLInputElement>(`[data-row="${row}"] [data-field="${field}"]`)?.focus();
+}
+
+function beside(columns: readonly Column[], row: number, field: string, step: number): Place | undefined {
+  const column = columns[columns.findIndex((each) => each.field === field) + step];
+  return column && { row, field: column.field };
+}
+
+/** A field that was only reached has its whole text marked; once one types, the arrows move in the text first. */
+function isAtEdge({ value, selectionStart, selectionEnd }: HTMLInputElement, edge: number): boolean {
+  const isAllMarked = selectionStart === 0 && selectionEnd === value.length;
+  return isAllMarked || (selectionStart === selectionEnd && selectionStart === edge);
+}

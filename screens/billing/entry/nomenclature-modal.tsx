@@ -1,0 +1,70 @@
+import { Button, FileButton, Group, Modal, Stack, Table, Text } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { NomenclatureProblem } from '#shared/billing/nomenclature.ts';
+import { useAction } from '../../ui/data.ts';
+import { tellDone } from '../../ui/notice.ts';
+
+/** Takes over the official list of acts from a file. One with mistakes changes nothing and is shown what is wrong. */
+export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClose(): void }) {
+  const { t } = useTranslation();
+  const [problems, setProblems] = useState<readonly NomenclatureProblem[]>([]);
+  const load = useAction('load-nomenclature', {
+    onSuccess: (answer) => {
+      setProblems(answer.problems);
+      if (answer.problems.length) return;
+      tellDone(t('nomenclature.loaded', 'La liste officielle est en service.'));
+      onClose();
+    },
+  });
+  const read = async (file: File | null) => {
+    if (file) load.mutate({ text: await file.text() });
+  };
+  return (
+    <Modal
+      opened={opened}
+      onClose={onClose}
+      size="lg"
+      title={t('nomenclature.title', 'Liste officielle des actes')}
+    >
+      <Stack>
+        <Text>
+          {t(
+            'nomenclature.explanation',
+            'La CNS publie la nomenclature avec ses coefficients. Enregistrez-la depuis un tableur au format « CSV UTF-8 », avec les colonnes code, libelle, coefficient et nomenclature.',
+          )}
+        </Text>
+        {problems.length > 0 && (
+          <>
+            <Text c="var(--mantine-color-error)" role="alert">
+              {t('nomenclature.problems', 'Rien n’a été changé : le fichier contient des erreurs.')}
+            </Text>
+            <Table.ScrollContainer minWidth={0} maxHeight="16rem">
+              <Table>
+                <Table.Tbody>
+                  {problems.slice(0, 100).map(({ row, column, value, rule }) => (
+                    <Table.Tr key={`${row} ${column}`}>
+                      <Table.Td>{t('nomenclature.row', 'Ligne {{row}}', { row })}</Table.Td>
+                      <Table.Td>{column}</Table.Td>
+                      <Table.Td>{value}</Table.Td>
+                      <Table.Td c="dimmed">{rule}</Table.Td>
+                    </Table.Tr>
+                  ))}
+                </Table.Tbody>
+              </Table>
+            </Table.ScrollContainer>
+          </>
+        )}
+        <Group justify="end">
+          <FileButton accept=".csv,text/csv" onChange={read}>
+            {(button) => (
+              <Button {...button} loading={load.isPending} data-autofocus>
+                {t('nomenclature.choose', 'Choisir le fichier')}
+              </Button>
+            )}
+          </FileButton>
+        </Group>
+      </Stack>
+    </Modal>
+  );
+}

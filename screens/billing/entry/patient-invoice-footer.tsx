@@ -1,0 +1,45 @@
+import { Button, Group } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { localDay } from '#shared/dates.ts';
+import { usePatient } from '../../patients/current-patient.ts';
+import { linesOfFastText } from './act-lines.ts';
+import { classicInvoice, invoicePages } from './classic-invoice.ts';
+import { useInvoiceFlow } from './invoice-window.tsx';
+import { usePricing, useShortcuts } from './reference-data.ts';
+import classes from './steps.module.css';
+import { TemplatesMenu } from './templates-menu.tsx';
+
+/** At the foot of a patient's record: what is billed often goes straight to the payment. */
+export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
+  const { t } = useTranslation();
+  const { data: patient } = usePatient(patientId);
+  const { pricing } = usePricing(patient?.insurance);
+  const { usual, templates } = useShortcuts();
+  const { openInvoice, paymentModal } = useInvoiceFlow();
+
+  const bill = (text: string) => {
+    if (!patient || !pricing) return;
+    const lines = linesOfFastText(text, localDay(), pricing);
+    openInvoice({ flow: 'classic', route: invoicePages.payment, state: classicInvoice(patient, lines) });
+  };
+  return (
+    <div className={classes.atFoot}>
+      <Group gap="xs" className={classes.usual}>
+        {usual.map((text) => (
+          <Button key={text} variant="default" size="compact-sm" onClick={() => bill(text)}>
+            {text}
+          </Button>
+        ))}
+      </Group>
+      <TemplatesMenu templates={templates} onChoose={bill} />
+      <Button
+        variant="light"
+        size="compact-sm"
+        onClick={() => openInvoice({ flow: 'invoice', route: invoicePages.entry, state: { patientId } })}
+      >
+        {t('headers.invoiceStep1', 'Nouvelle facture')}
+      </Button>
+      {paymentModal}
+    </div>
+  );
+}

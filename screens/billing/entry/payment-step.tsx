@@ -1,0 +1,168 @@
+import { Anchor, Button, Menu, TextInput } from '@mantine/core';
+import { IconChevronDown } from '@tabler/icons-react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { totalOf } from '#shared/billing/act-line.ts';
+import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import {
+  AAA_PAYER_ID,
+  isAmountBeingTyped,
+  type PaymentChoice,
+  paymentChoices,
+} from '#shared/billing/payments.ts';
+import { cents, euros } from '#shared/money.ts';
+import { useAnswer } from '../../ui/data.ts';
+import { Failed, Loading } from '../../ui/states.tsx';
+import { usePaymentName } from '../payment-names.ts';
+import { AccidentModal } from './accident-modal.tsx';
+import { useClassicWrite } from './classic-write.ts';
+import classes from './payment-step.module.css';
+import { WriteNotice } from './write-notice.tsx';
+
+interface Props {
+  state: InvoiceStepState;
+  onWritten(invoiceId: number): void;
+  /** While the invoice is being written, nobody may leave. */
+  setLocked?(isLocked: boolean): void;
+}
+
+/** The second step of a classic invoice: who pays, and how. The choice writes it. */
+export function PaymentStep({ state, onWritten, setLocked }: Props) {
+  const { t } = useTranslation();
+  const nameOf = usePaymentName();
+  const methods = useAnswer('get-payment-methods-interface-settings', {});
+  const accounts = useAnswer('get-doctor-bank-accounts', {});
+  const payers = useAnswer('get-other-payers', {});
+  const writing = useClassicWrite(state, onWritten);
+  const { write, isWriting } = writing;
+  useEffect(() => setLocked?.(isWriting), [isWriting, setLocked]);
+
+  const total = totalOf(state.codesCNS ?? []);
+  /** What the patient gives now, while it isn't all. */
+  const [deposit, setDeposit] = useState<string | null>(null);
+  const [isAccident, setAccident] = useState(false);
+  const paidByPatient = deposit === null ? total : cents(deposit);
+  const isPossible = paidByPatient <= total && (paidByPatient > 0 || total === 0);
+
+  const reads = [methods, accounts, payers];
+  if (!methods.data || !accounts.data || !payers.data) {
+    const failed = reads.filter(({ error }) => error);
+    if (!failed[0]?.error) return <Loading />;
+    return <Failed error={failed[0].error} retry={() => failed.map(({ refetch }) => refetch())} />;
+  }
+  const choices = paymentChoices(methods.data, accounts.data, 'new_classic');
+  const buttonOf = ({ method, bankAccountId, label }: PaymentChoice, index: number) => (
+    <Button
+      key={`${method} ${bankAccountId}`}
+      variant="default"
+      size="lg"
+      {...(index === 0 && bankAccountId === null && { autoFocus: true, 'data-autofocus': true })}
+      disabled={!isPossible}
+      data-disabled={isWriting || undefined}
+      onClick={() => write({ payment: { paidByPatient, method, bankAccountId } })}
+    >
+      {nameOf(method, label)}
+    </Button>
+  );
+
+  return (
+    <div className={classes.payment}>
+      <output className={classes.total} aria-label={t('invoiceStep1.total', 'Total')}>
+        {euros(total)} €
+      </output>
+      {deposit !== null && (
+        <TextInput
+          label={t('invoiceClassicStep2.deposit', 'Acompte reçu')}
+          rightSection="€"
+          className={classes.deposit}
+          autoFocus
+          value={deposit}
+          error={
+            !isPossible &&
+            deposit !== '' &&
+            t('invoiceClassicStep2.depositTooMuch', 'C’est plus que le total.')
+          }
+          description={
+            isPossible && paidByPatient < total
+              ? t('invoiceClassicStep2.rest', 'Il restera {{amount}} € à payer.', {
+                  amount: euros(total - paidByPatient),
+                })
+              : undefined
+          }
+          onFocus={(event) => event.currentTarget.select()}
+          onChange={({ currentTarget }) =>
+            isAmountBeingTyped(currentTarget.value) && setDeposit(currentTarget.value)
+          }
+        />
+      )}
+      <fieldset
+        className={classes.choices}
+        aria-label={t('invoiceClassicStep2.how', 'Comment payer')}
+        onKeyDown={moveBetweenButtons}
+      >
+        {choices.filter(({ bankAccountId }) => bankAccountId === null).map(buttonOf)}
+        {deposit === null && (
+          <Button
+            variant="default"
+            size="lg"
+            data-disabled={isWriting || undefined}
+            onClick={() => write({})}
+          >
+            {t('invoiceClassicStep2.notPaid', 'Non payé')}
+          </Button>
+        )}
+        {choices.filter(({ bankAccountId }) => bankAccountId !== null).map(buttonOf)}
+      </fieldset>
+      <div className={classes.others}>
+        <Menu position="bottom">
+          <Menu.Target>
+            <Button variant="subtle" disabled={isWriting} rightSection={<IconChevronDown size={14} />}>
+              {t('invoiceClassicStep2.otherPayer', 'Un autre paie')}
+            </Button>
+          </Menu.Target>
+          <Menu.Dropdown>
+            {payers.data
+              .filter(({ id, is_cns }) => !is_cns || offeredCnsPayers.includes(id))
+              .map(({ id, short_name }) => (
+                <Menu.Item
+                  key={id}
+                  onClick={() => (id === AAA_PAYER_ID ? setAccident(true) : write({ payerId: id }))}
+                >
+                  {short_name}
+                </Menu.Item>
+              ))}
+          </Menu.Dropdown>
+        </Menu>
+        <Anchor
+          component="button"
+          type="button"
+          disabled={isWriting}
+          onClick={() => setDeposit(deposit === null ? euros(total) : null)}
+        >
+          {deposit === null
+            ? t('invoiceClassicStep2.menuAcompte', 'Un acompte')
+            : t('invoiceClassicStep2.wholeAmount', 'La somme entière')}
+        </Anchor>
+      </div>
+      <WriteNotice {...writing} />
+      <AccidentModal
+        opened={isAccident}
+        onClose={() => setAccident(false)}
+        onConfirm={(accident) => write({ payerId: AAA_PAYER_ID, accident })}
+      />
+    </div>
+  );
+}
+
+/** "Social", the accident insurance and "R". The CNS has more payers, whom nobody chooses here. */
+const offeredCnsPayers = [1, AAA_PAYER_ID, 5];
+
+/** The arrow keys move between the choices. A key that is still held from the step before chooses nothing. */
+function moveBetweenButtons(event: KeyboardEvent<HTMLFieldSetElement>): void {
+  if (event.key === 'Enter' && event.repeat) event.preventDefault();
+  const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
+  if (!step) return;
+  const buttons = [...event.currentTarget.querySelectorAll('button')];
+  buttons[buttons.indexOf(event.target as HTMLButtonElement) + step]?.focus();
+  event.preventDefault();
+}

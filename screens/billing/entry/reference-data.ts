@@ -1,0 +1,54 @@
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import { fastTextOf, readTemplateCodes } from '#shared/billing/fast-text.ts';
+import { hasSurcharge, type Pricing } from '#shared/billing/pricing.ts';
+import { useAnswer } from '../../ui/data.ts';
+import type { Completion } from './code-field.tsx';
+
+/** The tables change seldom and tell when they do; until then a window reads them once. */
+const kept = { staleTime: Number.POSITIVE_INFINITY, gcTime: Number.POSITIVE_INFINITY };
+
+/**
+ * What prices are made of. When a later read fails, the tables stay as they were and `error` tells it, so that no act
+ * loses its price.
+ */
+export function usePricing(insurance: string | null | undefined) {
+  const codes = useAnswer('fetch-cns-codes-indexed-by-code-data', {}, kept);
+  const indexes = useAnswer('get-cns-indexes', {}, kept);
+  const settings = useAnswer('get-billing-settings', {}, kept);
+  const surcharge = hasSurcharge(settings.data?.nonCnsInsuranceSurcharge ?? false, insurance);
+  const pricing = useMemo<Pricing | undefined>(
+    () => codes.data && indexes.data && { codes: codes.data, indexes: indexes.data, surcharge },
+    [codes.data, indexes.data, surcharge],
+  );
+  const reads = [codes, indexes, settings];
+  const failed = reads.filter(({ error }) => error);
+  return {
+    pricing,
+    settings: settings.data,
+    error: failed[0]?.error ?? null,
+    retry: () => failed.map(({ refetch }) => refetch()),
+    isRetrying: reads.some(({ isFetching }) => isFetching),
+  };
+}
+
+export interface Shortcuts {
+  /** The acts of the most frequent invoices, as fast texts. */
+  usual: readonly string[];
+  templates: readonly Completion[];
+  /** Both, as the list under a code field offers them. */
+  all: readonly Completion[];
+}
+
+export function useShortcuts(): Shortcuts {
+  const { t } = useTranslation();
+  const usual = useAnswer('get-top-codes', {}).data;
+  const stored = useAnswer('get-cns-codes-templates', {}).data;
+  return useMemo(() => {
+    const templates = (stored ?? [])
+      .map(({ name, codes }) => ({ label: name, text: fastTextOf(readTemplateCodes(codes)) }))
+      .filter(({ text }) => text);
+    const often = (usual ?? []).map((text) => ({ text, label: t('invoiceStep1.usual', 'Souvent facturé') }));
+    return { usual: usual ?? [], templates, all: [...often, ...templates] };
+  }, [usual, stored, t]);
+}

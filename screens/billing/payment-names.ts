@@ -1,0 +1,25 @@
+import { useTranslation } from 'react-i18next';
+import { type Text, text } from '../ui/text.ts';
+
+const brands: Record<string, string> = {
+  visa: 'Visa',
+  mastercard: 'Mastercard',
+  'v-pay': 'V PAY',
+  cns: 'CNS',
+};
+const kinds: Record<string, Text> = {
+  cash: text('paymentMethods.cash', 'Espèces'),
+  card: text('paymentMethods.card', 'Carte bancaire'),
+};
+
+export const isBuiltInPaymentMethod = (name: string | null): boolean =>
+  name !== null && (name in brands || name in kinds);
+
+/** How a way to pay is called on screen: `nameOf('cash')`, or the label that the practice gave to its own. */
+export function usePaymentName(): (method: string, label?: string | null) => string {
+  const { t } = useTranslation();
+  return (method, label) => {
+    const kind = kinds[method];
+    return kind ? t(kind.key, kind.french) : (brands[method] ?? label ?? method);
+  };
+}

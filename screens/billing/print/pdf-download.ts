@@ -1,0 +1,12 @@
+import { convertFile } from '../../ui/bridge.ts';
+
+/** Saves a document as a PDF among the user's downloads. */
+export async function downloadPdfFromHtml(html: string, fileName: string): Promise<void> {
+  const pdf = await convertFile('/pdf', html);
+  const address = URL.createObjectURL(pdf);
+  const link = document.createElement('a');
+  link.href = address;
+  link.download = `${fileName}.pdf`;
+  link.click();
+  URL.revokeObjectURL(address);
+}

@@ -1,0 +1,55 @@
+import { Select } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { useAnswer } from '../../ui/data.ts';
+import { FormRow } from '../../ui/form-row.tsx';
+import { LAST_USED, SYSTEM_DIALOG, type useFastPrint } from './fast-print.ts';
+
+/** On which printer, and how many copies. */
+export function PrinterControls({ by }: { by: ReturnType<typeof useFastPrint> }) {
+  const { printer, copies, setPrinter, setCopies } = by;
+  return (
+    <FormRow columns="minmax(0, 1fr) 5rem">
+      <PrinterSelect value={printer} onChange={setPrinter} />
+      <CopiesSelect value={copies} onChange={setCopies} />
+    </FormRow>
+  );
+}
+
+export function PrinterSelect({ value, onChange }: { value: string; onChange(printer: string): void }) {
+  const { t } = useTranslation();
+  const installed = useAnswer('get-printers', {}).data ?? [];
+  return (
+    <Select
+      label={t('printers.selectPrinter', 'Imprimante')}
+      allowDeselect={false}
+      value={value}
+      data={[
+        { value: LAST_USED, label: t('printers.default', 'La dernière utilisée') },
+        { value: SYSTEM_DIALOG, label: t('printers.system', 'Choisir à l’impression') },
+        ...installed.map(({ name, displayName }) => ({ value: name, label: displayName })),
+      ]}
+      onChange={(chosen) => onChange(chosen ?? LAST_USED)}
+    />
+  );
+}
+
+export function CopiesSelect({
+  value,
+  onChange,
+  min = 1,
+}: {
+  value: number;
+  onChange(copies: number): void;
+  min?: number;
+}) {
+  const { t } = useTranslation();
+  return (
+    <Select
+      label={t('printers.copies', 'Copies')}
+      allowDeselect={false}
+      value={String(value)}
+      data={Array.from({ length: 11 - min }, (_, index) => String(min + index))}
+      onChange={(chosen) => onChange(Number(chosen ?? min))}
+    />
+  );
+}

@@ -1,0 +1,33 @@
+import { useElementSize } from '@mantine/hooks';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import classes from './sheet-preview.module.css';
+
+/** A4 at the resolution of screens. */
+const SHEET = { width: 794, height: 1123 };
+
+/** The sheets of a document as they will lie in the printer, as wide as there is room. */
+export function SheetPreview({ html }: { html: string | undefined }) {
+  const { t } = useTranslation();
+  const { ref, width } = useElementSize();
+  const [height, setHeight] = useState(SHEET.height);
+  const scale = Math.min(1, width / SHEET.width || 1);
+  return (
+    <div ref={ref} className={classes.desk}>
+      <div className={classes.paper} style={{ width: SHEET.width * scale, height: height * scale }}>
+        {html && (
+          <iframe
+            title={t('printers.preview', 'Aperçu')}
+            sandbox="allow-same-origin"
+            srcDoc={html}
+            tabIndex={-1}
+            style={{ width: SHEET.width, height, transform: `scale(${scale})` }}
+            onLoad={({ currentTarget }) =>
+              setHeight(currentTarget.contentDocument?.body.scrollHeight ?? SHEET.height)
+            }
+          />
+        )}
+      </div>
+    </div>
+  );
+}
