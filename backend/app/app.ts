@@ -6,7 +6,13 @@ import { openDesktop } from '#desktop/open.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
-import { getLang, getWindowSize, setUserDataFolder, setWindowSize } from '../core/installation.ts';
+import {
+  getLang,
+  getStoredUserPassword,
+  getWindowSize,
+  setUserDataFolder,
+  setWindowSize,
+} from '../core/installation.ts';
 import { stopJobs } from '../core/jobs.ts';
 import { stopWorks } from '../core/work.ts';
 import { closeAllDatabases } from '../db/doctor-databases.ts';
@@ -44,9 +50,10 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     headless: options.headless ?? false,
     onGone: forgetWindow,
     answer: (window, call, input, doctor) => {
-      const session = sessionOf(window);
-      const asked = DoctorCode.parse(doctor) ?? session.doctor;
-      return dispatch(call, input, { window, address: null, doctor: asked, password: session.password });
+      const { doctor: own, password: typed } = sessionOf(window);
+      const asked = DoctorCode.parse(doctor) ?? own;
+      const password = asked && asked !== own ? (getStoredUserPassword(asked) ?? typed) : typed;
+      return dispatch(call, input, { window, address: null, doctor: asked, password });
     },
   });
   setDesktop(desktop);
