@@ -20,7 +20,7 @@ const ownCode = {
   desc: filled,
   /** Its price in euros. */
   coefficient: z.string().regex(/^\d+(,\d*)?$/),
-  send_to_cns: flag.default(false).transform(Number),
+  send_to_cns: flag.default(false),
 };
 const template = { name: filled, codes: z.string() };
 const indexValue = z.object({ valid_from: z.string().trim(), cns_index: z.string().trim() });

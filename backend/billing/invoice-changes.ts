@@ -2,16 +2,20 @@ import type { z } from 'zod';
 import type { Permission } from '#shared/permissions.ts';
 import { logActivity } from '../core/activity-log.ts';
 import { announce } from '../core/events.ts';
-import { filled, listOf, moment, rowId } from '../core/fields.ts';
+import { count, filled, listOf, moment, rowId } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { type Database, type Sql, sql } from '../db/database.ts';
 import { cnsBankAccountIdOf } from './bank-accounts.ts';
+import { type Refusals, refuseInvoice, withHistory } from './change-history.ts';
+import { otherPayer } from './payers.ts';
 
 /** One change of state: the invoices that it may touch, and what it writes. All others stay as they are. */
 interface Change<Shape extends z.ZodRawShape> {
   input?: Shape;
   needs?: Permission;
   only?: Sql;
+  /** Why the change is refused outright. */
+  refusals?: Refusals;
   set(values: z.output<z.ZodObject<Shape>>, db: Database): Sql;
 }
 
@@ -104,6 +108,22 @@ export const invoiceChanges = {
         payment_method = (SELECT lower(short_name) FROM other_payers WHERE id = other_payer_id)`,
     },
   ),
+  // The patient owes his part of a direct payment again.
+  'reset-pid-invoice-paid-by-patient-at': changeOfOne(
+    'PUT invoices/:id/reset-pid-paid-by-patient',
+    'resetPIDInvoicePaidByPatientAt',
+    {
+      refusals: { invoice_not_pid: isClassic, nothing_to_pay: sql`patient_amount <= 0` },
+      only: sql`paid_by_patient_at IS NOT NULL`,
+      set: () => sql`paid_by_patient_at = NULL, payment_method = NULL, bank_account_id = NULL,
+        ${withHistory(
+          'paid_by_patient',
+          sql`json_object('paid_at', paid_by_patient_at, 'payment_method', payment_method,
+            'bank_account_id', bank_account_id)`,
+          sql`NULL`,
+        )}`,
+    },
+  ),
 
   // What the CNS pays.
   'mark-invoice-as-paid-by-cns': changeOfOne('PUT invoices/:id/paid-cns', 'markInvoiceAsPaidByCNS', {
@@ -142,6 +162,29 @@ export const invoiceChanges = {
     },
   ),
 
+  'change-invoice-created-at': changeOfOne('PUT invoices/:id/change-created-at', 'changeInvoiceCreatedAt', {
+    needs: 'invoice.edit_created_at',
+    input: { newTime: moment },
+    refusals: { invoice_is_pid: isPid },
+    set: ({ newTime }) =>
+      sql`created_at = ${newTime}, ${withHistory('created_at', sql`created_at`, sql`${newTime}`)}`,
+  }),
+  // Who owes an unpaid invoice; 0 stands for the patient himself.
+  'change-invoice-payer': changeOfOne('PUT invoices/:id/change-payer', 'changeInvoicePayer', {
+    input: { newPayerId: count(0) },
+    refusals: {
+      invoice_is_pid: isPid,
+      invoice_paid: sql`paid_by_patient_at IS NOT NULL OR paid_by_cns_at IS NOT NULL`,
+    },
+    set({ newPayerId }, db) {
+      const payer = newPayerId ? otherPayer(db, newPayerId) : undefined;
+      const name = payer?.short_name.toLowerCase();
+      return sql`other_payer_id = ${payer?.id}, payment_method = ${name},
+        patient_amount = iif(${payer?.is_cns}, 0, total_amount), cns_amount = iif(${payer?.is_cns}, total_amount, 0),
+        ${withHistory('payer', sql`payment_method`, sql`${name}`)}`;
+    },
+  }),
+
   // Deletion: first the invoice is only marked and can be restored, then it leaves every list.
   'mark-invoices-as-deleted': changeOfMany('PUT invoices/delete', 'markInvoicesAsDeleted', {
     needs: 'invoice.delete',
@@ -156,6 +199,20 @@ export const invoiceChanges = {
     needs: 'invoice.delete',
     set: () => sql`fully_deleted_at = ${now}`,
   }),
+  'mark-pid-history-as-deleted': changeOfMany('PUT pid-history/delete', 'markPidHistoryAsDeleted', {
+    needs: 'invoice.delete',
+    set: () => sql`deleted_at = ${now}`,
+  }),
+  'remove-deleted-at-from-pid-history': changeOfMany(
+    'PUT pid-history/remove-deleted-at',
+    'removeDeletedAtFromPidHistory',
+    { set: () => sql`deleted_at = NULL` },
+  ),
+  'mark-pid-history-as-fully-deleted': changeOfMany(
+    'PUT pid-history/fully-delete',
+    'markPidHistorysAsFullyDeleted',
+    { needs: 'invoice.delete', set: () => sql`fully_deleted_at = ${now}` },
+  ),
 };
 
 function changeOfOne<Shape extends z.ZodRawShape>(
@@ -168,37 +225,42 @@ function changeOfOne<Shape extends z.ZodRawShape>(
     input: { ...change.input, id: rowId } as Shape & { id: typeof rowId },
     run: (input, call) => {
       const { id, ...values } = input as unknown as { id: number };
-      return applyChange(call, action, [id], change, values as never);
+      if (change.refusals) refuseInvoice(call.db, id, change.refusals);
+      return applyChange(call, 'invoices', action, [id], change, values as never);
     },
   });
 }
 
+/** Of invoices, or of the direct payments that failed, as the road says. */
 function changeOfMany<Shape extends z.ZodRawShape>(
-  road: `PUT ${string}`,
+  road: `PUT ${'invoices' | 'pid-history'}/${string}`,
   action: string,
   change: Change<Shape>,
 ) {
+  const table = road.startsWith('PUT pid-history') ? 'pid_history' : 'invoices';
   return operation(road, {
     needs: change.needs,
     input: { ...change.input, ids } as Shape & { ids: typeof ids },
     run: (input, call) => {
       const { ids, ...values } = input as unknown as { ids: number[] };
-      return applyChange(call, action, ids, change, values as never);
+      return applyChange(call, table, action, ids, change, values as never);
     },
   });
 }
 
 function applyChange<Shape extends z.ZodRawShape>(
   call: Pick<Call, 'db' | 'doctor' | 'user'>,
+  table: 'invoices' | 'pid_history',
   action: string,
-  invoiceIds: number[],
+  changed: number[],
   { only = sql`1`, set }: Change<Shape>,
   values: z.output<z.ZodObject<Shape>>,
 ): { changes: number } {
   const { db, doctor } = call;
+  const touched = table === 'invoices' ? sql`, updated_at = ${now}` : sql.none;
   const { changes } = db.run`
-    UPDATE invoices SET ${set(values, db)}, updated_at = ${now} WHERE id IN ${sql.list(invoiceIds)} AND ${only}`;
+    UPDATE ${sql.named(table)} SET ${set(values, db)}${touched} WHERE id IN ${sql.list(changed)} AND ${only}`;
   if (changes) announce('invoices', doctor);
-  logActivity(call, 'invoices', action, { invoiceIds, ...values, rowsAffected: changes });
+  logActivity(call, 'invoices', action, { ids: changed, ...values, rowsAffected: changes });
   return { changes };
 }

@@ -1,11 +1,12 @@
 import { z } from 'zod';
-import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
 import { isObject, readInvoiceData } from '#shared/billing/invoice-data.ts';
 import { amount, count, day, filled, flag, listOf, record, rowId, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
 import { codesOperations } from './codes-operations.ts';
+import { addOrUpdateChildInvoice, updateInvoiceCodes } from './edit-invoice.ts';
 import { listBillingHistory } from './history.ts';
 import type { historyTasks } from './history.worker.ts';
 import { invoiceChanges } from './invoice-changes.ts';
@@ -17,6 +18,11 @@ import { billingSettingChanges, billingSettings, changeBillingSettings } from '.
 import { topCodes } from './top-codes.ts';
 import { writeClassicInvoice } from './write-classic.ts';
 import { findInvoiceWriteRequest } from './write-once.ts';
+
+/** A line as `blankCodeLine` makes it; what it lacks counts as empty. */
+const actLine = z
+  .custom<Partial<CnsCodeLine>>(isObject)
+  .transform((line) => ({ ...blankCodeLine(), ...line }));
 
 /** What every classic invoice is written with. */
 const classicInvoice = {
@@ -49,6 +55,21 @@ const invoiceWrites = {
   'add-invoice-as-other-payer': operation('POST invoices/classic-other-payer', {
     input: { ...classicInvoice, payerId: rowId },
     run: ({ payerId, ...invoice }, call) => writeClassicInvoice(call, invoice, { payerId }),
+  }),
+  /** Corrects the act lines of an invoice that hasn't been sent. */
+  'update-invoice-codes': operation('PUT invoices/:invoiceId/codes', {
+    input: { invoiceId: rowId, codes: listOf(actLine) },
+    run: ({ invoiceId, codes }, call) => updateInvoiceCodes(call, invoiceId, codes),
+  }),
+  /** One more act as an invoice of its own beside its parent. */
+  'add-or-update-child-invoice': operation('POST invoices/child', {
+    input: {
+      childInvoiceId: rowId.nullable().default(null),
+      parentInvoiceId: rowId,
+      data: actLine,
+      requestKey: filled.nullable().default(null),
+    },
+    run: (child, call) => addOrUpdateChildInvoice(call, child),
   }),
   /** After an unconfirmed write: the invoice that stands under the key, or null when nothing was written. */
   'find-invoice-write': operation('GET invoices/write-requests/:requestKey', {
@@ -120,7 +141,7 @@ const previews = {
     run: ({ id }, { db }) => getInvoicePreviewForDocument(db, id) ?? refuse('invoice_not_found'),
   }),
   'add-invoice-preview': operation('POST invoices-preview', {
-    input: { patientId: rowId, codesCNS: listOf(z.custom<CnsCodeLine>(isObject)), totalAmount: amount },
+    input: { patientId: rowId, codesCNS: listOf(actLine), totalAmount: amount },
     run: (preview, call) => addInvoicePreview(call, preview),
   }),
   'delete-invoice-preview': operation('DELETE invoices-preview/ids', {

@@ -10,12 +10,14 @@ export interface OwnCodeRow extends OwnCode {
   changed_at: string;
 }
 
+export type OwnCodeCard = Omit<OwnCode, 'send_to_cns'> & { send_to_cns: boolean };
+
 export const listOwnCodes = (db: Database): OwnCodeRow[] =>
   db.all<OwnCodeRow>`SELECT * FROM cns_codes ORDER BY id`;
 
 export function addOwnCode(
   { db, doctor }: DoctorData,
-  { code, desc, coefficient, send_to_cns }: OwnCode,
+  { code, desc, coefficient, send_to_cns }: OwnCodeCard,
 ): void {
   if (db.value`SELECT 1 FROM cns_codes WHERE code = ${code}`) refuse('code_taken', { code });
   db.run`
@@ -26,7 +28,7 @@ export function addOwnCode(
 
 export function changeOwnCode(
   { db, doctor }: DoctorData,
-  { code, desc, coefficient, send_to_cns }: OwnCode,
+  { code, desc, coefficient, send_to_cns }: OwnCodeCard,
 ): void {
   const { changes } = db.run`
     UPDATE cns_codes SET "desc" = ${desc}, coefficient = ${coefficient}, send_to_cns = ${send_to_cns},

@@ -17,6 +17,8 @@ export interface ClassicInvoice extends InvoiceWriteRequest {
   v2: boolean;
   details: string | null;
   customInvoiceNumber: string | null;
+  /** The invoice that this one adds an act to. */
+  parentInvoiceId?: number;
 }
 
 /** How a classic invoice is settled; nobody has paid while neither is given. */
@@ -44,15 +46,17 @@ export function writeClassicInvoice(
   if (repeated && !rewritten) return { invoiceId };
   announce('invoices', call.doctor);
   const { data, ...logged } = terms;
-  logActivity(call, 'invoices', rewritten ? 'rewriteClassicInvoiceChoice' : actionOf(settlement), {
+  logActivity(call, 'invoices', rewritten ? 'rewriteClassicInvoiceChoice' : actionOf(invoice, settlement), {
     invoiceId,
+    parentInvoiceId: invoice.parentInvoiceId,
     patientId: invoice.patient_id,
     ...logged,
   });
   return { invoiceId };
 }
 
-function actionOf({ payment, payerId }: Settlement): string {
+function actionOf({ parentInvoiceId }: ClassicInvoice, { payment, payerId }: Settlement): string {
+  if (parentInvoiceId) return 'addOrUpdateChildInvoice';
   if (payment) return 'addInvoiceAsPaidByPatient';
   if (payerId === AAA_PAYER_ID) return 'addInvoiceAsAAA';
   return payerId ? 'addInvoiceAsOtherPayer' : 'addClassicInvoice';
@@ -108,12 +112,12 @@ function insertInvoice(db: Database, invoice: ClassicInvoice, terms: Terms): num
     INSERT INTO invoices (
       doctor_id, patient_id, created_at, is_pid, data, total_amount, patient_amount, cns_amount,
       paid_by_patient_at, payment_method, bank_account_id, other_payer_id,
-      v2, details, invoice_number_format, custom_invoice_number
+      v2, details, invoice_number_format, custom_invoice_number, parent_id
     ) VALUES (
       ${currentDoctorId(db)}, ${patientId}, datetime('now'), 0, ${terms.data}, ${terms.totalAmount},
       ${terms.patientAmount}, ${terms.cnsAmount}, iif(${terms.paid}, datetime('now'), NULL),
       ${terms.paymentMethod}, ${terms.bankAccountId}, ${terms.otherPayerId}, ${invoice.v2}, ${invoice.details},
-      ${format}, ${number}
+      ${format}, ${number}, ${invoice.parentInvoiceId}
     )`.id;
 }
 
