@@ -1,7 +1,7 @@
 import { removeDiacritics } from '#shared/text.ts';
 import { type Sql, sql } from '../db/database.ts';
 import type { HistoryQuery } from './history.ts';
-import { type HistoryKind, isPidPatientDue } from './history-kinds.ts';
+import type { HistoryKind } from './history-kinds.ts';
 
 /** A column's filter as the history's table sets it: a text, a number, a list of texts, or two days. */
 export interface HistoryFilter {
@@ -15,8 +15,10 @@ export function historyFilter(kind: HistoryKind, query: HistoryQuery): Sql {
   const conditions = [
     kind.isListed,
     patientId === undefined ? undefined : sql`item.patient_id = ${patientId}`,
-    between(kind.columns.invoice_created_at!, createdFrom, createdTo),
-    ...filters.map(({ id, value }) => columnFilters[id]?.(kind, value)),
+    between(kind.columns.invoice_created_at, createdFrom, createdTo),
+    ...filters.map(({ id, value }) =>
+      Object.hasOwn(columnFilters, id) ? columnFilters[id]!(kind, value) : undefined,
+    ),
   ];
   return sql.join(
     conditions.flatMap((condition) => condition ?? []),
@@ -24,7 +26,10 @@ export function historyFilter(kind: HistoryKind, query: HistoryQuery): Sql {
   );
 }
 
-const never = sql`0`;
+/** Indexes answer these at once; any other filter may go through all invoices. */
+const indexed = ['invoice_status', 'patient_id'];
+export const isQuick = ({ filters = [] }: HistoryQuery): boolean =>
+  filters.every(({ id }) => indexed.includes(id));
 
 type ColumnFilter = (kind: HistoryKind, value: unknown) => Sql | undefined;
 
@@ -34,50 +39,53 @@ const columnFilters: Record<string, ColumnFilter> = {
   patient_email: contains('email'),
   patient_matricule: (_, value) => {
     const digits = textOf(value).replace(/\D/g, '');
-    return digits ? sql`instr(patients.matricule, ${digits}) > 0` : undefined;
+    return digits ? ofPatients(sql`instr(matricule, ${digits}) > 0`) : undefined;
   },
   patient_id: (_, value) => (Number(value) ? sql`item.patient_id = ${Number(value)}` : undefined),
   invoice_id: ({ numbers }, value) => {
     const typed = textOf(value);
     if (!typed) return;
-    if (!numbers.length) return never;
     const found = numbers.map((number) => sql`instr(${number}, ${typed}) > 0`);
-    return sql`(${sql.join(found, ' OR ')})`;
+    return found.length ? sql`(${sql.join(found, ' OR ')})` : sql`0`;
   },
   invoice_created_at: (kind, value) => within(kind.columns.invoice_created_at, value),
   invoice_paid_by_patient_at: (kind, value) => within(kind.columns.invoice_paid_by_patient_at, value),
   invoice_paid_by_other_payer: (kind, value) => within(kind.columns.invoice_paid_by_patient_at, value),
   invoice_paid_by_cns_at: (kind, value) => within(kind.columns.invoice_paid_by_cns_at, value),
-  invoice_status: ({ columns }, value) => {
+  invoice_status: ({ columns, isOpen = sql`1` }, value) => {
     const statuses = textsOf(value);
     if (!statuses.length) return;
-    const isChosen = sql`${columns.invoice_status!} IN ${sql.list(statuses)}`;
+    const isChosen = sql`${columns.invoice_status} IN ${sql.list(statuses)}`;
     // Whoever looks for what patients owe wants it also where the CNS hasn't paid yet.
-    const isDue = statuses.includes('pid_patient_due') && columns.invoice_pid_patient_due;
-    return isDue ? sql`(${isChosen} OR ${isPidPatientDue})` : isChosen;
+    const isDue = statuses.includes('pid_patient_due') ? columns.invoice_pid_patient_due : sql`0`;
+    const areOpen = !statuses.includes('paid') && !statuses.includes('deleted');
+    return sql`${areOpen ? isOpen : sql`1`} AND (${isChosen} OR ${isDue})`;
   },
   invoice_type: ({ columns }, value) => {
     const types = textsOf(value);
-    if (!types.length) return;
-    return columns.invoice_type ? sql`${columns.invoice_type} IN ${sql.list(types)}` : never;
+    return types.length ? sql`${columns.invoice_type} IN ${sql.list(types)}` : undefined;
   },
 };
 
+/** Plain texts, which most are, have no accents to take off. */
 function contains(column: string): ColumnFilter {
+  const text = sql.named(column);
   return (_, value) => {
     const typed = removeDiacritics(textOf(value).toLowerCase());
     return typed
-      ? sql`instr(lower(remove_diacritics(patients.${sql.named(column)})), ${typed}) > 0`
+      ? ofPatients(sql`instr(lower(${text}), ${typed}) > 0
+          OR length(${text}) <> octet_length(${text}) AND instr(lower(remove_diacritics(${text})), ${typed}) > 0`)
       : undefined;
   };
 }
 
-/** A kind without the column has no row within days. */
-function within(column: Sql | undefined, value: unknown): Sql | undefined {
+/** The plus keeps the rows in the order of their numbers, so that the search ends when the page is full. */
+const ofPatients = (condition: Sql) => sql`+item.patient_id IN (SELECT id FROM patients WHERE ${condition})`;
+
+const within = (moment: Sql, value: unknown): Sql | undefined => {
   const [from, to] = Array.isArray(value) ? value.map(textOf) : [];
-  if (!from && !to) return;
-  return column ? between(column, from, to) : never;
-}
+  return between(moment, from, to);
+};
 
 /** Both days are included, and either may be missing. */
 export function between(moment: Sql, from: string | undefined, to: string | undefined): Sql {

@@ -3,20 +3,106 @@ import { type Sql, sql } from '../db/database.ts';
 
 /** What the billing history tells of one kind of record. Its row is `item`, its patient's card `patients`. */
 export interface HistoryKind {
+  /** What a filter looks through, and what a row is read from. */
+  searched: Sql;
   from: Sql;
   /** Not removed for good. */
   isListed: Sql;
+  /** Holds for all that is neither paid nor deleted. */
+  isOpen?: Sql;
   order: Sql;
-  /** What the columns of a history row hold; the columns that a kind lacks are null. */
-  columns: Partial<Record<keyof InvoiceHistoryRow, Sql>>;
-  /** The act lines, which long lists leave out. */
-  data: Sql;
   /** The numbers that a search looks through. */
   numbers: Sql[];
+  /** What each column of a history row holds. */
+  columns: Columns;
+  /** All columns as a statement selects them, without the act lines and with them. */
+  select: Sql;
+  selectWithData: Sql;
 }
 
-const createdAt = sql`item.created_at`;
-const total = sql`item.total_amount`;
+type Columns = Record<keyof InvoiceHistoryRow, Sql>;
+
+function kind(
+  own: Omit<HistoryKind, 'columns' | 'select' | 'selectWithData'> & { columns: Partial<Columns> },
+): HistoryKind {
+  const columns = { ...usualColumns, ...own.columns };
+  return {
+    ...own,
+    columns,
+    select: selectionOf(columns),
+    selectWithData: selectionOf({ ...columns, invoice_data: sql`item.data` }),
+  };
+}
+
+const selectionOf = (columns: Columns): Sql =>
+  sql.join(
+    Object.entries(columns).map(([name, value]) => sql`${value} AS ${sql.named(name)}`),
+    ', ',
+  );
+
+const none = sql`NULL`;
+const no = sql`0`;
+
+/** What a row holds where its kind has nothing to tell. */
+const usualColumns: Columns = {
+  estimation_id: none,
+  invoice_preview_id: none,
+  pid_history_id: none,
+  invoice_id: none,
+  invoice_custom_number: none,
+  invoice_status: none,
+  invoice_pid_patient_due: no,
+  invoice_type: none,
+  invoice_is_pid: none,
+  invoice_v2: none,
+  invoice_created_at: sql`item.created_at`,
+  invoice_total_amount: sql`item.total_amount`,
+  invoice_patient_amount: no,
+  invoice_cns_amount: no,
+  invoice_paid_by_patient_at: none,
+  invoice_payment_method: none,
+  invoice_bank_account_id: none,
+  invoice_patient_amount_2: none,
+  invoice_paid_by_patient_at_2: none,
+  invoice_payment_method_2: none,
+  invoice_bank_account_id_2: none,
+  invoice_paid_by_cns_at: none,
+  invoice_cns_bank_account_id: none,
+  invoice_mail_at: none,
+  invoice_rappel1_at: none,
+  invoice_rappel2_at: none,
+  invoice_tribunal_at: none,
+  invoice_other_payer_id: none,
+  invoice_other_payer: none,
+  invoice_child_id: none,
+  invoice_data: none,
+  invoice_memoire_id: none,
+  invoice_simulation_id: none,
+  invoice_correlation_id: none,
+  invoice_has_econnector_response: no,
+  invoice_econnector_document_id: none,
+  invoice_econnector_accepted: no,
+  invoice_cns_original_current: no,
+  invoice_payer_changes: none,
+  invoice_email_status: none,
+  invoice_email_kind: none,
+  invoice_email_recipient: none,
+  invoice_email_sent_at: none,
+  invoice_email_error: none,
+  patient_id: sql`patients.id`,
+  patient_name: sql`patients.name`,
+  patient_maiden_name: sql`patients.maiden_name`,
+  patient_surname: sql`patients.surname`,
+  patient_matricule: sql`patients.matricule`,
+  patient_no_matricule: sql`patients.no_matricule`,
+  patient_email: sql`patients.email`,
+  patient_birth_date: sql`patients.birth_date`,
+  patient_address: sql`patients.address`,
+  patient_house_number: sql`patients.house_number`,
+  patient_postal_code: sql`patients.postal_code`,
+  patient_city: sql`patients.city`,
+  patient_country: sql`patients.country`,
+};
 
 /** A direct payment whose patient still owes his part, whether or not the CNS has paid its own. */
 export const isPidPatientDue = sql`(item.is_pid = 1 AND item.patient_amount > 0
@@ -24,6 +110,16 @@ export const isPidPatientDue = sql`(item.is_pid = 1 AND item.patient_amount > 0
 
 const isPaidByPatient = sql`(item.paid_by_patient_at IS NOT NULL AND item.patient_amount = item.total_amount
   OR item.paid_by_patient_at_2 IS NOT NULL AND item.patient_amount + item.patient_amount_2 = item.total_amount)`;
+
+/**
+ * Every invoice that isn't paid or deleted, and few others, in the very words of its index: SQLite then looks at
+ * nothing else.
+ */
+const isOpen = sql`CASE
+  WHEN item.deleted_at IS NOT NULL OR item.fully_deleted_at IS NOT NULL THEN 0
+  WHEN item.is_pid = 1 THEN item.paid_by_cns_at IS NULL OR item.paid_by_patient_at IS NULL
+  WHEN item.other_payer_id IS NOT NULL THEN item.paid_by_cns_at IS NULL
+  ELSE ${isPaidByPatient} IS NOT 1 END`;
 
 /** A sent invoice or reminder calls for the next one after 30 days. */
 const isDue = (sentAt: Sql) => sql`${sentAt} < date('now', '-30 days')`;
@@ -58,8 +154,6 @@ const own = Object.fromEntries(
   [
     'is_pid',
     'v2',
-    'created_at',
-    'total_amount',
     'patient_amount',
     'cns_amount',
     'paid_by_patient_at',
@@ -79,8 +173,11 @@ const own = Object.fromEntries(
   ].map((column) => [`invoice_${column}`, sql`item.${sql.named(column)}`]),
 );
 
+const invoicesWithPayer = sql`invoices AS item LEFT JOIN other_payers AS payer ON payer.id = item.other_payer_id`;
+
 export const historyKinds = {
-  estimation: {
+  estimation: kind({
+    searched: sql`dent_estimations AS item`,
     from: sql`dent_estimations AS item`,
     isListed: sql`item.fully_deleted_at IS NULL`,
     order: sql`item.id DESC`,
@@ -89,14 +186,12 @@ export const historyKinds = {
       invoice_status: sql`CASE WHEN item.deleted_at IS NOT NULL THEN 'deleted' WHEN item.mail_at IS NOT NULL
         THEN 'estimation_sent' WHEN item.converted_to_invoice_id IS NOT NULL THEN 'estimation_converted' ELSE 'Devis' END`,
       invoice_type: sql`'Devis'`,
-      invoice_created_at: createdAt,
-      invoice_total_amount: total,
       invoice_mail_at: sql`item.mail_at`,
     },
-    data: sql`item.data`,
     numbers: [],
-  },
-  preview: {
+  }),
+  preview: kind({
+    searched: sql`invoices_preview AS item`,
     from: sql`invoices_preview AS item`,
     isListed: sql`1`,
     order: sql`item.id DESC`,
@@ -104,17 +199,15 @@ export const historyKinds = {
       invoice_preview_id: sql`item.id`,
       invoice_status: sql`'Prefacture'`,
       invoice_type: sql`'Prefacture'`,
-      invoice_created_at: createdAt,
-      invoice_total_amount: total,
     },
-    data: sql`item.data`,
     numbers: [],
-  },
-  invoice: {
-    from: sql`invoices AS item LEFT JOIN other_payers AS payer ON payer.id = item.other_payer_id
-      LEFT JOIN invoice_emails AS email ON email.id = (
-        SELECT max(id) FROM invoice_emails WHERE invoice_id = item.id)`,
+  }),
+  invoice: kind({
+    searched: invoicesWithPayer,
+    from: sql`${invoicesWithPayer} LEFT JOIN invoice_emails AS email ON email.id = (
+      SELECT max(id) FROM invoice_emails WHERE invoice_id = item.id)`,
     isListed: sql`item.fully_deleted_at IS NULL`,
+    isOpen,
     order: sql`item.id DESC`,
     columns: {
       ...own,
@@ -146,10 +239,10 @@ export const historyKinds = {
       invoice_email_sent_at: sql`email.sent_at`,
       invoice_email_error: sql`email.error`,
     },
-    data: sql`item.data`,
     numbers: [sql`item.id`, sql`item.custom_invoice_number`],
-  },
-  failed: {
+  }),
+  failed: kind({
+    searched: sql`pid_history AS item`,
     from: sql`pid_history AS item`,
     isListed: sql`item.fully_deleted_at IS NULL`,
     order: sql`item.invoice_id DESC, item.id DESC`,
@@ -158,14 +251,11 @@ export const historyKinds = {
       invoice_id: sql`item.invoice_id`,
       invoice_status: sql`iif(item.deleted_at IS NULL, 'pid_failed', 'deleted')`,
       invoice_is_pid: sql`1`,
-      invoice_created_at: createdAt,
-      invoice_total_amount: total,
       invoice_patient_amount: sql`item.patient_amount`,
       invoice_cns_amount: sql`item.cns_amount`,
       // What the CNS objected to is read in the list itself.
       invoice_data: sql`item.data`,
     },
-    data: sql`item.data`,
     numbers: [sql`item.invoice_id`],
-  },
-} satisfies Record<string, HistoryKind>;
+  }),
+};

@@ -1,6 +1,6 @@
 import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
-import { type Database, sql } from '../db/database.ts';
+import { type Database, type Sql, sql } from '../db/database.ts';
 import { between, type HistoryFilter, historyFilter } from './history-filter.ts';
 import { type HistoryKind, historyKinds, isPidPatientDue } from './history-kinds.ts';
 
@@ -67,18 +67,18 @@ function readRows(
   db: Database,
   kind: HistoryKind,
   query: HistoryQuery,
-  place = sql`1`,
-  limit = -1,
+  place: Sql,
+  limit: number,
 ): InvoiceHistoryRow[] {
   if (limit === 0) return [];
-  const columns = { ...patientColumns, ...kind.columns, ...(query.withData && { invoice_data: kind.data }) };
-  const selected = Object.entries(columns).map(([name, value]) => sql`${value} AS ${sql.named(name)}`);
-  return db.all<Partial<InvoiceHistoryRow>>`
-    SELECT ${sql.join(selected, ', ')} FROM ${kind.from} JOIN patients ON patients.id = item.patient_id
-    WHERE ${place} AND ${historyFilter(kind, query)} ORDER BY ${kind.order} LIMIT ${limit}`.map((row) => ({
-    ...emptyRow,
-    ...row,
-  }));
+  return db.all<InvoiceHistoryRow>`
+    SELECT ${query.withData ? kind.selectWithData : kind.select}
+    FROM ${kind.from} CROSS JOIN patients ON patients.id = item.patient_id
+    WHERE item.id IN (
+      SELECT item.id FROM ${kind.searched}
+      WHERE ${place} AND ${historyFilter(kind, query)} AND +item.patient_id IN (SELECT id FROM patients)
+      ORDER BY ${kind.order} LIMIT ${limit})
+    ORDER BY ${kind.order}`;
 }
 
 export interface StatusCount {
@@ -92,9 +92,9 @@ export function countInvoicesByStatus(
   { paidSince, paidUntil }: { paidSince?: string; paidUntil?: string },
 ): StatusCount[] {
   const counts = Object.values(historyKinds).map(
-    ({ from, isListed, columns }: HistoryKind) => sql`
-      SELECT ${columns.invoice_status!} AS status, count(*) AS count FROM ${from}
-      WHERE ${isListed} AND item.patient_id IN (SELECT id FROM patients)
+    ({ searched, isListed, columns }: HistoryKind) => sql`
+      SELECT ${columns.invoice_status} AS status, count(*) AS count FROM ${searched}
+      WHERE ${isListed} AND +item.patient_id IN (SELECT id FROM patients)
         AND (status <> 'paid' OR ${between(sql`item.created_at`, paidSince, paidUntil)}) GROUP BY status`,
   );
   const due = sql`
@@ -108,8 +108,8 @@ export function countInvoicesByStatus(
 /** The years that have anything to show, the latest first. */
 export function listBillingYears(db: Database): number[] {
   const years = Object.values(historyKinds).map(
-    ({ from, isListed }) =>
-      sql`SELECT CAST(substr(item.created_at, 1, 4) AS INTEGER) AS year FROM ${from} WHERE ${isListed}`,
+    ({ searched, isListed }) =>
+      sql`SELECT CAST(substr(item.created_at, 1, 4) AS INTEGER) AS year FROM ${searched} WHERE ${isListed}`,
   );
   return db.all<{ year: number }>`
     SELECT DISTINCT year FROM (${sql.join(years, ' UNION ALL ')}) WHERE year > 0 ORDER BY year DESC`.map(
@@ -126,37 +126,3 @@ const placeOf = ({ estimation_id, invoice_preview_id, invoice_id, pid_history_id
   invoice_id,
   pid_history_id,
 });
-
-const patientColumns = Object.fromEntries(
-  [
-    'id',
-    'name',
-    'maiden_name',
-    'surname',
-    'matricule',
-    'no_matricule',
-    'email',
-    'birth_date',
-    'address',
-    'house_number',
-    'postal_code',
-    'city',
-    'country',
-  ].map((column) => [`patient_${column}`, sql`patients.${sql.named(column)}`]),
-);
-
-/** What a kind's row holds where the kind has no such column. */
-const emptyRow = {
-  ...Object.fromEntries(
-    [...Object.keys(historyKinds.invoice.columns), 'invoice_data'].map((name) => [name, null]),
-  ),
-  estimation_id: null,
-  invoice_preview_id: null,
-  pid_history_id: null,
-  invoice_pid_patient_due: 0,
-  invoice_patient_amount: 0,
-  invoice_cns_amount: 0,
-  invoice_has_econnector_response: 0,
-  invoice_econnector_accepted: 0,
-  invoice_cns_original_current: 0,
-} as InvoiceHistoryRow;

@@ -9,6 +9,7 @@ import { codesOperations } from './codes-operations.ts';
 import { addOrUpdateChildInvoice, updateInvoiceCodes } from './edit-invoice.ts';
 import { listBillingHistory } from './history.ts';
 import type { historyTasks } from './history.worker.ts';
+import { isQuick } from './history-filter.ts';
 import { invoiceChanges } from './invoice-changes.ts';
 import { getInvoiceForDocument, getInvoicePreviewForDocument } from './invoice-document.ts';
 import { payerOperations } from './payer-operations.ts';
@@ -115,7 +116,7 @@ const invoiceReads = {
       after: place.optional(),
       limit: count(100),
     },
-    run: (query, { db }) => history.list(db.file, query),
+    run: (query, { db }) => (isQuick(query) ? listBillingHistory(db, query) : history.list(db.file, query)),
   }),
   /** How many stand where; only paid ones are counted within days. */
   'get-invoices-count': operation('GET invoices/count', {

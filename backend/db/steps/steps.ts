@@ -4,6 +4,7 @@ import { steps46To91 } from './steps-46-91.ts';
 import { steps92To130 } from './steps-92-130.ts';
 import { steps131To155 } from './steps-131-155.ts';
 import { steps156To173 } from './steps-156-173.ts';
+import { stepsFrom174 } from './steps-from-174.ts';
 
 /** The steps by their number, which databases store. A number without a step changed nothing. */
 export const migrationSteps: Readonly<Record<number, Step>> = {
@@ -12,6 +13,7 @@ export const migrationSteps: Readonly<Record<number, Step>> = {
   ...steps92To130,
   ...steps131To155,
   ...steps156To173,
+  ...stepsFrom174,
 };
 
 export const LAST_STEP = Math.max(...Object.keys(migrationSteps).map(Number));

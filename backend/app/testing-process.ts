@@ -1,0 +1,17 @@
+import { createInterface } from 'node:readline';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { setUserDataFolder } from '../core/installation.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import { dispatch } from './dispatch.ts';
+
+// A back end that answers operations told as lines of JSON, for tests that kill it: [id, name, input] gives [id, answer].
+const [folder, code] = process.argv.slice(2);
+setUserDataFolder(folder!);
+const doctor = DoctorCode.from(code!);
+databaseOf(doctor);
+process.stdout.write('ready\n');
+createInterface(process.stdin).on('line', async (line) => {
+  const [id, name, input] = JSON.parse(line);
+  const answer = await dispatch(name, input, { window: null, address: null, doctor, password: null });
+  process.stdout.write(`${JSON.stringify([id, answer])}\n`);
+});
