@@ -43,9 +43,9 @@ const columnFilters: Record<string, ColumnFilter> = {
   },
   patient_id: (_, value) => (Number(value) ? sql`item.patient_id = ${Number(value)}` : undefined),
   invoice_id: ({ numbers }, value) => {
-    const typed = textOf(value);
+    const typed = textOf(value).toLowerCase();
     if (!typed) return;
-    const found = numbers.map((number) => sql`instr(${number}, ${typed}) > 0`);
+    const found = numbers.map((number) => sql`instr(lower(${number}), ${typed}) > 0`);
     return found.length ? sql`(${sql.join(found, ' OR ')})` : sql`0`;
   },
   invoice_created_at: (kind, value) => within(kind.columns.invoice_created_at, value),

@@ -8,6 +8,7 @@ import { type InvoiceAccident, writeClassicData } from '#shared/billing/invoice-
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
 import type { Call, Operation } from '../core/operation.ts';
+import type { Database } from '../db/database.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { surroundingsOf } from '../db/surroundings.ts';
 import { billingOperations } from './operations.ts';
@@ -26,10 +27,8 @@ export function billingPractice(code = '10000001') {
   return { folder, ...openPractice(code) };
 }
 
-/** One more doctor of the same installation. */
-export function openPractice(code: string) {
-  const doctor = DoctorCode.from(code);
-  const db = ensureDoctorDatabase(doctor, getDbPath(doctor), surroundingsOf(doctor));
+/** Gives a new database its doctor and two patients. */
+export function fillPractice(db: Database, code = '10000001'): Database {
   db.script(`
     INSERT INTO doctors (title, name, surname, health_id, code_prestataire, bank_accounts)
       VALUES ('Dr', 'Anna', 'Weber', 'H1', '${code}', '[{"id":1},{"id":2,"is_cns":1},{"id":101,"short":"BIL"}]');
@@ -37,6 +36,14 @@ export function openPractice(code: string) {
       (1, 'Mme', 'Élise', 'Muller', 1985031512345, 'rue Haute', 'CNS'),
       (2, 'M.', 'Jos', 'Thill', 1962110754321, 'rue Basse', 'CNS');
   `);
+  return db;
+}
+
+/** One more doctor of the same installation. */
+export function openPractice(code: string) {
+  const doctor = DoctorCode.from(code);
+  const db = ensureDoctorDatabase(doctor, getDbPath(doctor), surroundingsOf(doctor));
+  fillPractice(db, code);
   const call = { db, doctor, user: null } as unknown as Call;
   async function ask<Name extends keyof All>(
     name: Name,

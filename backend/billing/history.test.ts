@@ -1,0 +1,199 @@
+import { expect, test } from 'vitest';
+import { type Database, sql } from '../db/database.ts';
+import { testDatabase } from '../db/testing.ts';
+import { countInvoicesByStatus, type HistoryQuery, listBillingHistory, listBillingYears } from './history.ts';
+import type { HistoryFilter } from './history-filter.ts';
+import { fillPractice } from './testing.ts';
+
+type Values = Record<string, string | number | null>;
+
+function insert(db: Database, table: string, values: Values): number {
+  return db.run`
+    INSERT INTO ${sql.named(table)} (${sql.join(Object.keys(values).map(sql.named), ', ')})
+    VALUES (${sql.join(
+      Object.values(values).map((value) => sql`${value}`),
+      ', ',
+    )})`.id;
+}
+
+const invoice = {
+  doctor_id: 1,
+  patient_id: 1,
+  created_at: '2026-03-05 09:00:00',
+  is_pid: 0,
+  data: '[]',
+  total_amount: 10000,
+  patient_amount: 10000,
+  cns_amount: 0,
+};
+const direct = {
+  ...invoice,
+  is_pid: 1,
+  patient_amount: 1200,
+  cns_amount: 8800,
+  paid_by_patient_at: '2026-03-05',
+};
+const ofCnsPayer = { ...invoice, patient_amount: 0, cns_amount: 10000, other_payer_id: 1 };
+
+const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString().slice(0, 10);
+/** Thirty days ago counts as recent all day long. */
+const recent = daysAgo(30);
+const old = `${daysAgo(31)} 23:59:59`;
+
+test.each<[status: string, row: Values]>([
+  ['invoice_not_sent', invoice],
+  ['invoice_sent', { ...invoice, mail_at: recent }],
+  ['ready_for_rappel1', { ...invoice, mail_at: old }],
+  ['rappel1_sent', { ...invoice, mail_at: old, rappel1_at: recent }],
+  ['ready_for_rappel2', { ...invoice, mail_at: old, rappel1_at: old }],
+  ['rappel2_sent', { ...invoice, mail_at: old, rappel1_at: old, rappel2_at: recent }],
+  ['ready_for_final', { ...invoice, mail_at: old, rappel1_at: old, rappel2_at: old }],
+  ['tribunal_sent', { ...invoice, mail_at: old, rappel1_at: old, rappel2_at: old, tribunal_at: old }],
+  ['paid', { ...invoice, mail_at: old, rappel1_at: old, paid_by_patient_at: recent }],
+  ['ready_for_rappel1', { ...invoice, mail_at: old, paid_by_patient_at: recent, patient_amount: 6000 }],
+  [
+    'paid',
+    {
+      ...invoice,
+      patient_amount: 6000,
+      paid_by_patient_at: old,
+      patient_amount_2: 4000,
+      paid_by_patient_at_2: recent,
+    },
+  ],
+  ['deleted', { ...invoice, deleted_at: recent, paid_by_patient_at: recent }],
+  ['invoice_sent', { ...ofCnsPayer, mail_at: old, rappel1_at: old }],
+  ['paid', { ...ofCnsPayer, paid_by_cns_at: recent }],
+  ['pid_not_checked', direct],
+  ['pid_not_checked', { ...direct, paid_by_patient_at: null }],
+  ['pid_patient_due', { ...direct, paid_by_patient_at: null, paid_by_cns_at: recent }],
+  ['paid', { ...direct, paid_by_cns_at: recent }],
+  ['paid', { ...direct, paid_by_patient_at: null, patient_amount: 0, paid_by_cns_at: recent }],
+])('an invoice is %s, listed and counted so: %j', (status, row) => {
+  const db = fillPractice(testDatabase());
+  insert(db, 'invoices', row);
+  const chosen = { filters: [{ id: 'invoice_status', value: [status] }] };
+  expect(listBillingHistory(db, chosen).rows.map((listed) => listed.invoice_status)).toEqual([status]);
+  expect(countInvoicesByStatus(db, {})).toContainEqual({ invoice_status: status, status_count: 1 });
+});
+
+/** Two invoices, a failed direct payment of each and one of neither, a preview and two estimates. */
+function mixedPractice() {
+  const db = fillPractice(testDatabase());
+  insert(db, 'invoices', { ...invoice, id: 11, custom_invoice_number: 'A-7' });
+  insert(db, 'invoices', { ...direct, id: 12, patient_id: 2, created_at: '2025-12-31 10:00:00' });
+  for (const [id, invoiceId] of [
+    [1, 12],
+    [2, 0],
+    [3, 11],
+    [4, 0],
+  ] as const) {
+    const { is_pid: _, paid_by_patient_at: __, ...attempt } = direct;
+    insert(db, 'pid_history', { ...attempt, id, invoice_id: invoiceId, pid_id: '-', status: 'failed' });
+  }
+  insert(db, 'invoices_preview', {
+    id: 1,
+    patient_id: 1,
+    created_at: '2026-01-01',
+    data: '[]',
+    total_amount: 5,
+  });
+  for (const id of [1, 2]) {
+    insert(db, 'dent_estimations', {
+      id,
+      patient_id: 2,
+      created_at: '2024-01-01',
+      data: '[]',
+      total_amount: 5,
+    });
+  }
+  return db;
+}
+
+function keysOf(db: Database, query: HistoryQuery): string[] {
+  return listBillingHistory(db, query).rows.map((row) => {
+    if (row.estimation_id) return `estimate ${row.estimation_id}`;
+    if (row.invoice_preview_id) return `preview ${row.invoice_preview_id}`;
+    return row.pid_history_id ? `failed ${row.pid_history_id}` : `invoice ${row.invoice_id}`;
+  });
+}
+
+const inOrder = [
+  'estimate 2',
+  'estimate 1',
+  'preview 1',
+  'failed 1',
+  'invoice 12',
+  'failed 3',
+  'invoice 11',
+  'failed 4',
+  'failed 2',
+];
+
+test.each([1, 2, 4, 8, 9, 100])('pages of %i rows give every record once, in order', (limit) => {
+  const db = mixedPractice();
+  const keys: string[] = [];
+  let after: HistoryQuery['after'];
+  do {
+    keys.push(...keysOf(db, { limit, after }));
+    after = listBillingHistory(db, { limit, after }).next ?? undefined;
+  } while (after);
+  expect(keys).toEqual(inOrder);
+});
+
+test.each<[HistoryFilter, string[]]>([
+  [
+    { id: 'patient_surname', value: ' MÜLLER' },
+    ['preview 1', 'failed 1', 'failed 3', 'invoice 11', 'failed 4', 'failed 2'],
+  ],
+  [
+    { id: 'patient_name', value: 'elise' },
+    ['preview 1', 'failed 1', 'failed 3', 'invoice 11', 'failed 4', 'failed 2'],
+  ],
+  [{ id: 'patient_matricule', value: '1962 11' }, ['estimate 2', 'estimate 1', 'invoice 12']],
+  [{ id: 'invoice_id', value: '12' }, ['failed 1', 'invoice 12']],
+  [{ id: 'invoice_id', value: 'a-7' }, ['invoice 11']],
+  [{ id: 'invoice_created_at', value: ['2025-12-31', '2026-01-01'] }, ['preview 1', 'invoice 12']],
+  [{ id: 'invoice_paid_by_patient_at', value: [null, '2026-03-05'] }, ['invoice 12']],
+  [
+    { id: 'invoice_status', value: ['pid_failed', 'Prefacture'] },
+    ['preview 1', 'failed 1', 'failed 3', 'failed 4', 'failed 2'],
+  ],
+  [{ id: 'invoice_type', value: ['PID', 'Devis'] }, ['estimate 2', 'estimate 1', 'invoice 12']],
+  [{ id: 'constructor', value: 'x' }, inOrder],
+  [{ id: 'patient_email', value: "%' OR 1 --" }, []],
+])('the filter %j finds what it names', (filter, keys) => {
+  expect(keysOf(mixedPractice(), { filters: [filter] })).toEqual(keys);
+});
+
+test('counts limit paid invoices alone to days, and years are those with something to show', () => {
+  const db = mixedPractice();
+  insert(db, 'invoices', { ...invoice, paid_by_patient_at: '2026-03-05' });
+  const paid = (window: Parameters<typeof countInvoicesByStatus>[1]) =>
+    countInvoicesByStatus(db, window).find(({ invoice_status }) => invoice_status === 'paid')?.status_count ??
+    0;
+  expect([
+    paid({ paidSince: '2026-03-05', paidUntil: '2026-03-05' }),
+    paid({ paidSince: '2026-03-06' }),
+  ]).toEqual([1, 0]);
+  expect(countInvoicesByStatus(db, { paidSince: '2027-01-01' })).toContainEqual({
+    invoice_status: 'Devis',
+    status_count: 2,
+  });
+  expect(listBillingYears(db)).toEqual([2026, 2025, 2024]);
+});
+
+test('unpaid invoices are found by their own index', () => {
+  const db = fillPractice(testDatabase());
+  const statements: string[] = [];
+  const all = db.connection.prepare.bind(db.connection);
+  db.connection.prepare = ((text: string) => {
+    statements.push(text);
+    return all(text);
+  }) as typeof db.connection.prepare;
+  listBillingHistory(db, { filters: [{ id: 'invoice_status', value: ['invoice_not_sent'] }] });
+  const plans = statements.flatMap(
+    (text) => all(`EXPLAIN QUERY PLAN ${text.replaceAll('?', "'1'")}`).all() as { detail: string }[],
+  );
+  expect(plans.map(({ detail }) => detail)).toContain('SCAN item USING COVERING INDEX idx_invoices_open');
+});
