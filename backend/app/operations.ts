@@ -21,10 +21,12 @@ import { interfaceSettingsOperations } from './interface-settings.ts';
 import { serverConnectionOperations } from './server-connection.ts';
 import { sessionOf } from './sessions.ts';
 import { signInOperations } from './sign-in.ts';
+import { signedInPeopleOperations } from './signed-in-people.ts';
 import { thisComputerOperations } from './this-computer.ts';
 
 export const appOperations = {
   ...signInOperations,
+  ...signedInPeopleOperations,
   ...interfaceSettingsOperations,
   ...serverConnectionOperations,
   ...thisComputerOperations,

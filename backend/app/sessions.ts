@@ -36,4 +36,15 @@ export function takeNewPassword(window: string, { password, user }: OwnPassword)
   announce('session', null);
 }
 
+/** Whoever has the password is signed out of this computer. */
+export function forgetPassword(password: string): void {
+  for (const doctor of knownDoctors()) {
+    if (getStoredUserPassword(doctor) === password) setStoredUserPassword(doctor, null);
+  }
+  for (const [window, session] of sessions) {
+    if (session.password === password) sessions.set(window, nobody);
+  }
+  announce('session', null);
+}
+
 export const forgetWindow = (window: string): boolean => sessions.delete(window);
