@@ -1,4 +1,4 @@
-import { IconReceipt, IconSettings, IconUsers } from '@tabler/icons-react';
+import { IconBuilding, IconReceipt, IconSettings, IconUsers } from '@tabler/icons-react';
 import type { Page } from './frame/page.ts';
 import { usePatientTarget } from './patients/current-patient.ts';
 import { text } from './ui/text.ts';
@@ -64,6 +64,23 @@ export const pages: readonly Page[] = [
     under: '/misc',
     needs: 'settings.access',
     load: async () => (await import('./billing/payers/other-payers-page.tsx')).OtherPayersPage,
+  },
+  {
+    path: '/practice',
+    title: text('pages.practice', 'Cabinet'),
+    icon: IconBuilding,
+    under: '/misc',
+    rail: { onlyAtStart: true },
+    shownTo: ({ doctors }) => doctors.length > 0,
+    atStart: {},
+    load: async () => (await import('./frame/hub-page.tsx')).HubPage,
+  },
+  {
+    path: '/practice/users',
+    title: text('userManagement.title', 'Personnes et mots de passe'),
+    under: '/practice',
+    atStart: {},
+    load: async () => (await import('./users/users-page.tsx')).PracticeUsersPage,
   },
   {
     path: '/settings/add-doctor-step3',

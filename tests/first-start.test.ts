@@ -38,5 +38,5 @@ test('a new user answers three questions by keyboard and is at work', async () =
   await heading('Welches Konto öffnen?');
   await page.goBack();
   await heading('Welches Konto öffnen?');
-  expect(await page.$('nav')).toBe(null);
+  expect(await page.$('nav a[href="/leave"]')).toBe(null);
 });

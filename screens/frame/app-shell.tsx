@@ -1,5 +1,6 @@
-import { AppShell as Frame } from '@mantine/core';
+import { AppShell as Frame, Group } from '@mantine/core';
 import type { ReactNode } from 'react';
+import { SignedInPeopleMenu } from '../users/signed-in-people.tsx';
 import classes from './app-shell.module.css';
 import { ColorSchemeToggle } from './color-scheme-toggle.tsx';
 
@@ -11,7 +12,10 @@ export function AppShell(props: { navbar: ReactNode; head?: ReactNode; children:
       <Frame.Navbar>{navbar}</Frame.Navbar>
       <Frame.Header className={classes.header}>
         {head}
-        <ColorSchemeToggle />
+        <Group gap="xs">
+          <SignedInPeopleMenu />
+          <ColorSchemeToggle />
+        </Group>
       </Frame.Header>
       <Frame.Main h="100dvh">{children}</Frame.Main>
     </Frame>

@@ -7,11 +7,12 @@ import { Failed } from '../ui/states.tsx';
 import { speak } from '../ui/text.ts';
 import { AppShell } from './app-shell.tsx';
 import { AppShellNavbar } from './app-shell-navbar.tsx';
-import { InstallationContext, usePages } from './context.ts';
+import { InstallationContext, useInstallation, usePages } from './context.ts';
 import { DoctorSelectionPage } from './doctor-selection-page.tsx';
 import { IsClientPage } from './is-client-page.tsx';
 import { LanguageStartPage } from './language-start-page.tsx';
 import { NavbarInit } from './navbar-init.tsx';
+import { isOffered } from './page.ts';
 import { ServerConnectionWatchdog } from './server-connection-watchdog.tsx';
 import { ServerStartFailureNotice } from './server-start-failure-notice.tsx';
 import { type StartStage, startStage } from './start.ts';
@@ -61,7 +62,8 @@ function FirstSteps({ stage }: { stage: StartStage }) {
       <Question />
     </StartFrame>
   );
-  const hasPracticePages = pages.some(({ rail, atStart }) => rail && atStart);
+  const installation = useInstallation();
+  const hasPracticePages = pages.some((each) => each.rail && each.atStart && isOffered(each, installation));
   if (stage !== 'doctor' || !(page || hasPracticePages)) return question;
   return <AppShell navbar={<NavbarInit />}>{page ? <Outlet /> : question}</AppShell>;
 }

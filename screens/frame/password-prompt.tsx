@@ -6,13 +6,16 @@ import { useAction } from '../ui/data.ts';
 import { errorText } from '../ui/refusals.ts';
 import { setTrouble } from '../ui/trouble.ts';
 
-/** A practice has passwords, not user names: each person has his own. */
+/**
+ * A practice has passwords, not user names: each person has his own. Without a doctor it lets him in to the pages of
+ * the whole practice.
+ */
 export function PasswordPrompt({
   doctor,
   onOpen,
   onClose,
 }: {
-  doctor: { codePrestataire: string; name: string };
+  doctor?: { codePrestataire: string; name: string };
   onOpen?(): void;
   /** Without it, the prompt stays until the password fits. */
   onClose?(): void;
@@ -20,10 +23,14 @@ export function PasswordPrompt({
   const { t } = useTranslation();
   const [password, setPassword] = useState('');
   const [remember, setRemember] = useState(false);
-  const open = useAction('open-doctor', { onError: () => {}, onSuccess: onOpen });
+  const openDoctor = useAction('open-doctor', { onError: () => {}, onSuccess: onOpen });
+  const enter = useAction('enter-password', { onError: () => {}, onSuccess: onOpen });
+  const open = doctor ? openDoctor : enter;
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (password.trim()) open.mutate({ doctor: doctor.codePrestataire, password, remember });
+    if (!password.trim()) return;
+    if (doctor) openDoctor.mutate({ doctor: doctor.codePrestataire, password, remember });
+    else enter.mutate({ password, remember });
   };
   return (
     <Modal
@@ -31,7 +38,7 @@ export function PasswordPrompt({
       onClose={onClose ?? (() => {})}
       withCloseButton={onClose !== undefined}
       closeOnClickOutside={false}
-      title={doctor.name}
+      title={doctor?.name ?? t('multiDb.enterPassword', 'S’identifier')}
       size="24rem"
     >
       <form onSubmit={submit}>

@@ -1,0 +1,133 @@
+import { Alert, Button, Checkbox, Group, Modal, PasswordInput, Stack, TextInput } from '@mantine/core';
+import { type FormEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { allPermissions, type Permission } from '#shared/permissions.ts';
+import { useAction } from '../ui/data.ts';
+import { errorText } from '../ui/refusals.ts';
+import { type PracticeUsers, usePracticeDoctor } from './practice.ts';
+import { isOfPassword, permissionWords, personDisplayName, tellUnlessOfPassword } from './words.ts';
+
+/** A new person of the practice. The first one becomes administrator, at every doctor. */
+export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onClose(): void }) {
+  const { t } = useTranslation();
+  const { firstUser } = view;
+  const offered = view.doctors.filter(({ archived, hasUsers, admin }) =>
+    firstUser ? !archived || !hasUsers : admin || (!hasUsers && view.isAdmin),
+  );
+  const [name, setName] = useState('');
+  const [password, setPassword] = useState('');
+  const [doctors, setDoctors] = useState(() =>
+    offered.filter(({ archived }) => !archived).map(({ code }) => code as string),
+  );
+  const [granted, setGranted] = useState<string[]>([...allPermissions]);
+  const create = useAction('create-practice-user', {
+    doctor: usePracticeDoctor(),
+    done: t('userManagement.toastUserCreated', '{{p}} peut se mettre au travail.', { p: name.trim() }),
+    onError: tellUnlessOfPassword,
+    onSuccess: onClose,
+  });
+  const isComplete = name.trim() !== '' && password.trim() !== '' && (firstUser || doctors.length > 0);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    const deniedPermissions = allPermissions.filter((key) => !granted.includes(key)) as Permission[];
+    if (isComplete) create.mutate({ name, password, doctors, deniedPermissions });
+  };
+  const unprotected = offered.filter(({ code, hasUsers }) => !hasUsers && doctors.includes(code));
+  return (
+    <Modal
+      opened
+      onClose={() => !create.isPending && onClose()}
+      closeOnClickOutside={false}
+      title={t('userManagement.createTitle', 'Ajouter une personne')}
+    >
+      <form onSubmit={submit}>
+        <Stack>
+          <TextInput
+            data-autofocus
+            label={t('userManagement.userName', 'Nom')}
+            autoComplete="off"
+            value={name}
+            onChange={(event) => setName(event.currentTarget.value)}
+          />
+          <PasswordInput
+            label={t('userManagement.password', 'Mot de passe')}
+            description={t(
+              'userManagement.passwordAlone',
+              'Il suffit pour s’identifier : il doit être différent de tous les autres.',
+            )}
+            autoComplete="new-password"
+            value={password}
+            onChange={(event) => {
+              setPassword(event.currentTarget.value);
+              create.reset();
+            }}
+            error={isOfPassword(create.error) && errorText(create.error)}
+          />
+          {firstUser ? (
+            <Alert color="yellow">
+              {t(
+                'userManagement.firstAdminWarn',
+                'Dès maintenant, Vuzo demandera un mot de passe à chacun. Cette personne pourra tout faire et ajouter les autres.',
+              )}
+            </Alert>
+          ) : (
+            <>
+              <Checkbox.Group
+                label={t('userManagement.doctors', 'Travaille pour')}
+                value={doctors}
+                onChange={setDoctors}
+              >
+                <Stack gap="xs" mt="xs">
+                  {offered.map(({ code, name: doctor, archived }) => (
+                    <Checkbox
+                      key={code}
+                      value={code}
+                      label={[doctor, archived && t('multiDb.archived', 'Archivé')]
+                        .filter(Boolean)
+                        .join(' · ')}
+                    />
+                  ))}
+                </Stack>
+              </Checkbox.Group>
+              {unprotected.length > 0 && (
+                <Alert color="yellow">
+                  {t(
+                    'userManagement.firstUserWarn',
+                    'Pour {{d}}, un mot de passe sera demandé dès maintenant, et {{a}} en devient administrateur.',
+                    {
+                      d: unprotected.map(({ shortName }) => shortName).join(', '),
+                      a: view.admin && personDisplayName(t, view.admin),
+                    },
+                  )}
+                </Alert>
+              )}
+              <Checkbox.Group
+                label={t('userManagement.rights', 'Peut')}
+                value={granted}
+                onChange={setGranted}
+              >
+                <Stack gap="xs" mt="xs">
+                  {allPermissions.map((key) => (
+                    <Checkbox
+                      key={key}
+                      value={key}
+                      label={t(permissionWords[key].key, permissionWords[key].french)}
+                    />
+                  ))}
+                </Stack>
+              </Checkbox.Group>
+            </>
+          )}
+          <Group justify="end">
+            <Button variant="default" disabled={create.isPending} onClick={onClose}>
+              {t('ui.cancel', 'Annuler')}
+            </Button>
+            <Button type="submit" disabled={!isComplete} loading={create.isPending}>
+              {t('userManagement.createButton', 'Ajouter')}
+            </Button>
+          </Group>
+        </Stack>
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,200 @@
+import {
+  ActionIcon,
+  Badge,
+  Checkbox,
+  Group,
+  Paper,
+  Switch,
+  Table,
+  Text,
+  Tooltip,
+  UnstyledButton,
+} from '@mantine/core';
+import { IconCheck, IconHistory, IconLock } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { confirm } from '../ui/confirm.tsx';
+import { useAction } from '../ui/data.ts';
+import classes from './people-table.module.css';
+import { PersonCard } from './person-card.tsx';
+import {
+  type PracticeDoctor,
+  type PracticePerson,
+  type PracticeUsers,
+  usePracticeDoctor,
+} from './practice.ts';
+import { SignInLogModal } from './sign-in-log-modal.tsx';
+import { personDisplayName } from './words.ts';
+
+/** A line for each person, a column for each doctor: a tick lets the person work there. */
+export function PeopleTable({ view }: { view: PracticeUsers }) {
+  const { t } = useTranslation();
+  const [withArchived, setWithArchived] = useState(false);
+  const [open, setOpen] = useState<string | null>(null);
+  const [log, setLog] = useState<PracticeDoctor | null>(null);
+  const doctors = view.doctors.filter(({ archived }) => withArchived || !archived);
+  const people = view.people.filter(({ signIns }) => doctors.some(({ code }) => signIns[code]));
+  const archived = view.doctors.filter(({ archived }) => archived).length;
+  const person = people.find(({ uuid }) => uuid === open);
+  return (
+    <>
+      <Paper className={classes.scroller}>
+        <Table className={classes.table} highlightOnHover>
+          <Table.Thead>
+            <Table.Tr>
+              <Table.Th>{t('userManagement.person', 'Personne')}</Table.Th>
+              {doctors.map((doctor) => (
+                <Table.Th key={doctor.code}>
+                  <DoctorHeading doctor={doctor} onLog={() => setLog(doctor)} />
+                </Table.Th>
+              ))}
+            </Table.Tr>
+          </Table.Thead>
+          <Table.Tbody>
+            {people.map((each) => (
+              <Table.Tr key={each.uuid}>
+                <Table.Th scope="row">
+                  <UnstyledButton className={classes.person} onClick={() => setOpen(each.uuid)}>
+                    <span>{personDisplayName(t, each)}</span>
+                    {each.me && (
+                      <Text span c="dimmed">
+                        {t('userManagement.me', 'vous')}
+                      </Text>
+                    )}
+                    {Object.values(each.signIns).some((signIn) => signIn?.isAdmin) && (
+                      <Badge>{t('userManagement.adminBadge', 'Administrateur')}</Badge>
+                    )}
+                  </UnstyledButton>
+                </Table.Th>
+                {doctors.map((doctor) => (
+                  <Table.Td key={doctor.code}>
+                    <Cell view={view} person={each} doctor={doctor} />
+                  </Table.Td>
+                ))}
+              </Table.Tr>
+            ))}
+          </Table.Tbody>
+        </Table>
+      </Paper>
+      {archived > 0 && (
+        <Switch
+          mt="md"
+          label={t('multiDb.archivedDoctors', 'Médecins archivés ({{count}})', { count: archived })}
+          checked={withArchived}
+          onChange={(event) => setWithArchived(event.currentTarget.checked)}
+        />
+      )}
+      {person && <PersonCard view={view} doctors={doctors} person={person} onClose={() => setOpen(null)} />}
+      {log && <SignInLogModal doctor={log} onClose={() => setLog(null)} />}
+    </>
+  );
+}
+
+function DoctorHeading({ doctor, onLog }: { doctor: PracticeDoctor; onLog(): void }) {
+  const { t } = useTranslation();
+  const logTitle = t('userManagement.logsTitle', 'Journal');
+  return (
+    <Group gap="xs" wrap="nowrap">
+      <Tooltip label={doctor.name}>
+        <span>{doctor.shortName}</span>
+      </Tooltip>
+      {doctor.archived && <Badge color="gray">{t('multiDb.archived', 'Archivé')}</Badge>}
+      {!doctor.hasUsers && (
+        <Text size="xs" c="dimmed">
+          {t('userManagement.noUsers', 'sans mot de passe')}
+        </Text>
+      )}
+      {doctor.hasUsers && doctor.admin && (
+        <Tooltip label={logTitle}>
+          <ActionIcon size="sm" aria-label={`${logTitle} · ${doctor.shortName}`} onClick={onLog}>
+            <IconHistory size={16} />
+          </ActionIcon>
+        </Tooltip>
+      )}
+      {doctor.hasUsers && !doctor.admin && (
+        <Tooltip label={t('userManagement.notAdminHere', 'Vous n’êtes pas administrateur ici.')}>
+          <IconLock size={14} />
+        </Tooltip>
+      )}
+    </Group>
+  );
+}
+
+function Cell({
+  view,
+  person,
+  doctor,
+}: {
+  view: PracticeUsers;
+  person: PracticePerson;
+  doctor: PracticeDoctor;
+}) {
+  const { t } = useTranslation();
+  const signIn = person.signIns[doctor.code];
+  const p = personDisplayName(t, person);
+  const d = doctor.shortName;
+  const through = usePracticeDoctor();
+  const add = useAction('add-practice-sign-in', {
+    doctor: through,
+    done: t('userManagement.toastUserAddedAt', '{{p}} peut travailler pour {{d}}.', { p, d }),
+  });
+  const remove = useAction('remove-practice-sign-in', {
+    doctor: through,
+    done: t('userManagement.toastUserRemovedAt', '{{p}} ne travaille plus pour {{d}}.', { p, d }),
+  });
+  const label = `${p} · ${d}`;
+  const isOpen = doctor.hasUsers ? doctor.admin && !signIn?.isAdmin : view.isAdmin;
+  if (!isOpen) {
+    if (!signIn) return null;
+    const isAdminHereOnly = signIn.isAdmin && !Object.values(person.signIns).every((each) => each?.isAdmin);
+    return (
+      <Group gap="xs">
+        <IconCheck size={18} role="img" aria-label={label} />
+        {isAdminHereOnly && <Badge>{t('userManagement.adminBadge', 'Administrateur')}</Badge>}
+      </Group>
+    );
+  }
+
+  const input = { uuid: person.uuid, doctor: doctor.code };
+  const protect = async () => {
+    const a = personDisplayName(t, view.admin ?? person);
+    const question = {
+      title: t('userManagement.firstUserTitle', 'Demander un mot de passe chez {{d}} ?', { d }),
+      message:
+        view.admin?.uuid === person.uuid
+          ? t(
+              'userManagement.firstUserTextAdmin',
+              '{{a}} y devient administrateur. Sans mot de passe, plus personne n’ouvrira ce compte.',
+              { a },
+            )
+          : t(
+              'userManagement.firstUserText',
+              '{{a}} y devient administrateur, et {{p}} peut y travailler. Sans mot de passe, plus personne n’ouvrira ce compte.',
+              { a, p },
+            ),
+      yes: t('userManagement.confirmPassword', 'Demander un mot de passe'),
+    };
+    if (await confirm(question)) add.mutate(input);
+  };
+  const takeAway = async () => {
+    const count = signIn?.openTasks ?? 0;
+    const question = {
+      title: t('userManagement.removeAtTitle', 'Retirer l’accès de {{p}} chez {{d}} ?', { p, d }),
+      message: count
+        ? t('userManagement.removeAtText', 'Tâches en cours qui n’auront plus de responsable : {{count}}', {
+            count,
+          })
+        : undefined,
+      yes: t('userManagement.remove', 'Retirer'),
+    };
+    if (await confirm(question)) remove.mutate(input);
+  };
+  return (
+    <Checkbox
+      aria-label={label}
+      checked={signIn !== undefined}
+      disabled={add.isPending || remove.isPending}
+      onChange={() => (signIn ? takeAway() : doctor.hasUsers ? add.mutate(input) : protect())}
+    />
+  );
+}

@@ -1,0 +1,77 @@
+import { Button, Group, Modal, PasswordInput, Select, Stack, Text } from '@mantine/core';
+import { type FormEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAction } from '../ui/data.ts';
+import { errorText } from '../ui/refusals.ts';
+import { type PracticeDoctor, type PracticePerson, usePracticeDoctor } from './practice.ts';
+import { isOfPassword, personDisplayName, tellUnlessOfPassword } from './words.ts';
+
+/** For two people who shared a password: one doctor's account becomes a person of its own. */
+export function SeparateSignInModal({
+  person,
+  doctors,
+  onClose,
+}: {
+  person: PracticePerson;
+  doctors: readonly PracticeDoctor[];
+  onClose(): void;
+}) {
+  const { t } = useTranslation();
+  const [doctor, setDoctor] = useState<string>(doctors[0]!.code);
+  const [password, setPassword] = useState('');
+  const separate = useAction('separate-practice-user', {
+    doctor: usePracticeDoctor(),
+    done: t('userManagement.toastUserSaved', 'Enregistré.'),
+    onError: tellUnlessOfPassword,
+    onSuccess: onClose,
+  });
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (password.trim()) separate.mutate({ uuid: person.uuid, doctor, password });
+  };
+  const p = personDisplayName(t, person);
+  return (
+    <Modal
+      opened
+      onClose={onClose}
+      title={t('userManagement.separateTitle', 'Séparer un accès de {{p}}', { p })}
+    >
+      <form onSubmit={submit}>
+        <Stack>
+          <Text>
+            {t(
+              'userManagement.separateHint',
+              'Quelqu’un d’autre travaille sous ce nom ? Son accès devient celui d’une autre personne.',
+            )}
+          </Text>
+          <Select
+            label={t('userManagement.doctor', 'Chez')}
+            data={doctors.map(({ code, name }) => ({ value: code as string, label: name }))}
+            value={doctor}
+            allowDeselect={false}
+            onChange={(value) => value && setDoctor(value)}
+          />
+          <PasswordInput
+            data-autofocus
+            label={t('userManagement.newPasswordLabel', 'Nouveau mot de passe')}
+            autoComplete="new-password"
+            value={password}
+            onChange={(event) => {
+              setPassword(event.currentTarget.value);
+              separate.reset();
+            }}
+            error={isOfPassword(separate.error) && errorText(separate.error)}
+          />
+          <Group justify="end">
+            <Button variant="default" disabled={separate.isPending} onClick={onClose}>
+              {t('ui.cancel', 'Annuler')}
+            </Button>
+            <Button type="submit" disabled={!password.trim()} loading={separate.isPending}>
+              {t('userManagement.separateButton', 'Séparer')}
+            </Button>
+          </Group>
+        </Stack>
+      </form>
+    </Modal>
+  );
+}

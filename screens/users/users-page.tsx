@@ -1,0 +1,65 @@
+import { Button } from '@mantine/core';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { PasswordPrompt } from '../frame/password-prompt.tsx';
+import { Refusal } from '../ui/bridge.ts';
+import { useAnswer } from '../ui/data.ts';
+import { PageFrame } from '../ui/page-frame.tsx';
+import { Answered, Empty } from '../ui/states.tsx';
+import { CreatePersonModal } from './create-person-modal.tsx';
+import { PeopleTable } from './people-table.tsx';
+import { type PracticeUsers, usePracticeDoctor } from './practice.ts';
+
+/** Who works in the practice, for which doctors, and what each may do. */
+export function PracticeUsersPage() {
+  const { t } = useTranslation();
+  const doctor = usePracticeDoctor();
+  const users = useAnswer('get-practice-users', {}, { doctor });
+  const [dialog, setDialog] = useState<'create' | 'password' | null>(null);
+  const isUnknown = users.error instanceof Refusal && users.error.code === 'unknown_person';
+  const create = (
+    <Button onClick={() => setDialog('create')}>
+      {t('userManagement.createTitle', 'Ajouter une personne')}
+    </Button>
+  );
+  return (
+    <PageFrame actions={users.data?.people.length && users.data.isAdmin ? create : undefined}>
+      {isUnknown && !users.data ? (
+        <Empty
+          action={
+            <Button onClick={() => setDialog('password')}>
+              {t('multiDb.enterPassword', 'S’identifier')}
+            </Button>
+          }
+        >
+          {t('userManagement.whoAreYou', 'Identifiez-vous pour voir qui travaille ici.')}
+        </Empty>
+      ) : (
+        <Answered by={users}>
+          {(view) => (isEmpty(view) ? <NobodyYet action={create} /> : <PeopleTable view={view} />)}
+        </Answered>
+      )}
+      {dialog === 'create' && users.data && (
+        <CreatePersonModal view={users.data} onClose={() => setDialog(null)} />
+      )}
+      {dialog === 'password' && (
+        <PasswordPrompt onClose={() => setDialog(null)} onOpen={() => setDialog(null)} />
+      )}
+    </PageFrame>
+  );
+}
+
+/** The way to the first password; until then, whoever sits down here sees everything. */
+function NobodyYet({ action }: { action: ReactNode }) {
+  const { t } = useTranslation();
+  return (
+    <Empty action={action}>
+      {t(
+        'userManagement.nobodyYet',
+        'Personne n’a encore de mot de passe : qui ouvre Vuzo voit tout. Commencez par vous-même, vous serez administrateur.',
+      )}
+    </Empty>
+  );
+}
+
+const isEmpty = ({ firstUser, people }: PracticeUsers) => firstUser && people.length === 0;

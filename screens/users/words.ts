@@ -1,0 +1,76 @@
+import type { TFunction } from 'i18next';
+import type { Permission } from '#shared/permissions.ts';
+import { Refusal } from '../ui/bridge.ts';
+import { tellFailed } from '../ui/notice.ts';
+import { wordRefusals } from '../ui/refusals.ts';
+import { type Text, text } from '../ui/text.ts';
+
+/** What each right lets a person do. */
+export const permissionWords: Record<Permission, Text> = {
+  'patients.profile': text('permissions.patientsProfile', 'Ouvrir les dossiers des patients'),
+  'patient.delete': text('permissions.patientDelete', 'Supprimer des patients'),
+  'settings.access': text('permissions.settingsAccess', 'Changer les réglages'),
+  'invoice.edit_created_at': text('permissions.invoiceEditCreatedAt', 'Changer la date d’une facture'),
+  'invoice.delete': text('permissions.invoiceDelete', 'Supprimer des factures'),
+  'chat.access': text('permissions.chatAccess', 'Écrire avec les patients'),
+  'email.access': text('permissions.emailAccess', 'Lire les e-mails du cabinet'),
+  'data.exchange': text('permissions.dataExchange', 'Échanger des données avec des confrères'),
+  'tasks.boards': text('permissions.tasksBoards', 'Organiser les tableaux de tâches'),
+  'tasks.ai_instructions': text('permissions.tasksAiInstructions', 'Écrire les consignes de l’IA'),
+  'tasks.new_results': text('permissions.tasksNewResults', 'Répartir les nouveaux résultats'),
+};
+
+/** What the log says of each action, of the person that it was done to. */
+export const actionWords: Partial<Record<string, Text>> = {
+  userSignedIn: text('userManagement.log.signedIn', 'Connexion'),
+  firstUserCreated: text('userManagement.log.firstUserCreated', 'Premier accès : {{p}}'),
+  userAdded: text('userManagement.log.userAdded', 'Accès donné à {{p}}'),
+  userRightsChanged: text('userManagement.log.userRightsChanged', 'Droits de {{p}} changés'),
+  userRenamed: text('userManagement.log.userRenamed', 'Nom changé : {{p}}'),
+  userPasswordChanged: text('userManagement.log.userPasswordChanged', 'Mot de passe de {{p}} changé'),
+  userRemoved: text('userManagement.log.userRemoved', 'Accès de {{p}} retiré'),
+  usersJoined: text('userManagement.log.usersJoined', 'Deux personnes réunies : {{p}}'),
+  userSeparated: text('userManagement.log.userSeparated', 'Accès de {{p}} séparé'),
+};
+
+wordRefusals({
+  password_in_use: text(
+    'userManagement.errors.passwordInUse',
+    'Ce mot de passe est déjà pris. Choisissez-en un autre.',
+  ),
+  password_blank: text('userManagement.errors.passwordNeeded', 'Choisissez un mot de passe.'),
+  person_not_found: text('userManagement.errors.notFound', 'Cette personne ne travaille plus ici.'),
+  person_is_admin: text(
+    'userManagement.errors.isAdmin',
+    'Un administrateur garde son accès tant que d’autres personnes travaillent ici.',
+  ),
+  people_overlap: text(
+    'userManagement.errors.overlap',
+    'Les deux travaillent déjà pour {{doctor}}. Retirez d’abord l’un des deux accès.',
+  ),
+  practice_incomplete: text(
+    'userManagement.errors.incomplete',
+    'Les données de {{doctors}} ne s’ouvrent pas en ce moment. Réessayez quand elles sont de retour.',
+  ),
+  not_done_everywhere: text(
+    'userManagement.errors.notEverywhere',
+    'Cela n’a pas pu être fait pour {{doctors}}.',
+  ),
+  done_later: text(
+    'userManagement.errors.later',
+    'C’est fait, sauf pour {{doctors}} : Vuzo s’en charge dès que ces données s’ouvrent à nouveau.',
+  ),
+});
+
+/** A person without a name is known by his number. */
+export const personDisplayName = (
+  t: TFunction,
+  { name, number }: { name: string | null; number: number | null },
+): string => name ?? t('userManagement.userTitle', 'Personne {{id}}', { id: number });
+
+/** What is wrong with a chosen password stands at its field; anything else is told by itself. */
+export const isOfPassword = (error: unknown): boolean =>
+  error instanceof Refusal && error.code.startsWith('password_');
+export const tellUnlessOfPassword = (error: unknown): void => {
+  if (!isOfPassword(error)) tellFailed(error);
+};
