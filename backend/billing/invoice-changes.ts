@@ -226,7 +226,7 @@ function changeOfOne<Shape extends z.ZodRawShape>(
     run: (input, call) => {
       const { id, ...values } = input as unknown as { id: number };
       if (change.refusals) refuseInvoice(call.db, id, change.refusals);
-      return applyChange(call, 'invoices', action, [id], change, values as never);
+      return applyChange(call, 'invoices', action, [id], change, values as never, { invoiceId: id });
     },
   });
 }
@@ -237,13 +237,15 @@ function changeOfMany<Shape extends z.ZodRawShape>(
   action: string,
   change: Change<Shape>,
 ) {
-  const table = road.startsWith('PUT pid-history') ? 'pid_history' : 'invoices';
+  const [table, name] = road.startsWith('PUT pid-history')
+    ? (['pid_history', 'pidHistoryIds'] as const)
+    : (['invoices', 'invoiceIds'] as const);
   return operation(road, {
     needs: change.needs,
     input: { ...change.input, ids } as Shape & { ids: typeof ids },
     run: (input, call) => {
       const { ids, ...values } = input as unknown as { ids: number[] };
-      return applyChange(call, table, action, ids, change, values as never);
+      return applyChange(call, table, action, ids, change, values as never, { [name]: ids });
     },
   });
 }
@@ -255,12 +257,13 @@ function applyChange<Shape extends z.ZodRawShape>(
   changed: number[],
   { only = sql`1`, set }: Change<Shape>,
   values: z.output<z.ZodObject<Shape>>,
+  logged: object,
 ): { changes: number } {
   const { db, doctor } = call;
   const touched = table === 'invoices' ? sql`, updated_at = ${now}` : sql.none;
   const { changes } = db.run`
     UPDATE ${sql.named(table)} SET ${set(values, db)}${touched} WHERE id IN ${sql.list(changed)} AND ${only}`;
   if (changes) announce('invoices', doctor);
-  logActivity(call, 'invoices', action, { ids: changed, ...values, rowsAffected: changes });
+  logActivity(call, 'invoices', action, { ...logged, ...values, rowsAffected: changes });
   return { changes };
 }

@@ -17,7 +17,7 @@ import {
   setPaymentMethodSettings,
 } from './payment-methods.ts';
 
-const payer = { short_name: filled, address: text('') };
+const payer = { short_name: filled, address: z.string().default('') };
 const optional = z.string().nullish();
 const organization = {
   name: filled,

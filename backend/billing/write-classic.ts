@@ -51,6 +51,9 @@ export function writeClassicInvoice(
     parentInvoiceId: invoice.parentInvoiceId,
     patientId: invoice.patient_id,
     ...logged,
+    v2: invoice.v2,
+    detailsProvided: invoice.details !== null,
+    customInvoiceNumber: invoice.customInvoiceNumber,
   });
   return { invoiceId };
 }
