@@ -1,5 +1,5 @@
 import { keepPreviousData } from '@tanstack/react-query';
-import { use } from 'react';
+import { use, useMemo } from 'react';
 import { foldName } from '#shared/patients/names.ts';
 import { type AnswerOf, useAnswer, useRequest, WindowDoctor } from '../ui/data.ts';
 import { wordRefusals } from '../ui/refusals.ts';
@@ -36,8 +36,9 @@ export function usePatientSearch(typed: string) {
     { q },
     { enabled: q !== '', placeholderData: keepPreviousData },
   );
+  const found = useMemo(() => data && nearestFirst(data.persons, q).map(foundPatient), [data, q]);
   return {
-    found: q === '' ? [] : data && nearestFirst(data.persons, q).map(foundPatient),
+    found: q === '' ? [] : found,
     /** False while the patients found are those of an earlier text. */
     isCurrent: q === '' || (data !== undefined && !isPlaceholderData),
     error,

@@ -1,6 +1,7 @@
 import { Autocomplete, Button, Checkbox, Group, Modal, NativeSelect, Stack, TextInput } from '@mantine/core';
 import { useForm } from '@mantine/form';
-import { type ReactNode, useState } from 'react';
+import { useDisclosure } from '@mantine/hooks';
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fullName, joined } from '#shared/documents/people.ts';
 import { sexOfTitle } from '#shared/patients/card.ts';
@@ -40,16 +41,24 @@ interface Start {
  * `form` somewhere in the page. Inside another `WindowDoctor` it is a card of that doctor.
  */
 export function usePatientForm(onSaved?: (patientId: number) => void): [ReactNode, (start: Start) => void] {
-  const [start, setStart] = useState<Start | null>(null);
-  const close = () => setStart(null);
+  const [start, setStart] = useState<Start>({});
+  const [isOpen, { open, close }] = useDisclosure();
+  const openForm = (next: Start) => {
+    setStart(next);
+    open();
+  };
   const saved = (patientId: number) => {
     close();
     onSaved?.(patientId);
   };
-  return [start && <PatientFormModal {...start} onClose={close} onSaved={saved} />, setStart];
+  return [
+    <PatientFormModal key="form" {...start} opened={isOpen} onClose={close} onSaved={saved} />,
+    openForm,
+  ];
 }
 
 interface Props extends Start {
+  opened: boolean;
   onClose(): void;
   onSaved(patientId: number): void;
 }
@@ -66,9 +75,12 @@ export function PatientFormModal(props: Props) {
   };
   return (
     <Modal
-      opened
+      opened={props.opened}
       onClose={close}
+      onExitTransitionEnd={() => setChanged(false)}
       closeOnClickOutside={false}
+      centered={false}
+      yOffset="6vh"
       size="60rem"
       title={
         props.patientId
@@ -77,7 +89,13 @@ export function PatientFormModal(props: Props) {
       }
     >
       {props.patientId ? (
-        <StoredCard {...props} patientId={props.patientId} onCancel={close} onChanged={setChanged} />
+        <StoredCard
+          key={props.patientId}
+          {...props}
+          patientId={props.patientId}
+          onCancel={close}
+          onChanged={setChanged}
+        />
       ) : (
         <CardForm
           {...props}
@@ -228,7 +246,7 @@ function CardForm({ start, patientId, onCancel, onSaved, onChanged }: FormProps 
   });
   return (
     <>
-      <form onSubmit={submit} noValidate>
+      <form onSubmit={submit} onKeyDown={enterInSelect} noValidate>
         <Stack>
           <FormRow columns="7rem 1fr 1fr 1fr">
             <NativeSelect
@@ -336,4 +354,12 @@ function CardForm({ start, patientId, onCancel, onSaved, onChanged }: FormProps 
       {newRelative}
     </>
   );
+}
+
+/** Enter saves from a choice as well, which would open its list instead. */
+function enterInSelect(event: KeyboardEvent<HTMLFormElement>): void {
+  if (event.key !== 'Enter' || !(event.target instanceof HTMLSelectElement)) return;
+  event.preventDefault();
+  event.stopPropagation();
+  event.currentTarget.requestSubmit();
 }

@@ -8,21 +8,23 @@ import classes from './patient-line.module.css';
 export function PatientLine({ card, patientId, from }: FoundPatient) {
   const { t } = useTranslation();
   return (
-    <span className={classes.line}>
-      <span className={classes.name}>
-        <b>{card.surname}</b> {card.name}{' '}
-        {card.maiden_name && (
-          <span className={classes.detail}>
-            {t('patients.bornAs', 'née {{name}}', { name: card.maiden_name })}
-          </span>
-        )}
-      </span>
-      <span className={classes.detail}>{numberOf(card)}</span>
-      <span className={classes.detail}>{card.phone?.split(/[,;/]/)[0]}</span>
-      <span className={classes.detail}>
-        {patientId === null && from
-          ? t('patients.atColleague', 'chez {{doctor}}', { doctor: from.doctorName })
-          : card.city}
+    <span className={classes.place}>
+      <span className={classes.line}>
+        <span className={classes.name}>
+          <b>{card.surname}</b> {card.name}{' '}
+          {card.maiden_name && (
+            <span className={classes.detail}>
+              {t('patients.bornAs', 'née {{name}}', { name: card.maiden_name })}
+            </span>
+          )}
+        </span>
+        <span className={classes.detail}>{numberOf(card)}</span>
+        <span className={classes.detail}>{card.phone?.split(/[,;/]/)[0]}</span>
+        <span className={classes.detail}>
+          {patientId === null && from
+            ? t('patients.atColleague', 'chez {{doctor}}', { doctor: from.doctorName })
+            : card.city}
+        </span>
       </span>
     </span>
   );

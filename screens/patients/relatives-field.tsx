@@ -1,6 +1,6 @@
 import { ActionIcon, Button, Group, Input, NativeSelect, Stack, Text, TextInput } from '@mantine/core';
 import { IconX } from '@tabler/icons-react';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { type RelationType, relationTypes } from '#shared/patients/relations.ts';
@@ -53,15 +53,10 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
   const [newContact, setNewContact] = useState<string | null>(null);
   const resolve = useResolvePatient();
 
-  const add = (relative: Omit<Relative, 'relationType'>) => {
-    const isKnown = value.some(
-      (other) =>
-        other.relatedPatientId === relative.relatedPatientId &&
-        other.relatedContactId === relative.relatedContactId,
-    );
-    if (!isKnown && (!patientId || relative.relatedPatientId !== patientId))
-      onChange([...value, { ...relative, relationType: '' }]);
-  };
+  /** The patient himself, and those who stand in the list. */
+  const excluded = [{ relatedPatientId: patientId ?? null, relatedContactId: null }, ...value];
+  const add = (relative: Omit<Relative, 'relationType'>) =>
+    onChange([...value, { ...relative, relationType: '' }]);
   const choose = async (choice: Choice | null) => {
     if (!choice) return;
     if (!('card' in choice)) {
@@ -123,7 +118,7 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
           placeholder={t('patientRelations.add', 'Ajouter un proche')}
           value={null}
           onChange={choose}
-          useFound={useChoices}
+          useFound={(typed) => useChoices(typed, excluded)}
           keyOf={(choice) => ('card' in choice ? choice.key : `contact ${choice.id}`)}
           nameOf={() => ''}
           show={(choice) =>
@@ -157,11 +152,23 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
 type Contact = AnswerOf<'search-patient-contacts'>[0];
 type Choice = FoundPatient | Contact;
 
-function useChoices(typed: string) {
+function useChoices(
+  typed: string,
+  excluded: readonly Pick<Relative, 'relatedPatientId' | 'relatedContactId'>[],
+) {
   const { found, isCurrent, error } = usePatientSearch(typed);
   const contacts = useAnswer('search-patient-contacts', { q: typed });
-  const isThere = isCurrent && found && contacts.data;
-  return { data: isThere ? [...found, ...contacts.data] : undefined, error: error ?? contacts.error };
+  const isOffered = (choice: Choice) =>
+    !excluded.some(({ relatedPatientId, relatedContactId }) =>
+      'card' in choice
+        ? relatedPatientId && choice.patientId === relatedPatientId
+        : choice.id === relatedContactId,
+    );
+  const data = useMemo(
+    () => isCurrent && found && contacts.data && [...found, ...contacts.data].filter(isOffered),
+    [isCurrent, found, contacts.data],
+  );
+  return { data: data || undefined, error: error ?? contacts.error };
 }
 
 /** Somebody who is no patient needs no card: a name and an address to write to are enough. */
