@@ -46,6 +46,18 @@ export const pages: readonly Page[] = [
     load: async () => (await import('./frame/hub-page.tsx')).HubPage,
   },
   {
+    path: '/settings/patients',
+    title: text('pages.patientsSettings', 'Fiches des patients'),
+    under: '/misc',
+    load: async () => (await import('./patients/settings-page.tsx')).PatientsSettingsPage,
+  },
+  {
+    path: '/practice/patients',
+    title: text('pages.practicePatients', 'Patients du cabinet'),
+    under: '/misc',
+    load: async () => (await import('./patients/practice/practice-page.tsx')).PracticePatientsPage,
+  },
+  {
     path: '/settings/interface',
     title: text('pages.interface', 'Interface'),
     under: '/misc',

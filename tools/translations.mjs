@@ -11,7 +11,7 @@ const faults = [];
 /** `t('key', 'French')`, `text('key', 'French')`, and `t('key', { defaultValue_one: 'French', … })`. */
 const quoted = String.raw`(?:'((?:[^'\\]|\\.)*)'|"([^"]*)")`;
 const said = new RegExp(String.raw`\b(?:t|text)\(\s*'([\w.-]+)',\s*${quoted}`, 'g');
-const counted = /\bt\(\s*'([\w.-]+)',\s*\{([^}]*defaultValue_[^}]*)/g;
+const counted = /\bt\(\s*'([\w.-]+)',\s*\{((?:[^{}]|\{\{\w+\}\})*defaultValue_(?:[^{}]|\{\{\w+\}\})*)\}/g;
 const form = new RegExp(String.raw`defaultValue(_\w+):\s*${quoted}`, 'g');
 
 const french = new Map();

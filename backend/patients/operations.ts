@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { relationTypes } from '#shared/patients/relations.ts';
+import { logActivity } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { filled, flag, listOf, number, oneOf, rowId, text } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
@@ -20,6 +21,7 @@ import { previewPatientRelations } from './family-preview.ts';
 import { syncPatientCard } from './imports.ts';
 import { getPatientsByIds, type listPatientsWithCounts } from './lists.ts';
 import type { listTasks } from './lists.worker.ts';
+import { mergePatients } from './merge.ts';
 import { mergeFoundPatients } from './practice-search.ts';
 import { addPatient, getPatient, updatePatient } from './registration.ts';
 import { getPatientRelations, setPatientRelations } from './relations.ts';
@@ -68,6 +70,12 @@ const readPatient = operation('GET patients/:id', {
   run: ({ id }, call) => getPatient(call, id),
 });
 
+const patientUsage = operation('GET patients/:id/usage', {
+  reads: ['patients', 'invoices'],
+  input: { id: rowId },
+  run: ({ id }, call) => getPatientUsage(call, id),
+});
+
 /** Takes over a card of another doctor, unless the one here was changed since. */
 const syncPatient = operation('POST patients/sync', {
   input: { ...patientCard, updatedAt: field, keepBirthDate: flag.optional() },
@@ -98,6 +106,23 @@ const practiceOperations = {
       const { answers, failed } = await call.ofPractice(summarizePatients, {});
       return { ...(await lists.compare(answers.map(({ answer }) => answer))), failed };
     },
+  }),
+  /** Cards of several doctors side by side, each with what hangs on it. Nothing in place of one that can't be read. */
+  'get-practice-cards': operation('here', {
+    reads: ['patients', 'invoices'],
+    input: { cards: listOf(z.object({ doctorCode: filled, patientId: rowId })) },
+    run: ({ cards }, call) =>
+      Promise.all(
+        cards.map(async ({ doctorCode, patientId: id }) => {
+          const doctor = DoctorCode.parse(doctorCode) ?? refuse('no_doctor');
+          const asked = Promise.all([
+            call.ask(readPatient, { id }, doctor),
+            call.ask(patientUsage, { id }, doctor),
+          ]);
+          const [card, usage] = await asked.catch(() => [null, null]);
+          return { doctorCode, patientId: id, card, usage };
+        }),
+      ),
   }),
   /** Gives the doctor who asks the newest card of a colleague's patient. Answers its id there. */
   'bring-patient': operation('here', {
@@ -186,11 +211,7 @@ const recordOperations = {
     input: { id: rowId },
     run: ({ id }, { db }) => ({ count: countPatientInvoices(db, id) }),
   }),
-  'get-patient-usage': operation('GET patients/:id/usage', {
-    reads: ['patients', 'invoices'],
-    input: { id: rowId },
-    run: ({ id }, call) => getPatientUsage(call, id),
-  }),
+  'get-patient-usage': patientUsage,
   /** The record itself, not only how much there is of it. */
   'get-patient-usage-details': operation('GET patients/:id/usage-details/:category', {
     reads: ['patients', 'invoices'],
@@ -206,6 +227,16 @@ const removalOperations = {
     needs: 'patient.delete',
     input: { id: rowId, force: flag.default(false) },
     run: ({ id, force }, call) => deletePatient(call, id, force),
+  }),
+  /** For two cards that were written for one person. Answers the one that stays. */
+  'merge-patients': operation('POST patients/:id/merge', {
+    needs: 'patient.delete',
+    input: { id: rowId, otherId: rowId },
+    run: ({ id, otherId }, call) => {
+      const merged = mergePatients(call, id, otherId);
+      logActivity(call, 'patients', 'mergePatients', { id, otherId, ...merged });
+      return merged;
+    },
   }),
   'get-deleted-patients': operation('GET patients/deleted', {
     reads: 'patients',

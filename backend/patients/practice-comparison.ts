@@ -75,7 +75,7 @@ function conflictsOf(cards: readonly Occurrence[]) {
     .sort((one, other) => (one.matricule < other.matricule ? -1 : 1));
 }
 
-/** One name under several numbers, unless the birth dates tell the persons apart. */
+/** One name under several numbers or twice at one doctor, unless the birth dates tell the persons apart. */
 function duplicatesOf(byName: Map<string, Occurrence[]>) {
   return [...byName]
     .filter(([name]) => name)
@@ -86,9 +86,10 @@ function duplicatesOf(byName: Map<string, Occurrence[]>) {
     })
     .map((occurrences) => ({
       fullName: occurrences[0]!.fullName,
+      isTwice: grouped(occurrences, ({ doctorCode }) => doctorCode).size < occurrences.length,
       variants: variantsOf(occurrences, ({ matricule }) => matricule),
     }))
-    .filter(({ variants }) => variants.length > 1)
+    .filter(({ variants, isTwice }) => variants.length > 1 || isTwice)
     .sort((one, other) => inOrder.compare(one.fullName, other.fullName));
 }
 

@@ -2,11 +2,11 @@ import { Combobox, Group, Loader, TextInput, useCombobox } from '@mantine/core';
 import { IconSearch, IconUserPlus } from '@tabler/icons-react';
 import { type KeyboardEvent, useLayoutEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useInstallation } from '../frame/context.ts';
 import { useFirstFound } from '../ui/first-found.ts';
 import { tellFailed } from '../ui/notice.ts';
 import { errorText } from '../ui/refusals.ts';
 import { type FoundPatient, usePatientSearch, usePatientsAtHand, useResolvePatient } from './find.ts';
+import { NotAllAnswered } from './not-all-answered.tsx';
 import classes from './patient-finder.module.css';
 import { PatientLine } from './patient-line.tsx';
 
@@ -86,7 +86,8 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
         {typed && search.found?.length === 0 && (
           <Combobox.Empty>{t('patients.noneFound', 'Aucun patient trouvé')}</Combobox.Empty>
         )}
-        {typed && <SearchTrouble error={search.error} failed={search.failed} />}
+        {typed && search.error && <Combobox.Empty role="alert">{errorText(search.error)}</Combobox.Empty>}
+        <NotAllAnswered failed={search.failed} />
         <Combobox.Option value="new" onClick={() => onCreate(typed)}>
           <Group gap="sm" c="var(--accent-text)">
             <IconUserPlus size={16} />
@@ -97,22 +98,5 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
         </Combobox.Option>
       </Combobox.Options>
     </Combobox>
-  );
-}
-
-/** A search that didn't reach everybody never looks like one that found nobody. */
-function SearchTrouble({ error, failed }: Pick<ReturnType<typeof usePatientSearch>, 'error' | 'failed'>) {
-  const { t } = useTranslation();
-  const { doctors } = useInstallation();
-  const nameOf = (code: string) => doctors.find((doctor) => doctor.codePrestataire === code)?.name ?? code;
-  if (!error && failed.length === 0) return null;
-  return (
-    <Combobox.Empty role="alert" c="red">
-      {error
-        ? errorText(error)
-        : t('patients.notAllSearched', 'Pas de réponse pour les patients de {{doctors}}', {
-            doctors: failed.map(({ doctor }) => nameOf(doctor)).join(', '),
-          })}
-    </Combobox.Empty>
   );
 }

@@ -1,19 +1,22 @@
 import { ActionIcon, Anchor, Button, Paper, Tooltip } from '@mantine/core';
-import { IconPencil, IconPin, IconPinFilled } from '@tabler/icons-react';
+import { IconPencil, IconPin, IconPinFilled, IconTrash } from '@tabler/icons-react';
 import { type ReactNode, useContext, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Navigate, useLocation } from 'react-router';
+import { Navigate, useLocation, useNavigate } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { monthsOn, shownIdentity } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
+import { decidePermission } from '#shared/permissions.ts';
 import { PatientInvoiceFooter } from '../billing/entry/patient-invoice-footer.tsx';
+import { useInstallation } from '../frame/context.ts';
 import { useAction, useAnswer, WindowDoctor } from '../ui/data.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import {
   type Patient,
+  resetPatient,
   showsPatient,
   useCurrentPatient,
   useOpenPatient,
@@ -22,6 +25,7 @@ import {
 import { usePatientForm } from './patient-form.tsx';
 import classes from './patient-page.module.css';
 import { relationNames } from './relation-names.ts';
+import { useRemovePatient } from './remove-patient.tsx';
 
 /** The record of the patient whom the address names, or of the one who was open last. */
 export function PatientPage() {
@@ -40,6 +44,7 @@ export function PatientPage() {
 function PatientCard({ patient }: { patient: Patient }) {
   const { t } = useTranslation();
   const doctor = useContext(WindowDoctor);
+  const { user } = useInstallation();
   const [form, openForm] = usePatientForm();
   useEffect(() => {
     if (doctor) showsPatient(doctor, patient);
@@ -86,6 +91,7 @@ function PatientCard({ patient }: { patient: Patient }) {
           >
             {t('patientsPage.modify', 'Modifier')}
           </Button>
+          {decidePermission('patient.delete', user) && <DeleteButton patient={patient} />}
         </>
       }
     >
@@ -146,6 +152,25 @@ function Relatives({ patientId }: { patientId: number }) {
         </Fact>
       )}
     </>
+  );
+}
+
+function DeleteButton({ patient }: { patient: Patient }) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const removePatient = useRemovePatient();
+  const remove = async () => {
+    if (!(await removePatient({ id: patient.id, name: fullName(patient) }))) return;
+    resetPatient();
+    await navigate('/patients/patient-search');
+  };
+  const label = t('patientsPage.delete', 'Supprimer la fiche');
+  return (
+    <Tooltip label={label}>
+      <ActionIcon aria-label={label} onClick={remove}>
+        <IconTrash size={18} />
+      </ActionIcon>
+    </Tooltip>
   );
 }
 

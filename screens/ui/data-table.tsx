@@ -1,11 +1,10 @@
 import { Paper } from '@mantine/core';
 import { IconArrowDown, IconArrowUp } from '@tabler/icons-react';
-import type { UseQueryResult } from '@tanstack/react-query';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useId, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import classes from './data-table.module.css';
-import { Answered, Empty } from './states.tsx';
+import { Answered, type Asked, Empty } from './states.tsx';
 
 export interface Column<Row> {
   title: string;
@@ -21,7 +20,7 @@ export interface Column<Row> {
 interface Props<Row> {
   /** What the table lists, for those who hear it. */
   label: string;
-  rows: Pick<UseQueryResult<readonly Row[]>, 'data' | 'error' | 'refetch' | 'isFetching'>;
+  rows: Asked<readonly Row[]>;
   columns: readonly Column<Row>[];
   keyOf(row: Row): string | number;
   /** By a click or Enter. */

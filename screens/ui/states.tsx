@@ -6,6 +6,11 @@ import { useTranslation } from 'react-i18next';
 import { useIsFelt } from './felt.ts';
 import { errorText } from './refusals.ts';
 
+/** As much of a query as shows on screen. Its data may have been worked on. */
+export interface Asked<Answer> extends Pick<UseQueryResult<Answer>, 'data' | 'error' | 'isFetching'> {
+  refetch(): unknown;
+}
+
 /**
  * What stands in the place of an answer: that it loads, that it failed (with a retry), that there is nothing,
  * or the answer itself. `<Answered by={patients} empty={…}>{(rows) => …}</Answered>`
@@ -15,7 +20,7 @@ export function Answered<Answer>({
   empty,
   children,
 }: {
-  by: Pick<UseQueryResult<Answer>, 'data' | 'error' | 'refetch' | 'isFetching'>;
+  by: Asked<Answer>;
   /** Shown in place of an empty list, or of nothing. */
   empty?: ReactNode;
   children: (answer: NonNullable<Answer>) => ReactNode;

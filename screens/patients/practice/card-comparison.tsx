@@ -1,0 +1,250 @@
+import { Anchor, Badge, Button, Group, Modal, Stack, Table, Text } from '@mantine/core';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { parseMoment, printedDay } from '#shared/dates.ts';
+import { addressLines, fullName, joined } from '#shared/documents/people.ts';
+import { foldName } from '#shared/patients/names.ts';
+import { confirm } from '../../ui/confirm.tsx';
+import { type AnswerOf, makeRequest, useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { tellDone, tellFailed } from '../../ui/notice.ts';
+import { wordRefusals } from '../../ui/refusals.ts';
+import { Answered } from '../../ui/states.tsx';
+import { text, type Text as Words } from '../../ui/text.ts';
+import { useDoctorName } from '../not-all-answered.tsx';
+import { PatientFormModal } from '../patient-form.tsx';
+import { numberOf } from '../patient-line.tsx';
+import classes from './card-comparison.module.css';
+import { DeleteCards } from './delete-cards.tsx';
+import { UsageDetails } from './usage-details.tsx';
+import { type UsageCategory, usageNames } from './usage-names.ts';
+
+/** Where a card lies. */
+export interface CardPlace {
+  doctorCode: string;
+  patientId: number;
+}
+
+export type PlacedCard = AnswerOf<'get-practice-cards'>[0];
+
+type Card = NonNullable<PlacedCard['card']>;
+
+const fields: { name: Words; value(card: Card): string }[] = [
+  {
+    name: text('patientsPage.table.fullName', 'Nom'),
+    value: (card) => joined(' ', card.title, fullName(card)),
+  },
+  { name: text('patientsPage.table.matricule', 'Matricule'), value: numberOf },
+  {
+    name: text('addOrUpdatePatient.birthDate', 'Date de naissance'),
+    value: ({ birth_date }) => printedDay(birth_date),
+  },
+  {
+    name: text('addOrUpdatePatient.phone', 'Téléphone'),
+    value: (card) => joined(' · ', card.phone, card.additional_phone),
+  },
+  { name: text('addOrUpdatePatient.email', 'E-mail'), value: ({ email }) => email ?? '' },
+  {
+    name: text('patients.address', 'Adresse'),
+    value: (card) => joined(', ', ...addressLines(card).slice(1)),
+  },
+  {
+    name: text('addOrUpdatePatient.insurance', 'Caisse de maladie'),
+    value: (card) => joined(' + ', card.insurance, card.additional_insurance),
+  },
+];
+
+/** The cards of one person in columns, with what hangs on each; where they differ, it shows. */
+export function CardComparison(props: {
+  title: string;
+  cards: readonly CardPlace[] | null;
+  onClose(): void;
+}) {
+  const { cards } = props;
+  const placed = useAnswer(
+    'get-practice-cards',
+    { cards: (cards ?? []).map(({ doctorCode, patientId }) => ({ doctorCode, patientId })) },
+    { enabled: cards !== null, placeholderData: (before) => before },
+  );
+  return (
+    <Modal
+      opened={cards !== null}
+      onClose={props.onClose}
+      title={props.title}
+      size="auto"
+      yOffset="6vh"
+      centered={false}
+    >
+      <Answered by={placed}>{(all) => <Columns all={all} />}</Answered>
+    </Modal>
+  );
+}
+
+function Columns({ all }: { all: readonly PlacedCard[] }) {
+  const { t } = useTranslation();
+  const nameOf = useDoctorName();
+  const [edited, setEdited] = useState<PlacedCard | null>(null);
+  const [deleted, setDeleted] = useState<readonly PlacedCard[] | null>(null);
+  const [details, setDetails] = useState<(CardPlace & { category: UsageCategory }) | null>(null);
+  const newest = newestOf(all);
+
+  const update = async (old: PlacedCard) => {
+    const { doctorCode: fromDoctor, patientId } = newest!;
+    try {
+      await makeRequest('bring-patient', { fromDoctor, patientId }, old.doctorCode);
+      tellDone(t('practicePatients.synced', 'La fiche est à jour.'));
+    } catch (error) {
+      tellFailed(error);
+    }
+  };
+  const row = (name: string, cell: (placed: PlacedCard) => ReactNode) => (
+    <Table.Tr key={name}>
+      <Table.Th>{name}</Table.Th>
+      {all.map((placed) => (
+        <Table.Td key={`${placed.doctorCode} ${placed.patientId}`}>{cell(placed)}</Table.Td>
+      ))}
+    </Table.Tr>
+  );
+  return (
+    <Stack>
+      <Table className={classes.table} layout="fixed" withRowBorders={false}>
+        <Table.Thead>
+          {row('', (placed) => (
+            <Group gap="sm">
+              {nameOf(placed.doctorCode)}
+              {all.length > 1 && placed === newest && (
+                <Badge color="green">{t('practicePatients.newestRecord', 'La plus récente')}</Badge>
+              )}
+            </Group>
+          ))}
+        </Table.Thead>
+        <Table.Tbody>
+          {fields.map(({ name, value }) => {
+            const values = new Set(all.map(({ card }) => foldName(card && value(card))));
+            return row(t(name.key, name.french), ({ card }) => (
+              <span data-differs={values.size > 1}>{(card && value(card)) || '—'}</span>
+            ));
+          })}
+          {row(
+            t('practicePatients.updatedAt', 'Modifiée le'),
+            ({ card }) => printedDay(card?.updated_at) || '—',
+          )}
+          {(Object.keys(usageNames) as UsageCategory[]).map((category) =>
+            row(
+              t(usageNames[category].key, usageNames[category].french),
+              ({ usage, doctorCode, patientId }) => {
+                if (!usage) return '—';
+                if (!usage[category])
+                  return (
+                    <Text span c="dimmed">
+                      0
+                    </Text>
+                  );
+                return (
+                  <Anchor
+                    component="button"
+                    type="button"
+                    onClick={() => setDetails({ doctorCode, patientId, category })}
+                  >
+                    {usage[category]}
+                  </Anchor>
+                );
+              },
+            ),
+          )}
+        </Table.Tbody>
+        <Table.Tfoot>
+          {row('', (placed) => (
+            <Stack gap="sm" align="start">
+              <Button variant="default" size="compact-sm" onClick={() => setEdited(placed)}>
+                {t('patientsPage.modify', 'Modifier')}
+              </Button>
+              {newest && isOutdated(placed, newest) && (
+                <Button variant="default" size="compact-sm" onClick={() => update(placed)}>
+                  {t('practicePatients.syncFromNewest', 'Reprendre la plus récente')}
+                </Button>
+              )}
+              <Button variant="subtle" color="red" size="compact-sm" onClick={() => setDeleted([placed])}>
+                {t('commonButtons.delete', 'Supprimer')}
+              </Button>
+            </Stack>
+          ))}
+        </Table.Tfoot>
+      </Table>
+      <Group justify="end">
+        {all.length > 1 && (
+          <Button variant="subtle" color="red" onClick={() => setDeleted(all)}>
+            {t('practicePatients.deleteEverywhere', 'Supprimer partout')}
+          </Button>
+        )}
+        <MergeButtons all={all} />
+      </Group>
+      <WindowDoctor value={edited?.doctorCode}>
+        <PatientFormModal
+          opened={edited !== null}
+          patientId={edited?.patientId ?? 0}
+          onClose={() => setEdited(null)}
+          onSaved={() => setEdited(null)}
+        />
+      </WindowDoctor>
+      <DeleteCards cards={deleted} onClose={() => setDeleted(null)} />
+      <UsageDetails of={details} onClose={() => setDetails(null)} />
+    </Stack>
+  );
+}
+
+const momentOf = ({ card }: PlacedCard): number => parseMoment(card?.updated_at)?.getTime() ?? 0;
+
+const newestOf = (all: readonly PlacedCard[]): PlacedCard | undefined =>
+  all.reduce<PlacedCard | undefined>(
+    (newest, next) => (newest && momentOf(newest) >= momentOf(next) ? newest : next),
+    undefined,
+  );
+
+/** An older card of the same number can take over the newest one at once. */
+const isOutdated = (placed: PlacedCard, newest: PlacedCard): boolean =>
+  placed.doctorCode !== newest.doctorCode &&
+  placed.card?.matricule === newest.card?.matricule &&
+  momentOf(placed) < momentOf(newest);
+
+/** Two cards of one doctor are two halves of a record. */
+function MergeButtons({ all }: { all: readonly PlacedCard[] }) {
+  const { t } = useTranslation();
+  const nameOf = useDoctorName();
+  const doctors = [...new Set(all.map(({ doctorCode }) => doctorCode))];
+  const merge = async (doctor: string, [first, ...others]: readonly PlacedCard[]) => {
+    const question = {
+      title: t('practicePatients.mergeTitle', 'Réunir ces fiches en une ?'),
+      message: t(
+        'practicePatients.mergeMessage',
+        'La fiche qui a le matricule reste et reprend tout le dossier : consultations, factures, documents.',
+      ),
+      yes: t('practicePatients.merge', 'Réunir'),
+    };
+    if (!first || !(await confirm(question))) return;
+    try {
+      let id = first.patientId;
+      for (const { patientId: otherId } of others)
+        id = (await makeRequest('merge-patients', { id, otherId }, doctor)).patientId;
+      tellDone(t('practicePatients.merged', 'Les fiches sont réunies.'));
+    } catch (error) {
+      tellFailed(error);
+    }
+  };
+  return doctors.map((doctor) => {
+    const cards = all.filter(({ doctorCode }) => doctorCode === doctor);
+    return (
+      cards.length > 1 && (
+        <Button key={doctor} onClick={() => merge(doctor, cards)}>
+          {t('practicePatients.mergeAt', 'Réunir les fiches chez {{doctor}}', { doctor: nameOf(doctor) })}
+        </Button>
+      )
+    );
+  });
+}
+
+wordRefusals({
+  patients_differ: text(
+    'practicePatients.differ',
+    'Ces fiches sont celles de deux personnes : leurs noms ou leurs matricules diffèrent.',
+  ),
+});

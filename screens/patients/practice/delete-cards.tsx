@@ -1,0 +1,103 @@
+import { Button, Checkbox, Group, Modal, Stack, Text } from '@mantine/core';
+import { type FormEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Refusal } from '../../ui/bridge.ts';
+import { makeRequest } from '../../ui/data.ts';
+import { tellDone, tellWarning } from '../../ui/notice.ts';
+import { errorText } from '../../ui/refusals.ts';
+import { useDoctorName } from '../not-all-answered.tsx';
+import type { PlacedCard } from './card-comparison.tsx';
+
+/** Deletes cards at one doctor or at several, once the user has seen what would lose its patient. */
+export function DeleteCards(props: { cards: readonly PlacedCard[] | null; onClose(): void }) {
+  const { t } = useTranslation();
+  return (
+    <Modal
+      opened={props.cards !== null}
+      onClose={props.onClose}
+      title={t('practicePatients.delete.title', 'Supprimer la fiche ?')}
+      size="32rem"
+    >
+      {props.cards && <Question cards={props.cards} onClose={props.onClose} />}
+    </Modal>
+  );
+}
+
+function Question({ cards, onClose }: { cards: readonly PlacedCard[]; onClose(): void }) {
+  const { t } = useTranslation();
+  const nameOf = useDoctorName();
+  const [isAcknowledged, setAcknowledged] = useState(false);
+  const [isDeleting, setDeleting] = useState(false);
+  const invoices = cards.reduce((sum, { usage }) => sum + (usage?.invoices ?? 0), 0);
+  const doctors = cards.map(({ doctorCode }) => doctorCode);
+  const readers = cards.filter(({ usage }) =>
+    usage?.fixedDataSeenBy.some((reader) => !doctors.includes(reader)),
+  );
+  const isKnown = cards.every(({ usage }) => usage);
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    setDeleting(true);
+    const refused: string[] = [];
+    for (const { doctorCode, patientId: id, usage } of cards) {
+      try {
+        const { deleted } = await makeRequest(
+          'delete-patient',
+          { id, force: usage!.invoices > 0 },
+          doctorCode,
+        );
+        if (!deleted) throw new Refusal('patient_missing');
+      } catch (error) {
+        refused.push(`${nameOf(doctorCode)} : ${errorText(error)}`);
+      }
+    }
+    if (refused.length) tellWarning(refused.join('\n'));
+    else tellDone(t('practicePatients.delete.done', 'Fiche supprimée.'));
+    onClose();
+  };
+  return (
+    <form onSubmit={submit}>
+      <Stack>
+        <Text>{doctors.map(nameOf).join(', ')}</Text>
+        {readers.length > 0 && (
+          <Text c="orange">
+            {t(
+              'practicePatients.delete.fixedDataSeenByColleagues',
+              'Des collègues voient les données fixes de la fiche chez {{doctors}}.',
+              { doctors: readers.map(({ doctorCode }) => nameOf(doctorCode)).join(', ') },
+            )}
+          </Text>
+        )}
+        {!isKnown && (
+          <Text c="red">
+            {t('practicePatients.delete.usageFailed', 'Ce qui dépend de la fiche n’a pas pu être lu.')}
+          </Text>
+        )}
+        {invoices > 0 && (
+          <Checkbox
+            label={t('practicePatients.delete.acknowledgeOrphanInvoices', {
+              count: invoices,
+              defaultValue_one: '{{count}} facture restera sans patient',
+              defaultValue_other: '{{count}} factures resteront sans patient',
+            })}
+            checked={isAcknowledged}
+            onChange={(event) => setAcknowledged(event.currentTarget.checked)}
+          />
+        )}
+        <Group justify="end">
+          <Button variant="default" data-autofocus onClick={onClose}>
+            {t('ui.cancel', 'Annuler')}
+          </Button>
+          <Button
+            type="submit"
+            color="red"
+            loading={isDeleting}
+            disabled={!isKnown || (invoices > 0 && !isAcknowledged)}
+          >
+            {t('commonButtons.delete', 'Supprimer')}
+          </Button>
+        </Group>
+      </Stack>
+    </form>
+  );
+}

@@ -1,0 +1,53 @@
+import { Divider, Modal, Stack, Text } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
+import { useAnswer } from '../../ui/data.ts';
+import { Answered } from '../../ui/states.tsx';
+import { useDoctorName } from '../not-all-answered.tsx';
+import { type UsageCategory, usageNames } from './usage-names.ts';
+
+interface Props {
+  of: { doctorCode: string; patientId: number; category: UsageCategory } | null;
+  onClose(): void;
+}
+
+/** What hangs on a card, to be read before anything is deleted. */
+export function UsageDetails({ of, onClose }: Props) {
+  const { t } = useTranslation();
+  const nameOf = useDoctorName();
+  const name = of && usageNames[of.category];
+  return (
+    <Modal
+      opened={of !== null}
+      onClose={onClose}
+      title={name && `${t(name.key, name.french)} · ${nameOf(of.doctorCode)}`}
+      size="40rem"
+    >
+      {of && <Items {...of} />}
+    </Modal>
+  );
+}
+
+function Items({ doctorCode, patientId, category }: NonNullable<Props['of']>) {
+  const items = useAnswer('get-patient-usage-details', { id: patientId, category }, { doctor: doctorCode });
+  return (
+    <Answered by={items}>
+      {(all) => (
+        <Stack>
+          {all.map((item, index) => (
+            <div key={item.id}>
+              {index > 0 && <Divider mb="md" />}
+              <Text fw={600}>
+                {item.title ?? `#${item.id}`}{' '}
+                <Text span c="dimmed" fw={400}>
+                  {printedDay(item.date)}
+                </Text>
+              </Text>
+              <Text style={{ whiteSpace: 'pre-wrap' }}>{item.text}</Text>
+            </div>
+          ))}
+        </Stack>
+      )}
+    </Answered>
+  );
+}

@@ -1,0 +1,15 @@
+import type { InputOf } from '../../ui/data.ts';
+import { type Text, text } from '../../ui/text.ts';
+
+export type UsageCategory = InputOf<'get-patient-usage-details'>['category'];
+
+/** What may hang on a card. */
+export const usageNames: Record<UsageCategory, Text> = {
+  invoices: text('practicePatients.usage.invoices', 'Factures'),
+  prescriptions: text('practicePatients.usage.prescriptions', 'Ordonnances'),
+  consultations: text('practicePatients.usage.consultations', 'Consultations'),
+  files: text('practicePatients.usage.files', 'Documents'),
+  fixedData: text('practicePatients.usage.fixedData', 'Données fixes'),
+  chronicTreatmentLists: text('practicePatients.usage.chronicTreatmentLists', 'Traitements chroniques'),
+  autoSavings: text('practicePatients.usage.autoSavings', 'Brouillons'),
+};

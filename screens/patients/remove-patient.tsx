@@ -1,0 +1,58 @@
+import { Stack, Text } from '@mantine/core';
+import { modals } from '@mantine/modals';
+import { useTranslation } from 'react-i18next';
+import { confirm } from '../ui/confirm.tsx';
+import { useRequest } from '../ui/data.ts';
+import { tellDone, tellFailed } from '../ui/notice.ts';
+
+/** Takes a card out of the lists after asking. One that has invoices stays. Answers whether it is gone. */
+export function useRemovePatient(): (patient: { id: number; name: string }) => Promise<boolean> {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const remove = async ({ id, name }: { id: number; name: string }): Promise<boolean> => {
+    const { invoices, fixedDataSeenBy } = await request('get-patient-usage', { id });
+    if (invoices > 0) {
+      modals.openConfirmModal({
+        title: t('patientsPage.hasInvoicesTitle', 'Cette fiche ne peut pas être supprimée'),
+        children: t('patientsPage.hasInvoicesMsg', '{{name}} a des factures ({{count}}).', {
+          name,
+          count: invoices,
+        }),
+        labels: { confirm: t('ui.close', 'Fermer'), cancel: null },
+        cancelProps: { display: 'none' },
+      });
+      return false;
+    }
+    const question = {
+      title: t('patientsPage.deleteConfirmTitle', 'Supprimer la fiche de {{name}} ?', { name }),
+      message: (
+        <Stack>
+          <Text>
+            {t(
+              'patientsPage.deleteConfirmMsg',
+              'Elle reste dans les fiches supprimées, d’où elle peut revenir.',
+            )}
+          </Text>
+          {fixedDataSeenBy.length > 0 && (
+            <Text c="orange">
+              {t(
+                'patientsPage.deleteFixedDataSeenByColleagues',
+                'Des collègues voient les données fixes de cette fiche.',
+              )}
+            </Text>
+          )}
+        </Stack>
+      ),
+      yes: t('commonButtons.delete', 'Supprimer'),
+    };
+    if (!(await confirm(question))) return false;
+    const { deleted } = await request('delete-patient', { id });
+    if (deleted) tellDone(t('patientsPage.deletedMsg', 'La fiche de {{name}} est supprimée.', { name }));
+    return deleted;
+  };
+  return (patient) =>
+    remove(patient).catch((error) => {
+      tellFailed(error);
+      return false;
+    });
+}

@@ -1,0 +1,53 @@
+import { CloseButton, TextInput } from '@mantine/core';
+import { IconFilter } from '@tabler/icons-react';
+import { type ReactNode, useDeferredValue, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { foldName } from '#shared/patients/names.ts';
+
+/**
+ * A field that narrows a list which is here as a whole: every word that is typed has to stand somewhere in a row,
+ * whatever its accents. `const [filter, shown] = useRowFilter(rows, (row) => [row.name, row.city])`.
+ */
+export function useRowFilter<Row extends object>(
+  rows: readonly Row[] | undefined,
+  textsOf: (row: Row) => readonly (string | number | null | undefined)[],
+): [field: ReactNode, shown: readonly Row[] | undefined] {
+  const { t } = useTranslation();
+  const [typed, setTyped] = useState('');
+  const words = foldName(useDeferredValue(typed)).split(' ').filter(Boolean).join(' ');
+  const folded = useMemo(() => new WeakMap<Row, string>(), [rows]);
+  const textOf = (row: Row) => {
+    const text = folded.get(row) ?? foldName(textsOf(row).join('\n'));
+    folded.set(row, text);
+    return text;
+  };
+  const shown = useMemo(
+    () =>
+      words ? rows?.filter((row) => words.split(' ').every((word) => textOf(row).includes(word))) : rows,
+    [rows, words],
+  );
+  const label = t('ui.filter', 'Filtrer la liste');
+  const field = (
+    <TextInput
+      aria-label={label}
+      placeholder={label}
+      leftSection={<IconFilter size={16} />}
+      rightSection={
+        typed && (
+          <CloseButton
+            size="sm"
+            tabIndex={-1}
+            aria-label={t('ui.clear', 'Effacer')}
+            onClick={() => setTyped('')}
+          />
+        )
+      }
+      autoComplete="off"
+      w="20rem"
+      value={typed}
+      onChange={(event) => setTyped(event.currentTarget.value)}
+      onKeyDown={(event) => event.key === 'Escape' && setTyped('')}
+    />
+  );
+  return [field, shown];
+}
