@@ -4,7 +4,7 @@ import 'dayjs/locale/de';
 import 'dayjs/locale/fr';
 import 'dayjs/locale/lb';
 import { IconCalendar } from '@tabler/icons-react';
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, printedDay } from '#shared/dates.ts';
 import { typedDay } from './date-typing.ts';
@@ -24,6 +24,11 @@ export function DateField({ value, onChange, past = false, error, ...input }: Pr
   const [wrong, setWrong] = useState(false);
   const [open, setOpen] = useState(false);
   const field = useRef<HTMLInputElement>(null);
+
+  // A day that another field gave while this one had the focus is replaced by what is typed.
+  useEffect(() => {
+    if (value && document.activeElement === field.current) field.current?.select();
+  }, [value]);
 
   const take = () => {
     if (typed === null) return;

@@ -78,6 +78,7 @@ export function LineEditor(props: Props) {
       <table
         ref={table}
         className={classes.table}
+        data-detail={detail}
         aria-label={t('invoiceLines.label', 'Actes')}
         onKeyDown={onKeyDown}
       >
