@@ -35,7 +35,7 @@ interface Props {
 export const ActRow = memo((props: Props) => {
   const { line, row, isOpen, dayAbove, columns, pricing, completionsOf, edit, goToCode } = props;
   const { t } = useTranslation();
-  /** As it was when its code got the focus, so that no half-typed code leaves its price behind. */
+  /** As it was before its code was typed, so that no half-typed code leaves its price behind. */
   const before = useRef(line);
   const day = () => before.current.dateOfService || dayAbove || localDay();
 
@@ -65,9 +65,9 @@ export const ActRow = memo((props: Props) => {
         {...common}
         value={line.code}
         completionsOf={completionsOf}
-        onFocus={(event) => {
+        onFocus={(event) => event.currentTarget.select()}
+        onStart={() => {
           before.current = line;
-          event.currentTarget.select();
         }}
         onType={typeCode}
         onTake={takeCode}

@@ -11,6 +11,8 @@ export interface Completion {
 interface Props extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'onChange'> {
   value: string;
   completionsOf(typed: string): readonly Completion[];
+  /** Before the code changes in any way. */
+  onStart?(): void;
   /** With every keystroke. */
   onType(typed: string): void;
   /** `isDone`: the user goes on to the next line. */
@@ -18,7 +20,7 @@ interface Props extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'o
 }
 
 /** A code, completed while it is typed: Enter and Tab take the marked line of the list, Escape closes it. */
-export function CodeField({ value, completionsOf, onType, onTake, ...input }: Props) {
+export function CodeField({ value, completionsOf, onStart, onType, onTake, ...input }: Props) {
   const [typed, setTyped] = useState<string | null>(null);
   const [marked, setMarked] = useState(0);
   const list = useCombobox();
@@ -26,6 +28,7 @@ export function CodeField({ value, completionsOf, onType, onTake, ...input }: Pr
   const completions = list.dropdownOpened ? completionsOf(typed ?? '') : [];
 
   const type = (text: string) => {
+    if (typed === null) onStart?.();
     setTyped(text);
     setMarked(0);
     onType(text);
@@ -33,6 +36,7 @@ export function CodeField({ value, completionsOf, onType, onTake, ...input }: Pr
     else list.closeDropdown();
   };
   const take = (text: string, isDone: boolean) => {
+    if (typed === null) onStart?.();
     setTyped(null);
     list.closeDropdown();
     onTake(text, isDone);

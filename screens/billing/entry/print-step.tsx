@@ -1,9 +1,10 @@
 import { Alert, Button, Stack, Text } from '@mantine/core';
 import { IconDownload, IconPrinter } from '@tabler/icons-react';
+import type { UseQueryResult } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { confirm } from '../../ui/confirm.tsx';
-import { useAction, useAnswer } from '../../ui/data.ts';
+import { type AnswerOf, useAction, useAnswer } from '../../ui/data.ts';
 import { errorText } from '../../ui/refusals.ts';
 import { Failed } from '../../ui/states.tsx';
 import { useFastPrint } from '../print/fast-print.ts';
@@ -28,33 +29,37 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
   const invoice = useAnswer('get-invoice', { id: invoiceId });
   const markSent = useAction('mark-invoices-as-mail-sent');
   const printing = useFastPrint();
-  const { isPrinting } = printing;
-  useEffect(() => setLocked?.(isPrinting), [isPrinting, setLocked]);
+  // What comes next may become known only while the sheet is printed.
+  const done = useRef(onDone);
+  done.current = onDone;
+  const [isBusy, setBusy] = useState(false);
+  useEffect(() => setLocked?.(isBusy), [isBusy, setLocked]);
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (printing.error) button.current?.focus();
-  }, [printing.error]);
+    if (printing.error && !isBusy) button.current?.focus();
+  }, [printing.error, isBusy]);
   const [pdfError, setPdfError] = useState<Error | null>(null);
 
   const { html, fileName = '' } = printed.data ?? {};
-  const row = invoice.data;
-  const isToBeSent =
-    row && !row.invoice_paid_by_patient_at && !row.invoice_other_payer_id && !row.invoice_mail_at;
 
   const print = async () => {
-    if (!html || !row) return;
+    if (isBusy) return;
+    setBusy(true);
     try {
-      const outcome = await printing.printHtml(html);
+      const outcome = await printing.printHtml(html ?? (await whenRead(printed)).html);
       const question = {
         title: t('invoiceClassicStep3.isPrinted', 'Le mémoire est-il imprimé ?'),
         yes: t('invoiceClassicStep3.markSent', 'Marquer comme envoyé'),
       };
-      if (isToBeSent && (outcome === 'printed' || (await confirm(question)))) {
-        await markSent.mutateAsync({ ids: [invoiceId] });
+      if (isToBeSent(await whenRead(invoice)) && (outcome === 'printed' || (await confirm(question)))) {
+        // The paper is out: a mark that failed is told, and can be set in the history.
+        await markSent.mutateAsync({ ids: [invoiceId] }).catch(() => {});
       }
-      onDone();
+      done.current();
     } catch {
-      // Told beside the button, or by the action itself; the step stays as it is.
+      // Told beside the button; the step stays as it is.
+    } finally {
+      setBusy(false);
     }
   };
   const download = () => {
@@ -74,14 +79,16 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
           autoFocus
           data-autofocus
           leftSection={<IconPrinter size={20} />}
-          loading={isPrinting}
+          loading={isBusy}
           onKeyDown={(event) => event.repeat && event.preventDefault()}
           onClick={print}
         >
           {t('commonButtons.print', 'Imprimer')}
         </Button>
         <Text size="sm" c="dimmed" className={classes.sentNote}>
-          {isToBeSent && t('invoiceClassicStep3.willBeSent', 'La facture sera marquée comme envoyée.')}
+          {invoice.data &&
+            isToBeSent(invoice.data) &&
+            t('invoiceClassicStep3.willBeSent', 'La facture sera marquée comme envoyée.')}
         </Text>
         {printing.error && (
           <Alert
@@ -112,4 +119,13 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
       </Stack>
     </div>
   );
+}
+
+/** The patient gets the paper of what he still owes; other payers get theirs with a statement. */
+const isToBeSent = (row: AnswerOf<'get-invoice'>): boolean =>
+  !row.invoice_paid_by_patient_at && !row.invoice_other_payer_id && !row.invoice_mail_at;
+
+/** Who is quicker than the answer waits for it. */
+async function whenRead<Answer>({ data, refetch }: UseQueryResult<Answer>): Promise<Answer> {
+  return data ?? (await refetch({ cancelRefetch: false, throwOnError: true })).data!;
 }

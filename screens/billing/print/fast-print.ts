@@ -42,7 +42,6 @@ export function useFastPrint() {
       return 'printed';
     },
     error: print.error,
-    isPrinting: print.isPending,
   };
 }
 

@@ -1,0 +1,146 @@
+import { readFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/db/database.ts';
+import { fakePrograms } from '#desktop/native/fake-programs.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+
+const { PATH } = process.env;
+const printer = fakePrograms();
+process.env.PATH = [printer.folder, PATH].join(delimiter);
+const prints = `fs.writeFileSync(__dirname + '/printed.pdf', standardInput())`;
+
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  application = await startApplication(addPractice);
+  page = await application.openPage('/invoices/invoice-step-1');
+});
+afterAll(async () => {
+  await application.stop();
+  printer.remove();
+});
+
+const openEntry = () =>
+  page.goto(new URL('/invoices/invoice-step-1', page.url()).href, { waitUntil: 'networkidle0' });
+const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const see = (text: string) => page.waitForSelector(`::-p-text(${text})`);
+/** Enter, once the button is there that takes it. */
+const confirm = async (button: string) => {
+  await page.waitForFunction((name) => document.activeElement?.textContent?.includes(name), {}, button);
+  await press('Enter');
+};
+
+/** The words of each printed sheet, once there is one. */
+async function printedSheets(): Promise<string[]> {
+  const data = new Uint8Array(readFileSync(join(printer.folder, 'printed.pdf')));
+  const pdf = await getDocument({ data, verbosity: 0 }).promise;
+  const sheets = [];
+  for (let number = 1; number <= pdf.numPages; number++) {
+    const { items } = await (await pdf.getPage(number)).getTextContent();
+    sheets.push(
+      items
+        .map((item) => ('str' in item ? item.str : ''))
+        .join(' ')
+        .replace(/\s+/g, ' '),
+    );
+  }
+  return sheets;
+}
+
+const invoices = () => {
+  const file = join(application.data, 'multi-corvan-tide', '90000001', 'db.db');
+  const db = new Database(file, { readonly: true });
+  try {
+    return db.all<{ total: number; method: string | null; sent: number }>`
+      SELECT total_amount AS total, payment_method AS method, mail_at IS NOT NULL AS sent FROM invoices`;
+  } finally {
+    db.connection.close();
+  }
+};
+
+test('a known patient’s consultation is typed, paid in cash and printed without a mouse', async () => {
+  printer.put('lp', prints);
+  await page.keyboard.type('mul');
+  await press('Enter');
+  await see('rue Haute');
+  await page.keyboard.type('c1');
+  await press('Enter', 'Enter');
+  await confirm('Espèces');
+  await confirm('Imprimer');
+  await see('Date de naissance');
+  const [sheet, ...others] = await printedSheets();
+  expect(others).toEqual([]);
+  expect(sheet).toMatch(/Muller Élise.* C1 Consultation en cabinet 1 52,35 .*Pour acquit, le : \d/);
+  expect(invoices()).toEqual([{ total: 5235, method: 'cash', sent: 0 }]);
+});
+
+test('a lost answer makes no second invoice, and what the printer refuses isn’t marked as sent', async () => {
+  await openEntry();
+  await page.keyboard.type('thi');
+  await press('Enter');
+  await see('rue Basse');
+  await page.keyboard.type('c1*e+c2');
+  await press('Enter', 'Enter');
+  await see('Non payé');
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (frame) {
+      send.call(this, frame);
+      if (!String(frame).includes('add-facture-classique')) return;
+      WebSocket.prototype.send = send;
+      this.onmessage = null;
+      this.close();
+    };
+  });
+  await page.locator('button ::-p-text(Non payé)').click();
+  await see('déjà enregistrée');
+  await page.goBack();
+  await see('Passer au paiement');
+  await page.locator('button ::-p-text(Passer au paiement)').click();
+  await see('déjà enregistrée');
+  await page.locator('button ::-p-text(Non payé)').click();
+
+  printer.put('lp', `console.error('lp: Error - no such printer'); process.exit(1)`);
+  await confirm('Imprimer');
+  await see('no such printer');
+  expect(invoices().slice(1)).toEqual([{ total: 10994, method: null, sent: 0 }]);
+  printer.put('lp', prints);
+  await confirm('Imprimer');
+  await see('Date de naissance');
+  expect(invoices().slice(1)).toEqual([{ total: 10994, method: null, sent: 1 }]);
+});
+
+test('43 acts of an accident before the index changed cost what they did then, on screen and on five sheets', async () => {
+  await openEntry();
+  await page.keyboard.type('mul');
+  await press('Enter');
+  await see('rue Haute');
+  await press('ArrowLeft');
+  await page.keyboard.type('31/5/26');
+  await press('Enter');
+  await page.keyboard.type(Array(43).fill('c1').join('+'));
+  await press('Enter', 'Enter');
+  await see('2233,85 €');
+  await page.locator('button ::-p-text(Un autre paie)').click();
+  await page.locator('[role=menuitem] ::-p-text(AAA)').click();
+  await page.waitForSelector('[role=dialog] input');
+  await page.keyboard.type('u 123 456 789');
+  await press('Tab');
+  await page.keyboard.type('30/5/26');
+  await press('Enter');
+  await confirm('Imprimer');
+  await see('Date de naissance');
+  const sheets = await printedSheets();
+  expect(sheets).toHaveLength(5);
+  expect(sheets[0]).toMatch(
+    /N° Accident : U123456789 Date Accident : 30\/05\/2026.* 31\/05\/26 C1 .* 51,95 /,
+  );
+  expect(sheets[4]).toMatch(/Total : 2233,85 /);
+  expect(invoices().at(-1)).toEqual({ total: 223385, method: 'aaa', sent: 0 });
+});
