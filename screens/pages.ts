@@ -95,6 +95,26 @@ export const pages: readonly Page[] = [
     load: async () => (await import('./users/users-page.tsx')).PracticeUsersPage,
   },
   {
+    path: '/settings/update-doctor',
+    title: text('pages.updateDoctor', 'Médecin'),
+    under: '/misc',
+    needs: 'settings.access',
+    load: async () => (await import('./doctors/update-doctor-page.tsx')).UpdateDoctorPage,
+  },
+  {
+    path: '/settings/update-doctor-key',
+    title: text('pages.updateDoctorKey', 'Certificat du médecin'),
+    under: '/settings/update-doctor',
+    needs: 'settings.access',
+    load: async () => (await import('./doctors/doctor-key-page.tsx')).UpdateDoctorKeyPage,
+  },
+  {
+    path: '/settings/add-doctor-key',
+    title: text('pages.addDoctorKey', 'Ajouter le certificat du médecin'),
+    needs: 'settings.access',
+    load: async () => (await import('./doctors/doctor-key-page.tsx')).AddDoctorKeyPage,
+  },
+  {
     path: '/settings/add-doctor-step3',
     title: text('pages.addDoctor', 'Ajouter un médecin'),
     under: '/misc',

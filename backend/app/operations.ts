@@ -8,6 +8,7 @@ import {
   getIsMulti,
   getIsServer,
   getLang,
+  isDoctorArchived,
   knownDoctors,
   setIsClient,
   setIsMulti,
@@ -34,19 +35,28 @@ export const appOperations = {
   /** All that the frame of a window is drawn from. */
   'get-installation': operation('here', {
     reads: ['installation', 'doctors', 'session'],
-    run: (_, { window }) => ({
-      version,
-      lang: getLang(),
-      /** Nothing until the person has chosen how this computer is used. */
-      isClient: getIsClientWithNullForSetuppingProcess(),
-      isServer: getIsServer(),
-      isMulti: getIsMulti(),
-      isFull: getIsFullWithNullForSetuppingProcess() ?? true,
-      isDemo: getIsDemo(),
-      doctors: knownDoctors().map((code) => ({ codePrestataire: code, name: getDoctorName(code) ?? code })),
-      doctor: sessionOf(window ?? '').doctor,
-      user: sessionOf(window ?? '').user,
-    }),
+    run: (_, { window }) => {
+      const { doctor, user } = sessionOf(window ?? '');
+      const doctors = knownDoctors();
+      return {
+        version,
+        lang: getLang(),
+        /** Nothing until the person has chosen how this computer is used. */
+        isClient: getIsClientWithNullForSetuppingProcess(),
+        isServer: getIsServer(),
+        isMulti: getIsMulti(),
+        isFull: getIsFullWithNullForSetuppingProcess() ?? true,
+        isDemo: getIsDemo(),
+        doctors: doctors.map((code) => ({
+          codePrestataire: code,
+          name: getDoctorName(code) ?? code,
+          archived: isDoctorArchived(code),
+        })),
+        // Somebody may have taken him off the practice meanwhile.
+        doctor: doctor && doctors.includes(doctor) ? doctor : null,
+        user,
+      };
+    },
   }),
   'get-work': operation('GET work', {
     input: { key: filled },

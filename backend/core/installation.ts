@@ -1,10 +1,11 @@
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { languages } from '#shared/languages.ts';
 import { desktop } from './desktop.ts';
 import { DoctorCode } from './doctor-code.ts';
 import { announce } from './events.ts';
-import { foldersIn, readJson, writeJson } from './files.ts';
+import { foldersIn, readJson, writeJson, writeWhole } from './files.ts';
 
 /**
  * The settings of this installation, as opposed to those of one doctor: one small file each in the
@@ -95,6 +96,10 @@ export const [getConfigDoctorArveloExternalId, setConfigDoctorArveloExternalId] 
   'id',
   z.number().int().positive(),
 );
+/** Left the practice for now: listed apart from the others. */
+const [getIsArchived, setIsDoctorArchived] = keptOfDoctor('archived.json', 'archived', flag);
+export const isDoctorArchived = (doctor: DoctorCode): boolean => getIsArchived(doctor) === true;
+export { setIsDoctorArchived };
 export const [getDoctorServerIpAndPort, setDoctorServerIpAndPort] = keptOfDoctor(
   'serverIpAndPort.json',
   'serverIpAndPort',
@@ -166,7 +171,17 @@ export const [getCnsIdentifiers] = kept(
 /** The doctors whose databases lie on this computer. */
 export function heldDoctors(): DoctorCode[] {
   if (!getIsMulti()) return knownDoctors().slice(0, 1);
-  return foldersIn(userDataFile('multi-corvan-tide')).flatMap((name) => DoctorCode.parse(name) ?? []);
+  const folders = foldersIn(userDataFile('multi-corvan-tide')).flatMap(
+    (name) => DoctorCode.parse(name) ?? [],
+  );
+  return folders.filter((doctor) => !existsSync(removalMark(doctor)));
+}
+
+/** Lies beside the database of a doctor who was taken off this installation. */
+const removalMark = (doctor: DoctorCode) => userDataFile('multi-corvan-tide', doctor, 'removed');
+export function markDoctorRemoved(doctor: DoctorCode, removed: boolean): void {
+  if (removed) writeWhole(removalMark(doctor), '');
+  else rmSync(removalMark(doctor), { force: true });
 }
 
 const [getDataFolder, setDataFolder] = kept('dataFolder', z.string().nullable(), null);

@@ -2,7 +2,13 @@ import { randomBytes } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce, tellFollowers } from '../core/events.ts';
-import { getDbPath, setDoctorName, userDataFile } from '../core/installation.ts';
+import {
+  getDbPath,
+  markDoctorRemoved,
+  setDoctorName,
+  setIsDoctorArchived,
+  userDataFile,
+} from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
 import { markAsActive } from '../db/data-folder.ts';
@@ -94,6 +100,7 @@ export function createDoctor(
     if (keys) saveMachineKeys(db, keys);
     tellFollowers('doctor-created', db, { doctor });
   });
+  if (archived) setIsDoctorArchived(true, doctor);
   tellName({ doctor, db });
 }
 
@@ -106,6 +113,7 @@ export function updateDoctorDetails({ doctor, db }: DoctorData, card: DoctorCard
 export function setDoctorArchived({ doctor, db }: DoctorData, archived: boolean): void {
   const { changes } = db.run`UPDATE doctors SET archived = ${archived} WHERE id = ${current}`;
   if (!changes) refuse('doctor_not_found');
+  setIsDoctorArchived(archived, doctor);
   announce('doctors', doctor);
 }
 
@@ -115,6 +123,7 @@ export function deleteDoctor({ doctor, db }: DoctorData): void {
     forgetMachineKeys(db);
     db.run`UPDATE doctors SET deleted_at = datetime('now') WHERE deleted_at IS NULL`;
   });
+  markDoctorRemoved(doctor, true);
   forgetConfiguredDoctor(doctor);
 }
 
@@ -129,6 +138,7 @@ function setUpDatabase(doctor: DoctorCode): Database {
   try {
     const db = ensureDoctorDatabase(doctor, folder, surroundingsOf(doctor));
     markAsActive(folder);
+    markDoctorRemoved(doctor, false);
     return db;
   } catch (error) {
     reportError(error, 'setup-multi-db', doctor);

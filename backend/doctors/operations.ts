@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { DoctorCode } from '../core/doctor-code.ts';
+import { announce } from '../core/events.ts';
 import { filled, flag, text, whole } from '../core/fields.ts';
 import {
   getConfigDoctorArveloExternalId,
@@ -109,11 +110,12 @@ export const doctorOperations = {
   'save-doctor-key': operation('POST doctors/private-key', {
     needs: 'settings.access',
     input: { p12: fileBytes, password: text(), anyHolder: flag.default(false) },
-    run: async ({ p12, password, anyHolder }, { db }) => {
+    run: async ({ p12, password, anyHolder }, { db, doctor }) => {
       const keys = await pkcs12.extractP12KeyAndCert(Uint8Array.from(p12), password);
       const holder = otherHolder(keys.cert, getDoctorRow(db) ?? refuse('no_doctor'));
       if (holder && !anyHolder) refuse('certificate_of_other', { holder });
       saveMachineKeys(db, keys);
+      announce('doctors', doctor);
     },
   }),
 };

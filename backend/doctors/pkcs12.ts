@@ -1,5 +1,6 @@
 import { createPrivateKey, type KeyObject, X509Certificate } from 'node:crypto';
 import forge from 'node-forge';
+import { localDay, printedDay } from '#shared/dates.ts';
 import { removeDiacritics } from '#shared/text.ts';
 import { refuse } from '../core/refusal.ts';
 
@@ -15,7 +16,7 @@ export function extractP12KeyAndCert(file: Uint8Array, password: string): Doctor
   const certificate = key && pickDoctorCertificate(certificates, key);
   if (!key || !certificate) refuse('pkcs12_incomplete');
   if (Date.parse(certificate.validTo) < Date.now()) {
-    refuse('certificate_expired', { since: new Date(certificate.validTo).toISOString().slice(0, 10) });
+    refuse('certificate_expired', { since: printedDay(localDay(new Date(certificate.validTo))) });
   }
   const privateKey = key.export({ type: key.asymmetricKeyType === 'rsa' ? 'pkcs1' : 'pkcs8', format: 'pem' });
   return { privateKey: privateKey.toString(), cert: certificate.raw.toString('base64') };

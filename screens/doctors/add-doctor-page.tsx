@@ -29,7 +29,7 @@ export function AddDoctorPage() {
   });
   const add = useAction('add-doctor');
   const open = useAction('open-doctor', {
-    onSuccess: () => navigate('/'),
+    onSuccess: () => navigate('/settings/add-doctor-key'),
     onError: (_, { doctor }) => navigate(`/leave?doctor=${doctor}`),
   });
   const save = form.onSubmit((values) => {

@@ -20,6 +20,9 @@ export function DoctorSelectionPage() {
   const { doctors, isClient } = installation;
   const navigate = useNavigate();
   const [isConnecting, connectOthers] = useState(false);
+  const active = doctors.filter((doctor) => !doctor.archived);
+  const archived = doctors.filter((doctor) => doctor.archived);
+  const [withArchived, showArchived] = useState(active.length === 0);
   /** The doctor for whom something is still to be typed. */
   const [asked, ask] = useState<{ doctor: string; for: 'person' | 'server' } | null>(null);
   const open = useAction('open-doctor', {
@@ -59,16 +62,22 @@ export function DoctorSelectionPage() {
       </Title>
       {doctors.length > 0 && (
         <DoctorCards>
-          {doctors.map((doctor, index) => (
+          {[...active, ...(withArchived ? archived : [])].map((doctor, index) => (
             <DoctorCard
               key={doctor.codePrestataire}
               doctor={doctor}
+              hint={doctor.archived ? t('multiDb.archived', 'Archivé') : undefined}
               autoFocus={index === 0}
               busy={open.isPending && open.variables.doctor === doctor.codePrestataire}
               onClick={() => openDoctor(doctor.codePrestataire)}
             />
           ))}
         </DoctorCards>
+      )}
+      {archived.length > 0 && !withArchived && (
+        <Anchor component="button" type="button" ta="start" onClick={() => showArchived(true)}>
+          {t('multiDb.archivedDoctors', 'Médecins archivés ({{count}})', { count: archived.length })}
+        </Anchor>
       )}
       {isClient && <ClientDoctors onConnected={openDoctor} />}
       {offers.length > 0 && (

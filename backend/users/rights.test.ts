@@ -1,0 +1,83 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Permission } from '#shared/permissions.ts';
+import { dispatch } from '../app/dispatch.ts';
+import type { Operation } from '../core/operation.ts';
+import { operations } from '../operations.ts';
+import { passwordHeader, requestOf } from '../server/routes.ts';
+import { startTestServer } from '../server/testing.ts';
+import { createUser, setUserDeniedPermissions } from './users.ts';
+
+let practice: Awaited<ReturnType<typeof startTestServer>>;
+const people: Record<string, Permission[]> = {
+  chef: [],
+  secrétaire: ['invoice.delete', 'settings.access', 'patient.delete'],
+  collègue: ['patient.delete'],
+};
+
+beforeAll(async () => {
+  practice = await startTestServer();
+  const [here] = practice.doctors;
+  here.db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire)
+    VALUES ('Dr', 'Anna', 'Weber', '', ${here.doctor})`;
+  for (const [password, denied] of Object.entries(people)) {
+    const { id } = await createUser(here, password);
+    setUserDeniedPermissions(here, id, denied);
+  }
+});
+afterAll(() => practice.stop());
+
+type Name = keyof typeof operations;
+/** Whether the call got past the check of rights; what it did then is no matter here. */
+const roads: Record<string, (name: Name, input: object, password: string) => Promise<boolean>> = {
+  async window(name, input, password) {
+    const caller = { window: 'w', address: null, doctor: practice.doctors[0].doctor, password };
+    return dispatch(name, input, caller).then(
+      () => true,
+      (error) => error.code !== 'permission_denied',
+    );
+  },
+  async HTTP(name, input, password) {
+    const { method, path, body } = requestOf(operations[name] as Operation, input);
+    const { port, token: authorization } = practice.doctors[0];
+    const headers = {
+      authorization,
+      'x-user-password': passwordHeader(password),
+      ...(body && { 'content-type': 'application/json' }),
+    };
+    const answer = await fetch(`http://127.0.0.1:${port}/api/${path}`, { method, headers, body });
+    return answer.headers.get('x-auth-error') !== 'permission_denied';
+  },
+};
+
+const anna = { title: 'Dr', name: 'Anna', surname: 'Weber' };
+const everybody = Object.keys(people);
+
+/** Who may do what: a person who isn't named is refused, in a window and over HTTP alike. */
+test.each<[Name, object, string[]]>([
+  ['get-doctor', {}, everybody],
+  ['get-practice-users', {}, everybody],
+  ['delete-patient', { id: 99 }, ['chef']],
+  ['mark-invoices-as-deleted', { ids: [99] }, ['chef', 'collègue']],
+  ['mark-invoices-as-fully-deleted', { ids: [99] }, ['chef', 'collègue']],
+  ['update-doctor', anna, ['chef', 'collègue']],
+  ['archive-doctor', { archived: false }, ['chef', 'collègue']],
+  ['save-doctor-key', { p12: [], password: '' }, ['chef', 'collègue']],
+  ['save-main-page', { value: null }, ['chef', 'collègue']],
+  ['create-user', { password: '' }, ['chef']],
+  ['remove-practice-user', { uuid: 'x' }, everybody],
+  [
+    'create-practice-user',
+    { name: 'Max', password: 'max', deniedPermissions: [], doctors: ['10000001'] },
+    ['chef'],
+  ],
+])('%s', async (name, input, allowed) => {
+  for (const [road, ask] of Object.entries(roads)) {
+    for (const person of everybody) {
+      expect.soft(await ask(name, input, person), `${person} by ${road}`).toBe(allowed.includes(person));
+    }
+  }
+});
+
+test('who may not archive a doctor may not remove him either', async () => {
+  for (const ask of Object.values(roads)) expect(await ask('delete-doctor', {}, 'secrétaire')).toBe(false);
+});

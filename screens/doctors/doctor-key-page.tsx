@@ -1,0 +1,116 @@
+import { Button, Group, PasswordInput, Stack, Text } from '@mantine/core';
+import { type FormEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
+import { Refusal } from '../ui/bridge.ts';
+import { confirm } from '../ui/confirm.tsx';
+import { useAction, useAnswer } from '../ui/data.ts';
+import { FileDrop } from '../ui/file-drop.tsx';
+import { tellFailed } from '../ui/notice.ts';
+import { PageFrame } from '../ui/page-frame.tsx';
+import { errorText, wordRefusals } from '../ui/refusals.ts';
+import { text } from '../ui/text.ts';
+
+wordRefusals({
+  pkcs12_unreadable: text(
+    'doctorKeyForm.unreadable',
+    'Ce fichier n’est pas un certificat .p12, ou il est abîmé.',
+  ),
+  pkcs12_password: text('doctorKeyForm.wrongPassword', 'Ce mot de passe n’ouvre pas le fichier.'),
+  pkcs12_incomplete: text(
+    'doctorKeyForm.incomplete',
+    'Il manque la clé ou le certificat du médecin dans ce fichier. Exportez-le à nouveau avec les deux.',
+  ),
+  certificate_expired: text(
+    'doctorKeyForm.expired',
+    'Ce certificat a expiré le {{since}}. Il en faut un nouveau.',
+  ),
+});
+
+/** Right after a doctor was added, or where his key can't be read: without it, work goes on all the same. */
+export const AddDoctorKeyPage = () => <DoctorKeyPage next="/" />;
+export const UpdateDoctorKeyPage = () => <DoctorKeyPage next="/settings/update-doctor" />;
+
+/** Gives the doctor's key and certificate, with which invoices are signed, to the computer that holds his data. */
+function DoctorKeyPage({ next }: { next: string }) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const { data: doctor } = useAnswer('get-doctor', {});
+  const [file, setFile] = useState<File | null>(null);
+  const [password, setPassword] = useState('');
+  const [problem, setProblem] = useState<string | null>(null);
+  const save = useAction('save-doctor-key', {
+    done: t('updateDoctorKeyPage.updateSuccess', 'Le certificat est en place.'),
+    onSuccess: () => navigate(next),
+    onError: async (error, input) => {
+      if (!(error instanceof Refusal)) return tellFailed(error);
+      if (error.code !== 'certificate_of_other') return;
+      const question = {
+        title: t('doctorKeyForm.otherTitle', 'Un certificat au nom de {{holder}}', error.detail),
+        message: t('doctorKeyForm.otherMessage', 'Il servira à signer les factures de {{doctor}}.', {
+          doctor: doctor?.title_name_surname,
+        }),
+        yes: t('doctorKeyForm.otherYes', 'Le prendre quand même'),
+      };
+      if (await confirm(question)) save.mutate({ ...input, anyHolder: true });
+    },
+  });
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!file)
+      return setProblem(t('updateDoctorKeyPage.unchanged', 'Aucun fichier choisi : rien n’a changé.'));
+    const bytes = await file.arrayBuffer().catch(() => null);
+    if (!bytes)
+      return setProblem(
+        t('updateDoctorKeyPage.fileReadFailed', 'Ce fichier n’est plus là. Choisissez-le à nouveau.'),
+      );
+    save.mutate({ p12: [...new Uint8Array(bytes)], password: password.trim() });
+  };
+  const code = save.error instanceof Refusal ? save.error.code : null;
+  const said = code && code !== 'certificate_of_other' ? errorText(save.error) : undefined;
+  return (
+    <PageFrame width="form">
+      <form onSubmit={submit}>
+        <Stack maw="30rem">
+          <Text>
+            {t(
+              'doctorKeyForm.what',
+              'Ce fichier signe les factures et les échanges avec la CNS. Il reste chiffré sur l’ordinateur qui garde les données.',
+            )}
+          </Text>
+          <FileDrop
+            autoFocus
+            label={t('doctorKeyForm.privateKey', 'Certificat du médecin (.p12)')}
+            ending=".p12"
+            most={5}
+            file={file}
+            onChange={(chosen) => {
+              setFile(chosen);
+              setProblem(null);
+              save.reset();
+            }}
+            error={problem ?? (code !== 'pkcs12_password' && said)}
+          />
+          <PasswordInput
+            label={t('doctorKeyForm.passwordLabel', 'Mot de passe du fichier')}
+            autoComplete="off"
+            value={password}
+            onChange={(event) => {
+              setPassword(event.currentTarget.value);
+              save.reset();
+            }}
+            error={code === 'pkcs12_password' && said}
+          />
+          <Group justify="end">
+            <Button variant="default" onClick={() => navigate(next)}>
+              {next === '/' ? t('addDoctorKeyPage.later', 'Plus tard') : t('ui.cancel', 'Annuler')}
+            </Button>
+            <Button type="submit" loading={save.isPending}>
+              {t('updateDoctorKeyPage.save', 'Enregistrer')}
+            </Button>
+          </Group>
+        </Stack>
+      </form>
+    </PageFrame>
+  );
+}

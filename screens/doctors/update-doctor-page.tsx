@@ -1,0 +1,204 @@
+import { Badge, Button, Group, Stack, Text, TextInput } from '@mantine/core';
+import { useForm } from '@mantine/form';
+import { useTranslation } from 'react-i18next';
+import { Link, useNavigate } from 'react-router';
+import { printedProviderCode } from '#shared/doctors/provider-code.ts';
+import { confirm } from '../ui/confirm.tsx';
+import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
+import { FormRow } from '../ui/form-row.tsx';
+import { PageFrame } from '../ui/page-frame.tsx';
+import { Section } from '../ui/section.tsx';
+import { Answered, Empty } from '../ui/states.tsx';
+import { DoctorForm, focusFirst, useDoctorRules } from './doctor-form.tsx';
+
+type Doctor = NonNullable<AnswerOf<'get-doctor'>>;
+
+/** The doctor whose account is open: his record, his certificate, and his end in the practice. */
+export function UpdateDoctorPage() {
+  const { t } = useTranslation();
+  const doctor = useAnswer('get-doctor', {});
+  const isArchived = doctor.data?.archived === 1;
+  return (
+    <PageFrame
+      width="form"
+      actions={isArchived && <Badge color="gray">{t('multiDb.archived', 'Archivé')}</Badge>}
+    >
+      <Answered by={doctor} empty={<NoRecord />}>
+        {(row) => (
+          <Stack gap="xl">
+            <Section title={t('updateDoctorPage.record', 'Fiche')} wide>
+              <DoctorRecord key={row.id} doctor={row} />
+            </Section>
+            <Section title={t('updateDoctorPage.certificate', 'Certificat')}>
+              <Certificate />
+            </Section>
+            <Section title={t('updateDoctorPage.account', 'Compte')}>
+              <AccountEnd doctor={row} />
+            </Section>
+          </Stack>
+        )}
+      </Answered>
+    </PageFrame>
+  );
+}
+
+/** A database that was set up without one, or whose doctor was removed while this window stood open. */
+function NoRecord() {
+  const { t } = useTranslation();
+  const action = (
+    <Button component={Link} to="/settings/add-doctor-step3">
+      {t('pages.addDoctor', 'Ajouter un médecin')}
+    </Button>
+  );
+  return (
+    <Empty action={action}>{t('updateDoctorPage.noRecord', 'Ce compte n’a pas encore de fiche.')}</Empty>
+  );
+}
+
+function DoctorRecord({ doctor }: { doctor: Doctor }) {
+  const { t } = useTranslation();
+  const { data: billing } = useAnswer('get-billing-settings', {});
+  const rules = useDoctorRules();
+  const form = useForm({
+    initialValues: {
+      title: doctor.title,
+      name: doctor.name,
+      surname: doctor.surname,
+      specialty: doctor.specialty_v2 ? String(doctor.specialty_v2) : '',
+      specialty_text: doctor.specialty_v2_text ?? '',
+      numeroRue: doctor.numeroRue ?? '',
+      rue: doctor.rue ?? '',
+      codePostal: doctor.codePostal ?? '',
+      localite: doctor.localite ?? '',
+      telephone: doctor.telephone ?? '',
+      fax: doctor.fax ?? '',
+      email: doctor.email ?? '',
+      healthId: doctor.health_id,
+    },
+    validateInputOnBlur: true,
+    validate: {
+      ...rules,
+      healthId: (id) => {
+        if (id.length === 1) return t('updateDoctorPage.validation.eHealthId', 'Ce numéro est trop court.');
+        if (id || billing?.invoiceNumberFormat !== 'encrypted-number') return null;
+        return t(
+          'updateDoctorPage.validation.eHealthIdForEncryptedNumber',
+          'Les numéros chiffrés des factures en ont besoin.',
+        );
+      },
+    },
+  });
+  const update = useAction('update-doctor', {
+    done: t('updateDoctorPage.updateSuccess', 'Fiche enregistrée.'),
+  });
+  const save = form.onSubmit(({ specialty, ...values }) => {
+    update.mutate({ ...values, specialty: specialty ? Number(specialty) : null });
+  }, focusFirst(form));
+  return (
+    <form onSubmit={save}>
+      <Stack maw="40rem">
+        <DoctorForm
+          form={form}
+          numbers={
+            <FormRow>
+              <TextInput
+                label={t('doctorForm.codePrestataire', 'Code prestataire')}
+                value={printedProviderCode(doctor.code_prestataire)}
+                disabled
+              />
+              <TextInput
+                {...form.getInputProps('healthId')}
+                label={t('doctorForm.eHealthId', 'Identifiant eSanté')}
+                inputMode="numeric"
+                onChange={(event) =>
+                  form.setFieldValue('healthId', event.currentTarget.value.replace(/\D/g, ''))
+                }
+              />
+            </FormRow>
+          }
+        />
+        <Group justify="end">
+          <Button type="submit" loading={update.isPending}>
+            {t('updateDoctorPage.save', 'Enregistrer')}
+          </Button>
+        </Group>
+      </Stack>
+    </form>
+  );
+}
+
+function Certificate() {
+  const { t } = useTranslation();
+  const { data: isThere } = useAnswer('is-doctor-pkey-decrypting', {});
+  return (
+    <Group gap="lg">
+      <Text c={isThere === false ? 'orange' : undefined}>
+        {isThere === undefined
+          ? ' '
+          : isThere
+            ? t('updateDoctorPage.keyInPlace', 'En place')
+            : t('updateDoctorPage.keyMissing', 'Il manque sur cet ordinateur')}
+      </Text>
+      <Button variant="default" component={Link} to="/settings/update-doctor-key">
+        {isThere ? t('updateDoctorPage.editKey', 'Remplacer') : t('updateDoctorPage.addKey', 'Ajouter')}
+      </Button>
+    </Group>
+  );
+}
+
+/** An archived doctor keeps everything and can come back; a removed one leaves the list. */
+function AccountEnd({ doctor }: { doctor: Doctor }) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const isArchived = doctor.archived === 1;
+  const name = doctor.title_name_surname;
+  const archive = useAction('archive-doctor', {
+    done: isArchived
+      ? t('updateDoctorPage.unarchiveDone', '{{name}} est de retour.', { name })
+      : t('updateDoctorPage.archiveDone', '{{name}} est archivé.', { name }),
+  });
+  const remove = useAction('delete-doctor', {
+    done: t('updateDoctorPage.deleteSuccess', '{{name}} n’est plus dans la liste.', { name }),
+    onSuccess: () => navigate('/leave'),
+  });
+
+  const changeArchived = async () => {
+    const question = {
+      title: t('updateDoctorPage.archiveTitle', 'Archiver {{name}} ?', { name }),
+      message: t(
+        'updateDoctorPage.archiveConfirm',
+        'Son compte reste lisible, à part des autres, et peut revenir à tout moment.',
+      ),
+      yes: t('updateDoctorPage.archive', 'Archiver'),
+    };
+    if (isArchived || (await confirm(question))) archive.mutate({ archived: !isArchived });
+  };
+  const removeDoctor = async () => {
+    const question = {
+      title: t('updateDoctorPage.areYouSure', 'Retirer {{name}} du cabinet ?', { name }),
+      message: t(
+        'updateDoctorPage.confirmDelete',
+        'Plus personne n’ouvrira son compte, et son certificat est effacé. Ses données restent sur le disque : elles sont là à nouveau si vous l’ajoutez un jour avec le même code prestataire.',
+      ),
+      yes: t('updateDoctorPage.delete', 'Retirer'),
+    };
+    if (await confirm(question)) remove.mutate({});
+  };
+  return (
+    <Group>
+      <Button
+        variant="default"
+        loading={archive.isPending}
+        onClick={changeArchived}
+        data-testid="doctor-archive-toggle"
+      >
+        {isArchived
+          ? t('updateDoctorPage.unarchive', 'Sortir des archives')
+          : t('updateDoctorPage.archive', 'Archiver')}
+      </Button>
+      <Button variant="light" color="red" loading={remove.isPending} onClick={removeDoctor}>
+        {t('updateDoctorPage.remove', 'Retirer du cabinet')}
+      </Button>
+    </Group>
+  );
+}
