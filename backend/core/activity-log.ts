@@ -28,12 +28,31 @@ export async function writeActivityLog(
   const timestamp = new Date().toISOString();
   const entry: ActivityLogEntry = { timestamp, category, action, userId, doctorCode: doctor, details };
   try {
-    const file = fileOf(timestamp.slice(0, 10), doctor);
-    await mkdir(dirname(file), { recursive: true });
-    await appendFile(file, `${JSON.stringify(entry)}\n`, { mode: 0o600 });
+    await append(fileOf(timestamp.slice(0, 10), doctor), `${JSON.stringify(entry)}\n`);
   } catch (error) {
     console.error('Failed to write activity log', error);
   }
+}
+
+/** A whole practice logs hundreds of lines a second: those that come while the disk is busy go there in one piece. */
+const waiting = new Map<string, { lines: string; written: Promise<void> }>();
+let last = Promise.resolve();
+
+function append(file: string, line: string): Promise<void> {
+  const batch = waiting.get(file);
+  if (batch) {
+    batch.lines += line;
+    return batch.written;
+  }
+  const written = last.then(async () => {
+    const { lines } = waiting.get(file)!;
+    waiting.delete(file);
+    await mkdir(dirname(file), { recursive: true });
+    await appendFile(file, lines, { mode: 0o600 });
+  });
+  waiting.set(file, { lines: line, written });
+  last = written.catch(() => {});
+  return written;
 }
 
 /** Keeps what a call did, without making it wait. */

@@ -27,8 +27,8 @@ export const cameTo = (request: IncomingMessage, port: PracticeServerPort): unkn
 export const portOf = (request: FastifyRequest): PracticeServerPort => ports.get(request.raw)!;
 
 export function sameSecret(given: string | undefined, wanted: string): boolean {
-  const digest = (text: string) => createHash('sha256').update(text).digest();
-  return given !== undefined && timingSafeEqual(digest(given), digest(wanted));
+  const [left, right] = [Buffer.from(given ?? ''), Buffer.from(wanted)];
+  return left.length === right.length && timingSafeEqual(left, right);
 }
 
 /** Before anything else of a request is read: does the workstation know the doctor's token? */

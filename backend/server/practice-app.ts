@@ -36,7 +36,12 @@ export async function createPracticeApp(
       maxParamLength: 1000,
     },
   });
-  await app.register(compress, { encodings: ['gzip', 'deflate'] });
+  // In a practice's own network a short answer is there before it is packed.
+  await app.register(compress, {
+    encodings: ['gzip', 'deflate'],
+    threshold: 2 ** 15,
+    zlibOptions: { level: 1 },
+  });
   await app.register(cors, { methods: ['GET', 'POST', 'PUT', 'DELETE'], exposedHeaders: 'x-auth-error' });
   app.addHook('onRequest', requireToken);
   app.setErrorHandler(refuseOrFail);

@@ -110,7 +110,7 @@ async function readPorts(): Promise<PracticeServerPort[] | null> {
     try {
       return getMultiPorts();
     } catch (error) {
-      if (tries === 10) {
+      if (tries === 5) {
         console.error('[server] the file of the ports cannot be read:', error);
         return null;
       }

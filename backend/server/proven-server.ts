@@ -4,6 +4,23 @@ import { getDoctorClientToken } from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
 import { addressOfDoctor, doctorAt, provesToken } from './discovery.ts';
 
+/**
+ * Unused connections go before the server closes them, so that no request meets one that is being closed. When it
+ * does close one, it is ending, and whoever answers next has to prove himself.
+ */
+class ServerAgent extends Agent {
+  readonly #doctor: DoctorCode;
+
+  constructor(doctor: DoctorCode) {
+    super({ keepAlive: true, timeout: 30_000 });
+    this.#doctor = doctor;
+  }
+
+  override createConnection(...options: Parameters<Agent['createConnection']>) {
+    return super.createConnection(...options)?.once('end', () => endProof(this.#doctor));
+  }
+}
+
 /** A practice server that has shown that it knows the doctor's token, and the open connections to it. */
 export interface ProvenServer {
   host: string;
@@ -45,9 +62,11 @@ export function endProof(doctor: DoctorCode): void {
 }
 
 async function prove(doctor: DoctorCode, address: string, token: string): Promise<ProvenServer> {
-  const [host, port] = (await provesToken(address, token))?.split(':') ?? [];
-  // Unused connections go before the server closes them, so that no request meets one that is being closed.
-  if (host && port) return { host, port, token, agent: new Agent({ keepAlive: true, timeout: 30_000 }) };
-  const answering = await doctorAt(address);
-  return refuse(answering?.codePrestataire === doctor ? 'invalid_token' : 'server_unreachable');
+  // Twice, since a server that is just starting may be there for the second question only.
+  for (let tries = 1; tries <= 2; tries++) {
+    const [host, port] = (await provesToken(address, token))?.split(':') ?? [];
+    if (host && port) return { host, port, token, agent: new ServerAgent(doctor) };
+    if ((await doctorAt(address))?.codePrestataire !== doctor) refuse('server_unreachable');
+  }
+  return refuse('invalid_token');
 }

@@ -1,0 +1,92 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { Agent, get } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { writeJson } from '../core/files.ts';
+import { setUserDataFolder } from '../core/installation.ts';
+import { closeAllDatabases, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { testSurroundings } from '../db/testing.ts';
+import { createUser } from '../users/users.ts';
+import { freePort } from './testing.ts';
+
+const WORKSTATIONS = 30;
+const SECONDS = 3;
+
+/**
+ * How long 30 workstations that ask at once wait for a patient's card, against a bare HTTP server that answers the
+ * same bytes. Of a hundred answers, 95 come within the time.
+ */
+export async function bench() {
+  const data = mkdtempSync(join(tmpdir(), 'server-bench-'));
+  const [port, barePort] = [await freePort(), await freePort()];
+  const headers = await preparePractice(data, port);
+  const server = await start([join('dist', 'backend', 'main.mjs'), '--headless', '--data', data]);
+  const patients = `http://127.0.0.1:${port}/api/patients`;
+  const card = JSON.stringify({ surname: 'Muller', name: 'Élise', matricule: '1985031512345', city: 'Esch' });
+  const json = { ...headers, 'content-type': 'application/json' };
+  await fetch(patients, { method: 'POST', headers: json, body: card });
+  const address = `${patients}/1`;
+  const answer = await fetch(address, { headers });
+  const program = `require('http').createServer((_, response) => response.end(${JSON.stringify(await answer.text())}))
+    .listen(${barePort}, () => console.log('http://'))`;
+  const bare = await start(['-e', program]);
+
+  const times = { whole: [] as number[], bare: [] as number[] };
+  // In turns, so that whatever else the machine does hits both.
+  for (let round = 0; round < 4; round++) {
+    times.whole.push(...(await askAll(address, headers)));
+    times.bare.push(...(await askAll(`http://127.0.0.1:${barePort}`, headers)));
+  }
+  for (const child of [server, bare]) {
+    child.kill();
+    await once(child, 'exit');
+  }
+  rmSync(data, { recursive: true });
+  const [value, against] = [ninetyFifth(times.whole), ninetyFifth(times.bare)];
+  return [{ name: 'practice-server-95th', value, unit: 'ms', against, ratio: value / against }];
+}
+
+async function preparePractice(data: string, port: number): Promise<Record<string, string>> {
+  const doctor = DoctorCode.from('90000001');
+  setUserDataFolder(data);
+  const token = 'token';
+  writeJson(join(data, 'isMulti.json'), { isMulti: true });
+  writeJson(join(data, 'isServer.json'), { isServer: true });
+  writeJson(join(data, 'multiPorts.json'), { [port]: { port, codePrestataire: doctor, serverToken: token } });
+  const db = ensureDoctorDatabase(doctor, join(data, 'multi-corvan-tide', doctor), testSurroundings);
+  await createUser({ doctor, db }, 'password');
+  closeAllDatabases();
+  return { authorization: token, 'x-user-password': 'password' };
+}
+
+async function start(program: string[]): Promise<ChildProcess> {
+  const child = spawn(process.execPath, program, { stdio: ['ignore', 'pipe', 'inherit'] });
+  for await (const text of child.stdout) if (String(text).includes('http://')) break;
+  child.stdout.resume();
+  return child;
+}
+
+/** Each workstation asks again as soon as it has its answer. */
+async function askAll(address: string, headers: Record<string, string>): Promise<number[]> {
+  const times: number[] = [];
+  const end = performance.now() + SECONDS * 1000;
+  const work = async () => {
+    const agent = new Agent({ keepAlive: true });
+    while (performance.now() < end) {
+      const asked = performance.now();
+      await new Promise<void>((done, fail) => {
+        get(address, { agent, headers }, (response) => response.resume().on('end', done)).on('error', fail);
+      });
+      times.push(performance.now() - asked);
+    }
+    agent.destroy();
+  };
+  await Promise.all(Array.from({ length: WORKSTATIONS }, work));
+  return times;
+}
+
+const ninetyFifth = (times: number[]): number =>
+  times.sort((one, other) => one - other)[Math.floor(times.length * 0.95)]!;
