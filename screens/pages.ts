@@ -1,4 +1,4 @@
-import { IconBuilding, IconReceipt, IconSettings, IconUsers } from '@tabler/icons-react';
+import { IconBuilding, IconHistory, IconReceipt, IconSettings, IconUsers } from '@tabler/icons-react';
 import type { Page } from './frame/page.ts';
 import { usePatientTarget } from './patients/current-patient.ts';
 import { text } from './ui/text.ts';
@@ -36,6 +36,13 @@ export const pages: readonly Page[] = [
     title: text('headers.classicPrint', 'Mémoire'),
     under: '/invoices/invoice-step-1',
     load: async () => (await import('./billing/entry/invoice-pages.tsx')).ClassicPrintPage,
+  },
+  {
+    path: '/invoices/history',
+    title: text('headers.invoiceHistory', 'Historique des factures'),
+    icon: IconHistory,
+    rail: { label: text('rail.invoiceHistory', 'Historique') },
+    load: async () => (await import('./billing/history/history-page.tsx')).InvoiceHistoryPage,
   },
   {
     path: '/misc',

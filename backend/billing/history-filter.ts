@@ -41,6 +41,20 @@ const columnFilters: Record<string, ColumnFilter> = {
     const digits = textOf(value).replace(/\D/g, '');
     return digits ? ofPatients(sql`instr(matricule, ${digits}) > 0`) : undefined;
   },
+  /** Each word is looked for in the patient's names, at the start of his matricule and in the invoice's numbers. */
+  text: ({ numbers }, value) => {
+    const typed = textOf(value).toLowerCase();
+    const words = typed
+      .replace(/(?<=\d) (?=\d)/g, '')
+      .split(/\s+/)
+      .filter(Boolean);
+    const found = words.map((word) => {
+      const ofPatient = ofPatients(sql`${holds(patientNames, word)} OR instr(matricule, ${word}) = 1`);
+      const asNumber = numbers.map((number) => sql`instr(lower(${number}), ${word}) > 0`);
+      return sql`(${sql.join(/\d/.test(word) ? [ofPatient, ...asNumber] : [ofPatient], ' OR ')})`;
+    });
+    return words.length ? sql.join(found, ' AND ') : undefined;
+  },
   patient_id: (_, value) => (Number(value) ? sql`item.patient_id = ${Number(value)}` : undefined),
   invoice_id: ({ numbers }, value) => {
     const typed = textOf(value).toLowerCase();
@@ -67,16 +81,17 @@ const columnFilters: Record<string, ColumnFilter> = {
   },
 };
 
-/** Plain texts, which most are, have no accents to take off. */
 function contains(column: string): ColumnFilter {
-  const text = sql.named(column);
-  return (_, value) => {
-    const typed = removeDiacritics(textOf(value).toLowerCase());
-    return typed
-      ? ofPatients(sql`instr(lower(${text}), ${typed}) > 0
-          OR length(${text}) <> octet_length(${text}) AND instr(lower(remove_diacritics(${text})), ${typed}) > 0`)
-      : undefined;
-  };
+  return (_, value) => (textOf(value) ? ofPatients(holds(sql.named(column), textOf(value))) : undefined);
+}
+
+const patientNames = sql`(coalesce(surname, '') || ' ' || coalesce(maiden_name, '') || ' ' || coalesce(name, ''))`;
+
+/** Plain texts, which most are, have no accents to take off. */
+function holds(text: Sql, typed: string): Sql {
+  const plain = removeDiacritics(typed.toLowerCase());
+  return sql`(instr(lower(${text}), ${plain}) > 0
+    OR length(${text}) <> octet_length(${text}) AND instr(lower(remove_diacritics(${text})), ${plain}) > 0)`;
 }
 
 /** The plus keeps the rows in the order of their numbers, so that the search ends when the page is full. */

@@ -59,6 +59,7 @@ const usualColumns: Columns = {
   invoice_total_amount: sql`item.total_amount`,
   invoice_patient_amount: no,
   invoice_cns_amount: no,
+  invoice_due_amount: no,
   invoice_paid_by_patient_at: none,
   invoice_payment_method: none,
   invoice_bank_account_id: none,
@@ -140,6 +141,11 @@ export const invoiceStatusExpression = sql`CASE
   WHEN item.mail_at IS NOT NULL THEN iif(${isDue(sql`item.mail_at`)}, 'ready_for_rappel1', 'invoice_sent')
   ELSE 'invoice_not_sent' END`;
 
+const dueAmount = sql`iif(item.deleted_at IS NULL, item.total_amount
+  - iif(item.paid_by_patient_at IS NULL, 0, item.patient_amount)
+  - iif(item.paid_by_patient_at_2 IS NULL, 0, coalesce(item.patient_amount_2, 0))
+  - iif(item.paid_by_cns_at IS NULL, 0, item.total_amount - item.patient_amount), 0)`;
+
 /** The latest child that is still there. */
 export const childIdOf = (invoice: Sql) => sql`(SELECT max(child.id) FROM invoices AS child
   WHERE child.parent_id = ${invoice} AND child.deleted_at IS NULL AND child.fully_deleted_at IS NULL)`;
@@ -215,6 +221,7 @@ export const historyKinds = {
       invoice_custom_number: sql`item.custom_invoice_number`,
       invoice_status: invoiceStatusExpression,
       invoice_pid_patient_due: isPidPatientDue,
+      invoice_due_amount: dueAmount,
       invoice_type: sql`coalesce(payer.short_name, iif(item.is_pid = 1, 'PID', 'Classique'))`,
       invoice_other_payer: sql`payer.short_name`,
       invoice_child_id: childIdOf(sql`item.id`),

@@ -1,12 +1,15 @@
 import { z } from 'zod';
 import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
 import { isObject, readInvoiceData } from '#shared/billing/invoice-data.ts';
-import { amount, count, day, filled, flag, listOf, record, rowId, whole } from '../core/fields.ts';
+import { MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
+import { amount, count, day, filled, flag, listOf, oneOf, record, rowId, whole } from '../core/fields.ts';
+import { getCnsIdentifiers } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
 import { codesOperations } from './codes-operations.ts';
 import { addOrUpdateChildInvoice, updateInvoiceCodes } from './edit-invoice.ts';
+import { getInvoiceRows, invoiceOrders } from './find-invoices.ts';
 import { listBillingHistory } from './history.ts';
 import type { historyTasks } from './history.worker.ts';
 import { isQuick } from './history-filter.ts';
@@ -14,6 +17,7 @@ import { invoiceChanges } from './invoice-changes.ts';
 import { getInvoiceForDocument, getInvoicePreviewForDocument } from './invoice-document.ts';
 import { payerOperations } from './payer-operations.ts';
 import { addInvoicePreview, deleteInvoicePreviews } from './previews.ts';
+import type { printTasks } from './print.worker.ts';
 import { printedInvoice } from './printed-invoice.ts';
 import { billingSettingChanges, billingSettings, changeBillingSettings } from './settings.ts';
 import { topCodes } from './top-codes.ts';
@@ -86,7 +90,16 @@ const place = record({
   pid_history_id: rowId.nullable(),
 });
 
+/** What the list of invoices can be asked for. */
+const historyFilters = {
+  filters: listOf(z.object({ id: z.string(), value: z.unknown() })).default([]),
+  patientId: rowId.optional(),
+  createdFrom: day.optional(),
+  createdTo: day.optional(),
+};
+
 const history = askWorker<typeof historyTasks>('billing-history');
+const papers = askWorker<typeof printTasks>('billing-print');
 
 const invoiceReads = {
   'get-invoice': operation('GET invoices/:id', {
@@ -105,18 +118,37 @@ const invoiceReads = {
     reads: ['invoices', 'settings'],
     run: (_, { db }) => topCodes(db),
   }),
+  /** Several of them on one page, in the order of the ids. */
+  'get-printed-invoices': operation('GET invoices/printed', {
+    reads: ['invoices', 'patients', 'doctors', 'payers', 'settings'],
+    input: { ids: listOf(rowId).refine((ids) => ids.length <= MOST_PRINTED_TOGETHER) },
+    seconds: 60,
+    run: ({ ids }, { db }) => papers.invoices(db.file, ids, getCnsIdentifiers()),
+  }),
   /** One page of the history; `next` of the answer is `after` of the next page. */
   'get-invoices': operation('GET invoices', {
     reads: ['invoices', 'patients'],
     input: {
-      filters: listOf(z.object({ id: z.string(), value: z.unknown() })).default([]),
-      patientId: rowId.optional(),
-      createdFrom: day.optional(),
-      createdTo: day.optional(),
+      ...historyFilters,
       after: place.optional(),
       limit: count(100),
     },
     run: (query, { db }) => (isQuick(query) ? listBillingHistory(db, query) : history.list(db.file, query)),
+  }),
+  /** The whole list as keys, with its sums; `get-invoice-rows` gives the rows in sight. */
+  'find-invoices': operation('GET invoices/found', {
+    reads: ['invoices', 'patients'],
+    input: {
+      ...historyFilters,
+      order: oneOf(...invoiceOrders).default('date'),
+      descending: flag.default(true),
+    },
+    run: (search, { db }) => history.find(db.file, search),
+  }),
+  'get-invoice-rows': operation('GET invoices/rows', {
+    reads: ['invoices', 'patients'],
+    input: { keys: listOf(z.union([z.number().int(), z.string()])) },
+    run: ({ keys }, { db }) => getInvoiceRows(db, keys),
   }),
   /** How many stand where; only paid ones are counted within days. */
   'get-invoices-count': operation('GET invoices/count', {

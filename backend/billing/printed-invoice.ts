@@ -16,13 +16,25 @@ export interface PrintedPage {
   fileName: string;
 }
 
+/** By what the CNS knows this software; a thread of its own is told by the back end. */
+export type CnsIdentifiers = ReturnType<typeof getCnsIdentifiers>;
+
 /** The paper of an invoice as a complete page: the same for the preview, the printer and a PDF. */
-export function printedInvoice(db: Database, id: number, choice: InvoicePrintChoice = {}): PrintedPage {
+export function printedInvoice(db: Database, id: number, choice?: InvoicePrintChoice): PrintedPage {
+  const { document, number } = documentOf(db, id, getCnsIdentifiers(), choice);
+  return { html: printable(document), fileName: `Facture_${number}` };
+}
+
+/** The papers of several invoices one after the other, to be printed in one go. */
+export const printedInvoices = (db: Database, ids: readonly number[], cns: CnsIdentifiers): string =>
+  printable(...ids.map((id) => documentOf(db, id, cns).document));
+
+function documentOf(db: Database, id: number, cns: CnsIdentifiers, choice: InvoicePrintChoice = {}) {
   const invoice = getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id });
   const doctor = getDoctorRow(db) ?? refuse('no_doctor');
-  const settings = { ...billingSettings(db), ...getCnsIdentifiers() };
+  const settings = { ...billingSettings(db), ...cns };
   return {
-    html: printable(buildInvoiceDocument(invoice, doctor, listOtherPayers(db), settings, choice)),
-    fileName: `Facture_${invoiceNumber(invoice, settings.invoiceNumberFormat, doctor.health_id)}`,
+    document: buildInvoiceDocument(invoice, doctor, listOtherPayers(db), settings, choice),
+    number: invoiceNumber(invoice, settings.invoiceNumberFormat, doctor.health_id),
   };
 }

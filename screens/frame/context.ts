@@ -1,4 +1,5 @@
 import { createContext, useContext } from 'react';
+import { decidePermission, type Permission } from '#shared/permissions.ts';
 import type { Installation, Page } from './page.ts';
 
 export const PagesContext = createContext<readonly Page[]>([]);
@@ -11,3 +12,6 @@ export function useInstallation(): Installation {
   if (!installation) throw new Error('useInstallation must be used within the application frame');
   return installation;
 }
+
+/** Whether the person at this window holds a right. What he may not do isn't offered to him. */
+export const useMay = (right: Permission): boolean => decidePermission(right, useInstallation().user);

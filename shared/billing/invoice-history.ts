@@ -26,6 +26,8 @@ export interface InvoiceHistoryRow {
   invoice_total_amount: Cents;
   invoice_patient_amount: Cents;
   invoice_cns_amount: Cents;
+  /** What patient and CNS still owe; nothing for what isn't an invoice, or was removed. */
+  invoice_due_amount: Cents;
   invoice_paid_by_patient_at: Text;
   invoice_payment_method: Text;
   invoice_bank_account_id: Count;
@@ -77,3 +79,15 @@ export interface InvoiceHistoryRow {
   patient_city: Text;
   patient_country: Text;
 }
+
+/** A row by its id: the number of an invoice; the other kinds say what they are, as in "preview:3". */
+export type HistoryKey = number | string;
+
+export function invoiceHistoryRowKey(row: InvoiceHistoryRow): HistoryKey {
+  if (row.estimation_id) return `estimation:${row.estimation_id}`;
+  if (row.invoice_preview_id) return `preview:${row.invoice_preview_id}`;
+  return row.pid_history_id ? `failed:${row.pid_history_id}` : row.invoice_id!;
+}
+
+/** More memoires than a printer's tray holds are printed in several goes. */
+export const MOST_PRINTED_TOGETHER = 300;

@@ -1,0 +1,91 @@
+import { Alert, Button, Group, Modal, Stack, Text } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { isFilled, totalOf } from '#shared/billing/act-line.ts';
+import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import type { Pricing } from '#shared/billing/pricing.ts';
+import { type AnswerOf, useAction } from '../../ui/data.ts';
+import { errorText } from '../../ui/refusals.ts';
+import { Failed, Loading } from '../../ui/states.tsx';
+import { useActLines } from '../entry/act-lines.ts';
+import { LineEditor } from '../entry/line-editor.tsx';
+import { usePricing, useShortcuts } from '../entry/reference-data.ts';
+import { shownAmount } from './amounts.ts';
+import classes from './history.module.css';
+
+interface Props {
+  document: AnswerOf<'get-invoice'>;
+  onClose(): void;
+}
+
+/** Corrects what was billed. Payments, payer and accident stay as they are. */
+export function EditActsModal({ document, onClose }: Props) {
+  const { t } = useTranslation();
+  const { pricing, error, retry, isRetrying } = usePricing(document.patient_insurance);
+  return (
+    <Modal opened onClose={onClose} size="72rem" title={t('invoiceHistory.editActs', 'Modifier les actes')}>
+      {pricing ? (
+        <ActsForm {...{ document, onClose, pricing }} />
+      ) : error ? (
+        <Failed error={error} retry={retry} retrying={isRetrying} />
+      ) : (
+        <Loading />
+      )}
+    </Modal>
+  );
+}
+
+function ActsForm({ document, onClose, pricing }: Props & { pricing: Pricing }) {
+  const { t } = useTranslation();
+  const before = readInvoiceData(document.invoice_data)?.lines ?? [];
+  const [lines, change] = useActLines(before);
+  const shortcuts = useShortcuts();
+  const acts = lines.filter(isFilled);
+  const save = useAction('update-invoice-codes', {
+    done: t('invoiceHistory.actsSaved', 'Actes enregistrés.'),
+    onError: () => {},
+    onSuccess: onClose,
+  });
+  const submit = () => {
+    if (acts.length && !save.isPending) save.mutate({ invoiceId: document.invoice_id, codes: acts });
+  };
+  const stored = document.invoice_total_amount;
+  const total = totalOf(acts);
+  return (
+    <Stack>
+      {stored !== totalOf(before) && (
+        <Alert color="orange">
+          {t(
+            'invoiceHistory.editCodesTotalMismatch',
+            'La facture porte {{stored}} €, ses actes font {{lines}} €. En enregistrant, le total devient celui des actes.',
+            { stored: shownAmount(stored), lines: shownAmount(totalOf(before)) },
+          )}
+        </Alert>
+      )}
+      <div className={classes.editor}>
+        <LineEditor autoFocus {...{ lines, change, pricing }} shortcuts={shortcuts.all} onDone={submit} />
+      </div>
+      {save.error && (
+        <Alert color="red" role="alert">
+          {errorText(save.error)}
+        </Alert>
+      )}
+      <Group justify="end">
+        <Text flex={1} fw={600}>
+          {t('invoiceHistory.newTotal', 'Total {{total}} €', { total: shownAmount(total) })}
+          {total !== stored && (
+            <Text span c="dimmed">
+              {' '}
+              {t('invoiceHistory.oldTotal', 'au lieu de {{total}} €', { total: shownAmount(stored) })}
+            </Text>
+          )}
+        </Text>
+        <Button variant="default" onClick={onClose}>
+          {t('ui.cancel', 'Annuler')}
+        </Button>
+        <Button loading={save.isPending} disabled={!acts.length} onClick={submit}>
+          {t('ui.save', 'Enregistrer')}
+        </Button>
+      </Group>
+    </Stack>
+  );
+}

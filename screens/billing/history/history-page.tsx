@@ -1,0 +1,144 @@
+import { Button, Group, Text } from '@mantine/core';
+import { useDebouncedValue } from '@mantine/hooks';
+import { keepPreviousData } from '@tanstack/react-query';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { HistoryKey } from '#shared/billing/invoice-history.ts';
+import { useAnswer } from '../../ui/data.ts';
+import { PageFrame } from '../../ui/page-frame.tsx';
+import { Answered, Empty } from '../../ui/states.tsx';
+import { ActionButtons } from './action-buttons.tsx';
+import { shownCount } from './amounts.ts';
+import classes from './history.module.css';
+import { HistoryFilters } from './history-filters.tsx';
+import { HistoryTable } from './history-table.tsx';
+import { everything, searchOf, useHistoryView } from './history-view.ts';
+import { useInvoiceActions } from './invoice-actions.ts';
+import { InvoicePanel } from './invoice-panel.tsx';
+import { PrintModal } from './print-modal.tsx';
+import { StatusTabs } from './status-tabs.tsx';
+import './refusals.ts';
+
+/** A pause between two keystrokes: the list follows the typing without running after each letter. */
+const TYPING_MS = 80;
+
+/** Every invoice of the doctor: found, followed until it is paid, printed again and put right. */
+export function InvoiceHistoryPage() {
+  const { t } = useTranslation();
+  const [view, change] = useHistoryView();
+  const [text] = useDebouncedValue(view.text, TYPING_MS);
+  const search = searchOf({ ...view, text });
+  const list = JSON.stringify(search);
+  const found = useAnswer('find-invoices', search, { placeholderData: keepPreviousData });
+  const [marked, setMarked] = useState<ReadonlySet<HistoryKey>>(new Set());
+  // What can't be seen any more is in no selection.
+  useEffect(() => setMarked(new Set()), [list]);
+  const [printed, setPrinted] = useState<number[] | null>(null);
+  const page = useRef<HTMLDivElement>(null);
+
+  const chosen = useAnswer(
+    'get-invoice-rows',
+    { keys: view.chosen === null ? [] : [view.chosen] },
+    { enabled: view.chosen !== null },
+  );
+  const actionsOfChosen = useInvoiceActions({
+    keys: view.chosen === null ? [] : [view.chosen],
+    status: chosen.data?.[0]?.invoice_status,
+    onPrint: setPrinted,
+    onDone: () => {},
+  });
+  const actionsOfMarked = useInvoiceActions({
+    keys: [...marked],
+    status: view.statuses.length === 1 ? view.statuses[0] : undefined,
+    onPrint: setPrinted,
+    onDone: () => setMarked(new Set()),
+  });
+
+  const goToList = () => {
+    if (view.chosen === null) change({ chosen: found.data?.keys[0] ?? null });
+    page.current?.querySelector<HTMLElement>('[role=grid]')?.focus();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Escape') change({ isOpen: false });
+    if (event.ctrlKey || event.metaKey || event.altKey || event.repeat) return;
+    const actions = marked.size ? actionsOfMarked : actionsOfChosen;
+    const action = actions.find(({ shortcut }) => shortcut === event.key);
+    if (!action) return;
+    event.preventDefault();
+    action.run();
+  };
+  return (
+    <PageFrame actions={<HistoryFilters {...{ view, change, goToList }} />}>
+      <Group mb="sm" mih="2rem" gap="lg" wrap="nowrap">
+        {marked.size ? (
+          <>
+            <Text fw={600}>
+              {t('invoiceHistory.marked', {
+                defaultValue_one: '{{shown}} sélectionnée',
+                defaultValue_other: '{{shown}} sélectionnées',
+                count: marked.size,
+                shown: shownCount(marked.size),
+              })}
+            </Text>
+            <ActionButtons actions={actionsOfMarked} />
+            <Button variant="subtle" onClick={() => setMarked(new Set())}>
+              {t('invoiceHistory.unmark', 'Ne rien sélectionner')}
+            </Button>
+          </>
+        ) : (
+          <StatusTabs view={view} change={change} />
+        )}
+      </Group>
+      <Answered by={found}>
+        {(rows) => (
+          <div ref={page} className={classes.body} data-fills-page>
+            {rows.keys.length ? (
+              // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the list inside
+              <div className={classes.list} onKeyDown={onKeyDown}>
+                <HistoryTable found={rows} list={list} {...{ view, change, marked }} onMark={setMarked} />
+              </div>
+            ) : (
+              <NothingFound isFiltered={list !== wholeList} onShowAll={() => change(everything)} />
+            )}
+            {view.isOpen && view.chosen !== null && (
+              <InvoicePanel
+                historyKey={view.chosen}
+                actions={<ActionButtons actions={actionsOfChosen} />}
+                onClose={() => {
+                  change({ isOpen: false });
+                  goToList();
+                }}
+                onListPatient={(patientId) =>
+                  change({ ...everything, patientId, chosen: view.chosen, isOpen: true })
+                }
+              />
+            )}
+          </div>
+        )}
+      </Answered>
+      {printed && <PrintModal invoiceIds={printed} onClose={() => setPrinted(null)} />}
+    </PageFrame>
+  );
+}
+
+const wholeList = JSON.stringify(searchOf(everything));
+
+function NothingFound({ isFiltered, onShowAll }: { isFiltered: boolean; onShowAll(): void }) {
+  const { t } = useTranslation();
+  if (!isFiltered) {
+    return (
+      <Empty>{t('invoiceHistory.none', 'Les factures écrites dans ce compte seront réunies ici.')}</Empty>
+    );
+  }
+  return (
+    <Empty
+      action={
+        <Button variant="default" onClick={onShowAll}>
+          {t('invoiceHistory.showAll', 'Montrer toutes les factures')}
+        </Button>
+      }
+    >
+      {t('invoiceHistory.noneFound', 'Aucune facture ne correspond.')}
+    </Empty>
+  );
+}

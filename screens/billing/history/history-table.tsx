@@ -1,0 +1,135 @@
+import { useTranslation } from 'react-i18next';
+import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import { printedDay } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
+import { numberOf as matriculeOf } from '../../patients/patient-line.tsx';
+import type { AnswerOf } from '../../ui/data.ts';
+import { type Key, LongTable, type TableColumn } from '../../ui/long-table.tsx';
+import { shownAmount, shownCount } from './amounts.ts';
+import classes from './history.module.css';
+import { useHistoryRow, useInvoiceNumber } from './history-rows.ts';
+import type { HistoryView } from './history-view.ts';
+import { usePayerWords } from './payer-words.ts';
+import { StatusMark } from './status-mark.tsx';
+
+interface Props {
+  found: AnswerOf<'find-invoices'>;
+  /** Changes when another list is asked for. */
+  list: string;
+  view: HistoryView;
+  change(view: Partial<HistoryView>): void;
+  marked: ReadonlySet<Key>;
+  onMark(marked: ReadonlySet<Key>): void;
+}
+
+interface Column extends TableColumn<InvoiceHistoryRow> {
+  order: HistoryView['order'];
+}
+
+const newestFirst = { order: 'date', descending: true } as const;
+
+export function HistoryTable({ found: { keys, total, due }, list, view, change, marked, onMark }: Props) {
+  const { t } = useTranslation();
+  const { numberOf, width } = useInvoiceNumber();
+  const { payerName } = usePayerWords();
+  const columns: readonly Column[] = [
+    { order: 'number', title: t('columnsConfig.number', 'N°'), width, align: 'end', show: numberOf },
+    {
+      order: 'date',
+      title: t('columnsConfig.invoiceDate', 'Date'),
+      width: '6.75rem',
+      show: (row) => printedDay(row.invoice_created_at),
+    },
+    {
+      order: 'patient',
+      title: t('columnsConfig.patient', 'Patient'),
+      show: (row) => <PatientCell row={row} />,
+      foot: t('invoiceHistory.count', {
+        defaultValue_one: '{{shown}} facture',
+        defaultValue_other: '{{shown}} factures',
+        count: keys.length,
+        shown: shownCount(keys.length),
+      }),
+    },
+    {
+      order: 'status',
+      title: t('columnsConfig.status', 'État'),
+      width: '13.5rem',
+      show: (row) => <StatusMark status={row.invoice_status} />,
+    },
+    {
+      order: 'payer',
+      title: t('columnsConfig.payer', 'Payeur'),
+      width: '7rem',
+      room: 'medium',
+      show: (row) => payerName(row.invoice_type),
+    },
+    {
+      order: 'paidAt',
+      title: t('columnsConfig.paidAt', 'Payée le'),
+      width: '6.75rem',
+      room: 'wide',
+      show: (row) => printedDay(lastPaymentOf(row)),
+    },
+    {
+      order: 'total',
+      title: t('columnsConfig.totalAmount', 'Total'),
+      width: '7.5rem',
+      align: 'end',
+      show: (row) => (
+        <span className={classes.amount} data-void={row.invoice_status === 'deleted'}>
+          {shownAmount(row.invoice_total_amount)}
+        </span>
+      ),
+      foot: shownAmount(total),
+    },
+    {
+      order: 'due',
+      title: t('columnsConfig.dueAmount', 'Reste dû'),
+      width: '7rem',
+      room: 'medium',
+      align: 'end',
+      show: (row) => row.invoice_due_amount !== 0 && shownAmount(row.invoice_due_amount),
+      foot: shownAmount(due),
+    },
+  ];
+  const { order, descending } = view;
+  const isUsual = order === newestFirst.order && descending;
+  return (
+    <LongTable
+      label={t('invoiceHistory.title', 'Factures')}
+      columns={columns}
+      keys={keys}
+      useRow={(index) => useHistoryRow(keys, index)}
+      order={isUsual ? null : { column: columns.findIndex((column) => column.order === order), descending }}
+      onOrder={(next) =>
+        change(next ? { order: columns[next.column]!.order, descending: next.descending } : newestFirst)
+      }
+      chosen={view.chosen}
+      onChoose={(chosen) => change({ chosen })}
+      onOpen={(chosen) => change({ chosen, isOpen: true })}
+      marked={marked}
+      onMark={onMark}
+      list={list}
+    />
+  );
+}
+
+const lastPaymentOf = (row: InvoiceHistoryRow) =>
+  row.invoice_paid_by_cns_at ?? row.invoice_paid_by_patient_at_2 ?? row.invoice_paid_by_patient_at;
+
+function PatientCell({ row }: { row: InvoiceHistoryRow }) {
+  const matricule = matriculeOf({
+    matricule: row.patient_matricule,
+    no_matricule: row.patient_no_matricule,
+    birth_date: row.patient_birth_date,
+  });
+  return (
+    <span className={classes.patient}>
+      <span>
+        <b>{row.patient_surname}</b> {joined(' ', row.patient_maiden_name, row.patient_name)}
+      </span>
+      <span>{matricule}</span>
+    </span>
+  );
+}

@@ -1,0 +1,96 @@
+import { useEffect, useState } from 'react';
+import { useLocation, useNavigate } from 'react-router';
+import type { HistoryKey } from '#shared/billing/invoice-history.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import { addDays, localDay } from '#shared/dates.ts';
+import type { InputOf } from '../../ui/data.ts';
+
+/** What somebody looks for in the history. */
+interface HistoryFilters {
+  /** Names, matricule or number of an invoice, as typed. */
+  text: string;
+  patientId: number | null;
+  /** None: whatever stands anywhere. */
+  statuses: readonly InvoiceListStatus[];
+  /** As `invoice_type` names him. */
+  payer: string | null;
+  period: Period;
+}
+
+/** The list as he looks at it. */
+export interface HistoryView extends HistoryFilters {
+  order: NonNullable<InputOf<'find-invoices'>['order']>;
+  descending: boolean;
+  /** The row on which the keyboard stands, and whether it is told beside the list. */
+  chosen: HistoryKey | null;
+  isOpen: boolean;
+}
+
+/** Days of which either may be missing, both included, on which invoices were written or paid. */
+export interface Period {
+  of: 'created' | 'paid';
+  from: string | null;
+  to: string | null;
+}
+
+export const always: Period = { of: 'created', from: null, to: null };
+export const yearOf = (year: number): Period => ({ ...always, from: `${year}-01-01`, to: `${year}-12-31` });
+export const lastMonths = (): Period => ({ ...always, from: addDays(localDay(), -365) });
+
+const noFilters: HistoryFilters = { text: '', patientId: null, statuses: [], payer: null, period: always };
+export const everything: HistoryView = {
+  ...noFilters,
+  order: 'date',
+  descending: true,
+  chosen: null,
+  isOpen: false,
+};
+
+/** How other pages say what the history is to show first. */
+interface HistoryLink {
+  filters?: readonly { id: string; value: unknown }[];
+  view?: HistoryView;
+}
+
+/** The view is kept with the page's place in the window, so that the way back leads to the same list and row. */
+export function useHistoryView(): [HistoryView, (change: Partial<HistoryView>) => void] {
+  const navigate = useNavigate();
+  const link = useLocation().state as HistoryLink | null;
+  const [view, setView] = useState(() => link?.view ?? viewOf(link?.filters ?? []));
+  useEffect(() => {
+    void navigate('.', { replace: true, state: { view } satisfies HistoryLink });
+  }, [view]);
+  const change = (changes: Partial<HistoryView>) => {
+    const isOtherList = Object.keys(changes).some((name) => name in noFilters);
+    setView((before) => ({ ...before, ...(isOtherList && { chosen: null }), ...changes }));
+  };
+  return [view, change];
+}
+
+function viewOf(filters: NonNullable<HistoryLink['filters']>): HistoryView {
+  const asked = Object.fromEntries(filters.map(({ id, value }) => [id, value]));
+  return {
+    ...everything,
+    patientId: Number(asked.patient_id) || null,
+    statuses: Array.isArray(asked.invoice_status) ? asked.invoice_status : [],
+  };
+}
+
+export function searchOf(view: HistoryView): InputOf<'find-invoices'> {
+  const { text, patientId, statuses, payer, period, order, descending } = view;
+  const { from, to } = period;
+  const paid = period.of === 'paid';
+  return {
+    filters: [
+      { id: 'text', value: text.trim() },
+      { id: 'invoice_status', value: statuses },
+      { id: 'invoice_type', value: payer ? [payer] : [] },
+      { id: 'invoice_paid_by_patient_at', value: paid ? [from, to] : [] },
+    ],
+    patientId: patientId ?? undefined,
+    createdFrom: (!paid && from) || undefined,
+    createdTo: (!paid && to) || undefined,
+    order,
+    descending,
+  };
+}

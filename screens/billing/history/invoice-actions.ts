@@ -1,0 +1,145 @@
+import { type Icon, IconPrinter, IconRestore, IconSend, IconTrash, IconTrashX } from '@tabler/icons-react';
+import { useTranslation } from 'react-i18next';
+import { type HistoryKey, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import { useMay } from '../../frame/context.ts';
+import { confirm } from '../../ui/confirm.tsx';
+import { useAction } from '../../ui/data.ts';
+import { tellDone } from '../../ui/notice.ts';
+import { type Text, text } from '../../ui/text.ts';
+
+export interface InvoiceAction {
+  title: string;
+  Icon: Icon;
+  /** The key that does the same in the list, as `event.key` names it. */
+  shortcut?: string;
+  /** Shown by its mark alone. */
+  isRare?: boolean;
+  run(): void;
+}
+
+/** What was done outside of the program, and is to be noted. */
+const steps = {
+  invoice_not_sent: {
+    title: text('invoiceHistory.noteSent', 'Noter l’envoi'),
+    operation: 'mark-invoices-as-mail-sent',
+  },
+  ready_for_rappel1: {
+    title: text('invoiceHistory.noteRappel1', 'Noter le 1er rappel'),
+    operation: 'mark-invoices-as-rappel1-sent',
+  },
+  ready_for_rappel2: {
+    title: text('invoiceHistory.noteRappel2', 'Noter le 2e rappel'),
+    operation: 'mark-invoices-as-rappel2-sent',
+  },
+  ready_for_final: {
+    title: text('invoiceHistory.noteFinal', 'Noter la mise en demeure'),
+    operation: 'mark-invoices-as-final-sent',
+  },
+} as const satisfies Partial<Record<InvoiceListStatus, { title: Text; operation: string }>>;
+
+interface Chosen {
+  keys: readonly HistoryKey[];
+  /** Where all of them stand; nothing when that differs or isn't known. */
+  status?: InvoiceListStatus;
+  onPrint(invoiceIds: number[]): void;
+  onDone(): void;
+}
+
+/** What can be done with the chosen rows, the most usual first. */
+export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): InvoiceAction[] {
+  const { t } = useTranslation();
+  const mayDelete = useMay('invoice.delete');
+  const ids = keys.filter((key) => typeof key === 'number');
+  const previewIds = keys.flatMap((key) => Number(/^preview:(\d+)$/.exec(String(key))?.[1] ?? []));
+  const tell = ({ changes }: { changes: number }) => {
+    const changed = t('invoiceHistory.changed', {
+      defaultValue_one: '{{count}} facture changée.',
+      defaultValue_other: '{{count}} factures changées.',
+      count: changes,
+    });
+    tellDone(changes ? changed : t('invoiceHistory.unchanged', 'Il n’y avait rien à changer.'));
+    onDone();
+  };
+  const step = status && status in steps ? steps[status as keyof typeof steps] : steps.invoice_not_sent;
+  const note = useAction(step.operation, { onSuccess: tell });
+  const remove = useAction('mark-invoices-as-deleted', { onSuccess: tell });
+  const removePreviews = useAction('delete-invoice-preview', { onSuccess: tell });
+  const restore = useAction('remove-deleted-at-from-invoices', { onSuccess: tell });
+  const removeForGood = useAction('mark-invoices-as-fully-deleted', { onSuccess: tell });
+
+  const count = keys.length;
+  const askToRemove = async () => {
+    const title = t('invoiceHistory.removeTitle', {
+      defaultValue_one: 'Supprimer cette facture ?',
+      defaultValue_other: 'Supprimer {{count}} factures ?',
+      count,
+    });
+    const message = t('invoiceHistory.removeMessage', {
+      defaultValue_one: 'Elle pourra être restaurée sous « Supprimée ».',
+      defaultValue_other: 'Elles pourront être restaurées sous « Supprimée ».',
+      count,
+    });
+    if (
+      !(await confirm({
+        title,
+        message: ids.length ? message : undefined,
+        yes: t('invoiceHistory.remove', 'Supprimer'),
+      }))
+    )
+      return;
+    if (ids.length) remove.mutate({ ids });
+    if (previewIds.length) removePreviews.mutate({ ids: previewIds });
+  };
+  const askToRemoveForGood = async () => {
+    const title = t('invoiceHistory.removeForGoodTitle', {
+      defaultValue_one: 'Supprimer cette facture définitivement ?',
+      defaultValue_other: 'Supprimer {{count}} factures définitivement ?',
+      count,
+    });
+    const yes = t('invoiceHistory.removeForGood', 'Supprimer définitivement');
+    if (await confirm({ title, yes })) removeForGood.mutate({ ids });
+  };
+
+  const isDeleted = status === 'deleted';
+  const actions: (InvoiceAction | false)[] = [
+    ids.length > 0 &&
+      ids.length <= MOST_PRINTED_TOGETHER && {
+        title: t('invoiceHistory.print', 'Imprimer'),
+        Icon: IconPrinter,
+        shortcut: 'p',
+        run: () => onPrint(ids),
+      },
+    ids.length > 0 &&
+      (status === undefined || status in steps) && {
+        title: t(step.title.key, step.title.french),
+        Icon: IconSend,
+        shortcut: 'e',
+        run: () => note.mutate({ ids }),
+      },
+    ids.length > 0 &&
+      isDeleted && {
+        title: t('invoiceHistory.restore', 'Restaurer'),
+        Icon: IconRestore,
+        run: () => restore.mutate({ ids }),
+      },
+    !isDeleted &&
+      mayDelete &&
+      ids.length + previewIds.length > 0 && {
+        title: t('invoiceHistory.remove', 'Supprimer'),
+        Icon: IconTrash,
+        shortcut: 'Delete',
+        isRare: true,
+        run: askToRemove,
+      },
+    isDeleted &&
+      mayDelete &&
+      ids.length > 0 && {
+        title: t('invoiceHistory.removeForGood', 'Supprimer définitivement'),
+        Icon: IconTrashX,
+        isRare: true,
+        run: askToRemoveForGood,
+      },
+  ];
+  return actions.filter((action) => action !== false);
+}

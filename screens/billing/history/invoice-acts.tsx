@@ -1,0 +1,61 @@
+import { ActionIcon, Group, Text, Title } from '@mantine/core';
+import { IconPencil } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import { joined } from '#shared/documents/people.ts';
+import type { AnswerOf } from '../../ui/data.ts';
+import { EditActsModal } from './edit-acts-modal.tsx';
+import classes from './history.module.css';
+
+interface Props {
+  row: InvoiceHistoryRow;
+  document: AnswerOf<'get-invoice'>;
+}
+
+/** What was billed. It can be corrected until the invoice has left the practice. */
+export function InvoiceActs({ row, document }: Props) {
+  const { t } = useTranslation();
+  const [isEdited, setEdited] = useState(false);
+  const lines = readInvoiceData(document.invoice_data)?.lines;
+  const hasLeft = row.invoice_mail_at !== null || row.invoice_has_econnector_response === 1;
+  const isOpen = row.invoice_is_pid === 0 && row.invoice_status !== 'deleted' && lines !== undefined;
+  return (
+    <section>
+      <Group justify="space-between" mb="xs">
+        <Title order={3}>{t('invoiceHistory.acts', 'Actes')}</Title>
+        {isOpen && !hasLeft && (
+          <ActionIcon
+            size="sm"
+            aria-label={t('invoiceHistory.editActs', 'Modifier les actes')}
+            onClick={() => setEdited(true)}
+          >
+            <IconPencil size={16} />
+          </ActionIcon>
+        )}
+      </Group>
+      {lines ? (
+        <ul className={classes.acts}>
+          {lines.map((line) => (
+            <li key={line.uuid}>
+              <span>{joined(' ', line.code, ...line.suffixes)}</span>
+              <span>{joined(' × ', Number(line.number) > 1 ? line.number : '', line.desc)}</span>
+              <span>{line.tarif}</span>
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <Text c="dimmed">
+          {t('invoiceHistory.actsUnread', 'Les actes de cette facture sont illisibles.')}
+        </Text>
+      )}
+      {isOpen && hasLeft && (
+        <Text size="sm" c="dimmed">
+          {t('invoiceHistory.actsAreSent', 'La facture est envoyée : ses actes ne changent plus.')}
+        </Text>
+      )}
+      {isEdited && <EditActsModal document={document} onClose={() => setEdited(false)} />}
+    </section>
+  );
+}

@@ -1,0 +1,133 @@
+import { Anchor, CloseButton, Group, Stack, Title } from '@mantine/core';
+import { keepPreviousData } from '@tanstack/react-query';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import { printedDay } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
+import { useOpenPatient } from '../../patients/current-patient.ts';
+import { useAnswer } from '../../ui/data.ts';
+import { Answered, Empty } from '../../ui/states.tsx';
+import { shownAmount } from './amounts.ts';
+import classes from './history.module.css';
+import { useInvoiceNumber } from './history-rows.ts';
+import { InvoiceActs } from './invoice-acts.tsx';
+import { InvoiceChanges } from './invoice-changes.tsx';
+import { InvoiceFacts } from './invoice-facts.tsx';
+import { InvoicePayments } from './invoice-payments.tsx';
+import { StatusMark } from './status-mark.tsx';
+
+interface Props {
+  historyKey: HistoryKey;
+  /** What can be done with the row. */
+  actions: ReactNode;
+  onClose(): void;
+  /** Lists all that this patient was billed. */
+  onListPatient(patientId: number): void;
+}
+
+/** All about the chosen row, beside the list. It follows the arrow keys. */
+export function InvoicePanel({ historyKey, actions, onClose, onListPatient }: Props) {
+  const { t } = useTranslation();
+  const rows = useAnswer('get-invoice-rows', { keys: [historyKey] }, { placeholderData: keepPreviousData });
+  return (
+    <aside
+      className={classes.panel}
+      aria-label={t('invoiceHistory.panel', 'Détails')}
+      onKeyDown={({ key, target, currentTarget }) => {
+        // A calendar or list that lies over the page closes alone.
+        if (key === 'Escape' && currentTarget.contains(target as Node)) onClose();
+      }}
+    >
+      <Answered
+        by={rows}
+        empty={<Empty>{t('invoiceHistory.gone', 'Cette facture a été supprimée définitivement.')}</Empty>}
+      >
+        {([row]) =>
+          row && (
+            <Stack gap="lg">
+              <Heading row={row} onClose={onClose} />
+              {actions}
+              <PatientLinks row={row} onListPatient={onListPatient} />
+              <Amounts row={row} />
+              {row.invoice_id && !row.pid_history_id ? <InvoiceDetails row={row} /> : null}
+            </Stack>
+          )
+        }
+      </Answered>
+    </aside>
+  );
+}
+
+function InvoiceDetails({ row }: { row: InvoiceHistoryRow }) {
+  const invoice = useAnswer('get-invoice', { id: row.invoice_id! });
+  return (
+    <>
+      {row.invoice_is_pid === 0 && <InvoicePayments key={row.invoice_id} row={row} />}
+      <InvoiceFacts row={row} />
+      <Answered by={invoice}>
+        {(document) => (
+          <>
+            <InvoiceActs row={row} document={document} />
+            <InvoiceChanges changes={document.invoice_changes_history} />
+          </>
+        )}
+      </Answered>
+    </>
+  );
+}
+
+function Heading({ row, onClose }: { row: InvoiceHistoryRow; onClose(): void }) {
+  const { t } = useTranslation();
+  const { numberOf } = useInvoiceNumber();
+  const number = numberOf(row);
+  return (
+    <div>
+      <Group justify="space-between" wrap="nowrap">
+        <Title order={2}>
+          {number
+            ? t('invoiceHistory.invoiceNumber', 'Facture {{number}}', { number })
+            : printedDay(row.invoice_created_at)}
+        </Title>
+        <CloseButton aria-label={t('invoiceHistory.closePanel', 'Fermer')} onClick={onClose} />
+      </Group>
+      <StatusMark status={row.invoice_status} />
+    </div>
+  );
+}
+
+function PatientLinks({ row, onListPatient }: { row: InvoiceHistoryRow } & Pick<Props, 'onListPatient'>) {
+  const { t } = useTranslation();
+  const openPatient = useOpenPatient();
+  return (
+    <div>
+      <Anchor component="button" type="button" fw={600} onClick={() => openPatient(row.patient_id)}>
+        {joined(' ', row.patient_surname, row.patient_maiden_name, row.patient_name)}
+      </Anchor>
+      <br />
+      <Anchor component="button" type="button" size="sm" onClick={() => onListPatient(row.patient_id)}>
+        {t('invoiceHistory.ofPatient', 'Toutes ses factures')}
+      </Anchor>
+    </div>
+  );
+}
+
+function Amounts({ row }: { row: InvoiceHistoryRow }) {
+  const { t } = useTranslation();
+  const { invoice_total_amount: total, invoice_due_amount: due, invoice_status: status } = row;
+  const isOwed = row.invoice_id !== null && status !== 'deleted' && status !== 'pid_failed';
+  return (
+    <dl className={classes.amounts}>
+      <dt>{t('columnsConfig.totalAmount', 'Total')}</dt>
+      <dd>{shownAmount(total)} €</dd>
+      {isOwed && (
+        <>
+          <dt>{t('invoiceHistory.received', 'Reçu')}</dt>
+          <dd>{shownAmount(total - due)} €</dd>
+          <dt>{t('columnsConfig.dueAmount', 'Reste dû')}</dt>
+          <dd data-due={due > 0}>{shownAmount(due)} €</dd>
+        </>
+      )}
+    </dl>
+  );
+}

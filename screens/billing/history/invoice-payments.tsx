@@ -1,0 +1,169 @@
+import { ActionIcon, Button, Group, Stack, Text, Title } from '@mantine/core';
+import { IconX } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import { type PaymentChoice, paymentChoices } from '#shared/billing/payments.ts';
+import { localDay, printedDay, utcMoment } from '#shared/dates.ts';
+import type { Cents } from '#shared/money.ts';
+import { confirm } from '../../ui/confirm.tsx';
+import { useAction, useAnswer } from '../../ui/data.ts';
+import { DateField } from '../../ui/date-field.tsx';
+import { usePaymentName } from '../payment-names.ts';
+import { shownAmount } from './amounts.ts';
+import classes from './history.module.css';
+
+/** What came in for a classic invoice, and the way to note what comes in now. */
+export function InvoicePayments({ row }: { row: InvoiceHistoryRow }) {
+  const { t } = useTranslation();
+  const payments = paymentsOf(row);
+  const isDeleted = row.invoice_status === 'deleted';
+  return (
+    <Stack gap="sm">
+      <Title order={3}>{t('invoiceHistory.payments', 'Paiements')}</Title>
+      {payments.map((payment) => (
+        <PaymentLine key={payment.place} row={row} payment={payment} isLast={payment === payments.at(-1)} />
+      ))}
+      {row.invoice_due_amount > 0 && !isDeleted && <NewPayment row={row} />}
+    </Stack>
+  );
+}
+
+interface Payment {
+  place: 'first' | 'second' | 'cns';
+  at: string;
+  amount: Cents;
+  method: string | null;
+  bankAccountId: number | null;
+}
+
+/** In the order in which they came in. */
+function paymentsOf(row: InvoiceHistoryRow): Payment[] {
+  const payments: (Omit<Payment, 'at'> & { at: string | null })[] = [
+    {
+      place: 'first',
+      at: row.invoice_paid_by_patient_at,
+      amount: row.invoice_patient_amount,
+      method: row.invoice_payment_method,
+      bankAccountId: row.invoice_bank_account_id,
+    },
+    {
+      place: 'second',
+      at: row.invoice_paid_by_patient_at_2,
+      amount: row.invoice_patient_amount_2 ?? 0,
+      method: row.invoice_payment_method_2,
+      bankAccountId: row.invoice_bank_account_id_2,
+    },
+    {
+      place: 'cns',
+      at: row.invoice_paid_by_cns_at,
+      amount: row.invoice_cns_amount,
+      method: row.invoice_other_payer,
+      bankAccountId: null,
+    },
+  ];
+  return payments.flatMap((payment) => (payment.at ? { ...payment, at: payment.at } : []));
+}
+
+const removals = {
+  first: 'reset-invoice-paid-by-patient-at',
+  second: 'reset-invoice-paid-by-patient-at-2',
+  cns: 'reset-invoice-paid-by-cns-at',
+} as const;
+
+function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; isLast: boolean }) {
+  const { row, payment, isLast } = props;
+  const { t } = useTranslation();
+  const nameOf = usePaymentName();
+  const accounts = useAnswer('get-doctor-bank-accounts', {}).data;
+  const remove = useAction(removals[payment.place], {
+    done: t('invoiceHistory.paymentRemoved', 'Paiement retiré.'),
+  });
+  const account = accounts?.find(({ id }) => id === payment.bankAccountId)?.short;
+  const amount = `${shownAmount(payment.amount)} €`;
+  const removeIt = async () => {
+    const question = {
+      title: t('invoiceHistory.removePaymentTitle', 'Retirer ce paiement de {{amount}} ?', { amount }),
+      yes: t('invoiceHistory.removePayment', 'Retirer'),
+    };
+    if (await confirm(question)) remove.mutate({ id: row.invoice_id! });
+  };
+  return (
+    <div className={classes.payment}>
+      <span>{printedDay(payment.at)}</span>
+      <span>{account ?? (payment.method && nameOf(payment.method))}</span>
+      <span>{amount}</span>
+      {/* The second payment rests on the first. */}
+      {isLast && (
+        <ActionIcon size="sm" aria-label={t('invoiceHistory.removePayment', 'Retirer')} onClick={removeIt}>
+          <IconX size={14} />
+        </ActionIcon>
+      )}
+    </div>
+  );
+}
+
+/** One press on the way it was paid notes all that is due, today or on the day that is chosen. */
+function NewPayment({ row }: { row: InvoiceHistoryRow }) {
+  const { t } = useTranslation();
+  const nameOf = usePaymentName();
+  const [day, setDay] = useState<string | null>(localDay());
+  const methods = useAnswer('get-payment-methods-interface-settings', {}).data ?? [];
+  const accounts = useAnswer('get-doctor-bank-accounts', {}).data ?? [];
+  const done = t('invoiceHistory.paymentAdded', 'Paiement enregistré.');
+  const first = useAction('change-invoice-paid-by-patient-at', { done });
+  const second = useAction('change-invoice-paid-by-patient-at-2', { done });
+  const byPayer = useAction('change-invoice-paid-by-cns-at', { done });
+  const isBusy = first.isPending || second.isPending || byPayer.isPending;
+  const id = row.invoice_id!;
+  /** Of today, the hour is known as well. */
+  const time = day === localDay() ? utcMoment() : day;
+
+  const pay = ({ method, bankAccountId }: PaymentChoice) => {
+    if (!time) return;
+    const rest = row.invoice_paid_by_patient_at ? second : first;
+    rest.mutate({ id, time, paymentMethod: method, bankAccountId });
+  };
+  const isOwedByCns = row.invoice_cns_amount > 0;
+  const cnsAccount = accounts.find(({ is_cns }) => is_cns)?.id;
+  return (
+    <Stack gap="sm">
+      <Group gap="sm" wrap="nowrap">
+        <Text flex={1}>
+          {t('invoiceHistory.receive', 'Encaisser {{amount}} € le', {
+            amount: shownAmount(row.invoice_due_amount),
+          })}
+        </Text>
+        <DateField
+          past
+          w="8.5rem"
+          aria-label={t('invoiceHistory.paymentDay', 'Date du paiement')}
+          value={day}
+          onChange={setDay}
+        />
+      </Group>
+      <Group gap="xs">
+        {isOwedByCns ? (
+          <Button
+            variant="default"
+            disabled={!time || isBusy}
+            onClick={() => time && byPayer.mutate({ id, time, bankAccountId: cnsAccount })}
+          >
+            {t('invoiceHistory.paidByPayer', 'Payé par {{payer}}', { payer: row.invoice_other_payer })}
+          </Button>
+        ) : (
+          paymentChoices(methods, accounts, 'history_classic').map((choice) => (
+            <Button
+              key={`${choice.method} ${choice.bankAccountId}`}
+              variant="default"
+              disabled={!time || isBusy}
+              onClick={() => pay(choice)}
+            >
+              {nameOf(choice.method, choice.label)}
+            </Button>
+          ))
+        )}
+      </Group>
+    </Stack>
+  );
+}

@@ -1,0 +1,18 @@
+import { useTranslation } from 'react-i18next';
+import { useAnswer } from '../../ui/data.ts';
+
+/** Who pays, as `invoice_type` tells it: the patient, the CNS by direct payment, or another payer by his short name. */
+export function usePayerWords() {
+  const { t } = useTranslation();
+  const others = useAnswer('get-other-payers', {}).data ?? [];
+  const words: Record<string, string> = {
+    Classique: t('invoiceHistory.patientPays', 'Patient'),
+    // Nobody pays yet.
+    Prefacture: '',
+    Devis: '',
+  };
+  return {
+    payers: ['Classique', 'PID', ...others.map(({ short_name }) => short_name)],
+    payerName: (type: string | null): string => words[type ?? ''] ?? type ?? '',
+  };
+}

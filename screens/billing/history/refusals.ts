@@ -1,0 +1,13 @@
+import { wordRefusals } from '../../ui/refusals.ts';
+import { text } from '../../ui/text.ts';
+
+wordRefusals({
+  invoice_not_found: text('invoiceHistory.notFound', 'Cette facture n’existe plus.'),
+  invoice_paid: text(
+    'invoiceHistory.isPaid',
+    'Un paiement est déjà noté sur cette facture, et il ne serait plus juste. Retirez-le d’abord.',
+  ),
+  invoice_sent: text('invoiceHistory.isSent', 'Cette facture est déjà envoyée : ses actes ne changent plus.'),
+  invoice_at_cns: text('invoiceHistory.isAtCns', 'La CNS a déjà reçu ce mémoire : il ne change plus.'),
+  invoice_is_pid: text('invoiceHistory.isPid', 'Un paiement direct par la CNS ne se corrige pas ici.'),
+});

@@ -1,0 +1,267 @@
+import { Checkbox, Paper } from '@mantine/core';
+import { IconArrowDown, IconArrowUp } from '@tabler/icons-react';
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import classes from './long-table.module.css';
+import { errorText } from './refusals.ts';
+
+export type Key = string | number;
+
+export interface TableColumn<Row> {
+  title: string;
+  show(row: Row): ReactNode;
+  /** A CSS length; columns without one share the rest. */
+  width?: string;
+  /** "end" for amounts and counts. */
+  align?: 'end';
+  /** What stands below the column, such as its sum. */
+  foot?: ReactNode;
+  /** Shown only where there is room: in a table of medium width, or in a wide one. */
+  room?: 'medium' | 'wide';
+}
+
+export interface Order {
+  column: number;
+  descending: boolean;
+}
+
+interface Props<Row> {
+  /** What the table lists, for those who hear it. */
+  label: string;
+  columns: readonly TableColumn<Row>[];
+  /** Of every row, in order. */
+  keys: readonly Key[];
+  /** A hook: the row at a place, which may be on its way. */
+  useRow(index: number): { data?: Row; error?: Error | null };
+  order: Order | null;
+  onOrder(order: Order | null): void;
+  /** The row on which the keyboard stands. */
+  chosen: Key | null;
+  onChoose(key: Key): void;
+  /** By a click or Enter. */
+  onOpen?(key: Key): void;
+  /** The rows that an action is to take together. */
+  marked?: ReadonlySet<Key>;
+  onMark?(marked: ReadonlySet<Key>): void;
+  /** Another list than before begins at its top. */
+  list?: string;
+}
+
+const ROW_HEIGHT = 34;
+
+/**
+ * Rows in columns, as many as there are, of which only those in sight are asked for. The arrow keys move through them,
+ * Enter opens one, the space bar marks it, and the title of a column orders them by it.
+ */
+export function LongTable<Row>(props: Props<Row>) {
+  const { label, columns, keys, useRow, order, onOrder, chosen, onChoose, onOpen, marked, onMark } = props;
+  const id = useId();
+  const scroller = useRef<HTMLDivElement>(null);
+  /** Where a marked range begins. */
+  const anchor = useRef(0);
+  const index = chosen === null ? -1 : keys.indexOf(chosen);
+  /** Where the chosen row stood: when it leaves the list, the arrow keys go on from there. */
+  const place = useRef(-1);
+  if (index >= 0) place.current = index;
+  const shown = useVirtualizer({
+    count: keys.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => ROW_HEIGHT,
+    scrollPaddingStart: ROW_HEIGHT,
+    scrollPaddingEnd: columns.some(({ foot }) => foot) ? ROW_HEIGHT : 0,
+    overscan: 12,
+  });
+  useLayoutEffect(() => {
+    scroller.current?.scrollTo({ top: 0 });
+    place.current = -1;
+  }, [props.list]);
+
+  const range = (to: number) => keys.slice(Math.min(anchor.current, to), Math.max(anchor.current, to) + 1);
+  const choose = (wanted: number, extend: boolean) => {
+    const next = Math.max(0, Math.min(keys.length - 1, wanted));
+    if (extend) onMark?.(new Set(range(next)));
+    else anchor.current = next;
+    onChoose(keys[next]!);
+    shown.scrollToIndex(next);
+  };
+  const toggle = (at: number, extend = false) => {
+    if (!marked || at < 0) return;
+    const next = new Set(marked);
+    if (extend) for (const key of range(at)) next.add(key);
+    else if (!next.delete(keys[at]!)) next.add(keys[at]!);
+    anchor.current = at;
+    onMark?.(next);
+  };
+  const toggleAll = () => onMark?.(new Set(marked?.size === keys.length ? [] : keys));
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget || !keys.length) return;
+    const page = Math.floor((scroller.current?.clientHeight ?? 0) / ROW_HEIGHT) - 2;
+    const step = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }[event.key];
+    const from = index >= 0 ? index : place.current - (step && step > 0 ? 1 : 0);
+    const goal = { Home: 0, End: keys.length - 1 }[event.key] ?? (step && from + step);
+    if (goal !== undefined) choose(goal, event.shiftKey);
+    else if (event.key === 'Enter' && index >= 0) onOpen?.(keys[index]!);
+    else if (event.key === ' ' && marked) toggle(index);
+    else if (event.key === 'a' && (event.ctrlKey || event.metaKey) && marked) toggleAll();
+    else if (event.key === 'Escape' && marked?.size) onMark?.(new Set());
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const onClick = (event: MouseEvent, at: number) => {
+    const target = event.target as Element;
+    if (target.closest('[data-mark]')) return toggle(at, event.shiftKey);
+    anchor.current = at;
+    onChoose(keys[at]!);
+    if (!target.closest('button, a, input, label')) onOpen?.(keys[at]!);
+  };
+
+  const items = shown.getVirtualItems();
+  const above = items[0]?.start ?? 0;
+  const below = shown.getTotalSize() - (items.at(-1)?.end ?? 0);
+  return (
+    <Paper ref={scroller} className={classes.scroller} data-fills-page>
+      <table
+        // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: a table with a chosen row is a grid
+        role="grid"
+        className={classes.table}
+        aria-label={label}
+        aria-rowcount={keys.length + 1}
+        aria-multiselectable={marked !== undefined}
+        aria-activedescendant={index >= 0 ? `${id}-${index}` : undefined}
+        tabIndex={0}
+        onKeyDown={onKeyDown}
+      >
+        <colgroup>
+          {marked && <col style={{ width: '2.5rem' }} />}
+          {columns.map(({ title, width, room }) => (
+            <col key={title} data-room={room} style={{ width }} />
+          ))}
+        </colgroup>
+        <thead>
+          <tr aria-rowindex={1}>
+            {marked && <MarkAll marked={marked.size} all={keys.length} onToggle={toggleAll} />}
+            {columns.map((column, at) => (
+              <Heading key={column.title} {...{ column, at, order, onOrder }} />
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          <tr aria-hidden style={{ height: above }} />
+          {items.map(({ index: at }) => (
+            <TableRow
+              key={keys[at]}
+              id={`${id}-${at}`}
+              {...{ at, columns, useRow }}
+              isChosen={at === index}
+              isMarked={marked?.has(keys[at]!)}
+              opens={onOpen !== undefined}
+              onClick={(event) => onClick(event, at)}
+            />
+          ))}
+          <tr aria-hidden style={{ height: below || undefined }} />
+        </tbody>
+        {columns.some(({ foot }) => foot) && (
+          <tfoot>
+            <tr>
+              {marked && <td />}
+              {columns.map(({ title, align, foot, room }) => (
+                <td key={title} data-align={align} data-room={room}>
+                  {foot}
+                </td>
+              ))}
+            </tr>
+          </tfoot>
+        )}
+      </table>
+    </Paper>
+  );
+}
+
+interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'useRow'> {
+  id: string;
+  at: number;
+  isChosen: boolean;
+  /** Nothing where rows can't be marked. */
+  isMarked: boolean | undefined;
+  opens: boolean;
+  onClick(event: MouseEvent): void;
+}
+
+function TableRow<Row>({ id, at, columns, useRow, isChosen, isMarked, opens, onClick }: RowProps<Row>) {
+  const { t } = useTranslation();
+  const { data, error } = useRow(at);
+  return (
+    <tr
+      id={id}
+      aria-rowindex={at + 2}
+      aria-selected={isMarked ?? isChosen}
+      aria-busy={!data && !error}
+      data-chosen={isChosen}
+      data-opens={opens}
+      onClick={onClick}
+    >
+      {isMarked !== undefined && (
+        <td data-mark>
+          <Checkbox
+            size="xs"
+            tabIndex={-1}
+            readOnly
+            checked={isMarked}
+            aria-label={t('ui.mark', 'Sélectionner')}
+          />
+        </td>
+      )}
+      {error && <td colSpan={columns.length}>{errorText(error)}</td>}
+      {!error &&
+        columns.map(({ title, show, align, room }) => (
+          <td key={title} data-align={align} data-room={room}>
+            {data && show(data)}
+          </td>
+        ))}
+    </tr>
+  );
+}
+
+function MarkAll({ marked, all, onToggle }: { marked: number; all: number; onToggle(): void }) {
+  const { t } = useTranslation();
+  return (
+    <th scope="col" data-mark>
+      <Checkbox
+        size="xs"
+        aria-label={t('ui.markAll', 'Tout sélectionner')}
+        checked={marked > 0 && marked === all}
+        indeterminate={marked > 0 && marked < all}
+        onChange={onToggle}
+      />
+    </th>
+  );
+}
+
+interface HeadingProps {
+  column: Pick<TableColumn<never>, 'title' | 'align' | 'room'>;
+  at: number;
+  order: Order | null;
+  onOrder(order: Order | null): void;
+}
+
+function Heading({ column: { title, align, room }, at, order, onOrder }: HeadingProps) {
+  const direction = order?.column !== at ? undefined : order.descending ? 'descending' : 'ascending';
+  const Arrow = { ascending: IconArrowUp, descending: IconArrowDown, none: null }[direction ?? 'none'];
+  return (
+    <th scope="col" aria-sort={direction} data-room={room}>
+      <button type="button" data-align={align} onClick={() => onOrder(nextOrder(order, at))}>
+        <span>{title}</span>
+        {Arrow && <Arrow size={14} />}
+      </button>
+    </th>
+  );
+}
+
+/** A second click turns the order round, a third gives back the list's own. */
+function nextOrder(order: Order | null, column: number): Order | null {
+  if (order?.column !== column) return { column, descending: false };
+  return order.descending ? null : { column, descending: true };
+}
