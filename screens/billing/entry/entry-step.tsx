@@ -92,7 +92,7 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
           />
         </>
       ) : (
-        <div data-fills-page>
+        <div className={classes.waiting} data-fills-page>
           {error ? <Failed error={error} retry={retry} retrying={isRetrying} /> : <Loading />}
         </div>
       )}

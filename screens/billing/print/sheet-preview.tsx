@@ -1,6 +1,7 @@
 import { useElementSize } from '@mantine/hooks';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Loading } from '../../ui/states.tsx';
 import classes from './sheet-preview.module.css';
 
 /** A4 at the resolution of screens. */
@@ -15,6 +16,7 @@ export function SheetPreview({ html }: { html: string | undefined }) {
   return (
     <div ref={ref} className={classes.desk}>
       <div className={classes.paper} style={{ width: SHEET.width * scale, height: height * scale }}>
+        {!html && <Loading height="50vh" />}
         {html && (
           <iframe
             title={t('printers.preview', 'Aperçu')}
