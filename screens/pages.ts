@@ -71,6 +71,13 @@ export const pages: readonly Page[] = [
     load: async () => (await import('./frame/interface-settings-page.tsx')).InterfaceSettingsPage,
   },
   {
+    path: '/settings/invoice',
+    title: text('settingsInvoice.title', 'Factures'),
+    under: '/misc',
+    needs: 'settings.access',
+    load: async () => (await import('./billing/invoice-settings-page.tsx')).InvoiceSettingsPage,
+  },
+  {
     path: '/misc/bank-accounts',
     title: text('headers.bankAccounts', 'Comptes bancaires'),
     under: '/misc',

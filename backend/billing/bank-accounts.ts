@@ -39,3 +39,9 @@ export function saveBankAccounts({ db, doctor }: Pick<Call, 'db' | 'doctor'>, ac
   db.run`UPDATE doctors SET bank_accounts = ${JSON.stringify(accounts)} WHERE id = ${currentDoctorId(db)}`;
   announce('doctors', doctor);
 }
+
+/** What a memoire prints where it asks for the money. */
+export function saveBankDetails({ db, doctor }: Pick<Call, 'db' | 'doctor'>, details: string): void {
+  db.run`UPDATE doctors SET bank_details = ${details} WHERE id = ${currentDoctorId(db)}`;
+  announce('doctors', doctor);
+}

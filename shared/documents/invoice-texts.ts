@@ -35,13 +35,14 @@ function certifiedCopy(receipt: Receipt | null): Html {
 
 /** Asks for the money, with the account and the reference to quote. */
 export function transferRequest(print: InvoicePrint): Html {
-  const ask =
-    print.settings.bankDetailsAlert?.trim() ||
-    "Prière de régler le mémoire d'honoraires endéans les 10 jours sur le compte:";
+  const ask = print.settings.bankDetailsAlert?.trim() || usualTransferRequest;
   return html`<div style="font-size:16px">${richText(ask)}</div>
 <div style="font-size:18px">${bankDetails(print)}</div>
 <p>Prière de rappeler la référence ci-après sur l'ordre de virement : <b>${print.transferReference}</b></p>`;
 }
+
+export const usualTransferRequest =
+  "Prière de régler le mémoire d'honoraires endéans les 10 jours sur le compte:";
 
 /** The doctor's bank details, in which he may name the patient's matricule and the day of the invoice. */
 export function bankDetails({ invoice, doctor, patient }: InvoicePrint): Html {

@@ -1,9 +1,12 @@
 import { Button, Group } from '@mantine/core';
+import { use, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { usePatient } from '../../patients/current-patient.ts';
+import { WindowDoctor } from '../../ui/data.ts';
 import { linesOfFastText } from './act-lines.ts';
 import { classicInvoice, invoicePages } from './classic-invoice.ts';
+import { clearInvoiceDraft, getInvoiceDraft } from './invoice-draft.ts';
 import { useInvoiceFlow } from './invoice-window.tsx';
 import { usePricing, useShortcuts } from './reference-data.ts';
 import classes from './steps.module.css';
@@ -16,6 +19,12 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   const { pricing } = usePricing(patient?.insurance);
   const { usual, templates } = useShortcuts();
   const { openInvoice, paymentModal } = useInvoiceFlow();
+
+  // What was begun for somebody else doesn't wait any longer once another record is open.
+  const doctor = use(WindowDoctor);
+  useEffect(() => {
+    if (!getInvoiceDraft(doctor, patientId)) clearInvoiceDraft(doctor);
+  }, [doctor, patientId]);
 
   const bill = (text: string) => {
     if (!patient || !pricing) return;

@@ -7,6 +7,7 @@ import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 import {
   AAA_PAYER_ID,
   isAmountBeingTyped,
+  type OtherPayer,
   type PaymentChoice,
   paymentChoices,
 } from '#shared/billing/payments.ts';
@@ -121,16 +122,14 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
             </Button>
           </Menu.Target>
           <Menu.Dropdown>
-            {payers.data
-              .filter(({ id, is_cns }) => !is_cns || offeredCnsPayers.includes(id))
-              .map(({ id, short_name }) => (
-                <Menu.Item
-                  key={id}
-                  onClick={() => (id === AAA_PAYER_ID ? setAccident(true) : write({ payerId: id }))}
-                >
-                  {short_name}
-                </Menu.Item>
-              ))}
+            {offeredPayers(payers.data).map(({ id, short_name }) => (
+              <Menu.Item
+                key={id}
+                onClick={() => (id === AAA_PAYER_ID ? setAccident(true) : write({ payerId: id }))}
+              >
+                {short_name}
+              </Menu.Item>
+            ))}
           </Menu.Dropdown>
         </Menu>
         <Anchor
@@ -154,8 +153,11 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
   );
 }
 
-/** "Social", the accident insurance and "R". The CNS has more payers, whom nobody chooses here. */
-const offeredCnsPayers = [1, AAA_PAYER_ID, 5];
+/** The accident insurance, "Social" and "R", then the practice's own. Nobody chooses the other payers of the CNS. */
+function offeredPayers(payers: readonly OtherPayer[]): OtherPayer[] {
+  const ofCns = [AAA_PAYER_ID, 1, 5].flatMap((id) => payers.filter((payer) => payer.id === id));
+  return [...ofCns, ...payers.filter(({ is_cns }) => !is_cns)];
+}
 
 /** The arrow keys move between the choices. A key that is still held from the step before chooses nothing. */
 function moveBetweenButtons(event: KeyboardEvent<HTMLFieldSetElement>): void {

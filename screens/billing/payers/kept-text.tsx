@@ -4,6 +4,7 @@ import { type ChangeEvent, type KeyboardEvent, useEffect, useState } from 'react
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
 interface Props extends Pick<InputWrapperProps, 'label' | 'aria-label'> {
+  placeholder?: string;
   value: string;
   /** The new text, when the field is left. */
   onKeep(text: string): void;

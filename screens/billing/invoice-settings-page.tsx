@@ -1,0 +1,90 @@
+import { Select, Stack, Switch } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
+import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
+import { PageFrame } from '../ui/page-frame.tsx';
+import { Section } from '../ui/section.tsx';
+import { Answered } from '../ui/states.tsx';
+import { type Text, text } from '../ui/text.ts';
+import { KeptText } from './payers/kept-text.tsx';
+
+type Settings = AnswerOf<'get-billing-settings'>;
+type Doctor = NonNullable<AnswerOf<'get-doctor'>>;
+
+const numberFormats: Record<Settings['invoiceNumberFormat'], Text> = {
+  number: text('settingsInvoice.number', 'À la suite : 1234'),
+  'year-number': text('settingsInvoice.yearNumber', 'À la suite, chaque année : 202600012'),
+  'matricule-date': text('settingsInvoice.matriculeDate', 'Matricule et date : 1985031512345-261226'),
+  'encrypted-number': text(
+    'settingsInvoice.encryptedNumber',
+    'En lettres, sans dire combien il y en a : KWPLOD',
+  ),
+};
+
+/** What stands on the memoires, and how they are made. Every choice is kept as soon as it is made. */
+export function InvoiceSettingsPage() {
+  const settings = useAnswer('get-billing-settings', {});
+  const card = useAnswer('get-doctor', {});
+  return (
+    <PageFrame width="form">
+      <Answered by={settings}>
+        {(choices) => (
+          <Answered by={card}>{(doctor) => <InvoiceSettings choices={choices} doctor={doctor} />}</Answered>
+        )}
+      </Answered>
+    </PageFrame>
+  );
+}
+
+function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Doctor }) {
+  const { t } = useTranslation();
+  const change = useAction('change-billing-settings');
+  const setBankDetails = useAction('set-bank-details');
+  return (
+    <Stack gap="xl">
+      <Section title={t('settingsInvoice.transfer', 'Demande de paiement')}>
+        <KeptText
+          label={t('settingsInvoice.bankDetailsAlertLabel', 'Phrase au-dessus du compte')}
+          placeholder={usualTransferRequest}
+          isLong
+          value={choices.bankDetailsAlert ?? ''}
+          onKeep={(bankDetailsAlert) => change.mutate({ bankDetailsAlert })}
+        />
+        <KeptText
+          label={t('settingsInvoice.bankDetailsLabel', 'Banque et IBAN')}
+          isLong
+          value={doctor.bank_details ?? ''}
+          onKeep={(value) => setBankDetails.mutate({ value })}
+        />
+      </Section>
+      <Section title={t('headers.classicPrint', 'Mémoire')}>
+        <Select
+          label={t('systemPage.invoiceFormat', 'Numéro des factures')}
+          allowDeselect={false}
+          data={Object.entries(numberFormats).map(([value, { key, french }]) => ({
+            value,
+            label: t(key, french),
+            // The letters are made from the doctor's number on the eHealth platform.
+            disabled: value === 'encrypted-number' && !doctor.health_id,
+          }))}
+          value={choices.invoiceNumberFormat}
+          onChange={(format) =>
+            format && change.mutate({ invoiceNumberFormat: format as Settings['invoiceNumberFormat'] })
+          }
+        />
+        <Switch
+          label={t('settingsInvoice.invoiceWithoutDescriptionLabel', 'Imprimer les actes sans leur libellé')}
+          checked={choices.withoutDescriptions}
+          onChange={(event) => change.mutate({ withoutDescriptions: event.currentTarget.checked })}
+        />
+      </Section>
+      <Section title={t('settingsInvoice.entry', 'Saisie')}>
+        <Switch
+          label={t('settingsInvoice.paymentInModal', 'Encaisser dans une fenêtre, sans quitter la page')}
+          checked={choices.paymentInModal}
+          onChange={(event) => change.mutate({ paymentInModal: event.currentTarget.checked })}
+        />
+      </Section>
+    </Stack>
+  );
+}
