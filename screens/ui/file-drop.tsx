@@ -63,7 +63,11 @@ export function FileDrop({ label, description, error, file, onChange, ending, mo
           accept={ending}
           // biome-ignore lint/a11y/noAutofocus: asked for by a page that is about this file
           autoFocus={autoFocus}
-          onChange={(event) => take(event.currentTarget.files)}
+          onChange={(event) => {
+            take(event.currentTarget.files);
+            // So that a file of the same name can be chosen again after it was changed.
+            event.currentTarget.value = '';
+          }}
         />
         {file ? <IconFileCheck size={20} /> : <IconUpload size={20} />}
         <span>{file?.name ?? t('ui.fileDrop', 'Déposer le fichier ici, ou cliquer pour le choisir')}</span>
