@@ -14,12 +14,13 @@ import {
 } from '../core/external-systems.ts';
 import { filled, flag, oneOf, text } from '../core/fields.ts';
 import { writeWhole } from '../core/files.ts';
-import { getOpenAtLogin, setIsFull, setOpenAtLogin } from '../core/installation.ts';
+import { getIsClient, getOpenAtLogin, setIsFull, setOpenAtLogin } from '../core/installation.ts';
 import { lanAddresses } from '../core/lan.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
 import { convertToSeveralDoctors } from '../db/data-folder.ts';
+import { serverOperations } from '../server/operations.ts';
 import { getHandleStatistics, getMachineInformation } from './machine.ts';
 import { answerSaveBeforeClose } from './save-before-close.ts';
 
@@ -83,8 +84,12 @@ export const thisComputerOperations = {
   }),
   'report-error': operation('here', {
     input: { type: filled, message: text(), stack: text('') },
-    run: ({ type, message, stack }, { doctorIfAny }) =>
-      reportError(Object.assign(new Error(message), { stack }), type, doctorIfAny),
+    run: async (fault, { doctorIfAny, ask }) => {
+      // Whether a doctor allows reports is kept where his data are.
+      if (getIsClient() && doctorIfAny)
+        return void (await ask(serverOperations['report-error-of-workstation'], fault));
+      reportError(Object.assign(new Error(fault.message), { stack: fault.stack }), fault.type, doctorIfAny);
+    },
   }),
   'data-saved': operation('here', {
     input: { outcome: oneOf('saving', 'close', 'stay') },

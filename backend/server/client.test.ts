@@ -11,12 +11,19 @@ import { dispatch } from '../app/dispatch.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import {
+  getDoctorServerIpAndPort,
   setDoctorClientToken,
   setDoctorServerIpAndPort,
   setIsClient,
+  setStoredUserPassword,
   setUserDataFolder,
 } from '../core/installation.ts';
+import { operation } from '../core/operation.ts';
 import { testSurroundings } from '../db/testing.ts';
+import { askPracticeServer } from './client.ts';
+import { findServerAgain } from './discovery.ts';
+import { alternativeServerPort } from './ports.ts';
+import { readOthersHeader } from './routes.ts';
 import { freePort } from './testing.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-client-'));
@@ -64,9 +71,43 @@ const ask = () =>
     (error) => error.code,
   );
 
+test('secrets of other doctors go along only to the machine that serves them too', async () => {
+  const port = await freePort();
+  await listen(port, 's3cret');
+  const [beside, elsewhere] = ['90000002', '90000003'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
+  for (const [each, address, token] of [
+    [doctor, `127.0.0.1:${port}`, 's3cret'],
+    [beside, '127.0.0.1:54383', 'beside'],
+    [elsewhere, '127.0.0.9:54384', 'elsewhere'],
+  ] as const) {
+    setDoctorServerIpAndPort(address, each);
+    setDoctorClientToken(token, each);
+    setStoredUserPassword(each, `p4ssword at ${each}`);
+  }
+  const practice = operation('GET practice', { others: true, run: () => null });
+  await askPracticeServer(practice, {}, { doctor, password: 'p4ssword' });
+  const headers = JSON.parse(told.at(-1)!.slice(told.at(-1)!.indexOf('{')));
+  expect(readOthersHeader(headers['x-other-doctors'])).toEqual({
+    [doctor]: { token: 's3cret', password: `p4ssword at ${doctor}` },
+    [beside]: { token: 'beside', password: `p4ssword at ${beside}` },
+  });
+  await close();
+});
+
+test('a doctor who was moved to the other range of ports is found there', async () => {
+  const port = 54440 + Math.floor(Math.random() * 40);
+  await listen(alternativeServerPort(port)!, 's3cret');
+  setDoctorServerIpAndPort(`127.0.0.1:${port}`, doctor);
+  setDoctorClientToken('s3cret', doctor);
+  expect(await findServerAgain(doctor, false)).toBe(true);
+  expect(getDoctorServerIpAndPort(doctor)).toBe(`127.0.0.1:${port - 10_000}`);
+  await close();
+});
+
 test('a machine that takes over the server’s address is told neither token nor password', async () => {
   const port = await freePort();
   setDoctorServerIpAndPort(`127.0.0.1:${port}`, doctor);
+  setDoctorClientToken('', doctor);
   expect(await ask()).toBe('missing_token');
   setDoctorClientToken('s3cret', doctor);
   expect(await ask()).toBe('server_unreachable');

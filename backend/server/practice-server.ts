@@ -100,7 +100,8 @@ async function start(): Promise<void> {
     wanted.some(({ port, serverToken }) => port === old.port && serverToken === old.serverToken);
   await Promise.all([...served.values()].filter((old) => !isWanted(old)).map(stopServing));
   const missing = wanted.filter(({ codePrestataire }) => !served.has(codePrestataire));
-  found.push(...(await Promise.all(missing.map((port) => serve(port, ports)))).flat());
+  const serving = missing.map((port) => serve(port, ports, ports.indexOf(port) >= known));
+  found.push(...(await Promise.all(serving)).flat());
   if (missing.length || found.length || failures.length) tellFailures(found);
 }
 
@@ -120,13 +121,18 @@ async function readPorts(): Promise<PracticeServerPort[] | null> {
 }
 
 /** Answers what stands in the way of this doctor; the others don't wait for him. */
-async function serve(entry: PracticeServerPort, all: PracticeServerPort[]): Promise<ServerStartFailure[]> {
+async function serve(
+  entry: PracticeServerPort,
+  all: PracticeServerPort[],
+  isNew: boolean,
+): Promise<ServerStartFailure[]> {
   const { codePrestataire: doctor, port: known } = entry;
   const server = createServer(listenerFor(entry));
   const hub = attachEventHub(server, entry.serverToken);
   // Longer than workstations keep an unused connection: none sends into one that is just being closed.
   server.keepAliveTimeout = 75_000;
-  if (!(await findPort(server, entry, all))) return [failureOf(doctor, 'No bindable port found', known)];
+  if (!(await findPort(server, entry, all, isNew)))
+    return [failureOf(doctor, 'No bindable port found', known)];
   if (entry.port !== known) {
     console.log(`Server port reallocated for ${doctor}: ${known} -> ${entry.port}`);
     setMultiPortsConfig(all);
@@ -150,12 +156,13 @@ async function findPort(
   server: Server,
   entry: PracticeServerPort,
   all: PracticeServerPort[],
+  isNew: boolean,
 ): Promise<boolean> {
-  // The program that is just ending for an update may still hold it.
   for (let tries = 1; tries <= 10; tries++) {
     const trouble = await listen(server, entry.port);
     if (!trouble) return true;
-    if (trouble !== 'EADDRINUSE') break;
+    if (trouble !== 'EADDRINUSE' || isNew) break;
+    // Workstations know it, and the program that is just ending for an update may still hold it.
     await wait(500);
   }
   for (const port of otherPorts(entry.port)) {

@@ -42,7 +42,7 @@ const proofs = new Map<DoctorCode, Proof>();
  * again: another machine may have got its address meanwhile.
  */
 export async function provenServer(doctor: DoctorCode): Promise<ProvenServer> {
-  const token = getDoctorClientToken(doctor) ?? refuse('missing_token');
+  const token = getDoctorClientToken(doctor) || refuse('missing_token');
   const address = addressOfDoctor(doctor) || refuse('server_address_missing');
   const known = proofs.get(doctor);
   if (known && !known.isOver && known.address === address && known.token === token) return known.server;
