@@ -59,12 +59,6 @@ export const pages: readonly Page[] = [
     load: async () => (await import('./patients/settings-page.tsx')).PatientsSettingsPage,
   },
   {
-    path: '/practice/patients',
-    title: text('pages.practicePatients', 'Patients du cabinet'),
-    under: '/misc',
-    load: async () => (await import('./patients/practice/practice-page.tsx')).PracticePatientsPage,
-  },
-  {
     path: '/settings/interface',
     title: text('pages.interface', 'Interface'),
     under: '/misc',
@@ -100,6 +94,13 @@ export const pages: readonly Page[] = [
     shownTo: ({ doctors }) => doctors.length > 0,
     atStart: {},
     load: async () => (await import('./frame/hub-page.tsx')).HubPage,
+  },
+  {
+    path: '/practice/patients',
+    title: text('pages.practicePatients', 'Patients du cabinet'),
+    under: '/practice',
+    atStart: {},
+    load: async () => (await import('./patients/practice/practice-page.tsx')).PracticePatientsPage,
   },
   {
     path: '/practice/users',

@@ -1,0 +1,146 @@
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
+import { testSurroundings } from '#backend/db/testing.ts';
+import { writeCard } from '#backend/patients/card.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
+
+const jean = {
+  title: 'Monsieur',
+  surname: 'Müller',
+  name: 'Jean',
+  matricule: '1985071412341',
+  phone: '+352 621 123 456',
+  country: 'Luxembourg',
+};
+const ana = { ...jean, title: 'Madame', surname: 'Reuter', name: 'Ana', phone: '' };
+
+let application: Application;
+beforeAll(async () => {
+  application = await startApplication((data) => {
+    const cards = {
+      [addDoctor(data)]: [
+        jean,
+        // Written twice by an import.
+        { ...ana, matricule: '1990010112385' },
+        { ...ana, matricule: '1990010100000', noMatricule: true, birthDate: '1990-01-01' },
+      ],
+      [addDoctor(data, '90000002', 'Dr Marc Thill')]: [jean],
+    };
+    for (const [code, written] of Object.entries(cards)) {
+      const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testSurroundings);
+      for (const card of written) writeCard(db, null, card);
+    }
+    closeAllDatabases();
+  });
+});
+afterAll(() => application.stop());
+
+/** What a secretary does without letting go of the keyboard. */
+const byKeyboard = (page: Page) => ({
+  press: async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  },
+  type: (text: string) => page.keyboard.type(text),
+  /** Where the Tab key leads in the end. */
+  at: async (name: string, role = '') =>
+    (await page.waitForSelector(`::-p-aria([name="${name}"]${role && `[role="${role}"]`})`))!.focus(),
+  search: async (text: string) => {
+    await page.keyboard.down('Control');
+    await page.keyboard.press('k');
+    await page.keyboard.up('Control');
+    await page.waitForSelector('[role=dialog] input');
+    await page.keyboard.type(text);
+  },
+  sees: (text: string) => page.waitForSelector(`::-p-text(${text})`),
+});
+
+test('patients are found, made, corrected, related, removed, brought back and joined', async () => {
+  const page = await application.openPage('/misc');
+  const { press, type, at, search, sees } = byKeyboard(page);
+
+  for (const text of ['mull', 'jean MÜL', '1985 07 14', '621 123']) {
+    await search(text);
+    await sees('1985 07 14 12341');
+    await press('Escape');
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+  }
+  await search('mull');
+  await press('Enter');
+  await sees('Monsieur Müller Jean');
+
+  await at('Modifier');
+  await press('Enter');
+  await page.waitForSelector('select:focus');
+  await press('Tab');
+  await type('Kieffer');
+  await press('Enter');
+  await sees('Monsieur Kieffer Jean');
+  const colleague = await application.openPage('/patients/patient-search', 'Dr Marc Thill');
+  await colleague.keyboard.type('kief');
+  await colleague.keyboard.press('Enter');
+  await colleague.waitForSelector('h1 ::-p-text(Monsieur Kieffer Jean)');
+  await colleague.close();
+
+  // With a national number, and a guardian.
+  await page.bringToFront();
+  await search('thill mia');
+  await sees('Aucun patient trouvé');
+  await press('Enter');
+  await page.waitForSelector('select:focus');
+  await type('ma');
+  await press('Tab', 'Tab', 'Tab', 'Tab');
+  await type('2001020300');
+  await sees('10 chiffres sur 13');
+  await type('421');
+  await sees('ne va pas avec les autres');
+  await press('Backspace', 'Backspace');
+  await type('29');
+  await at('Ajouter un proche');
+  await type('kief');
+  await press('Enter');
+  await page.waitForSelector('select:focus');
+  await type('tu');
+  await press('Enter');
+  await sees('Madame Thill Mia');
+  await sees('Tuteur');
+
+  // Without one.
+  await search('Schmit Tom');
+  await sees('Aucun patient trouvé');
+  await press('Enter');
+  await page.waitForSelector('select:focus');
+  await type('mo');
+  await press('Tab', 'Tab', 'Tab', 'Tab', 'Tab');
+  await type('3/4/58');
+  await press('Enter');
+  await sees('Monsieur Schmit Tom');
+  await sees('03/04/1958');
+
+  await at('Supprimer la fiche');
+  await press('Enter');
+  await sees('Supprimer la fiche de Schmit Tom');
+  await press('Enter');
+  await page.waitForSelector('h1 ::-p-text(Patients)');
+  await page.goto(new URL('/settings/patients', page.url()).href);
+  await at('Fiches supprimées');
+  await press('Enter');
+  await at('Restaurer', 'button');
+  await press('Enter');
+  await sees('Aucune fiche supprimée');
+
+  await page.goto(new URL('/practice/patients', page.url()).href);
+  await at('Un nom, plusieurs fiches 1');
+  await press('Enter');
+  await at('Patients du cabinet', 'grid');
+  await press('ArrowDown', 'Enter');
+  await at('Réunir les fiches chez Dr Anna Weber');
+  await press('Enter');
+  await sees('Réunir ces fiches en une');
+  await press('Enter');
+  await sees('Personne n’a deux fiches');
+  await search('reuter');
+  await sees('Reuter');
+  expect(await page.$$eval('[role=dialog] [role=option] b', (names) => names.length)).toBe(1);
+});
