@@ -4,6 +4,7 @@ import { servePdf } from './app/pdf.ts';
 import { startPublishedIndexes } from './billing/cns-indexes.ts';
 import { replayJournal } from './core/journal.ts';
 import type { Feature } from './core/operation.ts';
+import { startDoctorDirectory } from './doctors/directory.ts';
 import { operations } from './operations.ts';
 import { practiceClient } from './server/practice-client.ts';
 import { practiceServer } from './server/practice-server.ts';
@@ -16,4 +17,5 @@ export const features: Feature[] = [
   { start: startAlertMessagePoller },
   { start: servePdf },
   { start: startPublishedIndexes },
+  { start: startDoctorDirectory },
 ];

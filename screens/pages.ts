@@ -124,6 +124,13 @@ export const pages: readonly Page[] = [
     load: async () => (await import('./doctors/doctor-key-page.tsx')).UpdateDoctorKeyPage,
   },
   {
+    path: '/settings/activation',
+    title: text('pages.activation', 'Activer les services de la CNS'),
+    under: '/settings/update-doctor',
+    needs: 'settings.access',
+    load: async () => (await import('./doctors/activation-page.tsx')).ActivationInfoPage,
+  },
+  {
     path: '/settings/add-doctor-key',
     title: text('pages.addDoctorKey', 'Ajouter le certificat du médecin'),
     needs: 'settings.access',

@@ -12,6 +12,8 @@ import {
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
+import { getCnsActivation, sendSetupInstructions } from './activation.ts';
+import { getDoctorDirectory, searchDoctorDirectory } from './directory.ts';
 import {
   createDoctor,
   deleteDoctor,
@@ -20,6 +22,7 @@ import {
   setDoctorArchived,
   updateDoctorDetails,
 } from './doctors.ts';
+import { lookupEsanteDirectoryId } from './health-id.ts';
 import { getDoctorKeysAndCert, saveMachineKeys } from './keys.ts';
 import { otherHolder } from './pkcs12.ts';
 import type { pkcs12Tasks } from './pkcs12.worker.ts';
@@ -92,6 +95,23 @@ export const doctorOperations = {
   'delete-doctor': operation('DELETE doctor', {
     needs: 'settings.access',
     run: (_, call) => deleteDoctor(call),
+  }),
+  'get-cns-activation': operation('GET doctors/cns-activation', {
+    reads: ['doctors', 'invoices'],
+    run: (_, { db }) => getCnsActivation(db),
+  }),
+  'send-setup-instructions': operation('here', {
+    input: { email: z.email() },
+    run: ({ email }) => sendSetupInstructions(email),
+  }),
+  /** The doctors of the country; nothing where no directory is published. */
+  'search-doctor-directory': operation('GET json/doctor-directory', {
+    input: { q: text('') },
+    run: ({ q }) => (getDoctorDirectory().length ? searchDoctorDirectory(q) : null),
+  }),
+  'fetch-esante-doctor-id': operation('here', {
+    input: { name: text(), surname: text() },
+    run: ({ name, surname }) => lookupEsanteDirectoryId(`${name} ${surname}`.trim()),
   }),
   /** Takes a doctor of a practice server off this workstation. */
   'forget-doctor': operation('here', {

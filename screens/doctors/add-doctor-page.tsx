@@ -7,6 +7,7 @@ import { FormRow } from '../ui/form-row.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { wordRefusals } from '../ui/refusals.ts';
 import { text } from '../ui/text.ts';
+import { DirectoryField } from './directory-field.tsx';
 import { DoctorForm, emptyDoctor, focusFirst, useDoctorRules } from './doctor-form.tsx';
 import { ProviderCodeField } from './provider-code-field.tsx';
 
@@ -20,7 +21,7 @@ export function AddDoctorPage() {
   const navigate = useNavigate();
   const rules = useDoctorRules();
   const form = useForm({
-    initialValues: { ...emptyDoctor, codePrestataire: '9' },
+    initialValues: { ...emptyDoctor, healthId: '', codePrestataire: '9' },
     validate: {
       codePrestataire: (code) =>
         code.length < 2 && t('doctorForm.codeRequired', 'Indiquez le code prestataire.'),
@@ -49,6 +50,7 @@ export function AddDoctorPage() {
               autoFocus
               withAsterisk
             />
+            <DirectoryField onChoose={form.setValues} />
           </FormRow>
           <DoctorForm form={form} />
           <Group justify="end">

@@ -1,4 +1,4 @@
-import { Badge, Button, Group, Stack, Text, TextInput } from '@mantine/core';
+import { Anchor, Badge, Button, Group, Stack, Text, TextInput } from '@mantine/core';
 import { useForm } from '@mantine/form';
 import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
@@ -31,6 +31,9 @@ export function UpdateDoctorPage() {
             </Section>
             <Section title={t('updateDoctorPage.certificate', 'Certificat')}>
               <Certificate />
+              <Anchor component={Link} to="/settings/activation">
+                {t('pages.activation', 'Activer les services de la CNS')}
+              </Anchor>
             </Section>
             <Section title={t('updateDoctorPage.account', 'Compte')}>
               <AccountEnd doctor={row} />
@@ -104,7 +107,8 @@ function DoctorRecord({ doctor }: { doctor: Doctor }) {
               <TextInput
                 label={t('doctorForm.codePrestataire', 'Code prestataire')}
                 value={printedProviderCode(doctor.code_prestataire)}
-                disabled
+                variant="filled"
+                readOnly
               />
               <TextInput
                 {...form.getInputProps('healthId')}
@@ -132,13 +136,10 @@ function Certificate() {
   const { data: isThere } = useAnswer('is-doctor-pkey-decrypting', {});
   return (
     <Group gap="lg">
-      <Text c={isThere === false ? 'orange' : undefined}>
-        {isThere === undefined
-          ? ' '
-          : isThere
-            ? t('updateDoctorPage.keyInPlace', 'En place')
-            : t('updateDoctorPage.keyMissing', 'Il manque sur cet ordinateur')}
-      </Text>
+      {isThere === true && <Text>{t('updateDoctorPage.keyInPlace', 'En place')}</Text>}
+      {isThere === false && (
+        <Badge color="yellow">{t('updateDoctorPage.keyMissing', 'Il manque sur cet ordinateur')}</Badge>
+      )}
       <Button variant="default" component={Link} to="/settings/update-doctor-key">
         {isThere ? t('updateDoctorPage.editKey', 'Remplacer') : t('updateDoctorPage.addKey', 'Ajouter')}
       </Button>

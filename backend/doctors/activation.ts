@@ -1,0 +1,37 @@
+import { refuse } from '../core/refusal.ts';
+import type { Database } from '../db/database.ts';
+
+/**
+ * What a doctor needs to have his services at the CNS activated. The maker's addresses are settings; without one, the
+ * page leaves that line out.
+ */
+export function getCnsActivation(db: Database) {
+  const { VUZO_CNS_PRESENTATION, VUZO_SUPPORT_EMAIL, VUZO_DELIVERY_NOTE, VUZO_TRAINING_PROOF } = process.env;
+  return {
+    presentation: VUZO_CNS_PRESENTATION ?? null,
+    canSendInstructions: Boolean(process.env.VUZO_MAKER_SITE),
+    supportEmail: VUZO_SUPPORT_EMAIL ?? null,
+    deliveryNote: VUZO_DELIVERY_NOTE ?? null,
+    trainingProof: VUZO_TRAINING_PROOF ?? null,
+    /** The numbers that the CNS gave to the first invoice of each kind. */
+    pidTransaction:
+      db.value<string | null>`
+        SELECT json_extract(data, '$.totalResult.identifiantReponseSimulation') FROM invoices
+        WHERE is_pid = 1 AND json_valid(data) ORDER BY id LIMIT 1` ?? null,
+    classicTransaction:
+      db.value<string | null>`
+        SELECT json_extract(econnector_response, '$.identifiantExterneDocument') FROM invoices
+        WHERE is_pid = 0 AND json_valid(econnector_response) ORDER BY id LIMIT 1` ?? null,
+  };
+}
+
+/** Has the maker mail the way to the CNS's services, for whoever sets them up. */
+export async function sendSetupInstructions(email: string): Promise<void> {
+  const response = await fetch(new URL('/api/send-instruction', process.env.VUZO_MAKER_SITE), {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ email }),
+    signal: AbortSignal.timeout(15_000),
+  }).catch(() => null);
+  if (!response?.ok) refuse('instructions_not_sent');
+}

@@ -1,0 +1,73 @@
+import { z } from 'zod';
+import { removeDiacritics } from '#shared/text.ts';
+import { readJson, writeJson } from '../core/files.ts';
+import { getIsClient, userDataFile } from '../core/installation.ts';
+import { schedule } from '../core/jobs.ts';
+
+/** A doctor of the country: title, name, surname, specialities, and his address. */
+const entry = z.object({
+  id: z.number(),
+  t: z.string().catch(''),
+  n: z.string().catch(''),
+  s: z.string(),
+  sp: z.array(z.string()).catch([]),
+  h_num: z.string().catch(''),
+  st: z.string().catch(''),
+  p: z.string().catch(''),
+  c: z.string().catch(''),
+  sex: z.number().nullable().catch(null),
+});
+export type DoctorDirectoryEntry = z.output<typeof entry>;
+
+/** Records of another shape are passed over. */
+const entries = z.array(entry.nullable().catch(null)).transform((all) => all.filter((each) => each !== null));
+
+/** Where the maker publishes the directory. Without an address there is none. */
+const fileHost = () => process.env.VUZO_FILE_HOST;
+const copy = () => userDataFile('doctorDirectory.json');
+let held: DoctorDirectoryEntry[] | undefined;
+
+export function startDoctorDirectory(): void {
+  if (!fileHost() || getIsClient()) return;
+  const sync = () =>
+    syncDoctorDirectory().catch((error: Error) => console.warn('[directory] sync failed:', error.message));
+  void sync();
+  schedule({ name: 'doctor-directory', when: '0 3 * * *', run: sync });
+}
+
+export async function syncDoctorDirectory(): Promise<void> {
+  const response = await fetch(new URL('/doctors.json', fileHost()), { signal: AbortSignal.timeout(15_000) });
+  const published = entries.parse(await response.json());
+  if (!published.length) throw new Error('the published directory is empty');
+  writeJson(copy(), published);
+  held = published;
+}
+
+/** The last copy that arrived; nobody while none has. */
+export function getDoctorDirectory(): readonly DoctorDirectoryEntry[] {
+  held ??= entries.catch([]).parse(readJson(copy()));
+  return held;
+}
+
+/** Every typed word begins a name or a speciality; whose surname begins so comes first. */
+export function searchDoctorDirectory(typed: string, most = 10): DoctorDirectoryEntry[] {
+  const words = wordsOf(typed);
+  if (typed.trim().length < 2) return [];
+  const found = getDoctorDirectory().filter(({ t, s, n, sp }) => {
+    const known = wordsOf([s, n, t, ...sp].join(' '));
+    return words.every((word) => known.some((each) => each.startsWith(word)));
+  });
+  const isSurname = ({ s }: DoctorDirectoryEntry) => wordsOf(s).some((word) => word.startsWith(words[0]!));
+  return found
+    .sort(
+      (one, other) =>
+        Number(isSurname(other)) - Number(isSurname(one)) ||
+        `${one.s} ${one.n}`.localeCompare(`${other.s} ${other.n}`),
+    )
+    .slice(0, most);
+}
+
+const wordsOf = (text: string) =>
+  removeDiacritics(text)
+    .toLowerCase()
+    .match(/[a-z\d]+/g) ?? [];

@@ -1,0 +1,134 @@
+import { Anchor, Button, List, Stack, Text, TextInput } from '@mantine/core';
+import { type FormEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { printedProviderCode } from '#shared/doctors/provider-code.ts';
+import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
+import { FormRow } from '../ui/form-row.tsx';
+import { PageFrame } from '../ui/page-frame.tsx';
+import { errorText, wordRefusals } from '../ui/refusals.ts';
+import { Section } from '../ui/section.tsx';
+import { Answered } from '../ui/states.tsx';
+import { text } from '../ui/text.ts';
+
+wordRefusals({
+  instructions_not_sent: text('addDoctorStep2Page.error', 'Le message n’est pas parti. Réessayez plus tard.'),
+});
+
+type Activation = AnswerOf<'get-cns-activation'>;
+
+/** How the doctor comes to the services of the CNS, and what he has to send for it. */
+export function ActivationInfoPage() {
+  const { t } = useTranslation();
+  const activation = useAnswer('get-cns-activation', {});
+  return (
+    <PageFrame width="form">
+      <Answered by={activation}>
+        {(known) => (
+          <Stack gap="xl">
+            {(known.presentation || known.canSendInstructions) && (
+              <Section title={t('activation.how', 'Marche à suivre')}>
+                <Instructions {...known} />
+              </Section>
+            )}
+            <Section title={t('activation.documentsList', 'À envoyer')}>
+              <ToSend {...known} />
+            </Section>
+          </Stack>
+        )}
+      </Answered>
+    </PageFrame>
+  );
+}
+
+function Instructions({ presentation, canSendInstructions }: Activation) {
+  const { t } = useTranslation();
+  const [email, setEmail] = useState('');
+  const send = useAction('send-setup-instructions', {
+    done: t('addDoctorStep2Page.instructionSent', 'La marche à suivre est partie.'),
+    onError: () => {},
+    onSuccess: () => setEmail(''),
+  });
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (email.trim()) send.mutate({ email: email.trim() });
+  };
+  return (
+    <>
+      {presentation && (
+        <Anchor href={presentation} target="_blank">
+          {t('addDoctorStep1Page.instruction', 'Voir la présentation')}
+        </Anchor>
+      )}
+      {canSendInstructions && (
+        <form onSubmit={submit}>
+          <FormRow columns="1fr auto">
+            <TextInput
+              type="email"
+              label={t('addDoctorStep2Page.emailLabel', 'La recevoir par e-mail')}
+              value={email}
+              onChange={(event) => {
+                setEmail(event.currentTarget.value);
+                send.reset();
+              }}
+              error={send.error && errorText(send.error)}
+            />
+            <Button type="submit" mt="1.45rem" variant="default" loading={send.isPending}>
+              {t('addDoctorStep2Page.send', 'Envoyer')}
+            </Button>
+          </FormRow>
+        </form>
+      )}
+    </>
+  );
+}
+
+function ToSend(known: Activation) {
+  const { t } = useTranslation();
+  const { data: doctor } = useAnswer('get-doctor', {});
+  const documents = [
+    [known.deliveryNote, t('activation.deliveryNote', 'Le bon de livraison, avec le code prestataire')],
+    [known.trainingProof, t('activation.trainingProof', 'L’attestation de formation')],
+  ];
+  const afterFirst = t('activation.txIdHelp', 'Connu après la première facture de ce genre');
+  const numbers: [name: string, value: string | null | undefined, help: string][] = [
+    [t('activation.doctorCode', 'Code prestataire'), printedProviderCode(doctor?.code_prestataire ?? ''), ''],
+    [
+      t('doctorForm.eHealthId', 'Identifiant eSanté'),
+      doctor?.health_id,
+      t('activation.eHealthIdHelp', 'À noter dans la fiche du médecin'),
+    ],
+    [t('activation.txIdPid', 'Numéro d’un paiement direct'), known.pidTransaction, afterFirst],
+    [t('activation.txIdClassic', 'Numéro d’un mémoire classique'), known.classicTransaction, afterFirst],
+  ];
+  return (
+    <>
+      {known.supportEmail && (
+        <Text>
+          {t('activation.sendDocuments', 'Par e-mail à')}{' '}
+          <Anchor href={`mailto:${known.supportEmail}`}>{known.supportEmail}</Anchor>
+        </Text>
+      )}
+      <List>
+        {documents.map(([address, name]) => (
+          <List.Item key={name}>
+            {address ? (
+              <Anchor href={address} target="_blank">
+                {name}
+              </Anchor>
+            ) : (
+              name
+            )}
+          </List.Item>
+        ))}
+      </List>
+      <div>
+        {numbers.map(([name, value, help]) => (
+          <FormRow key={name} columns="14rem 1fr">
+            <Text c="dimmed">{name}</Text>
+            {value ? <Text>{value}</Text> : <Text c="dimmed">{help}</Text>}
+          </FormRow>
+        ))}
+      </div>
+    </>
+  );
+}
