@@ -63,6 +63,7 @@ export const ActRow = memo((props: Props) => {
     return (
       <CodeField
         {...common}
+        data-autofocus={isOpen || undefined}
         value={line.code}
         completionsOf={completionsOf}
         onFocus={(event) => event.currentTarget.select()}

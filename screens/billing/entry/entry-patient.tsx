@@ -22,13 +22,13 @@ export function EntryPatient({ patientId, isGiven, onChange }: Props) {
   const { data: patient } = usePatient(patientId);
   const [form, openForm] = usePatientForm(onChange);
   return (
-    <div className={classes.patient}>
+    <div className={classes.patient} data-given={isGiven}>
       {isGiven ? (
         <b>{patient && fullName(patient)}</b>
       ) : (
         <PatientPicker
           aria-label={t('invoiceStep1.patient', 'Patient')}
-          autoFocus={patientId === null}
+          {...(patientId === null && { autoFocus: true, 'data-autofocus': true })}
           value={patientId}
           onChange={onChange}
           onCreate={(typed) => openForm({ values: valuesFromSearch(typed) })}
