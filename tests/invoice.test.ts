@@ -126,7 +126,7 @@ test('43 acts of an accident before the index changed cost what they did then, o
   await press('Enter');
   await page.keyboard.type(Array(43).fill('c1').join('+'));
   await press('Enter', 'Enter');
-  await see('2233,85 €');
+  await see('2\u202f233,85 €');
   await page.locator('button ::-p-text(Un autre paie)').click();
   await page.locator('[role=menuitem] ::-p-text(AAA)').click();
   await page.waitForSelector('[role=dialog] input');

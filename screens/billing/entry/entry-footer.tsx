@@ -2,8 +2,8 @@ import { Anchor, Button, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
-import { euros } from '#shared/money.ts';
 import { useAnswer } from '../../ui/data.ts';
+import { shownAmount } from '../history/amounts.ts';
 import { NomenclatureModal } from './nomenclature-modal.tsx';
 import classes from './steps.module.css';
 
@@ -50,7 +50,7 @@ export function EntryFooter({
           `${acts.length} ${t('invoiceStep1.acts', { count: acts.length, defaultValue_one: 'acte', defaultValue_other: 'actes' })}`}
       </span>
       <output className={classes.total} aria-label={t('invoiceStep1.total', 'Total')}>
-        {euros(totalOf(acts))} €
+        {shownAmount(totalOf(acts))} €
       </output>
       <Button onClick={goOn}>{t('invoiceStep1.toPayment', 'Passer au paiement')}</Button>
     </footer>

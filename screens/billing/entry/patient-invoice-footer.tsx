@@ -1,6 +1,7 @@
 import { Button, Group } from '@mantine/core';
 import { use, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
 import { localDay } from '#shared/dates.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { WindowDoctor } from '../../ui/data.ts';
@@ -41,6 +42,15 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
         ))}
       </Group>
       <TemplatesMenu templates={templates} onChoose={bill} />
+      <Button
+        variant="subtle"
+        size="compact-sm"
+        component={Link}
+        to="/invoices/history"
+        state={{ filters: [{ id: 'patient_id', value: patientId }] }}
+      >
+        {t('appShellPatientFooter.invoiceHistory', 'Ses factures')}
+      </Button>
       <Button
         variant="light"
         size="compact-sm"

@@ -14,6 +14,7 @@ import {
 import { cents, euros } from '#shared/money.ts';
 import { useAnswer } from '../../ui/data.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
+import { shownAmount } from '../history/amounts.ts';
 import { usePaymentName } from '../payment-names.ts';
 import { AccidentModal } from './accident-modal.tsx';
 import { useClassicWrite } from './classic-write.ts';
@@ -69,7 +70,7 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
   return (
     <div className={classes.payment}>
       <output className={classes.total} aria-label={t('invoiceStep1.total', 'Total')}>
-        {euros(total)} €
+        {shownAmount(total)} €
       </output>
       {deposit !== null && (
         <TextInput
@@ -86,7 +87,7 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
           description={
             isPossible && paidByPatient < total
               ? t('invoiceClassicStep2.rest', 'Il restera {{amount}} € à payer.', {
-                  amount: euros(total - paidByPatient),
+                  amount: shownAmount(total - paidByPatient),
                 })
               : undefined
           }
