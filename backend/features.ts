@@ -4,6 +4,7 @@ import { servePdf } from './app/pdf.ts';
 import { startPublishedIndexes } from './billing/cns-indexes.ts';
 import { replayJournal } from './core/journal.ts';
 import type { Feature } from './core/operation.ts';
+import { removeDueDemoDoctors } from './demo/demo.ts';
 import { startDoctorDirectory } from './doctors/directory.ts';
 import { operations } from './operations.ts';
 import { practiceClient } from './server/practice-client.ts';
@@ -11,6 +12,7 @@ import { practiceServer } from './server/practice-server.ts';
 
 /** What starts with the back end, in this order, and stops in the reverse one. */
 export const features: Feature[] = [
+  { start: removeDueDemoDoctors },
   { start: () => replayJournal() },
   practiceServer(operations, runOperation),
   practiceClient(),

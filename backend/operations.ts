@@ -3,6 +3,7 @@ import { printingOperations } from './app/printing.ts';
 import { billingOperations } from './billing/operations.ts';
 import type { Kind } from './core/events.ts';
 import { type Operations, operation } from './core/operation.ts';
+import { demoOperations } from './demo/operations.ts';
 import { doctorOperations } from './doctors/operations.ts';
 import { patientOperations } from './patients/operations.ts';
 import { serverOperations } from './server/operations.ts';
@@ -16,6 +17,7 @@ const ofFeatures = {
   ...doctorOperations,
   ...userOperations,
   ...serverOperations,
+  ...demoOperations,
 };
 
 /** All that windows and client workstations may ask: one line per feature. */

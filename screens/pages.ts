@@ -149,6 +149,15 @@ export const pages: readonly Page[] = [
     load: async () => (await import('./doctors/add-doctor-page.tsx')).AddDoctorPage,
   },
   {
+    path: '/demo',
+    title: text('pages.demo', 'Cabinet de démonstration'),
+    under: '/misc',
+    needs: 'settings.access',
+    shownTo: ({ isClient, isDemo, doctors }) => !isClient && (isDemo || doctors.length === 0),
+    atStart: { offer: text('pages.demoOffer', 'Des patients et des factures inventés, pour essayer Vuzo.') },
+    load: async () => (await import('./demo/demo-page.tsx')).DemoPage,
+  },
+  {
     path: '/settings/system',
     title: text('miscPage.system', 'Système'),
     under: '/misc',

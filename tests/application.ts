@@ -28,9 +28,12 @@ export interface Application {
 
 /**
  * Starts the built application for a journey, without a display and on a data folder of its own, which
- * `prepare` may fill first: `await startApplication((data) => addDoctor(data))`.
+ * `prepare` may fill first: `await startApplication((data) => addDoctor(data))`. `options` are those of `npm start`.
  */
-export async function startApplication(prepare?: (data: string) => void): Promise<Application> {
+export async function startApplication(
+  prepare?: (data: string) => void,
+  options: string[] = [],
+): Promise<Application> {
   const data = mkdtempSync(join(tmpdir(), 'vuzo-'));
   prepare?.(data);
   const program = join(top, 'dist', 'backend', 'main.mjs');
@@ -40,7 +43,8 @@ export async function startApplication(prepare?: (data: string) => void): Promis
   let browser: Browser | undefined;
 
   async function start(): Promise<void> {
-    const started = spawn(process.execPath, ['--enable-source-maps', program, '--headless', '--data', data], {
+    const how = ['--enable-source-maps', program, '--headless', '--data', data, ...options];
+    const started = spawn(process.execPath, how, {
       env: { ...process.env, IS_TEST: '1' },
       stdio: ['ignore', 'pipe', 'inherit'],
     });

@@ -31,7 +31,8 @@ for (const [folder, allowed] of Object.entries(mayImport)) {
       // The lists of features stand above them all.
       const own = here.split('/')[1];
       if (own.endsWith('.ts')) continue;
-      const face = foundations.includes(feature) || [`${feature}.ts`, 'operations.ts'].includes(inner ?? '');
+      const faces = [`${feature}.ts`, 'operations.ts', own === 'demo' && 'demo.ts'];
+      const face = foundations.includes(feature) || faces.includes(inner ?? '');
       if (inner && feature !== own && !face) {
         breaches.push(
           `${here}: reach backend/${feature} through ${feature}.ts or operations.ts, not ${inner}`,

@@ -16,6 +16,7 @@ import {
 import { stopJobs } from '../core/jobs.ts';
 import { stopWorks } from '../core/work.ts';
 import { closeAllDatabases } from '../db/doctor-databases.ts';
+import { answerFirstQuestions, createDemoPractice, isReadyForDemo } from '../demo/demo.ts';
 import { features } from '../features.ts';
 import { dispatch } from './dispatch.ts';
 import { startLog } from './log.ts';
@@ -73,6 +74,10 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
 
   for (const feature of features) await attempt('start', () => feature.start?.());
 
+  const isNewDemo = options.demo && isReadyForDemo();
+  if (isNewDemo) answerFirstQuestions();
+  // With a window, its first page creates the practice and shows how far it is.
+  if (isNewDemo && !desktop.hasDisplay) await attempt('create the demo practice', createDemoPractice);
   if (!desktop.hasDisplay) {
     console.log(`Vuzo runs. Open it in a browser: ${desktop.address()}`);
     return;
@@ -84,7 +89,7 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     await stop();
   });
   show = () => void showMainWindow(desktop);
-  await showMainWindow(desktop);
+  await showMainWindow(desktop, isNewDemo ? '/demo' : '/');
   await attempt('show the tray icon', () =>
     desktop.system.showTray([
       { label: 'Vuzo', run: show },
@@ -96,11 +101,11 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
 /** The tray speaks before any page has loaded its texts. */
 const quitWord = { fr: 'Quitter', de: 'Beenden', en: 'Quit', lb: 'Zoumaachen' };
 
-async function showMainWindow(desktop: Desktop): Promise<void> {
+async function showMainWindow(desktop: Desktop, path = '/'): Promise<void> {
   const [open] = desktop.windows.list();
   if (open) return open.show();
   const place = { left: numberOf(process.env.WINDOW_X), top: numberOf(process.env.WINDOW_Y) };
-  const window = await desktop.windows.open({ path: '/', ...getWindowSize(), ...place });
+  const window = await desktop.windows.open({ path, ...getWindowSize(), ...place });
   saveBeforeClose(window);
   window.onResize(({ width, height }) => {
     if (width > 640 && height > 480) setWindowSize({ width, height });

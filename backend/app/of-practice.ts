@@ -1,3 +1,4 @@
+import { areColleagues, practiceOf } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { heldDoctors, knownDoctors } from '../core/installation.ts';
 import type { Call, Caller, OfPractice } from '../core/operation.ts';
@@ -10,7 +11,8 @@ export function ofPractice(
 ): Call['ofPractice'] {
   return async (operation, input) => {
     const known = others?.doctors ?? [...knownDoctors(), ...heldDoctors()];
-    const doctors = new Set([...(own ? [own] : []), ...known]);
+    const colleagues = own ? known.filter((doctor) => areColleagues(doctor, own)) : practiceOf(known);
+    const doctors = new Set([...(own ? [own] : []), ...colleagues]);
     const outcome: OfPractice<Awaited<ReturnType<typeof operation.run>>> = { answers: [], failed: [] };
     const asking = [...doctors].map(async (doctor) => {
       const [password = null] = passwordsAt(doctor);

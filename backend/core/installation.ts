@@ -71,6 +71,12 @@ export const getIsClient = () => getIsClientWithNullForSetuppingProcess() === tr
 /** True shows the record-keeping edition, false the billing edition. */
 export const [getIsFullWithNullForSetuppingProcess, setIsFull] = kept('isFull', maybe, null);
 export const [getIsDemo, setIsDemo] = kept('isDemo', flag, false);
+/** Demo doctors who are to go before anybody opens their databases. */
+export const [getDemoDoctorsRemoval, setDemoDoctorsRemoval] = kept(
+  'demoDoctorsRemoval',
+  z.object({ codes: z.array(z.string()) }),
+  { codes: [] },
+);
 export const [getIsDuty, setIsDuty] = kept('isDuty', maybe, null);
 export const [getIsOnDutyNow, setIsOnDutyNow] = kept('isOnDutyNow', maybe, null);
 export const [getReferral, setReferral] = kept('referral', z.string().nullable(), null);

@@ -1,5 +1,6 @@
 import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { areColleagues } from '#backend/core/demo-practice.ts';
 import type { DoctorCode } from '#backend/core/doctor-code.ts';
 import { writeWhole } from '#backend/core/files.ts';
 import { getDbPath, getIsMulti, heldDoctors } from '#backend/core/installation.ts';
@@ -68,7 +69,7 @@ export function otherDoctors(doctor: DoctorCode): DoctorData[] {
   // An installation for one doctor has one database, whatever names it still knows.
   if (!getIsMulti()) return [];
   return heldDoctors().flatMap((colleague) => {
-    if (colleague === doctor) return [];
+    if (colleague === doctor || !areColleagues(colleague, doctor)) return [];
     try {
       return { doctor: colleague, db: databaseOf(colleague) };
     } catch (error) {

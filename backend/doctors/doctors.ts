@@ -19,6 +19,8 @@ import { surroundingsOf } from '../db/surroundings.ts';
 import { forgetMachineKeys, saveMachineKeys } from './keys.ts';
 import type { DoctorKeys } from './pkcs12.ts';
 
+export type { DoctorKeys };
+
 /** A doctor as screens and other features see him: without his key, certificate and chat token. */
 export interface DoctorRow {
   id: number;

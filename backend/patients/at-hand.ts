@@ -58,6 +58,13 @@ export function addRecentPatient(doctorCode: DoctorCode, patientId: number, pati
   announce('recentPatients', null);
 }
 
+/** For doctors who leave this computer. */
+export function forgetRecentPatients(doctors: readonly DoctorCode[]): void {
+  const recent = listRecentPatients();
+  const others = recent.filter(({ doctorCode }) => !doctors.some((doctor) => doctor === doctorCode));
+  if (others.length < recent.length) writeJson(recentFile(), others);
+}
+
 interface CurrentPatient {
   doctorCode: DoctorCode;
   patientId: number;

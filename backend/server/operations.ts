@@ -1,5 +1,6 @@
 import { networkInterfaces } from 'node:os';
 import { proofOfServer } from '#shared/server-proof.ts';
+import { isDemoDoctor } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { filled, flag, text } from '../core/fields.ts';
 import {
@@ -51,7 +52,8 @@ export const serverOperations = {
   /** By what other workstations reach each doctor; nobody while this isn't a practice server. */
   'get-multi-ports': operation('here', {
     reads: ['server', 'installation'],
-    run: () => (getIsServer() ? getMultiPorts() : []),
+    run: () =>
+      getIsServer() ? getMultiPorts().filter(({ codePrestataire }) => !isDemoDoctor(codePrestataire)) : [],
   }),
   'get-server-start-failures': operation('here', { reads: 'server', run: () => serverStartFailures() }),
 };

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isDemoDoctor } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce, type Change, type Kind, onChange } from '../core/events.ts';
 import { getDoctorName, getIsClient, getIsServer, heldDoctors } from '../core/installation.ts';
@@ -133,6 +134,11 @@ async function serve(
   server.keepAliveTimeout = 75_000;
   if (!(await findPort(server, entry, all, isNew)))
     return [failureOf(doctor, 'No bindable port found', known)];
+  // That may have taken seconds, in which he was removed.
+  if (!heldDoctors().includes(doctor)) {
+    server.close();
+    return [];
+  }
   if (entry.port !== known) {
     console.log(`Server port reallocated for ${doctor}: ${known} -> ${entry.port}`);
     setMultiPortsConfig(all);
@@ -159,24 +165,28 @@ async function findPort(
   isNew: boolean,
 ): Promise<boolean> {
   for (let tries = 1; tries <= 10; tries++) {
-    const trouble = await listen(server, entry.port);
+    const trouble = await listen(server, entry);
     if (!trouble) return true;
     if (trouble !== 'EADDRINUSE' || isNew) break;
     // Workstations know it, and the program that is just ending for an update may still hold it.
     await wait(500);
   }
   for (const port of otherPorts(entry.port)) {
-    if (all.some((other) => other.port === port) || (await listen(server, port))) continue;
+    if (all.some((other) => other.port === port) || (await listen(server, { ...entry, port }))) continue;
     entry.port = port;
     return true;
   }
   return false;
 }
 
-/** Answers the code of the error, or nothing when it listens. */
-async function listen(server: Server, port: number): Promise<string | null> {
+/** Answers the code of the error, or nothing when it listens. The demo is for this computer alone. */
+async function listen(
+  server: Server,
+  { port, codePrestataire }: Pick<PracticeServerPort, 'port' | 'codePrestataire'>,
+): Promise<string | null> {
+  const host = isDemoDoctor(codePrestataire) ? '127.0.0.1' : undefined;
   try {
-    await once(server.listen(port), 'listening');
+    await once(server.listen(port, host), 'listening');
     return null;
   } catch (error) {
     return (error as NodeJS.ErrnoException).code ?? 'unknown';

@@ -1,5 +1,6 @@
 import { removeDiacritics } from '#shared/text.ts';
 import { activityOfDay } from '../core/activity-log.ts';
+import { practiceOf } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { heldDoctors } from '../core/installation.ts';
 import type { Call } from '../core/operation.ts';
@@ -106,7 +107,7 @@ export async function readSignInLog(call: Asking, doctor: string, date: string) 
 /** Reads every database afresh, and recognises the caller by the passwords that his computer holds. */
 export async function scanPracticeUsers({ address, passwordsAt }: Asking): Promise<PracticeUsersScan> {
   const unavailable: DoctorCode[] = [];
-  const found = heldDoctors().flatMap((doctor) => {
+  const found = practiceOf(heldDoctors()).flatMap((doctor) => {
     try {
       return readEntry(doctor) ?? [];
     } catch (error) {

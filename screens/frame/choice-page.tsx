@@ -10,12 +10,13 @@ interface Props<Value extends string> {
   next: string;
   onNext(): void;
   waiting: boolean;
-  back?: { label: string; onClick(): void };
+  /** Another way than on to the next question. */
+  aside?: { label: string; onClick(): void };
 }
 
 /** One question of the first start: the arrow keys choose, Enter goes on. */
 export function ChoicePage<Value extends string>(props: Props<Value>) {
-  const { question, options, chosen, onChoose, next, onNext, waiting, back } = props;
+  const { question, options, chosen, onChoose, next, onNext, waiting, aside } = props;
   const title = useId();
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -44,10 +45,10 @@ export function ChoicePage<Value extends string>(props: Props<Value>) {
           </label>
         ))}
       </div>
-      <Group justify={back ? 'space-between' : 'end'}>
-        {back && (
-          <Button variant="default" onClick={back.onClick}>
-            {back.label}
+      <Group justify={aside ? 'space-between' : 'end'}>
+        {aside && (
+          <Button variant="default" onClick={aside.onClick}>
+            {aside.label}
           </Button>
         )}
         <Button type="submit" disabled={!chosen} loading={waiting}>

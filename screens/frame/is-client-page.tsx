@@ -28,7 +28,7 @@ export function IsClientPage() {
       next={t('isClientPage.next', 'Suivant')}
       onNext={() => chooseRole.mutate({ isClient: chosen === 'yes' })}
       waiting={chooseRole.isPending}
-      back={{ label: t('isClientPage.back', 'Retour'), onClick: () => forgetLanguage.mutate({}) }}
+      aside={{ label: t('isClientPage.back', 'Retour'), onClick: () => forgetLanguage.mutate({}) }}
     />
   );
 }

@@ -10,9 +10,14 @@ const LENGTH = 13;
 
 /** The positions of the check digits that don't fit the others. */
 export function wrongCheckDigits(digits: string): number[] {
-  const checked = [...digits.slice(0, 11)].map(Number);
-  const expected = [luhn(checked), verhoeff(checked)];
-  return [11, 12].filter((position, index) => Number(digits[position]) !== expected[index]);
+  const right = withCheckDigits(digits.slice(0, 11));
+  return [11, 12].filter((position) => digits[position] !== right[position]);
+}
+
+/** The whole number that begins with these eleven digits. */
+export function withCheckDigits(eleven: string): string {
+  const checked = [...eleven].map(Number);
+  return `${eleven}${luhn(checked)}${verhoeff(checked)}`;
 }
 
 /** The birth date that a number begins with. Its day may be one that the month lacks: old numbers have such. */

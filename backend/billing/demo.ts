@@ -1,0 +1,54 @@
+import { addDays, localDay } from '#shared/dates.ts';
+import type { DemoPractice } from '../core/demo-practice.ts';
+import type { DoctorData } from '../db/doctor-databases.ts';
+import { bankAccountsOf, currentDoctorId, saveBankAccounts } from './bank-accounts.ts';
+import { demoBilling } from './demo-invoices.ts';
+import { insertPayerOrganization, setPatientPayerOrganizations } from './payer-organizations.ts';
+
+const DAYS = 2 * 365;
+
+/** Two years of invoices up to this hour, in every state that an invoice can be in. */
+export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
+  const first = addDays(localDay(), -DAYS);
+  const days = Array.from({ length: DAYS + 1 }, (_, day) => addDays(first, day));
+  for (const [index, here] of doctors.entries()) {
+    openAccounts(here, ibans[index]!);
+    nameEmployer(here);
+    const bill = demoBilling(here, index);
+    // A fortnight at a time, so that nobody else has to wait.
+    for (let start = 0; start < days.length; start += 14) {
+      here.db.transaction(() => days.slice(start, start + 14).forEach(bill));
+      yield (index + start / days.length) / doctors.length;
+    }
+  }
+}
+
+/** Numbers that are well formed, at a bank that isn't there. */
+const ibans: [forCns: string, forPatients: string][] = [
+  ['LU34 0000 1234 5678 9101', 'LU07 0000 1234 5678 9102'],
+  ['LU50 0000 1234 5678 9201', 'LU23 0000 1234 5678 9202'],
+];
+
+function openAccounts(here: DoctorData, [forCns, forPatients]: [string, string]): void {
+  const accounts = bankAccountsOf(here.db).map((account) => {
+    if (account.id === 1) return { ...account, details: forCns };
+    return account.id === 101 ? { ...account, details: forPatients, short: 'CCP' } : account;
+  });
+  saveBankAccounts(here, accounts);
+  const printed = `<p>À virer sur le compte ${forPatients}</p>`;
+  here.db.run`UPDATE doctors SET bank_details = ${printed} WHERE id = ${currentDoctorId(here.db)}`;
+}
+
+/** Pays for some of the patients. */
+function nameEmployer(here: DoctorData): void {
+  const { id } = insertPayerOrganization(here, {
+    name: 'Transports Mosella S.à r.l.',
+    house_number: '8',
+    address: 'rue de la Moselle',
+    postal_code: '6630',
+    city: 'Wasserbillig',
+    country: 'Luxembourg',
+    email: 'comptabilite@transports-mosella.example',
+  });
+  for (const patient of [3, 9, 34]) setPatientPayerOrganizations(here, patient, [id]);
+}

@@ -1,0 +1,135 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
+import { statusMarks } from '#shared/billing/invoice-status.ts';
+import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
+import { listBillingHistory } from '../billing/history.ts';
+import { demoDoctors } from '../core/demo-practice.ts';
+import { setDesktop } from '../core/desktop.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { onChange } from '../core/events.ts';
+import {
+  getIsDemo,
+  getIsServer,
+  knownDoctors,
+  setDemoDoctorsRemoval,
+  setIsMulti,
+  setUserDataFolder,
+} from '../core/installation.ts';
+import { cancelWork, workState } from '../core/work.ts';
+import { closeAllDatabases, closeDatabase, databaseOf } from '../db/doctor-databases.ts';
+import { testSurroundings } from '../db/testing.ts';
+import { createDoctor, getDoctorRow } from '../doctors/doctors.ts';
+import { getMultiPorts, setMultiPortsConfig } from '../server/ports.ts';
+import { findUserByPassword, hasUsers } from '../users/users.ts';
+import { createDemoPractice, DEMO_CREATION, removeDemoDoctors, removeDueDemoDoctors } from './demo.ts';
+import { readPeople } from './people.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'vuzo-demo-'));
+  setUserDataFolder(folder);
+  setDesktop({ secure: testSurroundings.secure } as Desktop);
+});
+afterEach(() => {
+  closeAllDatabases();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const real = DoctorCode.from('90000034');
+const [kestra, joris] = demoDoctors as [DoctorCode, DoctorCode];
+
+const filesOf = (path: string) =>
+  readdirSync(path, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name));
+
+/** Every file that still tells of the demo, by its name or its content. */
+const traces = () =>
+  filesOf(folder).filter((file) => /9900000\d|Dolvan|Vantell/.test(file + readFileSync(file, 'latin1')));
+
+test('a practice that one would show, the same at each run', async () => {
+  expect(await createDemoPractice()).toBe(kestra);
+  expect(workState(DEMO_CREATION, null)).toMatchObject({ state: 'done', part: 1 });
+  expect([getIsDemo(), getIsServer()]).toEqual([true, true]);
+
+  const db = databaseOf(kestra);
+  const isMissing = (state: string) =>
+    !listBillingHistory(db, { filters: [{ id: 'invoice_status', value: [state] }], limit: 1 }).rows.length;
+  expect(['Prefacture', ...Object.keys(statusMarks)].filter(isMissing)).toEqual([]);
+  const numbers = db.all<{ matricule: number }>`SELECT matricule FROM patients WHERE no_matricule IS NULL`;
+  expect(numbers.length).toBeGreaterThan(300);
+  expect(numbers.filter(({ matricule }) => !isCheckedRealMatricule(String(matricule)))).toEqual([]);
+  expect(db.value`SELECT count(*) FROM invoices WHERE created_at > datetime('now')`).toBe(0);
+  expect(
+    db.value`SELECT count(*) FROM invoices WHERE created_at > datetime('now', '-1 day')`,
+  ).toBeGreaterThan(2);
+  expect(db.value`SELECT count(*) FROM invoices JOIN patients ON patients.id = patient_id
+    WHERE birth_date > created_at`).toBe(0);
+
+  const { doctor, colleague, secretary } = readPeople()!;
+  const at = async (code: DoctorCode) =>
+    Promise.all(
+      [doctor, colleague, secretary].map(
+        async ({ password }) => (await findUserByPassword(databaseOf(code), password))?.name,
+      ),
+    );
+  expect(await at(kestra)).toEqual([doctor.name, undefined, secretary.name]);
+  expect(await at(joris)).toEqual([doctor.name, colleague.name, secretary.name]);
+
+  const people = () => databaseOf(kestra).all`SELECT surname, name, matricule, phone, city FROM patients`;
+  const before = people();
+  removeDemoDoctors();
+  await createDemoPractice();
+  expect(people()).toEqual(before);
+});
+
+test('its removal leaves nothing of it, and the real doctor beside it as he was', async () => {
+  await createDemoPractice();
+  createDoctor(real, { title: 'Dr', name: 'Anna', surname: 'Weber' });
+  expect(hasUsers(databaseOf(real))).toBe(false);
+  const served = (codePrestataire: DoctorCode, port: number) => ({ port, codePrestataire, serverToken: 't' });
+  setMultiPortsConfig([served(kestra, 54382), served(real, 54383), served(joris, 54384)]);
+  closeDatabase(real);
+  const ofReal = () =>
+    filesOf(join(folder, 'multi-corvan-tide', real)).map((file) => [file, readFileSync(file, 'base64')]);
+  const before = ofReal();
+  expect(traces().length).toBeGreaterThan(5);
+
+  removeDemoDoctors();
+  expect(traces()).toEqual([]);
+  expect(knownDoctors()).toEqual([real]);
+  expect(getMultiPorts()).toEqual([served(real, 54383)]);
+  expect([getIsDemo(), getIsServer()]).toEqual([false, true]);
+  expect(ofReal()).toEqual(before);
+  expect(getDoctorRow(databaseOf(real))).toMatchObject({ surname: 'Weber' });
+});
+
+test('a creation that is cancelled leaves nothing', async () => {
+  const stop = onChange(() => {
+    if (workState(DEMO_CREATION, null)?.step === 'invoices') cancelWork(DEMO_CREATION, null);
+  });
+  await expect(createDemoPractice()).rejects.toMatchObject({ code: 'cancelled' });
+  stop();
+  expect(workState(DEMO_CREATION, null)).toMatchObject({ state: 'cancelled' });
+  expect([traces(), knownDoctors(), getIsServer()]).toEqual([[], [], false]);
+});
+
+test('the next start clears away what a killed creation left, and never anybody else', () => {
+  setIsMulti(true);
+  createDoctor(real, { title: 'Dr', name: 'Anna', surname: 'Weber' });
+  createDoctor(kestra, { title: 'Dr', name: 'Kestra', surname: 'Dolvan' });
+  setDemoDoctorsRemoval({ codes: [kestra, real, '..'] });
+  closeAllDatabases();
+  removeDueDemoDoctors();
+  expect(traces()).toEqual([]);
+  expect(getDoctorRow(databaseOf(real))).toMatchObject({ surname: 'Weber' });
+});
+
+test('nobody gets a demo among his own patients', async () => {
+  createDoctor(real, { title: 'Dr', name: 'Anna', surname: 'Weber' });
+  await expect(createDemoPractice()).rejects.toMatchObject({ code: 'not_a_new_installation' });
+  expect(knownDoctors()).toEqual([real]);
+});

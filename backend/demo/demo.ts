@@ -1,0 +1,164 @@
+import { rmSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { specialtyForText } from '#shared/doctors/specialities.ts';
+import { seedDemo as seedInvoices } from '../billing/demo.ts';
+import { type DemoPractice, type DemoShare, demoDoctors, isDemoDoctor } from '../core/demo-practice.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { announce } from '../core/events.ts';
+import {
+  getDemoDoctorsRemoval,
+  getIsClient,
+  getLang,
+  heldDoctors,
+  knownDoctors,
+  setDemoDoctorsRemoval,
+  setIsClient,
+  setIsDemo,
+  setIsMulti,
+  setIsServer,
+  setLang,
+  userDataFile,
+} from '../core/installation.ts';
+import { refuse } from '../core/refusal.ts';
+import { reportError } from '../core/reports.ts';
+import { work } from '../core/work.ts';
+import { closeDatabase, databaseOf } from '../db/doctor-databases.ts';
+import { createDoctor, type DoctorCard } from '../doctors/doctors.ts';
+import { seedDemo as seedPatients } from '../patients/demo.ts';
+import { forgetRecentPatients } from '../patients/patients.ts';
+import { getMultiPorts, setMultiPortsConfig } from '../server/ports.ts';
+import { seedDemo as seedUsers } from '../users/demo.ts';
+import { newKeys } from './new-keys.ts';
+import { newPeople } from './people.ts';
+
+/** Each feature's share, after those that it builds on, and how long it takes beside the others. */
+const shares: { step: string; weight: number; seed: DemoShare }[] = [
+  { step: 'users', weight: 2, seed: seedUsers },
+  { step: 'patients', weight: 1, seed: seedPatients },
+  { step: 'invoices', weight: 9, seed: seedInvoices },
+];
+const allWeights = shares.reduce((sum, { weight }) => sum + weight, 0);
+
+/** The key under which windows find the creation while it runs. */
+export const DEMO_CREATION = 'demo-practice';
+
+/** The demo doesn't mix with real patients. */
+export const isReadyForDemo = (): boolean => !getIsClient() && !knownDoctors().length;
+
+/** Settles for a new installation what its first pages ask. */
+export function answerFirstQuestions(): void {
+  if (!getLang()) setLang('fr');
+  setIsMulti(true);
+  setIsClient(false);
+}
+
+/** Fills a new installation with a practice to try. Answers the doctor whose account comes first. */
+export function createDemoPractice(): Promise<DoctorCode> {
+  return work(DEMO_CREATION, null, async ({ progress, signal }) => {
+    if (!isReadyForDemo()) refuse('not_a_new_installation');
+    answerFirstQuestions();
+    // Should the program be killed before the end, the next start clears away what is there.
+    setDemoDoctorsRemoval({ codes: [...demoDoctors] });
+    try {
+      const practice = await openDemoPractice();
+      let done = 0;
+      for (const { step, weight, seed } of shares) {
+        progress(done / allWeights, step);
+        for await (const part of seed(practice)) {
+          progress((done + part * weight) / allWeights);
+          // Others get their turn: the windows with the progress, and whoever cancels.
+          await nextTurn();
+          if (signal.aborted) refuse('cancelled');
+        }
+        done += weight;
+      }
+    } catch (error) {
+      removeDueDemoDoctors();
+      throw error;
+    }
+    setDemoDoctorsRemoval({ codes: [] });
+    setIsDemo(true);
+    setIsServer(true);
+    return demoDoctors[0]!;
+  });
+}
+
+const specialityOf = (label: string): DoctorCard => ({
+  specialty: Number(specialtyForText(label)?.value),
+  specialty_text: label,
+});
+const cards: [DoctorCard, DoctorCard] = [
+  {
+    title: 'Dr',
+    name: 'Kestra',
+    surname: 'Dolvan',
+    healthId: '9900000001',
+    ...specialityOf('Médecine générale'),
+    email: 'dolvan@cabinet.example',
+  },
+  {
+    title: 'Dr',
+    name: 'Joris',
+    surname: 'Vantell',
+    healthId: '9900000002',
+    ...specialityOf('Médecine interne'),
+    email: 'vantell@cabinet.example',
+  },
+];
+const address: DoctorCard = {
+  numeroRue: '12',
+  rue: 'Grand-Rue',
+  codePays: 'LU',
+  codePostal: '1661',
+  localite: 'Luxembourg',
+  telephone: '26 00 00 10',
+};
+
+async function openDemoPractice(): Promise<DemoPractice> {
+  const [first, second] = demoDoctors as [DoctorCode, DoctorCode];
+  createDoctor(first, { ...cards[0], ...address }, { keys: await newKeys('Kestra', 'Dolvan') });
+  createDoctor(second, { ...cards[1], ...address });
+  return {
+    doctors: [
+      { doctor: first, db: databaseOf(first) },
+      { doctor: second, db: databaseOf(second) },
+    ],
+    people: newPeople(),
+  };
+}
+
+/** Takes the demo off this installation. What is still in other programs' hands goes at the next start. */
+export function removeDemoDoctors(): void {
+  setDemoDoctorsRemoval({ codes: [...demoDoctors] });
+  removeDueDemoDoctors();
+}
+
+/** Carries out a removal that was asked for, or that a killed creation left to do. Real doctors stay as they are. */
+export function removeDueDemoDoctors(): void {
+  // Whatever the record says, nobody but the demo's own doctors is ever removed.
+  const due = demoDoctors.filter((doctor) => getDemoDoctorsRemoval().codes.includes(doctor));
+  if (!due.length) return;
+  const left = due.filter((doctor) => {
+    closeDatabase(doctor);
+    return !['doctors', 'multi-corvan-tide', 'logs'].every((folder) => removeFolder(folder, doctor));
+  });
+  forgetRecentPatients(due);
+  const ports = getMultiPorts();
+  const others = ports.filter(({ codePrestataire }) => !isDemoDoctor(codePrestataire));
+  if (others.length < ports.length) setMultiPortsConfig(others);
+  setIsDemo(false);
+  if (!heldDoctors().some((doctor) => !isDemoDoctor(doctor))) setIsServer(false);
+  setDemoDoctorsRemoval({ codes: left });
+  announce('doctors', null);
+}
+
+function removeFolder(folder: string, doctor: DoctorCode): boolean {
+  try {
+    rmSync(userDataFile(folder, doctor), { recursive: true, force: true, maxRetries: 3 });
+    return true;
+  } catch (error) {
+    console.error(`[demo] ${folder}/${doctor} could not be removed:`, error);
+    reportError(error, 'demo-doctors-removal', doctor);
+    return false;
+  }
+}

@@ -1,0 +1,38 @@
+import { randomInt } from 'node:crypto';
+import { type DemoPractice, demoDoctors } from '../core/demo-practice.ts';
+import { desktop } from '../core/desktop.ts';
+import { readJson, writeJson } from '../core/files.ts';
+import { userDataFile } from '../core/installation.ts';
+
+type People = DemoPractice['people'];
+
+/** Among the first doctor's files, so that it goes with them. */
+const file = () => userDataFile('doctors', demoDoctors[0]!, 'demoPeople.json');
+
+/** Who works in the demo practice. Each installation has passwords of its own, unless the settings name them. */
+export function newPeople(): People {
+  const { DEMO_DOCTOR_PASSWORD: doctor = drawn(), DEMO_SECRETARY_PASSWORD: secretary = drawn() } =
+    process.env;
+  const people = {
+    doctor: { name: 'Dr Kestra Dolvan', password: doctor },
+    colleague: { name: 'Dr Joris Vantell', password: `${doctor}-2` },
+    secretary: { name: 'Sylvie Marchal', password: secretary },
+  };
+  writeJson(file(), { people: desktop().secure.encrypt(JSON.stringify(people)) });
+  return people;
+}
+
+/** For the page that tells how to sign in; nothing when this computer's secure storage has lost its key. */
+export function readPeople(): People | null {
+  try {
+    const { people } = readJson(file()) as { people: string };
+    return JSON.parse(desktop().secure.decrypt(people));
+  } catch (error) {
+    console.error('[demo] the passwords could not be read:', (error as Error).message);
+    return null;
+  }
+}
+
+/** Easy to read and to type: no letter looks like another. */
+const LETTERS = 'abdefghmnqrtuy234679';
+const drawn = () => Array.from({ length: 8 }, () => LETTERS[randomInt(LETTERS.length)]).join('');

@@ -1,0 +1,65 @@
+import { localDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
+import { type DemoPractice, Dice } from '../core/demo-practice.ts';
+import type { DoctorData } from '../db/doctor-databases.ts';
+import { addRecentPatient, pinPatient } from './at-hand.ts';
+import { cardOf, type PatientCard, readCard } from './card.ts';
+import { demoHousehold, type Household } from './demo-people.ts';
+import { syncPatientCard } from './imports.ts';
+import { addPatient } from './registration.ts';
+import { addPatientRelation } from './relations.ts';
+
+/** The patients of the demo practice. Some households go to both doctors. */
+export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<number> {
+  const dice = new Dice(1);
+  const thisYear = Number(localDay().slice(0, 4));
+  let phones = 100;
+  const households = (count: number) =>
+    Array.from({ length: count }, () => demoHousehold(dice, thisYear, () => `621 000 ${phones++}`));
+
+  const shared = households(40);
+  const cards = settle(first, shared, (card) => addPatient(first, card));
+  yield 0.2;
+  settle(first, households(150), (card) => addPatient(first, card));
+  yield 0.6;
+  const copies = cards.values();
+  settle(second, shared, () => {
+    const card = readCard(first.db, copies.next().value!)!;
+    const copy = { ...cardOf(card), matricule: String(card.matricule), updatedAt: card.updated_at };
+    return syncPatientCard(second, copy)?.id;
+  });
+  settle(second, households(70), (card) => addPatient(second, card));
+  yield 0.9;
+  for (const here of [first, second]) layAtHand(here);
+  yield 1;
+}
+
+/** Gives each of them a card, and relates the cards of a household. Answers the cards' ids. */
+function settle(
+  here: DoctorData,
+  households: readonly Household[],
+  add: (card: PatientCard) => unknown,
+): number[] {
+  return here.db.transaction(() =>
+    households.flatMap(({ people, ties }) => {
+      const ids = people.map((card) => {
+        const id = add(card);
+        if (typeof id !== 'number') throw new Error(`the demo has ${fullName(card)} twice`);
+        return id;
+      });
+      for (const [person, relative, type] of ties)
+        addPatientRelation(here, ids[person]!, ids[relative]!, type);
+      return ids;
+    }),
+  );
+}
+
+/** What the search shows before anything is typed. */
+function layAtHand(here: DoctorData): void {
+  const [pinned, recent] = [
+    [3, 8, 21],
+    [5, 12, 17, 26, 30],
+  ];
+  for (const id of pinned) pinPatient(here, id);
+  for (const id of recent) addRecentPatient(here.doctor, id, fullName(readCard(here.db, id)!));
+}

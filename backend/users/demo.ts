@@ -1,0 +1,20 @@
+import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
+import type { DemoPractice } from '../core/demo-practice.ts';
+import { setStoredUserPassword } from '../core/installation.ts';
+import { createPracticeUser } from './practice-users-changes.ts';
+
+/** The sign-ins of the demo's people. The first doctor administers the practice; the secretary reads no records. */
+export async function* seedDemo({ doctors, people }: DemoPractice): AsyncIterable<number> {
+  const codes = doctors.map(({ doctor }) => doctor);
+  const { doctor, colleague, secretary } = people;
+  const denied: Permission[] = [...defaultDeniedPermissions, 'patients.profile', 'settings.access'];
+  const asDoctor = { address: null, doctorIfAny: null, passwordsAt: () => [doctor.password] };
+  await createPracticeUser(asDoctor, { ...doctor, deniedPermissions: [], doctors: codes });
+  yield 0.4;
+  await createPracticeUser(asDoctor, { ...colleague, deniedPermissions: [], doctors: codes.slice(1) });
+  yield 0.7;
+  await createPracticeUser(asDoctor, { ...secretary, deniedPermissions: denied, doctors: codes });
+  // Whoever tries the demo shouldn't have to type anything.
+  for (const code of codes) setStoredUserPassword(code, doctor.password);
+  yield 1;
+}

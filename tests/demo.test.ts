@@ -1,0 +1,45 @@
+import { readFileSync } from 'node:fs';
+import { networkInterfaces } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { type Application, startApplication } from './application.ts';
+
+let application: Application;
+afterEach(() => application.stop());
+
+test('one click on the first page leads into a practice to try, and it goes without a trace', async () => {
+  application = await startApplication();
+  const page = await application.open();
+  await page.locator('button ::-p-text(Try the demo)').click();
+  await page.waitForSelector('nav ::-p-text(Dolvan)');
+  await page.locator('main input').fill('hoffmann');
+  await page.waitForSelector('[role=option] ::-p-text(Hoffmann)');
+
+  await page.goto(new URL('/demo', page.url()).href, { waitUntil: 'networkidle0' });
+  await page.locator('button ::-p-text(Remove the demo)').click();
+  await page.locator('[role=dialog] button ::-p-text(Remove)').click();
+  await page.waitForSelector('button ::-p-text(Add a doctor)');
+  expect(await page.$('::-p-text(Dolvan)')).toBe(null);
+});
+
+test('without a window, the demo serves its doctors at their ports, to this computer alone', async () => {
+  application = await startApplication(undefined, ['--demo']);
+  const file = join(application.data, 'multiPorts.json');
+  /** Read anew each time: where a port was taken, the doctor has moved to another one. */
+  const ask = (path: string, host = '127.0.0.1') => {
+    const ports: { port: number; codePrestataire: string }[] = Object.values(
+      JSON.parse(readFileSync(file, 'utf8')),
+    );
+    const { port } = ports.find(({ codePrestataire }) => codePrestataire === '99000001')!;
+    return fetch(`http://${host}:${port}/api/${path}`);
+  };
+  await expect
+    .poll(() => ask('doctor/name').then((answer) => answer.json()), { timeout: 15_000 })
+    .toMatchObject({ title_name_surname: 'Dr Kestra Dolvan' });
+  expect((await ask('patients')).status).toBe(403);
+  for (const { address, internal, family } of Object.values(networkInterfaces())
+    .flat()
+    .map((each) => each!)) {
+    if (!internal && family === 'IPv4') await expect(ask('doctor/name', address)).rejects.toThrow();
+  }
+});
