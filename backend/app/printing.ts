@@ -57,13 +57,12 @@ export const printingOperations = {
       page = 'A4',
       landscape,
     }) => {
-      const { regular, settings } = getPrintersConfig();
-      const chosen = printerSelection === 'default' ? regular : printerSelection;
+      const { settings } = getPrintersConfig();
       const scale = noScale ? 1 : (scaleFactor ?? settings.regular.scaleFactor ?? 1);
       const pdf = await desktop().hidden.pdf(applyPrintScale(html, scale), { page, landscape });
       await desktop()
         .printers.print(pdf, {
-          printer: chosen === 'default' ? undefined : chosen,
+          printer: printerOf(printerSelection),
           copies: Math.max(1, copies),
           duplex: duplex ? 'longEdge' : 'simplex',
           page,
@@ -73,6 +72,12 @@ export const printingOperations = {
     },
   }),
 };
+
+/** Nothing for the system's own printer, also where the user chooses in the dialog that a page opens. */
+function printerOf(selection: string): string | undefined {
+  const printer = selection === 'default' ? getPrintersConfig().regular : selection;
+  return ['default', 'system'].includes(printer) ? undefined : printer;
+}
 
 /** The rules that hold for every printed sheet, and its size on paper where a printer shrinks or grows it. */
 export function applyPrintScale(html: string, scale: number): string {

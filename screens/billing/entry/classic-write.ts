@@ -7,7 +7,18 @@ import type { Cents } from '#shared/money.ts';
 import { Refusal } from '../../ui/bridge.ts';
 import { makeRequest, useAnswer, WindowDoctor } from '../../ui/data.ts';
 import { tellFailed } from '../../ui/notice.ts';
+import { wordRefusals } from '../../ui/refusals.ts';
+import { text } from '../../ui/text.ts';
 import { clearInvoiceDraft } from './invoice-draft.ts';
+
+wordRefusals({
+  invoice_moved_on: text(
+    'invoiceClassicStep2.movedOn',
+    'Cette facture a suivi son chemin depuis. Corrigez son paiement dans l’historique.',
+  ),
+  patient_not_found: text('invoiceClassicStep2.patientNotFound', 'Ce patient n’a plus de fiche.'),
+  payer_not_found: text('invoiceClassicStep2.payerNotFound', 'Ce payeur n’existe plus.'),
+});
 
 /** How an invoice is settled; nobody has paid while nothing is given. */
 export interface Settlement {
@@ -34,8 +45,13 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: (invoiceId: 
 
   async function write({ payment, payerId, accident }: Settlement): Promise<void> {
     if (isWriting) return;
+    setWriting(true);
+    setUnconfirmed(false);
+    const known = written.data ?? (await written.refetch({ cancelRefetch: false })).data;
+    // Who is quicker than the answer hasn't seen yet that an invoice is there, and decides once he has.
+    if (known && !written.data && !attempts.current) return setWriting(false);
+    attempts.current = Math.max(attempts.current, known?.attempt ?? 0) + 1;
     const lines = state.codesCNS ?? [];
-    attempts.current = Math.max(attempts.current, written.data?.attempt ?? 0) + 1;
     const invoice = {
       patient_id: state.patientId!,
       data: writeClassicData(lines, accident),
@@ -46,8 +62,6 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: (invoiceId: 
       requestKey,
       requestAttempt: attempts.current,
     };
-    setWriting(true);
-    setUnconfirmed(false);
     unconfirmed.set(patient, requestKey);
     try {
       const { invoiceId } = payment
