@@ -34,21 +34,22 @@ export function otherPorts(port: number): number[] {
 
 export const getMultiPortsConfigPath = (): string => userDataFile('multiPorts.json');
 
-const entries = z.record(
-  z.string().regex(/^\d{1,5}$/),
-  z.object({
-    codePrestataire: z.coerce.string().refine((code) => DoctorCode.parse(code)),
-    serverToken: z.string().regex(/^\S+$/),
-  }),
-);
+const entrySchema = z.object({
+  port: z.coerce.number().int().min(1).max(65535),
+  codePrestataire: z.coerce
+    .string()
+    .regex(/^\d{1,32}$/)
+    .transform(DoctorCode.from),
+  serverToken: z.string().regex(/^\S+$/),
+});
 
 /** The doctors served here, by rising port; none while there is no such file. One that can't be read throws. */
 export function getMultiPorts(): PracticeServerPort[] {
-  return Object.entries(entries.parse(readJson(getMultiPortsConfigPath()) ?? {})).map(([port, entry]) => ({
-    port: Number(port),
-    codePrestataire: DoctorCode.from(entry.codePrestataire),
-    serverToken: entry.serverToken,
-  }));
+  const entries = z.record(z.string(), z.looseObject({})).parse(readJson(getMultiPortsConfigPath()) ?? {});
+  // A doctor whose entry is damaged counts as new; the others keep theirs.
+  return Object.entries(entries).flatMap(
+    ([port, entry]) => entrySchema.safeParse({ ...entry, port }).data ?? [],
+  );
 }
 
 export function setMultiPortsConfig(ports: readonly PracticeServerPort[]): void {

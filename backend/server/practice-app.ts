@@ -90,9 +90,12 @@ function refuseCall(
 ): FastifyReply | Promise<FastifyReply> {
   const { code, detail } = refusal;
   if (detail.retryAfter) reply.header('Retry-After', detail.retryAfter);
-  const ownForm = request.routeOptions.config.operation?.refusals?.[code];
+  const operation = request.routeOptions.config.operation;
+  const ownForm = operation?.refusals?.[code];
   if (ownForm) return reply.code(ownForm[0]).send(ownForm[1]);
   if (isAuthError(code)) return refuseRequest(request, reply, code, detail);
   if (code === 'too_many_attempts') return reply.code(429).send({ authError: code });
-  return reply.code(code === 'not_found' ? 404 : 422).send(failure(refusal));
+  // A stranger needn't know more, such as the folder of a database that can't be opened.
+  const told = operation?.access === 'anyone' ? new Refusal(code) : refusal;
+  return reply.code(code === 'not_found' ? 404 : 422).send(failure(told));
 }

@@ -71,6 +71,21 @@ test('one unreadable database is told, and the doctors after it are served', asy
   expect(serverStartFailures()).toEqual([]);
 });
 
+test('the port is that of the key, and a damaged entry costs the others nothing', () => {
+  const whole = readFileSync(getMultiPortsConfigPath(), 'utf8');
+  const kept = { port: 54390, codePrestataire: 1, serverToken: 'kept' };
+  writeFileSync(
+    getMultiPortsConfigPath(),
+    JSON.stringify({
+      54385: { codePrestataire: '2' },
+      54391: kept,
+      54392: { ...kept, codePrestataire: 'x' },
+    }),
+  );
+  expect(getMultiPorts()).toEqual([{ port: 54391, codePrestataire: '1', serverToken: 'kept' }]);
+  writeFileSync(getMultiPortsConfigPath(), whole);
+});
+
 test('an unreadable file of the ports is left as it is, and nobody is served', async () => {
   const whole = readFileSync(getMultiPortsConfigPath(), 'utf8');
   await restart(() => writeFileSync(getMultiPortsConfigPath(), whole.slice(0, 40)));
