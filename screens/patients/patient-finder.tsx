@@ -1,6 +1,6 @@
 import { Combobox, Group, Loader, TextInput, useCombobox } from '@mantine/core';
 import { IconSearch, IconUserPlus } from '@tabler/icons-react';
-import { type KeyboardEvent, useLayoutEffect, useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useFirstFound } from '../ui/first-found.ts';
 import { tellFailed } from '../ui/notice.ts';
@@ -38,7 +38,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
         { label: t('patients.recent', 'Ouverts récemment'), patients: recent },
       ];
   const listed = groups.flatMap(({ patients }) => patients.map(({ key }) => key));
-  useLayoutEffect(() => first.settle(search.isCurrent, listed.length), [search.isCurrent, listed.join()]);
+  useEffect(() => first.settle(search.isCurrent, listed.length), [search.isCurrent, listed.join()]);
 
   const open = async (patient: FoundPatient) => {
     setBringing(true);

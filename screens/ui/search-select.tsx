@@ -1,7 +1,7 @@
 import { Combobox, Group, Loader, TextInput, type TextInputProps, useCombobox } from '@mantine/core';
 import { IconPlus, IconSearch } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useFirstFound } from './first-found.ts';
 import { errorText } from './refusals.ts';
@@ -110,7 +110,7 @@ function Found<Item>(props: FoundProps<Item>) {
   const items = last.current;
 
   // Only a new answer chooses its first item anew, not each rendering.
-  useLayoutEffect(() => {
+  useEffect(() => {
     onAnswer(data !== undefined, data?.length ?? 0);
   }, [data]);
 
