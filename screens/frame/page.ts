@@ -47,7 +47,7 @@ export function isOffered(page: Page, installation: Installation): boolean {
 }
 
 /** A practice that keeps one database doesn't guard its settings. */
-export function isOpenTo(page: Page, { isMulti, user }: Installation): boolean {
+export function isOpenTo(page: Pick<Page, 'needs'>, { isMulti, user }: Installation): boolean {
   return (page.needs === 'settings.access' && !isMulti) || decidePermission(page.needs, user);
 }
 

@@ -1,7 +1,9 @@
 import { Combobox, Group, Loader, TextInput, useCombobox } from '@mantine/core';
+import { useLocalStorage } from '@mantine/hooks';
 import { IconSearch, IconUserPlus } from '@tabler/icons-react';
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { WindowDoctor } from '../ui/data.ts';
 import { useFirstFound } from '../ui/first-found.ts';
 import { tellFailed } from '../ui/notice.ts';
 import { errorText } from '../ui/refusals.ts';
@@ -31,6 +33,11 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
   const list = useCombobox({ opened: true });
   const first = useFirstFound(list);
 
+  const [searches, setSearches] = useLocalStorage<string[]>({
+    key: `patient-searches-${use(WindowDoctor)}`,
+    defaultValue: [],
+  });
+
   const groups = typed
     ? [{ label: undefined, patients: search.found ?? [] }]
     : [
@@ -44,6 +51,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
     setBringing(true);
     try {
       onFound(await resolve(patient));
+      if (typed) setSearches([typed, ...searches.filter((search) => search !== typed)].slice(0, 5));
     } catch (error) {
       tellFailed(error);
     } finally {
@@ -83,6 +91,15 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
             ))}
           </Combobox.Group>
         ))}
+        {!typed && searches.length > 0 && (
+          <Combobox.Group label={t('patients.searches', 'Recherches récentes')}>
+            {searches.map((before) => (
+              <Combobox.Option key={before} value={before} onClick={() => setText(before)}>
+                {before}
+              </Combobox.Option>
+            ))}
+          </Combobox.Group>
+        )}
         {typed && search.found?.length === 0 && (
           <Combobox.Empty>{t('patients.noneFound', 'Aucun patient trouvé')}</Combobox.Empty>
         )}

@@ -1,5 +1,9 @@
-import { Paper } from '@mantine/core';
-import { useLocation } from 'react-router';
+import { Button, Group, Modal, Paper, Stack, Text } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { Link, useLocation } from 'react-router';
+import { useInstallation } from '../frame/context.ts';
+import { isOpenTo } from '../frame/page.ts';
+import { useAnswer } from '../ui/data.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { valuesFromSearch } from './card-values.ts';
 import { useOpenPatient } from './current-patient.ts';
@@ -22,6 +26,38 @@ export function PatientSearchPage() {
         />
       </Paper>
       {form}
+      <DoctorMissingDataModal />
     </PageFrame>
+  );
+}
+
+/** Nothing can be printed for a doctor without an address. Who may enter it is asked to do so first. */
+function DoctorMissingDataModal() {
+  const { t } = useTranslation();
+  const mayEnter = isOpenTo({ needs: 'settings.access' }, useInstallation());
+  const doctor = useAnswer('get-doctor', {}).data;
+  const isComplete =
+    !doctor || [doctor.rue, doctor.codePostal, doctor.localite].every((part) => part?.trim());
+  return (
+    <Modal
+      opened={!isComplete && mayEnter}
+      onClose={() => {}}
+      withCloseButton={false}
+      title={t('doctorMissingDataModal.title', 'Il manque votre adresse')}
+    >
+      <Stack>
+        <Text>
+          {t(
+            'doctorMissingDataModal.message',
+            'Elle figure sur les ordonnances, les certificats et les factures.',
+          )}
+        </Text>
+        <Group justify="end">
+          <Button component={Link} to="/settings/update-doctor" data-autofocus>
+            {t('doctorMissingDataModal.go', 'Compléter')}
+          </Button>
+        </Group>
+      </Stack>
+    </Modal>
   );
 }
