@@ -51,7 +51,8 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
         title: t('invoiceClassicStep3.isPrinted', 'Le mémoire est-il imprimé ?'),
         yes: t('invoiceClassicStep3.markSent', 'Marquer comme envoyé'),
       };
-      if (isToBeSent(await whenRead(invoice)) && (outcome === 'printed' || (await confirm(question)))) {
+      if (isToBeSent(await whenRead(invoice))) {
+        if (outcome === 'perhaps' && !(await confirm(question))) return;
         // The paper is out: a mark that failed is told, and can be set in the history.
         await markSent.mutateAsync({ ids: [invoiceId] }).catch(() => {});
       }
