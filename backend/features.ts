@@ -2,6 +2,7 @@ import { startAlertMessagePoller } from './app/alerts.ts';
 import { runOperation } from './app/dispatch.ts';
 import { servePdf } from './app/pdf.ts';
 import { startPublishedIndexes } from './billing/cns-indexes.ts';
+import { finishActivityLog } from './core/activity-log.ts';
 import { replayJournal } from './core/journal.ts';
 import type { Feature } from './core/operation.ts';
 import { removeDueDemoDoctors } from './demo/demo.ts';
@@ -12,6 +13,7 @@ import { practiceServer } from './server/practice-server.ts';
 
 /** What starts with the back end, in this order, and stops in the reverse one. */
 export const features: Feature[] = [
+  { stop: finishActivityLog },
   { start: removeDueDemoDoctors },
   { start: () => replayJournal() },
   practiceServer(operations, runOperation),

@@ -55,6 +55,9 @@ function append(file: string, line: string): Promise<void> {
   return written;
 }
 
+/** At the end of the back end: what happened last is kept too. */
+export const finishActivityLog = (): Promise<void> => last;
+
 /** Keeps what a call did, without making it wait. */
 export function logActivity(
   { doctor, user }: Pick<Call, 'doctor' | 'user'>,

@@ -4,6 +4,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runOperation } from '../app/dispatch.ts';
+import { finishActivityLog } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsMulti, setIsServer, setUserDataFolder } from '../core/installation.ts';
 import type { Operations } from '../core/operation.ts';
@@ -42,6 +43,7 @@ export async function startTestServer(more: Operations = {}) {
     doctors: doctors as [ServedDoctor, ServedDoctor],
     async stop() {
       await feature.stop?.();
+      await finishActivityLog();
       closeAllDatabases();
       rmSync(folder, { recursive: true, force: true });
     },
