@@ -45,7 +45,7 @@ export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices
   const rows = Object.entries(historyKinds).map(([name, kind]: [string, HistoryKind]) => {
     const isInvoice = kind === historyKinds.invoice;
     return sql`
-      SELECT ${isInvoice ? sql`item.id` : sql`${`${name}:`} || item.id`} AS key, +item.created_at AS day, item.id AS id,
+      SELECT ${keyOf(name)} AS key, +item.created_at AS day, item.id AS id,
         ${order === 'date' ? sql.none : sql`${orders[order](kind)} AS place,`}
         ${isInvoice ? sql`iif(item.deleted_at IS NULL, item.total_amount, 0)` : sql`0`} AS total,
         ${kind.columns.invoice_due_amount} AS due
@@ -62,6 +62,19 @@ export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices
     FROM (${sql.join(rows, ' UNION ALL ')} ORDER BY ${inOrder})`;
   return { keys: JSON.parse(found!.keys), total: found!.total ?? 0, due: found!.due ?? 0 };
 }
+
+/** The newest hundred of all, which an opened list shows until the whole of it is known. */
+export function newestInvoices(db: Database): HistoryKey[] {
+  const newest = sql`ORDER BY day DESC, id DESC LIMIT 100`;
+  const ofKinds = Object.entries(historyKinds).map(
+    ([name, { searched, isListed }]: [string, HistoryKind]) => sql`
+      SELECT * FROM (SELECT ${keyOf(name)} AS key, item.created_at AS day, item.id AS id
+        FROM ${searched} WHERE ${isListed} ${newest})`,
+  );
+  return db.all<{ key: HistoryKey }>`${sql.join(ofKinds, ' UNION ALL ')} ${newest}`.map(({ key }) => key);
+}
+
+const keyOf = (kind: string): Sql => (kind === 'invoice' ? sql`item.id` : sql`${`${kind}:`} || item.id`);
 
 const patientsByName = sql`
   WITH patients_by_name AS MATERIALIZED (

@@ -9,7 +9,7 @@ import { refuse } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
 import { codesOperations } from './codes-operations.ts';
 import { addOrUpdateChildInvoice, updateInvoiceCodes } from './edit-invoice.ts';
-import { getInvoiceRows, invoiceOrders } from './find-invoices.ts';
+import { getInvoiceRows, invoiceOrders, newestInvoices } from './find-invoices.ts';
 import { listBillingHistory } from './history.ts';
 import type { historyTasks } from './history.worker.ts';
 import { isQuick } from './history-filter.ts';
@@ -144,6 +144,10 @@ const invoiceReads = {
       descending: flag.default(true),
     },
     run: (search, { db }) => history.find(db.file, search),
+  }),
+  'get-newest-invoices': operation('GET invoices/newest', {
+    reads: ['invoices', 'patients'],
+    run: (_, { db }) => newestInvoices(db),
   }),
   'get-invoice-rows': operation('GET invoices/rows', {
     reads: ['invoices', 'patients'],

@@ -64,12 +64,13 @@ export function LongTable<Row>(props: Props<Row>) {
   /** Where the chosen row stood: when it leaves the list, the arrow keys go on from there. */
   const place = useRef(-1);
   if (index >= 0) place.current = index;
+  const hasFoot = columns.some(({ foot }) => foot !== undefined);
   const shown = useVirtualizer({
     count: keys.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => ROW_HEIGHT,
     scrollPaddingStart: ROW_HEIGHT,
-    scrollPaddingEnd: columns.some(({ foot }) => foot) ? ROW_HEIGHT : 0,
+    scrollPaddingEnd: hasFoot ? ROW_HEIGHT : 0,
     overscan: 12,
   });
   useLayoutEffect(() => {
@@ -163,7 +164,7 @@ export function LongTable<Row>(props: Props<Row>) {
           ))}
           <tr aria-hidden style={{ height: below || undefined }} />
         </tbody>
-        {columns.some(({ foot }) => foot) && (
+        {hasFoot && (
           <tfoot>
             <tr>
               {marked && <td />}

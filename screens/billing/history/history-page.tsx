@@ -1,6 +1,5 @@
 import { Button, Group, Text } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
-import { keepPreviousData } from '@tanstack/react-query';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryKey } from '#shared/billing/invoice-history.ts';
@@ -11,6 +10,7 @@ import { ActionButtons } from './action-buttons.tsx';
 import { shownCount } from './amounts.ts';
 import classes from './history.module.css';
 import { HistoryFilters } from './history-filters.tsx';
+import { useFoundInvoices } from './history-rows.ts';
 import { HistoryTable } from './history-table.tsx';
 import { everything, searchOf, useHistoryView } from './history-view.ts';
 import { useInvoiceActions } from './invoice-actions.ts';
@@ -29,7 +29,7 @@ export function InvoiceHistoryPage() {
   const [text] = useDebouncedValue(view.text, TYPING_MS);
   const search = searchOf({ ...view, text });
   const list = JSON.stringify(search);
-  const found = useAnswer('find-invoices', search, { placeholderData: keepPreviousData });
+  const found = useFoundInvoices(search, list === wholeList);
   const [marked, setMarked] = useState<ReadonlySet<HistoryKey>>(new Set());
   // What can't be seen any more is in no selection.
   useEffect(() => setMarked(new Set()), [list]);

@@ -1,9 +1,9 @@
 import { useTranslation } from 'react-i18next';
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
+import type { Cents } from '#shared/money.ts';
 import { numberOf as matriculeOf } from '../../patients/patient-line.tsx';
-import type { AnswerOf } from '../../ui/data.ts';
 import { type Key, LongTable, type TableColumn } from '../../ui/long-table.tsx';
 import { shownAmount, shownCount } from './amounts.ts';
 import classes from './history.module.css';
@@ -13,7 +13,7 @@ import { usePayerWords } from './payer-words.ts';
 import { StatusMark } from './status-mark.tsx';
 
 interface Props {
-  found: AnswerOf<'find-invoices'>;
+  found: { keys: readonly HistoryKey[]; total?: Cents; due?: Cents };
   /** Changes when another list is asked for. */
   list: string;
   view: HistoryView;
@@ -44,12 +44,14 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
       order: 'patient',
       title: t('columnsConfig.patient', 'Patient'),
       show: (row) => <PatientCell row={row} />,
-      foot: t('invoiceHistory.count', {
-        defaultValue_one: '{{shown}} facture',
-        defaultValue_other: '{{shown}} factures',
-        count: keys.length,
-        shown: shownCount(keys.length),
-      }),
+      foot:
+        total !== undefined &&
+        t('invoiceHistory.count', {
+          defaultValue_one: '{{shown}} facture',
+          defaultValue_other: '{{shown}} factures',
+          count: keys.length,
+          shown: shownCount(keys.length),
+        }),
     },
     {
       order: 'status',
@@ -81,7 +83,7 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
           {shownAmount(row.invoice_total_amount)}
         </span>
       ),
-      foot: shownAmount(total),
+      foot: total !== undefined && shownAmount(total),
     },
     {
       order: 'due',
@@ -90,7 +92,7 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
       room: 'medium',
       align: 'end',
       show: (row) => row.invoice_due_amount !== 0 && shownAmount(row.invoice_due_amount),
-      foot: shownAmount(due),
+      foot: due !== undefined && shownAmount(due),
     },
   ];
   const { order, descending } = view;
