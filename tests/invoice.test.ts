@@ -1,17 +1,12 @@
-import { readFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
-import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/db/database.ts';
-import { fakePrograms } from '#desktop/native/fake-programs.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
+import { testPrinter } from './printer.ts';
 
-const { PATH } = process.env;
-const printer = fakePrograms();
-process.env.PATH = [printer.folder, PATH].join(delimiter);
-const prints = `fs.writeFileSync(__dirname + '/printed.pdf', standardInput())`;
+const printer = testPrinter();
 
 let application: Application;
 let page: Page;
@@ -36,23 +31,6 @@ const confirm = async (button: string) => {
   await press('Enter');
 };
 
-/** The words of each printed sheet, once there is one. */
-async function printedSheets(): Promise<string[]> {
-  const data = new Uint8Array(readFileSync(join(printer.folder, 'printed.pdf')));
-  const pdf = await getDocument({ data, verbosity: 0 }).promise;
-  const sheets = [];
-  for (let number = 1; number <= pdf.numPages; number++) {
-    const { items } = await (await pdf.getPage(number)).getTextContent();
-    sheets.push(
-      items
-        .map((item) => ('str' in item ? item.str : ''))
-        .join(' ')
-        .replace(/\s+/g, ' '),
-    );
-  }
-  return sheets;
-}
-
 const invoices = () => {
   const file = join(application.data, 'multi-corvan-tide', '90000001', 'db.db');
   const db = new Database(file, { readonly: true });
@@ -65,7 +43,7 @@ const invoices = () => {
 };
 
 test('a known patient’s consultation is typed, paid in cash and printed without a mouse', async () => {
-  printer.put('lp', prints);
+  printer.works();
   await page.keyboard.type('mul');
   await press('Enter');
   await see('rue Haute');
@@ -74,7 +52,7 @@ test('a known patient’s consultation is typed, paid in cash and printed withou
   await confirm('Espèces');
   await confirm('Imprimer');
   await see('Date de naissance');
-  const [sheet, ...others] = await printedSheets();
+  const [sheet, ...others] = await printer.sheets();
   expect(others).toEqual([]);
   expect(sheet).toMatch(/Muller Élise.* C1 Consultation en cabinet 1 52,35 .*Pour acquit, le : \d/);
   expect(invoices()).toEqual([{ total: 5235, method: 'cash', sent: 0 }]);
@@ -106,11 +84,11 @@ test('a lost answer makes no second invoice, and what the printer refuses isn’
   await see('déjà enregistrée');
   await page.locator('button ::-p-text(Non payé)').click();
 
-  printer.put('lp', `console.error('lp: Error - no such printer'); process.exit(1)`);
+  printer.fails('no such printer');
   await confirm('Imprimer');
   await see('no such printer');
   expect(invoices().slice(1)).toEqual([{ total: 10994, method: null, sent: 0 }]);
-  printer.put('lp', prints);
+  printer.works();
   await confirm('Imprimer');
   await see('Date de naissance');
   expect(invoices().slice(1)).toEqual([{ total: 10994, method: null, sent: 1 }]);
@@ -136,7 +114,7 @@ test('43 acts of an accident before the index changed cost what they did then, o
   await press('Enter');
   await confirm('Imprimer');
   await see('Date de naissance');
-  const sheets = await printedSheets();
+  const sheets = await printer.sheets();
   expect(sheets).toHaveLength(5);
   expect(sheets[0]).toMatch(
     /N° Accident : U123456789 Date Accident : 30\/05\/2026.* 31\/05\/26 C1 .* 51,95 /,

@@ -1,0 +1,169 @@
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/db/database.ts';
+import { blankCodeLine } from '#shared/billing/act-line.ts';
+import { writeClassicData } from '#shared/billing/invoice-data.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+import { testPrinter } from './printer.ts';
+
+const printer = testPrinter();
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  printer.works();
+  application = await startApplication((data) => {
+    addPractice(data);
+    addInvoices(data);
+  });
+  page = await application.openPage('/invoices/history');
+});
+afterAll(async () => {
+  await application.stop();
+  printer.remove();
+});
+
+const database = (data: string) => new Database(join(data, 'multi-corvan-tide', '90000001', 'db.db'));
+
+/** Muller has paid 40 of 100 euros; Thill owes two invoices. */
+function addInvoices(data: string): void {
+  const db = database(data);
+  const add = (patient: number, tarif: string, total: number, deposit: number | null) => db.run`
+    INSERT INTO invoices (doctor_id, patient_id, created_at, is_pid, v2, data, total_amount, patient_amount, cns_amount,
+      paid_by_patient_at, payment_method)
+    VALUES (1, ${patient}, datetime('now', '-3 days'), 0, 1,
+      ${writeClassicData([{ ...blankCodeLine('1'), code: 'X1', desc: 'Certificat', tarif }])}, ${total},
+      ${deposit ?? total}, 0, iif(${deposit}, datetime('now', '-3 days'), NULL), iif(${deposit}, 'card', NULL))`;
+  add(1, '100,00', 10000, 4000);
+  add(2, '30,00', 3000, null);
+  add(2, '50,00', 5000, null);
+  db.close();
+}
+
+function invoice(id: number) {
+  const db = database(application.data);
+  try {
+    return db.get<Record<string, unknown>>`SELECT * FROM invoices WHERE id = ${id}`;
+  } finally {
+    db.close();
+  }
+}
+
+const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const see = (text: string) => page.waitForSelector(`::-p-text(${text})`);
+const gone = (selector: string) => page.waitForSelector(selector, { hidden: true });
+const click = (selector: string) => page.locator(selector).click();
+/** Types into the search and goes to the first row of what is found. */
+const find = async (typed: string, found: string) => {
+  await page.focus('::-p-aria(Patient ou n° de facture)');
+  await press('Escape');
+  await page.keyboard.type(typed);
+  await page.waitForFunction(
+    (count) => document.querySelector('tfoot')?.textContent?.startsWith(count),
+    {},
+    found,
+  );
+  await press('ArrowDown');
+};
+/** Enter, once the button is there that takes it. */
+const confirm = async (button: string) => {
+  await page.waitForFunction((name) => document.activeElement?.textContent?.includes(name), {}, button);
+  await press('Enter');
+};
+
+test('a deposit is found by typing, its rest taken in cash, and the memoire printed as paid', async () => {
+  await find('mul', '1 facture');
+  await press('Enter');
+  await see('Encaisser 60,00 € le');
+  await click('aside button ::-p-text(Espèces)');
+  await see('Paiement enregistré');
+  expect(invoice(1)).toMatchObject({
+    patient_amount: 4000,
+    payment_method: 'card',
+    patient_amount_2: 6000,
+    payment_method_2: 'cash',
+  });
+  await page.focus('[role=grid]');
+  await press('p');
+  await confirm('Imprimer');
+  await gone('[role=dialog]');
+  expect(await printer.sheets()).toEqual([
+    expect.stringMatching(/X1 Certificat 1 100,00 .*Pour acquit, le : \d/),
+  ]);
+});
+
+test('an invoice is removed and restored by keyboard', async () => {
+  await find('thill', '2 factures');
+  await press('Delete');
+  await see('Supprimer cette facture');
+  await confirm('Supprimer');
+  await see('1 facture changée');
+  expect(invoice(3)?.deleted_at).toBeTruthy();
+  await click('[aria-label=État] ::-p-text(Autres états)');
+  await click('[role=menuitem] ::-p-text(Supprimée)');
+  await see('1 facture');
+  await click('tbody ::-p-text(Thill)');
+  await click('aside button ::-p-text(Restaurer)');
+  await see('Aucune facture ne correspond.');
+  expect(invoice(3)?.deleted_at).toBe(null);
+  await click('::-p-text(Montrer toutes les factures)');
+});
+
+test('acts are put right without touching what was paid, and never below it', async () => {
+  await find('mul', '1 facture');
+  await press('Enter');
+  const priceAt = async (tarif: string) => {
+    await click('::-p-aria(Modifier les actes)');
+    await page.waitForSelector('[role=dialog] [data-row="0"] [data-field=tarif]');
+    await page.focus('[role=dialog] [data-row="0"] [data-field=tarif]');
+    await page.keyboard.type(tarif);
+    await click('[role=dialog] ::-p-text(Enregistrer)');
+  };
+  await priceAt('80,00');
+  await see('Un paiement est déjà noté');
+  await press('Escape');
+  await gone('[role=dialog]');
+
+  await click('::-p-aria(Retirer)');
+  await confirm('Retirer');
+  await gone('[role=dialog]');
+  await see('Encaisser 60,00 € le');
+  await priceAt('80,00');
+  await see('Encaisser 40,00 € le');
+  expect(invoice(1)).toMatchObject({ total_amount: 8000, patient_amount: 4000, payment_method: 'card' });
+  await see('100,00 € → 80,00 €');
+});
+
+test('another payer gets the invoices at his own address, several in one go', async () => {
+  await page.goto(new URL('/settings/divers', page.url()).href, { waitUntil: 'networkidle0' });
+  await click('::-p-aria(Nouveau payeur)');
+  await page.keyboard.type('Commune');
+  await press('Tab');
+  await page.keyboard.type('Administration communale\n1, place du Marché');
+  await press('Tab', 'Enter');
+  await see('Payeur ajouté.');
+
+  await page.goto(new URL('/invoices/history', page.url()).href, { waitUntil: 'networkidle0' });
+  await find('thill', '2 factures');
+  await press('Enter');
+  await click('aside input[aria-label=Payeur]');
+  await click('::-p-aria([name="Commune"][role="option"])');
+  await see('Patient → commune');
+  await page.focus('[role=grid]');
+  await page.keyboard.down('Control');
+  await press('a');
+  await page.keyboard.up('Control');
+  await see('2 sélectionnées');
+  await press('p');
+  await see('En marquer 2 comme envoyées');
+  await confirm('Imprimer');
+  await gone('[role=dialog]');
+  expect(await printer.sheets()).toEqual([
+    expect.stringContaining('Administration communale 1, place du Marché'),
+    expect.stringContaining('Thill Jos 18, rue Basse'),
+  ]);
+  expect([invoice(2)?.mail_at, invoice(3)?.mail_at]).toEqual([expect.any(String), expect.any(String)]);
+});
