@@ -10,75 +10,80 @@ export interface Household {
   ties: [person: number, relative: number, type: RelationType][];
 }
 
-/** Somebody's neighbours in Luxembourg; `thisYear` makes their ages, and `phone` gives each adult another number. */
-export function demoHousehold(dice: Dice, thisYear: number, phone: () => string): Household {
-  const origin = dice.weighted(origins);
-  const [country, postalCode, city, address] = dice.oneOf(addresses);
-  const surname = dice.oneOf(origin.surnames);
-  const home = {
-    country,
-    postalCode,
-    city,
-    address,
-    houseNumber: String(dice.between(1, 120)),
-    insurance: dice.weighted(funds),
-    additionalInsurance: dice.weighted(mutuals),
-  };
-  const people: PatientCard[] = [];
-  const ties: Household['ties'] = [];
-  const person = (sex: 'Madame' | 'Monsieur', age: number, family: string): PatientCard => {
-    const generation = age < 22 ? 'young' : age < 58 ? 'grown' : 'old';
-    const taken = people.map((other) => other.name);
-    const name = dice.oneOf(origin[sex][generation].filter((each) => !taken.includes(each)));
-    const birthDate = [thisYear - age, dice.between(1, 12), dice.between(1, 28)]
-      .map((part) => String(part).padStart(2, '0'))
-      .join('-');
-    const hasNumber = dice.chance(0.98);
-    return {
-      ...home,
-      title: sex,
-      surname: family,
-      name,
-      // From the end of a day's numbers, where the register hardly gets to.
-      matricule: hasNumber
-        ? withCheckDigits(birthDate.replaceAll('-', '') + dice.between(900, 999))
-        : undefined,
-      birthDate,
-      phone: age > 14 ? phone() : undefined,
-      email: age > 17 && dice.chance(age < 70 ? 0.75 : 0.3) ? emailOf(name, family) : undefined,
-    };
+/** Answers what makes another household of Luxembourg at each call. `thisYear` makes people's ages. */
+export function demoHouseholds(dice: Dice, thisYear: number): () => Household {
+  let phones = 100;
+  const taken = new Set<string>();
+  /** Namesakes would look like mistakes. */
+  const newName = (surname: string, names: readonly string[]): string => {
+    const name = dice.oneOf(names.filter((each) => !taken.has(`${surname} ${each}`)));
+    taken.add(`${surname} ${name}`);
+    return name;
   };
 
-  const kind = dice.weighted(kinds);
-  const age = dice.between(...kind.ages);
-  const first = person(dice.oneOf(['Madame', 'Monsieur']), age, surname);
-  people.push(first);
-  if (kind.isCouple) {
-    const ownName = dice.oneOf(origin.surnames.filter((name) => name !== surname));
-    const spouse = person(
-      first.title === 'Madame' ? 'Monsieur' : 'Madame',
-      age + dice.between(-3, 4),
-      ownName,
-    );
+  return () => {
+    const origin = dice.weighted(origins);
+    const [country, postalCode, city, address] = dice.oneOf(addresses);
+    const home = {
+      country,
+      postalCode,
+      city,
+      address,
+      houseNumber: String(dice.between(1, 120)),
+      insurance: dice.weighted(funds),
+      additionalInsurance: dice.weighted(mutuals),
+    };
+    const person = (title: Title, age: number, surname: string): PatientCard => {
+      const name = newName(surname, origin[title][age < 22 ? 'young' : age < 58 ? 'grown' : 'old']);
+      const birthDate = [thisYear - age, dice.between(1, 12), dice.between(1, 28)]
+        .map((part) => String(part).padStart(2, '0'))
+        .join('-');
+      return {
+        ...home,
+        title,
+        surname,
+        name,
+        birthDate,
+        // From the end of a day's numbers, where the register hardly gets to.
+        matricule: dice.chance(0.98)
+          ? withCheckDigits(birthDate.replaceAll('-', '') + dice.between(900, 999))
+          : undefined,
+        phone: age > 14 ? `621 000 ${phones++}` : undefined,
+        email: dice.chance(age < 18 ? 0 : age < 70 ? 0.75 : 0.3) ? emailOf(name, surname) : undefined,
+      };
+    };
+
+    const { ages, isCouple, children } = dice.weighted(kinds);
+    const age = dice.between(...ages);
+    const surname = dice.oneOf(origin.surnames);
+    const people = [person(dice.oneOf(titles), age, surname)];
+    const ties: Household['ties'] = [];
+    if (isCouple) {
+      const ownName = dice.oneOf(origin.surnames.filter((name) => name !== surname));
+      people.push(
+        person(people[0]!.title === 'Madame' ? 'Monsieur' : 'Madame', age + dice.between(-3, 4), ownName),
+      );
+      ties.push([0, 1, 'spouse']);
+    }
+    const parents = people.map((_, index) => index);
+    const wife = people.find(({ title }) => title === 'Madame');
+    const family = people.find((each) => each !== wife)?.surname ?? surname;
     // Women of that age often go by their husband's name.
-    const [wife, husband] = first.title === 'Madame' ? [first, spouse] : [spouse, first];
-    if (age > 55) Object.assign(wife, { surname: husband.surname, maidenName: wife.surname });
-    people.push(spouse);
-    ties.push([0, 1, 'spouse']);
-  }
-  const parents = people.map((_, index) => index);
-  const family = people.find(({ title }) => title === 'Monsieur')?.surname ?? surname;
-  for (let child = dice.between(...kind.children); child > 0; child--) {
-    const own = people.length;
-    people.push({
-      ...person(dice.oneOf(['Madame', 'Monsieur']), Math.max(1, age - 26 - child * 3), family),
-      phone: first.phone,
-    });
-    for (const parent of parents) ties.push([own, parent, 'parent']);
-    for (let sibling = parents.length; sibling < own; sibling++) ties.push([own, sibling, 'sibling']);
-  }
-  return { people, ties };
+    if (isCouple && age > 55) Object.assign(wife!, { surname: family, maidenName: wife!.surname });
+    for (let child = dice.between(...children); child > 0; child--) {
+      const childAge = age - 26 - child * 3;
+      if (childAge < 1) continue;
+      const own = people.length;
+      people.push({ ...person(dice.oneOf(titles), childAge, family), phone: people[0]!.phone });
+      for (const parent of parents) ties.push([own, parent, 'parent']);
+      for (let sibling = parents.length; sibling < own; sibling++) ties.push([own, sibling, 'sibling']);
+    }
+    return { people, ties };
+  };
 }
+
+type Title = 'Madame' | 'Monsieur';
+const titles: Title[] = ['Madame', 'Monsieur'];
 
 const emailOf = (name: string, surname: string) =>
   `${removeDiacritics(`${name}.${surname}`)
@@ -125,7 +130,7 @@ const origins: [number, Origin][] = [
     11,
     {
       surnames: list(
-        'Becker, Biver, Faber, Feltes, Flammang, Hansen, Hoffmann, Kayser, Kieffer, Kirsch, Klein, Kohn, Kremer, Krier, Majerus, Molitor, Muller, Pauly, Reuter, Ries, Schmit, Scholtes, Schroeder, Steffen, Theisen, Thill, Wagner, Weber, Weis, Welter, Wirtz, Wolff',
+        'Becker, Biver, Faber, Feltes, Flammang, Heinen, Hoffmann, Kayser, Kieffer, Kirsch, Klein, Kohn, Kremer, Krier, Majerus, Molitor, Muller, Pauly, Reuter, Ries, Schmit, Scholtes, Schroeder, Steffen, Theisen, Thill, Wagner, Weber, Weis, Welter, Wirtz, Wolff',
       ),
       Madame: {
         young: list('Anna, Charlotte, Emma, Julie, Lara, Lena, Lisa, Lou, Mia, Zoé'),
@@ -133,9 +138,9 @@ const origins: [number, Origin][] = [
         old: list('Christiane, Germaine, Josette, Liliane, Marguerite, Marie-Anne, Monique, Nicole, Yvonne'),
       },
       Monsieur: {
-        young: list('Ben, Felix, Finn, Gilles, Leo, Max, Noah, Philippe, Tim, Yann'),
+        young: list('Ben, Felix, Finn, Leo, Max, Noah, Philippe, Sam, Tim, Yann'),
         grown: list('Claude, Georges, Laurent, Luc, Marc, Patrick, Romain, Serge, Steve, Tom'),
-        old: list('Camille, Fernand, Guy, Jean-Pierre, Jos, Marcel, Nicolas, Raymond, René, Roger'),
+        old: list('Camille, Fernand, Guy, Jean-Pierre, Jos, Marcel, Aloyse, Raymond, René, Roger'),
       },
     },
   ],

@@ -4,18 +4,15 @@ import { type DemoPractice, Dice } from '../core/demo-practice.ts';
 import type { DoctorData } from '../db/doctor-databases.ts';
 import { addRecentPatient, pinPatient } from './at-hand.ts';
 import { cardOf, type PatientCard, readCard } from './card.ts';
-import { demoHousehold, type Household } from './demo-people.ts';
+import { demoHouseholds, type Household } from './demo-people.ts';
 import { syncPatientCard } from './imports.ts';
 import { addPatient } from './registration.ts';
 import { addPatientRelation } from './relations.ts';
 
 /** The patients of the demo practice. Some households go to both doctors. */
 export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<number> {
-  const dice = new Dice(1);
-  const thisYear = Number(localDay().slice(0, 4));
-  let phones = 100;
-  const households = (count: number) =>
-    Array.from({ length: count }, () => demoHousehold(dice, thisYear, () => `621 000 ${phones++}`));
+  const household = demoHouseholds(new Dice(14), Number(localDay().slice(0, 4)));
+  const households = (count: number) => Array.from({ length: count }, household);
 
   const shared = households(40);
   const cards = settle(first, shared, (card) => addPatient(first, card));
@@ -56,10 +53,8 @@ function settle(
 
 /** What the search shows before anything is typed. */
 function layAtHand(here: DoctorData): void {
-  const [pinned, recent] = [
-    [3, 8, 21],
-    [5, 12, 17, 26, 30],
-  ];
-  for (const id of pinned) pinPatient(here, id);
-  for (const id of recent) addRecentPatient(here.doctor, id, fullName(readCard(here.db, id)!));
+  for (const id of [2, 6, 19]) pinPatient(here, id);
+  for (const id of [26, 14, 9, 20, 5]) {
+    addRecentPatient(here.doctor, id, fullName(readCard(here.db, id)!));
+  }
 }
