@@ -1,19 +1,22 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { fakePrograms } from './fake-programs.ts';
 import { Helper } from './helper.ts';
 import { systemLinks } from './system.ts';
 
 describe.runIf(process.platform === 'linux')('what a Linux session tells and does', () => {
   const programs = fakePrograms();
-  const helper = new Helper();
-  const system = systemLinks(helper, 'Vuzo');
-  beforeAll(() => vi.stubEnv('XDG_CONFIG_HOME', programs.folder));
-  afterAll(async () => {
-    await helper.close();
-    programs.remove();
+  // Each test its own: what one test does to its helper must not reach the next.
+  let helper: Helper;
+  let system: ReturnType<typeof systemLinks>;
+  beforeEach(() => {
+    helper = new Helper();
+    system = systemLinks(helper, 'Vuzo');
   });
+  afterEach(() => helper.close());
+  beforeAll(() => vi.stubEnv('XDG_CONFIG_HOME', programs.folder));
+  afterAll(() => programs.remove());
 
   it('knows whether the desktop is dark, and hears when that changes, from the next helper too', async () => {
     expect(await system.isDark()).toBe(false); // a machine without a desktop
