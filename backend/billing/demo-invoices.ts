@@ -20,8 +20,8 @@ import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
 import { addDays, daysBetween, localDay, utcMoment } from '#shared/dates.ts';
 import { cents, euros, times } from '#shared/money.ts';
 import { isPublicHoliday } from '#shared/public-holidays.ts';
-import { Dice } from '../core/demo-practice.ts';
-import { type Database, sql } from '../db/database.ts';
+import { Dice, insertRow, type Row } from '../core/demo-practice.ts';
+import type { Database } from '../db/database.ts';
 import type { DoctorData } from '../db/doctor-databases.ts';
 import { currentDoctorId } from './bank-accounts.ts';
 import { getCnsIndexes } from './cns-indexes.ts';
@@ -98,7 +98,7 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
     const visit = { doctor_id: doctorId, patient_id: id, created_at: utcMoment(at) };
     const answer = () => simulation(lines, matricule, day, isChild ? 0 : 0.12);
     if (road === 'refused') {
-      insert(db, 'pid_history', { ...visit, ...refusedPayment(lines, answer()) });
+      insertRow(db, 'pid_history', { ...visit, ...refusedPayment(lines, answer()) });
       return;
     }
     const invoice = {
@@ -106,7 +106,7 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
       accident: () => ({ ...classic(lines, accidents, accidentBefore(day, dice)), ...course.accident(at) }),
       classic: () => ({ ...classic(lines), ...course.classic(at, totalOf(lines)) }),
     }[road]();
-    insert(db, 'invoices', { ...visit, ...always, ...invoice });
+    insertRow(db, 'invoices', { ...visit, ...always, ...invoice });
   }
 
   return (day) => {
@@ -126,14 +126,6 @@ const accidentBefore = (day: string, dice: Dice): InvoiceAccident => ({
   incidentDate: addDays(day, -1),
   incidentNumber: `U${dice.between(1e8, 1e9 - 1)}`,
 });
-
-type Row = Record<string, string | number | null | undefined>;
-
-function insert(db: Database, table: 'invoices' | 'pid_history', row: Row): void {
-  const columns = Object.keys(row).map(sql.named);
-  const values = Object.values(row).map((value) => sql`${value}`);
-  db.run`INSERT INTO ${sql.named(table)} (${sql.join(columns, ', ')}) VALUES (${sql.join(values, ', ')})`;
-}
 
 const amounts = ({ patientAmount, cnsAmount, totalAmount }: InvoiceShares) => ({
   patient_amount: patientAmount,

@@ -1,3 +1,4 @@
+import { type Database, sql } from '../db/database.ts';
 import type { DoctorData } from '../db/doctor-databases.ts';
 import { DoctorCode } from './doctor-code.ts';
 
@@ -21,6 +22,16 @@ export interface DemoPractice {
 
 /** `seedDemo` of a feature. After each stretch of work it yields how much of it is done, from 0 to 1. */
 export type DemoShare = (practice: DemoPractice) => Iterable<number> | AsyncIterable<number>;
+
+export type Row = Record<string, string | number | null | undefined>;
+
+/** For what has no function that writes it into the past. Answers the row's id. */
+export function insertRow(db: Database, table: string, row: Row): number {
+  const columns = Object.keys(row).map(sql.named);
+  const values = Object.values(row).map((value) => sql`${value}`);
+  return db.run`INSERT INTO ${sql.named(table)} (${sql.join(columns, ', ')}) VALUES (${sql.join(values, ', ')})`
+    .id;
+}
 
 /** Chance that falls the same way at each run. A share of the demo throws dice of its own, so that none moves another. */
 export class Dice {

@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { specialtyForText } from '#shared/doctors/specialities.ts';
+import { seedDemo as seedAgenda } from '../agenda/demo.ts';
 import { seedDemo as seedInvoices } from '../billing/demo.ts';
 import { type DemoPractice, type DemoShare, demoDoctors, isDemoDoctor } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
@@ -35,6 +36,7 @@ import { newPeople } from './people.ts';
 const shares: { step: string; weight: number; seed: DemoShare }[] = [
   { step: 'users', weight: 2, seed: seedUsers },
   { step: 'patients', weight: 1, seed: seedPatients },
+  { step: 'agenda', weight: 1, seed: seedAgenda },
   { step: 'invoices', weight: 9, seed: seedInvoices },
 ];
 const allWeights = shares.reduce((sum, { weight }) => sum + weight, 0);

@@ -40,6 +40,7 @@ function Demo({ isThere, people }: Known) {
 const steps = {
   users: text('demo.users', 'Deux médecins et une secrétaire'),
   patients: text('demo.patients', 'Leurs patients'),
+  agenda: text('demo.agenda', 'Leurs rendez-vous'),
   invoices: text('demo.invoices', 'Deux ans de factures'),
 };
 
