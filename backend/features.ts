@@ -7,6 +7,7 @@ import { replayJournal } from './core/journal.ts';
 import type { Feature } from './core/operation.ts';
 import { removeDueDemoDoctors } from './demo/demo.ts';
 import { startDoctorDirectory } from './doctors/directory.ts';
+import { followDoctorRecords } from './doctors/doctor-list.ts';
 import { operations } from './operations.ts';
 import { practiceClient } from './server/practice-client.ts';
 import { practiceServer } from './server/practice-server.ts';
@@ -15,6 +16,7 @@ import { practiceServer } from './server/practice-server.ts';
 export const features: Feature[] = [
   { stop: finishActivityLog },
   { start: removeDueDemoDoctors },
+  { start: followDoctorRecords },
   { start: () => replayJournal() },
   practiceServer(operations, runOperation),
   practiceClient(),

@@ -7,6 +7,7 @@ import {
   setDoctorClientToken,
   setDoctorName,
   setDoctorServerIpAndPort,
+  setIsDoctorArchived,
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
@@ -59,6 +60,7 @@ async function connectDoctor(
     }
     if (address === known && token === getDoctorClientToken(doctor)) return 'unchanged';
     setDoctorName(served.name, doctor);
+    setIsDoctorArchived(served.archived, doctor);
     if (served.id) setConfigDoctorArveloExternalId(served.id, doctor);
     setDoctorServerIpAndPort(address, doctor);
     setDoctorClientToken(token, doctor);

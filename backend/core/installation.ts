@@ -194,8 +194,8 @@ const [getDataFolder, setDataFolder] = kept('dataFolder', z.string().nullable(),
 
 /** The folder that holds a doctor's database. */
 export function getDbPath(doctor: DoctorCode): string {
-  if (getIsMulti()) return userDataFile('multi-corvan-tide', doctor);
-  return getDataFolder() ?? userDataFile('corvan-tide');
+  return getIsMulti() ? userDataFile('multi-corvan-tide', doctor) : getSingleDbPath();
 }
 /** Where the database of an installation with one doctor lies, for instance on a removable drive. */
+export const getSingleDbPath = (): string => getDataFolder() ?? userDataFile('corvan-tide');
 export const setDbPath = (folder: string): string => setDataFolder(folder) ?? folder;

@@ -5,9 +5,17 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { type Desktop, OtherComputerError } from '#desktop/desktop.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
-import { getDoctorName, knownDoctors, setIsMulti, setUserDataFolder } from '../core/installation.ts';
+import {
+  getDoctorName,
+  isDoctorArchived,
+  knownDoctors,
+  setIsMulti,
+  setUserDataFolder,
+  userDataFile,
+} from '../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
 import { readSetting } from '../db/settings.ts';
+import { listHeldDoctors } from './doctor-list.ts';
 import { createDoctor, deleteDoctor, getDoctorRow, updateDoctorDetails } from './doctors.ts';
 import { getDoctorKeysAndCert, saveMachineKeys } from './keys.ts';
 
@@ -62,6 +70,24 @@ test('a removed doctor leaves the list without his keys, and finds his data when
   expect(getDoctorKeysAndCert(db)).toBe(null);
   expect(readSetting(databaseOf(doctor), 'main-page')).toBe('invoice');
 });
+
+test.each([true, false])(
+  'a doctor whose data lie here is listed, whatever an earlier version kept (several: %s)',
+  (isMulti) => {
+    setIsMulti(isMulti);
+    createDoctor(doctor, anna, { archived: true });
+    closeAllDatabases();
+    rmSync(userDataFile('doctors'), { recursive: true });
+    listHeldDoctors();
+    expect(knownDoctors()).toEqual([doctor]);
+    expect(getDoctorName(doctor)).toBe('Dr Anna Weber');
+    expect(isDoctorArchived(doctor)).toBe(true);
+
+    deleteDoctor({ doctor, db: databaseOf(doctor) });
+    listHeldDoctors();
+    expect(knownDoctors()).toEqual([]);
+  },
+);
 
 test('each computer reads the keys that were given to it, whatever others keep in a copied database', () => {
   createDoctor(doctor, anna, { keys: { privateKey: 'old', cert: 'cert' } });

@@ -23,6 +23,7 @@ export interface ServedDoctor {
   address: string;
   version: string | null;
   id: number | null;
+  archived: boolean;
 }
 
 const nameAnswer = z.object({
@@ -30,6 +31,7 @@ const nameAnswer = z.object({
   title_name_surname: z.string().nullish(),
   version: z.string().nullish(),
   id: z.number().nullish(),
+  archived: z.boolean().nullish(),
 });
 
 export const addressOfDoctor = (doctor: DoctorCode): string =>
@@ -40,8 +42,15 @@ export async function doctorAt(address: string): Promise<ServedDoctor | null> {
   const answer = nameAnswer.safeParse(await get(`http://${address}/api/doctor/name`));
   const codePrestataire = DoctorCode.parse(answer.data?.code_prestataire);
   if (!answer.data || !codePrestataire) return null;
-  const { title_name_surname: name, version = null, id = null } = answer.data;
-  return { codePrestataire, name: name || codePrestataire, address, version, id };
+  const { title_name_surname: name, version = null, id = null, archived } = answer.data;
+  return {
+    codePrestataire,
+    name: name || codePrestataire,
+    address,
+    version,
+    id,
+    archived: archived === true,
+  };
 }
 
 /**

@@ -1,5 +1,7 @@
-import { IconChevronRight } from '@tabler/icons-react';
+import { ActionIcon, Tooltip } from '@mantine/core';
+import { IconChevronRight, IconX } from '@tabler/icons-react';
 import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
 import classes from './doctor-card.module.css';
 
 export function DoctorCards({ label, children }: { label?: string; children: ReactNode }) {
@@ -17,19 +19,30 @@ interface Props {
   busy?: boolean;
   autoFocus?: boolean;
   onClick(): void;
+  /** Takes the doctor off the list. */
+  onForget?(): void;
 }
 
-export function DoctorCard({ doctor, hint, busy, autoFocus, onClick }: Props) {
+export function DoctorCard({ doctor, hint, busy, autoFocus, onClick, onForget }: Props) {
+  const { t } = useTranslation();
+  const forget = t('multiDb.forget', 'Retirer {{name}} de ce poste', { name: doctor.name });
   return (
     <li>
       {/* biome-ignore lint/a11y/noAutofocus: Enter opens the first account at once */}
-      <button type="button" autoFocus={autoFocus} aria-busy={busy} onClick={onClick}>
+      <button type="button" className={classes.card} autoFocus={autoFocus} aria-busy={busy} onClick={onClick}>
         <span>
           {doctor.name}
           <small>{[doctor.codePrestataire, hint].filter(Boolean).join(' · ')}</small>
         </span>
         <IconChevronRight size={18} />
       </button>
+      {onForget && (
+        <Tooltip label={forget}>
+          <ActionIcon aria-label={forget} onClick={onForget}>
+            <IconX size={16} />
+          </ActionIcon>
+        </Tooltip>
+      )}
     </li>
   );
 }

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate, useSearchParams } from 'react-router';
 import { Refusal } from '../ui/bridge.ts';
+import { confirm } from '../ui/confirm.tsx';
 import { useAction } from '../ui/data.ts';
 import { tellFailed } from '../ui/notice.ts';
 import { ClientDoctors } from './client-doctors.tsx';
@@ -38,6 +39,16 @@ export function DoctorSelectionPage() {
     open.mutate({ doctor });
   };
 
+  const forget = useAction('forget-doctor');
+  const forgetDoctor = async ({ codePrestataire, name }: { codePrestataire: string; name: string }) => {
+    const question = {
+      title: t('multiDb.forget', 'Retirer {{name}} de ce poste', { name }),
+      message: t('multiDb.forgetMessage', 'Ses données restent sur le serveur du cabinet.'),
+      yes: t('userManagement.remove', 'Retirer'),
+    };
+    if (await confirm(question)) forget.mutate({ codePrestataire });
+  };
+
   const [search, setSearch] = useSearchParams();
   const wanted = search.get('doctor');
   useEffect(() => {
@@ -70,6 +81,7 @@ export function DoctorSelectionPage() {
               autoFocus={index === 0}
               busy={open.isPending && open.variables.doctor === doctor.codePrestataire}
               onClick={() => openDoctor(doctor.codePrestataire)}
+              onForget={isClient ? () => forgetDoctor(doctor) : undefined}
             />
           ))}
         </DoctorCards>

@@ -1,0 +1,68 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { onChange } from '../core/events.ts';
+import {
+  getDbPath,
+  getDoctorName,
+  getIsClient,
+  getIsMulti,
+  getSingleDbPath,
+  heldDoctors,
+  isDoctorArchived,
+  knownDoctors,
+  setDoctorName,
+  setIsDoctorArchived,
+} from '../core/installation.ts';
+import { Database } from '../db/database.ts';
+import { doctorDisplayName } from '../db/doctor-name.ts';
+import { addressOfDoctor, doctorAt } from '../server/discovery.ts';
+
+/** The list of doctors shows them as their own data do: by the names that they have now, archived ones apart. */
+export function followDoctorRecords(): void {
+  if (getIsClient()) for (const doctor of knownDoctors()) void listServedDoctor(doctor);
+  else listHeldDoctors();
+  onChange(({ kind, doctor }) => {
+    if (kind === 'doctors' && doctor && getIsClient()) void listServedDoctor(doctor);
+  });
+}
+
+async function listServedDoctor(doctor: DoctorCode): Promise<void> {
+  const served = await doctorAt(addressOfDoctor(doctor));
+  if (served?.codePrestataire === doctor && knownDoctors().includes(doctor)) list(doctor, served);
+}
+
+/** Data of an earlier version, or put back from a copy, may lie here without standing in the list. */
+export function listHeldDoctors(): void {
+  const places = getIsMulti()
+    ? heldDoctors().map((doctor) => ({ doctor, folder: getDbPath(doctor) }))
+    : [{ doctor: knownDoctors()[0], folder: getSingleDbPath() }];
+  for (const { doctor, folder } of places) {
+    try {
+      const record = recordIn(join(folder, 'db.db'));
+      const code = doctor ?? DoctorCode.parse(record?.code);
+      if (record && code) list(code, record);
+    } catch (error) {
+      console.error(`[doctors] the data in ${folder} can't be read:`, (error as Error).message);
+    }
+  }
+}
+
+/** Read as it is: the database may still be of an earlier version, without the mark of archived doctors. */
+function recordIn(file: string) {
+  if (!existsSync(file)) return null;
+  const db = new Database(file, { readonly: true });
+  try {
+    const row = db.get<{ code_prestataire: string; archived?: number }>`
+      SELECT * FROM doctors WHERE deleted_at IS NULL ORDER BY id DESC LIMIT 1`;
+    const code = row?.code_prestataire;
+    return row && { code, name: doctorDisplayName(db) ?? String(code), archived: row.archived === 1 };
+  } finally {
+    db.close();
+  }
+}
+
+function list(doctor: DoctorCode, { name, archived }: { name: string; archived: boolean }): void {
+  if (name !== getDoctorName(doctor)) setDoctorName(name, doctor);
+  if (archived !== isDoctorArchived(doctor)) setIsDoctorArchived(archived, doctor);
+}
