@@ -14,7 +14,14 @@ export const signedInPeopleOperations = {
     reads: ['session', 'users'],
     run: async (_, call) => {
       const people = new Map((await peopleHere(call)).map(({ user }) => [keyOf(user), user]));
-      return [...people].map(([key, { userName: name, userId: number }]) => ({ key, name, number }));
+      const { user: own } = sessionOf(call.window ?? '');
+      return [...people].map(([key, { userName: name, userId: number }]) => ({
+        key,
+        name,
+        number,
+        /** Works in this window; the others are only remembered at this computer. */
+        isHere: own !== null && keyOf(own) === key,
+      }));
     },
   }),
   /** Takes a person's passwords from this computer, and closes the accounts that he has open here. */

@@ -29,7 +29,9 @@ export function followDoctorRecords(): void {
 
 async function listServedDoctor(doctor: DoctorCode): Promise<void> {
   const served = await doctorAt(addressOfDoctor(doctor));
-  if (served?.codePrestataire === doctor && knownDoctors().includes(doctor)) list(doctor, served);
+  // A server without his record knows him by his code alone.
+  const hasRecord = served?.codePrestataire === doctor && served.name !== doctor;
+  if (hasRecord && knownDoctors().includes(doctor)) list(doctor, served);
 }
 
 /** Data of an earlier version, or put back from a copy, may lie here without standing in the list. */

@@ -12,7 +12,7 @@ import { DoctorSelectionPage } from './doctor-selection-page.tsx';
 import { IsClientPage } from './is-client-page.tsx';
 import { LanguageStartPage } from './language-start-page.tsx';
 import { NavbarInit } from './navbar-init.tsx';
-import { isOffered } from './page.ts';
+import { type Installation, isOffered } from './page.ts';
 import { ServerConnectionWatchdog } from './server-connection-watchdog.tsx';
 import { ServerStartFailureNotice } from './server-start-failure-notice.tsx';
 import { type StartStage, startStage } from './start.ts';
@@ -22,6 +22,7 @@ import { StartFrame } from './start-frame.tsx';
 export function App() {
   const installation = useAnswer('get-installation', {}, { placeholderData: (before) => before });
   const isSpoken = useLanguage(installation.data?.lang);
+  useWindowTitle(installation.data);
 
   if (installation.error && !installation.data) {
     return (
@@ -66,6 +67,15 @@ function FirstSteps({ stage }: { stage: StartStage }) {
   const hasPracticePages = pages.some((each) => each.rail && each.atStart && isOffered(each, installation));
   if (stage !== 'doctor' || !(page || hasPracticePages)) return question;
   return <AppShell navbar={<NavbarInit />}>{page ? <Outlet /> : question}</AppShell>;
+}
+
+/** Of several windows, the taskbar tells whose account each has open. */
+function useWindowTitle(installation?: Installation): void {
+  const open = installation?.doctors.find(({ codePrestataire }) => codePrestataire === installation.doctor);
+  const title = open ? `${open.name} · Vuzo` : 'Vuzo';
+  useEffect(() => {
+    document.title = title;
+  }, [title]);
 }
 
 /** False until the texts of the first language are there, so that no page changes its words under the eyes. */

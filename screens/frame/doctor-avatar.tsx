@@ -1,7 +1,8 @@
-import { Avatar, Tooltip } from '@mantine/core';
+import { Tooltip } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import type { AnswerOf } from '../ui/data.ts';
+import { Face, withoutTitle } from '../ui/face.tsx';
 import { useInstallation } from './context.ts';
 import classes from './rail.module.css';
 
@@ -12,16 +13,21 @@ export function DoctorAvatar({ look }: { look: AnswerOf<'get-navbar-personalizat
   const record = doctors.find(({ codePrestataire }) => codePrestataire === doctor);
   const name = look.displayName || withoutTitle(record?.name ?? '');
   if (!name && !look.avatarPhoto) return null;
+  const account = t('rail.account', 'Compte : {{name}}', { name: record?.name });
   const face = (
     <>
-      <Avatar src={look.avatarPhoto || null} name={name} size={34} color="petrol" alt="" />
-      <span className={classes.name}>{look.displayName || name.split(' ').at(-1)}</span>
+      <Face photo={look.avatarPhoto} name={name} size={34} />
+      <span className={classes.name}>{name}</span>
     </>
   );
   return (
-    <Tooltip label={name} position="right">
+    <Tooltip label={account} position="right">
       {isMulti ? (
-        <Link to="/leave" className={classes.entry} aria-label={t('rail.switchDoctor', 'Changer de compte')}>
+        <Link
+          to="/leave"
+          className={classes.entry}
+          aria-label={`${account}. ${t('rail.switchDoctor', 'Changer de compte')}`}
+        >
           {face}
         </Link>
       ) : (
@@ -30,5 +36,3 @@ export function DoctorAvatar({ look }: { look: AnswerOf<'get-navbar-personalizat
     </Tooltip>
   );
 }
-
-export const withoutTitle = (name: string) => name.replace(/^(mme|monsieur|dentiste|docteur|dr\.?)\s+/i, '');

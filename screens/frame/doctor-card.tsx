@@ -2,6 +2,8 @@ import { ActionIcon, Tooltip } from '@mantine/core';
 import { IconChevronRight, IconX } from '@tabler/icons-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { printedProviderCode } from '#shared/doctors/provider-code.ts';
+import { Face } from '../ui/face.tsx';
 import classes from './doctor-card.module.css';
 
 export function DoctorCards({ label, children }: { label?: string; children: ReactNode }) {
@@ -30,9 +32,10 @@ export function DoctorCard({ doctor, hint, busy, autoFocus, onClick, onForget }:
     <li>
       {/* biome-ignore lint/a11y/noAutofocus: Enter opens the first account at once */}
       <button type="button" className={classes.card} autoFocus={autoFocus} aria-busy={busy} onClick={onClick}>
+        {doctor.codePrestataire && <Face name={doctor.name} size={34} />}
         <span>
           {doctor.name}
-          <small>{[doctor.codePrestataire, hint].filter(Boolean).join(' · ')}</small>
+          <small>{[printedProviderCode(doctor.codePrestataire), hint].filter(Boolean).join(' · ')}</small>
         </span>
         <IconChevronRight size={18} />
       </button>

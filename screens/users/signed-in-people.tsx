@@ -1,7 +1,8 @@
-import { Avatar, Button, Menu } from '@mantine/core';
+import { Button, Menu } from '@mantine/core';
 import { IconLogout } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../ui/data.ts';
+import { Face } from '../ui/face.tsx';
 import { personDisplayName } from './words.ts';
 
 /** Who is signed in on this computer, each with a way out. */
@@ -9,21 +10,30 @@ export function SignedInPeopleMenu() {
   const { t } = useTranslation();
   const { data: people = [] } = useAnswer('get-signed-in-people', {});
   const signOut = useAction('sign-out');
+  const isSomebodyHere = people.some(({ isHere }) => isHere);
   return people.map((person) => {
     const name = personDisplayName(t, person);
+    const isOther = isSomebodyHere && !person.isHere;
     return (
       <Menu key={person.key} position="bottom-end">
         <Menu.Target>
           <Button
             variant="subtle"
             color="gray"
-            leftSection={<Avatar name={name} size={24} color="petrol" alt="" />}
+            leftSection={<Face name={name} size={24} />}
             maw="12rem"
+            fw={isOther ? 400 : undefined}
+            c={isOther ? 'dimmed' : undefined}
           >
             {name}
           </Button>
         </Menu.Target>
         <Menu.Dropdown>
+          <Menu.Label>
+            {person.isHere
+              ? t('multiDb.worksHere', 'Travaille dans cette fenêtre')
+              : t('multiDb.rememberedHere', 'Connu sur cet ordinateur')}
+          </Menu.Label>
           <Menu.Item
             leftSection={<IconLogout size={16} />}
             onClick={() => signOut.mutate({ key: person.key })}
