@@ -21,7 +21,10 @@ export const DENTISTRY_REMARKS = [
   remark(127, 9408, 'DP46-DP47', [
     rowByRow(
       beside(
-        where(isDentalCare, ({ info }) => Boolean(info?.se) && !info!.se!.startsWith('Section 1')),
+        except(
+          where(isDentalCare, ({ info }) => Boolean(info?.se) && !info!.se!.startsWith('Section 1')),
+          'DP46 DP47',
+        ),
         'DP46 DP47',
         '{code} : Ch.1 « Soins gingivaux et dentaires » sections 2-5 non cumulables avec DP46/DP47 (PDF l. 9408).',
       ),
