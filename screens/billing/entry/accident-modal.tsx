@@ -30,13 +30,18 @@ function AccidentForm({ onConfirm }: Pick<Props, 'onConfirm'>) {
   const [number, setNumber] = useState('');
   const [day, setDay] = useState<string | null>(null);
   const [isMissing, setMissing] = useState(false);
-  const submit = (event: FormEvent) => {
+  const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
-    if (day) onConfirm({ incidentDate: day, incidentNumber: number || null });
-    else setMissing(true);
+    const field = event.currentTarget.querySelector<HTMLInputElement>('[required]');
+    if (day && field?.ariaInvalid !== 'true') {
+      onConfirm({ incidentDate: day, incidentNumber: number || null });
+      return;
+    }
+    setMissing(true);
+    field?.focus();
   };
   return (
-    <form onSubmit={submit}>
+    <form onSubmit={submit} noValidate>
       <Stack>
         <TextInput
           label={t('invoiceClassicStep2.AAAModalIncidentNumber', 'N° d’accident')}

@@ -23,14 +23,20 @@ interface Props {
   settings: AnswerOf<'get-billing-settings'>;
   /** Puts the acts of a fast text in the place of all lines. */
   replaceAll(text: string): void;
+  /** Gives the cursor back to the lines. */
+  goToLines(): void;
 }
 
 /** Above the lines: what is billed often, at one click, and what is needed now and then, in a menu. */
-export function EntryActions({ state, setState, pricing, change, shortcuts, settings, replaceAll }: Props) {
+export function EntryActions(props: Props) {
+  const { state, setState, pricing, change, shortcuts, settings, replaceAll, goToLines } = props;
   const { t } = useTranslation();
   const [open, setOpen] = useState<'stay' | 'details' | null>(null);
   const changeSettings = useAction('change-billing-settings');
-  const close = () => setOpen(null);
+  const close = () => {
+    setOpen(null);
+    goToLines();
+  };
   const setFirstClass = (flag: 'is66Percent' | 'isPlus66Percent') =>
     change((lines) => {
       const isSet = lines.some((line) => line[flag]);

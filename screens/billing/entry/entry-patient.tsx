@@ -53,12 +53,14 @@ function Summary({ patient, onEdit }: { patient: Patient; onEdit(): void }) {
   ];
   return (
     <div className={classes.summary}>
-      <span>{joined('  ·  ', ...facts)}</span>
-      {patient.email && (
-        <Anchor href={`mailto:${patient.email}`} size="sm">
-          {patient.email}
-        </Anchor>
-      )}
+      <div className={classes.facts}>
+        {facts.map((fact) => fact && <span key={fact}>{fact}</span>)}
+        {patient.email && (
+          <Anchor href={`mailto:${patient.email}`} size="sm">
+            {patient.email}
+          </Anchor>
+        )}
+      </div>
       <Anchor component="button" type="button" size="sm" onClick={onEdit}>
         {t('patientsPage.modify', 'Modifier')}
       </Anchor>

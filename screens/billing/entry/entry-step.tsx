@@ -52,10 +52,19 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
 
   const goOn = () => {
     const wrong = step.current?.querySelector<HTMLElement>('td [aria-invalid=true]');
+    const unpriced = acts.find(({ tarif }) => !tarif);
     if (!patient) setProblem(t('invoiceStep1Page.noPatient', 'Choisissez d’abord le patient.'));
     else if (!acts.some(({ code }) => code))
       setProblem(t('invoiceStep1Page.atLeastOneCode', 'Saisissez au moins un acte.'));
-    else if (wrong) setProblem(t('invoiceStep1Page.toCorrect', 'Un montant ou une date est à corriger.'));
+    else if (unpriced)
+      setProblem(
+        t(
+          'invoiceStep1Page.unpriced',
+          '« {{act}} » n’a pas de prix : corrigez le code ou saisissez un montant.',
+          { act: unpriced.code || unpriced.desc },
+        ),
+      );
+    else if (wrong) setProblem(t('invoiceStep1Page.toCorrect', 'Une date est à corriger.'));
     else {
       onClassic({ ...state, ...classicInvoice(patient, acts) });
       return;
@@ -81,7 +90,10 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
       />
       {pricing && settings ? (
         <>
-          <EntryActions {...{ state, setState, pricing, change, shortcuts, settings, replaceAll }} />
+          <EntryActions
+            {...{ state, setState, pricing, change, shortcuts, settings, replaceAll }}
+            goToLines={() => setTurn(turn + 1)}
+          />
           <LineEditor
             key={turn}
             autoFocus={turn > 0}

@@ -34,6 +34,7 @@ export function HospitalStayModal({ opened, onClose, ...form }: Props) {
     <Modal
       opened={opened}
       onClose={onClose}
+      returnFocus={false}
       size="46rem"
       title={t('hospitalizationModal.title', 'Séjour à l’hôpital')}
     >
@@ -152,7 +153,7 @@ function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
           <Group justify="space-between">
             <Text c="dimmed" size="sm">
               {hasPeriod
-                ? t('hospitalizationModal.daysCounter', '{{selected}} jours sur {{total}}', {
+                ? t('hospitalizationModal.daysCounter', '{{selected}} sur {{total}} jours', {
                     selected: replacementDates.length,
                     total: days.length,
                   })

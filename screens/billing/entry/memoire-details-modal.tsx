@@ -34,6 +34,7 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
     <Modal
       opened={opened}
       onClose={onClose}
+      returnFocus={false}
       size="lg"
       title={t('invoiceStep1.medicalDetails.open', 'Détails du mémoire')}
     >

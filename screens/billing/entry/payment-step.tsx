@@ -1,6 +1,6 @@
-import { Anchor, Button, Menu, TextInput } from '@mantine/core';
+import { Button, Menu, TextInput } from '@mantine/core';
 import { IconChevronDown } from '@tabler/icons-react';
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { totalOf } from '#shared/billing/act-line.ts';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
@@ -42,6 +42,7 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
   const total = totalOf(state.codesCNS ?? []);
   /** What the patient gives now, while it isn't all. */
   const [deposit, setDeposit] = useState<string | null>(null);
+  const buttons = useRef<HTMLFieldSetElement>(null);
   const [isAccident, setAccident] = useState(false);
   const paidByPatient = deposit === null ? total : cents(deposit);
   const isPossible = paidByPatient <= total && (paidByPatient > 0 || total === 0);
@@ -92,12 +93,19 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
               : undefined
           }
           onFocus={(event) => event.currentTarget.select()}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter') return;
+            // Else the button that now gets the cursor would take the same keystroke.
+            event.preventDefault();
+            buttons.current?.querySelector<HTMLElement>('button:enabled')?.focus();
+          }}
           onChange={({ currentTarget }) =>
             isAmountBeingTyped(currentTarget.value) && setDeposit(currentTarget.value)
           }
         />
       )}
       <fieldset
+        ref={buttons}
         className={classes.choices}
         aria-label={t('invoiceClassicStep2.how', 'Comment payer')}
         onKeyDown={moveBetweenButtons}
@@ -133,16 +141,15 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
             ))}
           </Menu.Dropdown>
         </Menu>
-        <Anchor
-          component="button"
-          type="button"
+        <Button
+          variant="subtle"
           disabled={isWriting}
           onClick={() => setDeposit(deposit === null ? euros(total) : null)}
         >
           {deposit === null
             ? t('invoiceClassicStep2.menuAcompte', 'Un acompte')
             : t('invoiceClassicStep2.wholeAmount', 'La somme entière')}
-        </Anchor>
+        </Button>
       </div>
       <WriteNotice {...writing} />
       <AccidentModal
