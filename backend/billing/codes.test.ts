@@ -114,8 +114,9 @@ test('the history is searched beside the back end', async () => {
   const { ask } = billingPractice();
   await ask('add-invoice-preview', { patientId: 1, codesCNS: [], totalAmount: 0 });
   const found = await ask('get-invoices', { filters: [{ id: 'patient_surname', value: 'muller' }] });
-  expect(found.rows).toMatchObject([{ invoice_status: 'Prefacture' }]);
+  const [preview] = await ask('get-invoice-rows', found);
+  expect(preview).toMatchObject({ invoice_status: 'Prefacture', patient_surname: 'Muller' });
   expect(await ask('get-invoices-count', {})).toEqual([{ invoice_status: 'Prefacture', status_count: 1 }]);
-  await ask('delete-invoice-preview', { ids: [found.rows[0]!.invoice_preview_id!] });
+  await ask('delete-invoice-preview', { ids: [preview!.invoice_preview_id!] });
   expect(await ask('get-invoices-years', {})).toEqual([]);
 });

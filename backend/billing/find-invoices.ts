@@ -1,8 +1,7 @@
 import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import type { Cents } from '#shared/money.ts';
 import { type Database, type Sql, sql } from '../db/database.ts';
-import type { HistoryQuery } from './history.ts';
-import { historyFilter } from './history-filter.ts';
+import { type HistoryQuery, historyFilter } from './history-filter.ts';
 import { type HistoryKind, historyKinds } from './history-kinds.ts';
 
 export interface FoundInvoices {
@@ -41,11 +40,10 @@ export interface InvoiceSearch extends HistoryQuery {
  */
 export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices {
   const { order, descending } = search;
-  // The plus keeps to the index that holds all columns of the list; the one of days would read every invoice.
   const rows = Object.entries(historyKinds).map(([name, kind]: [string, HistoryKind]) => {
     const isInvoice = kind === historyKinds.invoice;
     return sql`
-      SELECT ${keyOf(name)} AS key, +item.created_at AS day, item.id AS id,
+      SELECT ${keyOf(name)} AS key, item.created_at AS day, item.id AS id,
         ${order === 'date' ? sql.none : sql`${orders[order](kind)} AS place,`}
         ${isInvoice ? sql`iif(item.deleted_at IS NULL, item.total_amount, 0)` : sql`0`} AS total,
         ${kind.columns.invoice_due_amount} AS due
@@ -81,7 +79,7 @@ const patientsByName = sql`
     SELECT id, row_number() OVER (ORDER BY lower(remove_diacritics(surname)), lower(remove_diacritics(name))) AS place
     FROM patients)`;
 
-/** The rows of these keys, in no order. */
+/** The rows of these keys as far as they are still there, in no order. */
 export function getInvoiceRows(db: Database, keys: readonly HistoryKey[]): InvoiceHistoryRow[] {
   return Object.entries(historyKinds).flatMap(([name, kind]: [string, HistoryKind]) => {
     const ids = keys.flatMap((key) => {
@@ -90,8 +88,17 @@ export function getInvoiceRows(db: Database, keys: readonly HistoryKey[]): Invoi
       return kindName === name ? Number(id) : [];
     });
     if (!ids.length) return [];
-    return db.all<InvoiceHistoryRow>`
-      SELECT ${kind.select} FROM ${kind.from} CROSS JOIN patients ON patients.id = item.patient_id
-      WHERE item.id IN ${sql.list(ids)}`;
+    return readRows(db, kind, kind.select, sql`item.id IN ${sql.list(ids)} AND ${kind.isListed}`);
   });
 }
+
+/** All of a patient with the act lines, in no order. */
+export function getInvoicesOfPatient(db: Database, patientId: number): InvoiceHistoryRow[] {
+  return Object.values(historyKinds).flatMap((kind: HistoryKind) =>
+    readRows(db, kind, kind.selectWithData, historyFilter(kind, { patientId })),
+  );
+}
+
+const readRows = (db: Database, { from }: HistoryKind, columns: Sql, which: Sql) =>
+  db.all<InvoiceHistoryRow>`
+    SELECT ${columns} FROM ${from} LEFT JOIN patients ON patients.id = item.patient_id WHERE ${which}`;

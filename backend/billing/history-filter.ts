@@ -1,12 +1,19 @@
 import { removeDiacritics } from '#shared/text.ts';
 import { type Sql, sql } from '../db/database.ts';
-import type { HistoryQuery } from './history.ts';
 import type { HistoryKind } from './history-kinds.ts';
 
 /** A column's filter as the history's table sets it: a text, a number, a list of texts, or two days. */
 export interface HistoryFilter {
   id: string;
   value?: unknown;
+}
+
+export interface HistoryQuery {
+  filters?: readonly HistoryFilter[];
+  patientId?: number;
+  /** Days of creation, both included. */
+  createdFrom?: string;
+  createdTo?: string;
 }
 
 /** Which rows of a kind a query asks for. */
@@ -25,11 +32,6 @@ export function historyFilter(kind: HistoryKind, query: HistoryQuery): Sql {
     ' AND ',
   );
 }
-
-/** Indexes answer these at once; any other filter may go through all invoices. */
-const indexed = ['invoice_status', 'patient_id'];
-export const isQuick = ({ filters = [] }: HistoryQuery): boolean =>
-  filters.every(({ id }) => indexed.includes(id));
 
 type ColumnFilter = (kind: HistoryKind, value: unknown) => Sql | undefined;
 

@@ -6,11 +6,10 @@ export interface HistoryKind {
   /** What a filter looks through, and what a row is read from. */
   searched: Sql;
   from: Sql;
-  /** Not removed for good. */
+  /** Neither removed for good nor of a patient whose card was removed. */
   isListed: Sql;
   /** Holds for all that is neither paid nor deleted. */
   isOpen?: Sql;
-  order: Sql;
   /** The numbers that a search looks through. */
   numbers: Sql[];
   /** What each column of a history row holds. */
@@ -28,11 +27,16 @@ function kind(
   const columns = { ...usualColumns, ...own.columns };
   return {
     ...own,
+    isListed: sql`${own.isListed} AND ${hasPatient}`,
     columns,
     select: selectionOf(columns),
     selectWithData: selectionOf({ ...columns, invoice_data: sql`item.data` }),
   };
 }
+
+/** Few cards are removed: to look among them is quicker than to look for each patient's card. */
+const hasPatient = sql`+item.patient_id NOT IN (
+  SELECT id FROM deleted_patients WHERE id NOT IN (SELECT id FROM patients))`;
 
 const selectionOf = (columns: Columns): Sql =>
   sql.join(
@@ -90,7 +94,7 @@ const usualColumns: Columns = {
   invoice_email_recipient: none,
   invoice_email_sent_at: none,
   invoice_email_error: none,
-  patient_id: sql`patients.id`,
+  patient_id: sql`item.patient_id`,
   patient_name: sql`patients.name`,
   patient_maiden_name: sql`patients.maiden_name`,
   patient_surname: sql`patients.surname`,
@@ -186,7 +190,6 @@ export const historyKinds = {
     searched: sql`dent_estimations AS item`,
     from: sql`dent_estimations AS item`,
     isListed: sql`item.fully_deleted_at IS NULL`,
-    order: sql`item.id DESC`,
     columns: {
       estimation_id: sql`item.id`,
       invoice_status: sql`CASE WHEN item.deleted_at IS NOT NULL THEN 'deleted' WHEN item.mail_at IS NOT NULL
@@ -200,7 +203,6 @@ export const historyKinds = {
     searched: sql`invoices_preview AS item`,
     from: sql`invoices_preview AS item`,
     isListed: sql`1`,
-    order: sql`item.id DESC`,
     columns: {
       invoice_preview_id: sql`item.id`,
       invoice_status: sql`'Prefacture'`,
@@ -214,7 +216,6 @@ export const historyKinds = {
       SELECT max(id) FROM invoice_emails WHERE invoice_id = item.id)`,
     isListed: sql`item.fully_deleted_at IS NULL`,
     isOpen,
-    order: sql`item.id DESC`,
     columns: {
       ...own,
       invoice_id: sql`item.id`,
@@ -252,7 +253,6 @@ export const historyKinds = {
     searched: sql`pid_history AS item`,
     from: sql`pid_history AS item`,
     isListed: sql`item.fully_deleted_at IS NULL`,
-    order: sql`item.invoice_id DESC, item.id DESC`,
     columns: {
       pid_history_id: sql`item.id`,
       invoice_id: sql`item.invoice_id`,

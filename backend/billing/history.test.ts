@@ -1,9 +1,14 @@
 import { expect, test } from 'vitest';
+import { type HistoryKey, invoiceHistoryRowKey } from '#shared/billing/invoice-history.ts';
 import { type Database, sql } from '../db/database.ts';
 import { testDatabase } from '../db/testing.ts';
-import { countInvoicesByStatus, type HistoryQuery, listBillingHistory, listBillingYears } from './history.ts';
+import { findInvoices, getInvoiceRows, newestInvoices } from './find-invoices.ts';
+import { countInvoicesByStatus, listBillingYears } from './history-counts.ts';
 import type { HistoryFilter } from './history-filter.ts';
 import { fillPractice } from './testing.ts';
+
+const find = (db: Database, ...filters: HistoryFilter[]): HistoryKey[] =>
+  findInvoices(db, { filters, order: 'date', descending: true }).keys;
 
 type Values = Record<string, string | number | null>;
 
@@ -72,8 +77,8 @@ test.each<[status: string, row: Values]>([
 ])('an invoice is %s, listed and counted so: %j', (status, row) => {
   const db = fillPractice(testDatabase());
   insert(db, 'invoices', row);
-  const chosen = { filters: [{ id: 'invoice_status', value: [status] }] };
-  expect(listBillingHistory(db, chosen).rows.map((listed) => listed.invoice_status)).toEqual([status]);
+  const keys = find(db, { id: 'invoice_status', value: [status] });
+  expect(getInvoiceRows(db, keys).map((listed) => listed.invoice_status)).toEqual([status]);
   expect(countInvoicesByStatus(db, {})).toContainEqual({ invoice_status: status, status_count: 1 });
 });
 
@@ -110,60 +115,49 @@ function mixedPractice() {
   return db;
 }
 
-function keysOf(db: Database, query: HistoryQuery): string[] {
-  return listBillingHistory(db, query).rows.map((row) => {
-    if (row.estimation_id) return `estimate ${row.estimation_id}`;
-    if (row.invoice_preview_id) return `preview ${row.invoice_preview_id}`;
-    return row.pid_history_id ? `failed ${row.pid_history_id}` : `invoice ${row.invoice_id}`;
-  });
-}
-
+/** The newest first, whatever their kind. */
 const inOrder = [
-  'estimate 2',
-  'estimate 1',
-  'preview 1',
-  'failed 1',
-  'invoice 12',
-  'failed 3',
-  'invoice 11',
-  'failed 4',
-  'failed 2',
+  11,
+  'failed:4',
+  'failed:3',
+  'failed:2',
+  'failed:1',
+  'preview:1',
+  12,
+  'estimation:2',
+  'estimation:1',
 ];
 
-test.each([1, 2, 4, 8, 9, 100])('pages of %i rows give every record once, in order', (limit) => {
+test('the newest come first, at once and with the whole list; what hangs on a removed patient is gone', () => {
   const db = mixedPractice();
-  const keys: string[] = [];
-  let after: HistoryQuery['after'];
-  do {
-    keys.push(...keysOf(db, { limit, after }));
-    after = listBillingHistory(db, { limit, after }).next ?? undefined;
-  } while (after);
-  expect(keys).toEqual(inOrder);
+  expect(newestInvoices(db)).toEqual(inOrder);
+  expect(find(db)).toEqual(inOrder);
+  expect(new Set(getInvoiceRows(db, inOrder).map(invoiceHistoryRowKey))).toEqual(new Set(inOrder));
+  db.script(`INSERT INTO deleted_patients (id, matricule) SELECT id, matricule FROM patients WHERE id = 1;
+    DELETE FROM patients WHERE id = 1`);
+  expect(find(db)).toEqual([12, 'estimation:2', 'estimation:1']);
 });
 
-test.each<[HistoryFilter, string[]]>([
+test.each<[HistoryFilter, HistoryKey[]]>([
   [
     { id: 'patient_surname', value: ' MÜLLER' },
-    ['preview 1', 'failed 1', 'failed 3', 'invoice 11', 'failed 4', 'failed 2'],
+    ['preview:1', 'failed:1', 'failed:3', 11, 'failed:4', 'failed:2'],
   ],
-  [
-    { id: 'patient_name', value: 'elise' },
-    ['preview 1', 'failed 1', 'failed 3', 'invoice 11', 'failed 4', 'failed 2'],
-  ],
-  [{ id: 'patient_matricule', value: '1962 11' }, ['estimate 2', 'estimate 1', 'invoice 12']],
-  [{ id: 'invoice_id', value: '12' }, ['failed 1', 'invoice 12']],
-  [{ id: 'invoice_id', value: 'a-7' }, ['invoice 11']],
-  [{ id: 'invoice_created_at', value: ['2025-12-31', '2026-01-01'] }, ['preview 1', 'invoice 12']],
-  [{ id: 'invoice_paid_by_patient_at', value: [null, '2026-03-05'] }, ['invoice 12']],
+  [{ id: 'patient_name', value: 'elise' }, ['preview:1', 'failed:1', 'failed:3', 11, 'failed:4', 'failed:2']],
+  [{ id: 'patient_matricule', value: '1962 11' }, ['estimation:2', 'estimation:1', 12]],
+  [{ id: 'invoice_id', value: '12' }, ['failed:1', 12]],
+  [{ id: 'invoice_id', value: 'a-7' }, [11]],
+  [{ id: 'invoice_created_at', value: ['2025-12-31', '2026-01-01'] }, ['preview:1', 12]],
+  [{ id: 'invoice_paid_by_patient_at', value: [null, '2026-03-05'] }, [12]],
   [
     { id: 'invoice_status', value: ['pid_failed', 'Prefacture'] },
-    ['preview 1', 'failed 1', 'failed 3', 'failed 4', 'failed 2'],
+    ['preview:1', 'failed:1', 'failed:3', 'failed:4', 'failed:2'],
   ],
-  [{ id: 'invoice_type', value: ['PID', 'Devis'] }, ['estimate 2', 'estimate 1', 'invoice 12']],
+  [{ id: 'invoice_type', value: ['PID', 'Devis'] }, ['estimation:2', 'estimation:1', 12]],
   [{ id: 'constructor', value: 'x' }, inOrder],
   [{ id: 'patient_email', value: "%' OR 1 --" }, []],
 ])('the filter %j finds what it names', (filter, keys) => {
-  expect(keysOf(mixedPractice(), { filters: [filter] })).toEqual(keys);
+  expect(new Set(find(mixedPractice(), filter))).toEqual(new Set(keys));
 });
 
 test('counts limit paid invoices alone to days, and years are those with something to show', () => {
@@ -191,7 +185,7 @@ test('unpaid invoices are found by their own index', () => {
     statements.push(text);
     return all(text);
   }) as typeof db.connection.prepare;
-  listBillingHistory(db, { filters: [{ id: 'invoice_status', value: ['invoice_not_sent'] }] });
+  find(db, { id: 'invoice_status', value: ['invoice_not_sent'] });
   const plans = statements.flatMap(
     (text) => all(`EXPLAIN QUERY PLAN ${text.replaceAll('?', "'1'")}`).all() as { detail: string }[],
   );

@@ -4,13 +4,12 @@ import type { Invoice } from '#shared/billing/invoice.ts';
 import { readInvoiceData } from '#shared/billing/invoice-data.ts';
 import { changeLine } from '#shared/billing/pricing.ts';
 import { readActivityLog } from '../core/activity-log.ts';
-import { listBillingHistory } from './history.ts';
+import { getInvoiceRows } from './find-invoices.ts';
 import { billingPractice, invoiceOf } from './testing.ts';
 
 type Practice = ReturnType<typeof billingPractice>;
 const stored = ({ db }: Practice, id: number) => db.get<Invoice>`SELECT * FROM invoices WHERE id = ${id}`!;
-const listed = ({ db }: Practice, id: number) =>
-  listBillingHistory(db, {}).rows.find(({ invoice_id }) => invoice_id === id);
+const listed = ({ db }: Practice, id: number) => getInvoiceRows(db, [id])[0];
 const line = (tarif: string): CnsCodeLine => ({ ...blankCodeLine('1'), code: 'C1', desc: 'Acte', tarif });
 const cash = { method: 'cash', bankAccountId: null };
 const accident = { incidentDate: '2026-03-05', incidentNumber: 'U123456789' };
@@ -208,10 +207,8 @@ test('a child invoice saved again keeps its payment and its day, and its parent 
     total_amount: 800,
   });
   const second = await ask('add-or-update-child-invoice', child);
-  expect(listBillingHistory(db, {}).rows.map((row) => [row.invoice_id, row.invoice_child_id])).toEqual([
-    [second.invoiceId, null],
-    [id, null],
-    [parent.invoiceId, second.invoiceId],
+  expect(getInvoiceRows(db, [parent.invoiceId]).map((row) => row.invoice_child_id)).toEqual([
+    second.invoiceId,
   ]);
 });
 

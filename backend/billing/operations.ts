@@ -2,17 +2,15 @@ import { z } from 'zod';
 import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
 import { isObject, readInvoiceData } from '#shared/billing/invoice-data.ts';
 import { MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
-import { amount, count, day, filled, flag, listOf, oneOf, record, rowId, whole } from '../core/fields.ts';
+import { amount, count, day, filled, flag, listOf, oneOf, rowId } from '../core/fields.ts';
 import { getCnsIdentifiers } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
 import { codesOperations } from './codes-operations.ts';
 import { addOrUpdateChildInvoice, updateInvoiceCodes } from './edit-invoice.ts';
-import { getInvoiceRows, invoiceOrders, newestInvoices } from './find-invoices.ts';
-import { listBillingHistory } from './history.ts';
+import { getInvoiceRows, getInvoicesOfPatient, invoiceOrders, newestInvoices } from './find-invoices.ts';
 import type { historyTasks } from './history.worker.ts';
-import { isQuick } from './history-filter.ts';
 import { invoiceChanges } from './invoice-changes.ts';
 import { getInvoiceForDocument, getInvoicePreviewForDocument } from './invoice-document.ts';
 import { payerOperations } from './payer-operations.ts';
@@ -83,13 +81,6 @@ const invoiceWrites = {
   }),
 };
 
-const place = record({
-  estimation_id: rowId.nullable(),
-  invoice_preview_id: rowId.nullable(),
-  invoice_id: whole.nullable(),
-  pid_history_id: rowId.nullable(),
-});
-
 /** What the list of invoices can be asked for. */
 const historyFilters = {
   filters: listOf(z.object({ id: z.string(), value: z.unknown() })).default([]),
@@ -125,18 +116,8 @@ const invoiceReads = {
     seconds: 60,
     run: ({ ids }, { db }) => papers.invoices(db.file, ids, getCnsIdentifiers()),
   }),
-  /** One page of the history; `next` of the answer is `after` of the next page. */
-  'get-invoices': operation('GET invoices', {
-    reads: ['invoices', 'patients'],
-    input: {
-      ...historyFilters,
-      after: place.optional(),
-      limit: count(100),
-    },
-    run: (query, { db }) => (isQuick(query) ? listBillingHistory(db, query) : history.list(db.file, query)),
-  }),
   /** The whole list as keys, with its sums; `get-invoice-rows` gives the rows in sight. */
-  'find-invoices': operation('GET invoices/found', {
+  'get-invoices': operation('GET invoices', {
     reads: ['invoices', 'patients'],
     input: {
       ...historyFilters,
@@ -145,6 +126,7 @@ const invoiceReads = {
     },
     run: (search, { db }) => history.find(db.file, search),
   }),
+  /** With which an opened list begins. */
   'get-newest-invoices': operation('GET invoices/newest', {
     reads: ['invoices', 'patients'],
     run: (_, { db }) => newestInvoices(db),
@@ -167,7 +149,7 @@ const invoiceReads = {
   'get-invoices-by-patient': operation('GET invoices/patient/:patientId', {
     reads: ['invoices', 'patients'],
     input: { patientId: rowId },
-    run: ({ patientId }, { db }) => listBillingHistory(db, { patientId, withData: true, limit: 10_000 }).rows,
+    run: ({ patientId }, { db }) => getInvoicesOfPatient(db, patientId),
   }),
 };
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { statusMarks } from '#shared/billing/invoice-status.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
-import { listBillingHistory } from '../billing/history.ts';
+import { countInvoicesByStatus } from '../billing/history-counts.ts';
 import { demoDoctors } from '../core/demo-practice.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
@@ -56,9 +56,8 @@ test('a practice that one would show, the same at each run', async () => {
   expect([getIsDemo(), getIsServer()]).toEqual([true, true]);
 
   const db = databaseOf(kestra);
-  const isMissing = (state: string) =>
-    !listBillingHistory(db, { filters: [{ id: 'invoice_status', value: [state] }], limit: 1 }).rows.length;
-  expect(['Prefacture', ...Object.keys(statusMarks)].filter(isMissing)).toEqual([]);
+  const states: string[] = countInvoicesByStatus(db, {}).map(({ invoice_status }) => invoice_status);
+  expect(states).toEqual(expect.arrayContaining(['Prefacture', ...Object.keys(statusMarks)]));
   const numbers = db.all<{ matricule: number }>`SELECT matricule FROM patients WHERE no_matricule IS NULL`;
   expect(numbers.length).toBeGreaterThan(300);
   expect(numbers.filter(({ matricule }) => !isCheckedRealMatricule(String(matricule)))).toEqual([]);

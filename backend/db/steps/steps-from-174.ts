@@ -1,13 +1,14 @@
 import { type Step, script } from './makers.ts';
 
-/** All that tells where an invoice stands, so that no filter has to read the act lines of every invoice. */
-const standing = `id, patient_id, created_at, is_pid, total_amount, patient_amount, patient_amount_2, other_payer_id,
+/** All that a list of invoices is found by, in its usual order, so that none has to read the act lines of them all. */
+const standing = `created_at, id, patient_id, is_pid, total_amount, patient_amount, patient_amount_2, other_payer_id,
   paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, mail_at, rappel1_at, rappel2_at, tribunal_at,
   deleted_at, fully_deleted_at, custom_invoice_number`;
 
 export const stepsFrom174: Readonly<Record<number, Step>> = {
   // The few invoices that wait for something are looked at all day, out of hundreds of thousands.
   174: script(`
+    DROP INDEX IF EXISTS idx_invoices_created_at;
     CREATE INDEX idx_invoices_standing ON invoices (${standing});
     CREATE INDEX idx_invoices_open ON invoices (${standing}) WHERE CASE
       WHEN deleted_at IS NOT NULL OR fully_deleted_at IS NOT NULL THEN 0

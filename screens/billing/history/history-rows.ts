@@ -11,8 +11,8 @@ import { type InputOf, useAnswer } from '../../ui/data.ts';
  * The list that somebody asks for. The one before stays until it is here; a page that was just opened begins with the
  * newest rows, whose sums come with the whole.
  */
-export function useFoundInvoices(search: InputOf<'find-invoices'>, isWhole: boolean) {
-  const found = useAnswer('find-invoices', search, { placeholderData: keepPreviousData });
+export function useFoundInvoices(search: InputOf<'get-invoices'>, isWhole: boolean) {
+  const found = useAnswer('get-invoices', search, { placeholderData: keepPreviousData });
   const newest = useAnswer('get-newest-invoices', {}, { enabled: isWhole && !found.data });
   const begun = newest.data && { keys: newest.data, total: undefined, due: undefined };
   return { ...found, data: found.data ?? (isWhole ? begun : undefined) };

@@ -19,7 +19,7 @@ interface HistoryFilters {
 
 /** The list as he looks at it. */
 export interface HistoryView extends HistoryFilters {
-  order: NonNullable<InputOf<'find-invoices'>['order']>;
+  order: NonNullable<InputOf<'get-invoices'>['order']>;
   descending: boolean;
   /** The row on which the keyboard stands, and whether it is told beside the list. */
   chosen: HistoryKey | null;
@@ -76,7 +76,7 @@ function viewOf(filters: NonNullable<HistoryLink['filters']>): HistoryView {
   };
 }
 
-export function searchOf(view: HistoryView): InputOf<'find-invoices'> {
+export function searchOf(view: HistoryView): InputOf<'get-invoices'> {
   const { text, patientId, statuses, payer, period, order, descending } = view;
   const { from, to } = period;
   const paid = period.of === 'paid';
