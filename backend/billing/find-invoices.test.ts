@@ -26,6 +26,8 @@ test('a list has its order and its sums, without what was removed, and gives any
     total: 5368 + 10000 + 7000,
     due: 5368 + 10000 + 3000,
   });
+  const onlyRemoved = find({ filters: [{ id: 'invoice_status', value: ['deleted'] }] });
+  expect(onlyRemoved).toEqual({ keys: [removed], total: 1200, due: 0 });
   expect(find({ order: 'due' }).keys.slice(0, 3)).toEqual([thill, muller, partly]);
   const byName = find({ order: 'patient', descending: false }).keys;
   expect(new Set(byName.slice(3))).toEqual(new Set([thill, removed]));

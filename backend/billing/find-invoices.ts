@@ -7,7 +7,7 @@ import { type HistoryKind, historyKinds } from './history-kinds.ts';
 export interface FoundInvoices {
   /** Of every row that the query finds, in order. */
   keys: HistoryKey[];
-  /** What the invoices among them come to, and what is still owed of it. Removed ones don't count. */
+  /** What the invoices among them come to, and what is still owed of it. Removed ones count only among themselves. */
   total: Cents;
   due: Cents;
 }
@@ -45,7 +45,7 @@ export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices
     return sql`
       SELECT ${keyOf(name)} AS key, item.created_at AS day, item.id AS id,
         ${order === 'date' ? sql.none : sql`${orders[order](kind)} AS place,`}
-        ${isInvoice ? sql`iif(item.deleted_at IS NULL, item.total_amount, 0)` : sql`0`} AS total,
+        item.total_amount AS total, ${isInvoice ? sql`item.deleted_at IS NULL` : sql`0`} AS counts,
         ${kind.columns.invoice_due_amount} AS due
       FROM ${kind.searched} WHERE ${historyFilter(kind, search)}`;
   });
@@ -56,7 +56,8 @@ export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices
       : sql`place ${direction} NULLS LAST, day DESC, id DESC`;
   const found = db.get<{ keys: string; total: Cents | null; due: Cents | null }>`
     ${order === 'patient' ? patientsByName : sql.none}
-    SELECT json_group_array(key) AS keys, sum(total) AS total, sum(due) AS due
+    SELECT json_group_array(key) AS keys, sum(due) AS due,
+      coalesce(sum(total) FILTER (WHERE counts), sum(total)) AS total
     FROM (${sql.join(rows, ' UNION ALL ')} ORDER BY ${inOrder})`;
   return { keys: JSON.parse(found!.keys), total: found!.total ?? 0, due: found!.due ?? 0 };
 }

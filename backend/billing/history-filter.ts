@@ -64,6 +64,20 @@ const columnFilters: Record<string, ColumnFilter> = {
     const found = numbers.map((number) => sql`instr(lower(${number}), ${typed}) > 0`);
     return found.length ? sql`(${sql.join(found, ' OR ')})` : sql`0`;
   },
+  invoice_number: ({ columns }, value) =>
+    Number(value) ? sql`${columns.invoice_id} IS ${Number(value)}` : undefined,
+  /** Whoever paid: the patient at first, the patient again, or the CNS. */
+  invoice_paid_at: ({ columns }, value) => {
+    const payments = [
+      columns.invoice_paid_by_patient_at,
+      columns.invoice_paid_by_patient_at_2,
+      columns.invoice_paid_by_cns_at,
+    ];
+    return sql`(${sql.join(
+      payments.map((moment) => within(moment, value)),
+      ' OR ',
+    )})`;
+  },
   invoice_created_at: (kind, value) => within(kind.columns.invoice_created_at, value),
   invoice_paid_by_patient_at: (kind, value) => within(kind.columns.invoice_paid_by_patient_at, value),
   invoice_paid_by_other_payer: (kind, value) => within(kind.columns.invoice_paid_by_patient_at, value),
@@ -99,7 +113,7 @@ function holds(text: Sql, typed: string): Sql {
 /** The plus keeps the rows in the order of their numbers, so that the search ends when the page is full. */
 const ofPatients = (condition: Sql) => sql`+item.patient_id IN (SELECT id FROM patients WHERE ${condition})`;
 
-const within = (moment: Sql, value: unknown): Sql | undefined => {
+const within = (moment: Sql, value: unknown): Sql => {
   const [from, to] = Array.isArray(value) ? value.map(textOf) : [];
   return between(moment, from, to);
 };

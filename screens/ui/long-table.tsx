@@ -74,8 +74,9 @@ export function LongTable<Row>(props: Props<Row>) {
     overscan: 12,
   });
   useLayoutEffect(() => {
-    scroller.current?.scrollTo({ top: 0 });
-    place.current = -1;
+    // The way back to a page leads to the row that one left.
+    scroller.current?.scrollTo({ top: Math.max(0, index - 5) * ROW_HEIGHT });
+    if (index < 0) place.current = -1;
   }, [props.list]);
 
   const range = (to: number) => keys.slice(Math.min(anchor.current, to), Math.max(anchor.current, to) + 1);

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { type InvoiceNumberFormat, invoiceNumber, transferReference } from './invoice-number.ts';
+import {
+  decodeNumber,
+  type InvoiceNumberFormat,
+  invoiceNumber,
+  transferReference,
+} from './invoice-number.ts';
 
 const invoice = {
   invoice_id: 42,
@@ -22,4 +27,9 @@ test.each<[InvoiceNumberFormat, string, string]>([
     '202600042',
     '202600042',
   ]);
+});
+
+test('the letters of an invoice lead back to it, and other words to none', () => {
+  expect(decodeNumber(' vmgedm ', '9876543210')).toBe(42);
+  expect(['muller', 'VMGEDM7', '42'].map((typed) => decodeNumber(typed, '9876543210'))).toEqual(Array(3));
 });

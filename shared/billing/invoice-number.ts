@@ -35,10 +35,19 @@ export function transferReference(
     : invoiceNumber(invoice, format, null);
 }
 
+type HealthId = string | null | undefined;
+
 /** The id of an invoice, written so that nobody reads from it how many there are. */
-export function encodeNumber(id: number, healthId: string | null | undefined): string {
-  return new Hashids(String(healthId ?? ''), 6, 'ABCDEFGHIJKLMNOPQRSTUVWXYZ').encode(id);
+export const encodeNumber = (id: number, healthId: HealthId): string => lettersOf(healthId).encode(id);
+
+/** The id behind such letters; nothing for any others. */
+export function decodeNumber(letters: string, healthId: HealthId): number | undefined {
+  const typed = letters.trim().toUpperCase();
+  return /^[A-Z]{6,}$/.test(typed) ? Number(lettersOf(healthId).decode(typed)[0]) || undefined : undefined;
 }
+
+const lettersOf = (healthId: HealthId) =>
+  new Hashids(String(healthId ?? ''), 6, 'ABCDEFGHIJKLMNOPQRSTUVWXYZ');
 
 function matriculeAndDay({ patient_matricule, invoice_created_at }: NumberedInvoice): string {
   const [day, month, year] = printedDay(invoice_created_at).split('/');

@@ -2,15 +2,17 @@ import { Button, Group, Text } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
 import type { HistoryKey } from '#shared/billing/invoice-history.ts';
 import { useAnswer } from '../../ui/data.ts';
 import { PageFrame } from '../../ui/page-frame.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
+import { invoicePages } from '../entry/classic-invoice.ts';
 import { ActionButtons } from './action-buttons.tsx';
 import { shownCount } from './amounts.ts';
 import classes from './history.module.css';
 import { HistoryFilters } from './history-filters.tsx';
-import { useFoundInvoices } from './history-rows.ts';
+import { useFoundInvoices, useInvoiceNumber } from './history-rows.ts';
 import { HistoryTable } from './history-table.tsx';
 import { everything, searchOf, useHistoryView } from './history-view.ts';
 import { useInvoiceActions } from './invoice-actions.ts';
@@ -27,7 +29,8 @@ export function InvoiceHistoryPage() {
   const { t } = useTranslation();
   const [view, change] = useHistoryView();
   const [text] = useDebouncedValue(view.text, TYPING_MS);
-  const search = searchOf({ ...view, text });
+  const { idOf } = useInvoiceNumber();
+  const search = searchOf({ ...view, text }, idOf(text));
   const list = JSON.stringify(search);
   const found = useFoundInvoices(search, list === wholeList);
   const [marked, setMarked] = useState<ReadonlySet<HistoryKey>>(new Set());
@@ -127,7 +130,15 @@ function NothingFound({ isFiltered, onShowAll }: { isFiltered: boolean; onShowAl
   const { t } = useTranslation();
   if (!isFiltered) {
     return (
-      <Empty>{t('invoiceHistory.none', 'Les factures écrites dans ce compte seront réunies ici.')}</Empty>
+      <Empty
+        action={
+          <Button component={Link} to={invoicePages.entry}>
+            {t('headers.invoiceStep1', 'Nouvelle facture')}
+          </Button>
+        }
+      >
+        {t('invoiceHistory.none', 'Les factures écrites dans ce compte seront réunies ici.')}
+      </Empty>
     );
   }
   return (

@@ -4,7 +4,7 @@ import {
   type InvoiceHistoryRow,
   invoiceHistoryRowKey,
 } from '#shared/billing/invoice-history.ts';
-import { invoiceNumber } from '#shared/billing/invoice-number.ts';
+import { decodeNumber, invoiceNumber } from '#shared/billing/invoice-number.ts';
 import { type InputOf, useAnswer } from '../../ui/data.ts';
 
 /**
@@ -32,7 +32,7 @@ export function useHistoryRow(keys: readonly HistoryKey[], index: number) {
   return { data: data?.find((row) => invoiceHistoryRowKey(row) === keys[index]), error };
 }
 
-/** How the number of a row reads, and how wide the doctor's numbers are. What isn't an invoice has none. */
+/** How the doctor numbers his invoices, and how wide that is. What isn't an invoice has no number. */
 export function useInvoiceNumber() {
   const format = useAnswer('get-billing-settings', {}).data?.invoiceNumberFormat;
   const healthId = useAnswer('get-doctor', {}).data?.health_id;
@@ -42,5 +42,7 @@ export function useInvoiceNumber() {
       row.invoice_id && !row.pid_history_id
         ? invoiceNumber({ ...row, invoice_id: row.invoice_id }, format, healthId)
         : '',
+    /** The id behind a number that hides it. */
+    idOf: (typed: string) => (format === 'encrypted-number' ? decodeNumber(typed, healthId) : undefined),
   };
 }

@@ -76,16 +76,17 @@ function viewOf(filters: NonNullable<HistoryLink['filters']>): HistoryView {
   };
 }
 
-export function searchOf(view: HistoryView): InputOf<'get-invoices'> {
+/** `invoiceId`: the one whose number was typed, where that hides the id. */
+export function searchOf(view: HistoryView, invoiceId?: number): InputOf<'get-invoices'> {
   const { text, patientId, statuses, payer, period, order, descending } = view;
   const { from, to } = period;
   const paid = period.of === 'paid';
   return {
     filters: [
-      { id: 'text', value: text.trim() },
+      invoiceId ? { id: 'invoice_number', value: invoiceId } : { id: 'text', value: text.trim() },
       { id: 'invoice_status', value: statuses },
       { id: 'invoice_type', value: payer ? [payer] : [] },
-      { id: 'invoice_paid_by_patient_at', value: paid ? [from, to] : [] },
+      { id: 'invoice_paid_at', value: paid ? [from, to] : [] },
     ],
     patientId: patientId ?? undefined,
     createdFrom: (!paid && from) || undefined,

@@ -3,9 +3,10 @@ import { useTranslation } from 'react-i18next';
 import { type HistoryKey, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
 import { useMay } from '../../frame/context.ts';
+import { Refusal } from '../../ui/bridge.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { useAction } from '../../ui/data.ts';
-import { tellDone } from '../../ui/notice.ts';
+import { tellDone, tellFailed } from '../../ui/notice.ts';
 import { type Text, text } from '../../ui/text.ts';
 
 export interface InvoiceAction {
@@ -103,13 +104,15 @@ export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): In
 
   const isDeleted = status === 'deleted';
   const actions: (InvoiceAction | false)[] = [
-    ids.length > 0 &&
-      ids.length <= MOST_PRINTED_TOGETHER && {
-        title: t('invoiceHistory.print', 'Imprimer'),
-        Icon: IconPrinter,
-        shortcut: 'p',
-        run: () => onPrint(ids),
-      },
+    ids.length > 0 && {
+      title: t('invoiceHistory.print', 'Imprimer'),
+      Icon: IconPrinter,
+      shortcut: 'p',
+      run: () =>
+        ids.length > MOST_PRINTED_TOGETHER
+          ? tellFailed(new Refusal('too_many_sheets', { most: MOST_PRINTED_TOGETHER }))
+          : onPrint(ids),
+    },
     ids.length > 0 &&
       (status === undefined || status in steps) && {
         title: t(step.title.key, step.title.french),

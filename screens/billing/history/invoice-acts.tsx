@@ -18,9 +18,8 @@ interface Props {
 export function InvoiceActs({ row, document }: Props) {
   const { t } = useTranslation();
   const [isEdited, setEdited] = useState(false);
-  const lines = readInvoiceData(document.invoice_data)?.lines;
   const hasLeft = row.invoice_mail_at !== null || row.invoice_has_econnector_response === 1;
-  const isOpen = row.invoice_is_pid === 0 && row.invoice_status !== 'deleted' && lines !== undefined;
+  const isOpen = row.invoice_is_pid === 0 && row.invoice_status !== 'deleted';
   return (
     <section>
       <Group justify="space-between" mb="xs">
@@ -35,21 +34,7 @@ export function InvoiceActs({ row, document }: Props) {
           </ActionIcon>
         )}
       </Group>
-      {lines ? (
-        <ul className={classes.acts}>
-          {lines.map((line) => (
-            <li key={line.uuid}>
-              <span>{joined(' ', line.code, ...line.suffixes)}</span>
-              <span>{joined(' × ', Number(line.number) > 1 ? line.number : '', line.desc)}</span>
-              <span>{line.tarif}</span>
-            </li>
-          ))}
-        </ul>
-      ) : (
-        <Text c="dimmed">
-          {t('invoiceHistory.actsUnread', 'Les actes de cette facture sont illisibles.')}
-        </Text>
-      )}
+      <ActList data={document.invoice_data} />
       {isOpen && hasLeft && (
         <Text size="sm" c="dimmed">
           {t('invoiceHistory.actsAreSent', 'La facture est envoyée : ses actes ne changent plus.')}
@@ -57,5 +42,26 @@ export function InvoiceActs({ row, document }: Props) {
       )}
       {isEdited && <EditActsModal document={document} onClose={() => setEdited(false)} />}
     </section>
+  );
+}
+
+export function ActList({ data }: { data: string | null }) {
+  const { t } = useTranslation();
+  const lines = readInvoiceData(data)?.lines;
+  if (!lines) {
+    return (
+      <Text c="dimmed">{t('invoiceHistory.actsUnread', 'Les actes de cette facture sont illisibles.')}</Text>
+    );
+  }
+  return (
+    <ul className={classes.acts}>
+      {lines.map((line) => (
+        <li key={line.uuid}>
+          <span>{joined(' ', line.code, ...line.suffixes)}</span>
+          <span>{joined(' × ', Number(line.number) > 1 ? line.number : '', line.desc)}</span>
+          <span>{line.tarif}</span>
+        </li>
+      ))}
+    </ul>
   );
 }

@@ -11,7 +11,7 @@ import { Answered, Empty } from '../../ui/states.tsx';
 import { shownAmount } from './amounts.ts';
 import classes from './history.module.css';
 import { useInvoiceNumber } from './history-rows.ts';
-import { InvoiceActs } from './invoice-acts.tsx';
+import { ActList, InvoiceActs } from './invoice-acts.tsx';
 import { InvoiceChanges } from './invoice-changes.tsx';
 import { InvoiceFacts } from './invoice-facts.tsx';
 import { InvoicePayments } from './invoice-payments.tsx';
@@ -50,6 +50,7 @@ export function InvoicePanel({ historyKey, actions, onClose, onListPatient }: Pr
               {actions}
               <PatientLinks row={row} onListPatient={onListPatient} />
               <Amounts row={row} />
+              {row.invoice_preview_id && <PreviewActs id={row.invoice_preview_id} />}
               {row.invoice_id && !row.pid_history_id ? <InvoiceDetails row={row} /> : null}
             </Stack>
           )
@@ -75,6 +76,11 @@ function InvoiceDetails({ row }: { row: InvoiceHistoryRow }) {
       </Answered>
     </>
   );
+}
+
+function PreviewActs({ id }: { id: number }) {
+  const preview = useAnswer('get-invoice-preview', { id });
+  return <Answered by={preview}>{({ invoice_data }) => <ActList data={invoice_data} />}</Answered>;
 }
 
 function Heading({ row, onClose }: { row: InvoiceHistoryRow; onClose(): void }) {

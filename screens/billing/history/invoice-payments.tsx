@@ -22,7 +22,13 @@ export function InvoicePayments({ row }: { row: InvoiceHistoryRow }) {
     <Stack gap="sm">
       <Title order={3}>{t('invoiceHistory.payments', 'Paiements')}</Title>
       {payments.map((payment) => (
-        <PaymentLine key={payment.place} row={row} payment={payment} isLast={payment === payments.at(-1)} />
+        <PaymentLine
+          key={payment.place}
+          row={row}
+          payment={payment}
+          // The second payment rests on the first.
+          canGo={!isDeleted && payment === payments.at(-1)}
+        />
       ))}
       {row.invoice_due_amount > 0 && !isDeleted && <NewPayment row={row} />}
     </Stack>
@@ -71,8 +77,8 @@ const removals = {
   cns: 'reset-invoice-paid-by-cns-at',
 } as const;
 
-function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; isLast: boolean }) {
-  const { row, payment, isLast } = props;
+function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; canGo: boolean }) {
+  const { row, payment, canGo } = props;
   const { t } = useTranslation();
   const nameOf = usePaymentName();
   const accounts = useAnswer('get-doctor-bank-accounts', {}).data;
@@ -93,8 +99,7 @@ function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; isLast: 
       <span>{printedDay(payment.at)}</span>
       <span>{account ?? (payment.method && nameOf(payment.method))}</span>
       <span>{amount}</span>
-      {/* The second payment rests on the first. */}
-      {isLast && (
+      {canGo && (
         <ActionIcon size="sm" aria-label={t('invoiceHistory.removePayment', 'Retirer')} onClick={removeIt}>
           <IconX size={14} />
         </ActionIcon>

@@ -9,5 +9,6 @@ wordRefusals({
   ),
   invoice_sent: text('invoiceHistory.isSent', 'Cette facture est déjà envoyée : ses actes ne changent plus.'),
   invoice_at_cns: text('invoiceHistory.isAtCns', 'La CNS a déjà reçu ce mémoire : il ne change plus.'),
+  too_many_sheets: text('invoiceHistory.tooMany', 'Choisissez au plus {{most}} factures à la fois.'),
   invoice_is_pid: text('invoiceHistory.isPid', 'Un paiement direct par la CNS ne se corrige pas ici.'),
 });
