@@ -7,7 +7,7 @@ export function ActionButtons({ actions }: { actions: readonly InvoiceAction[] }
   const { t } = useTranslation();
   const keyNames: Record<string, string> = { Delete: t('ui.deleteKey', 'Suppr') };
   return (
-    <Group gap="xs" wrap="nowrap">
+    <Group gap="xs">
       {actions.map(({ title, Icon, shortcut, isRare, run }) => {
         const key = shortcut && <Kbd size="xs">{keyNames[shortcut] ?? shortcut.toUpperCase()}</Kbd>;
         return isRare ? (
