@@ -143,7 +143,7 @@ export const pages: readonly Page[] = [
     needs: 'settings.access',
     shownTo: ({ isClient }) => !isClient,
     atStart: {
-      offer: text('pages.addDoctorOffer', 'Ses données seront gardées sur cet ordinateur.'),
+      offer: () => text('pages.addDoctorOffer', 'Ses données seront gardées sur cet ordinateur.'),
       onlyWithoutDoctor: true,
     },
     load: async () => (await import('./doctors/add-doctor-page.tsx')).AddDoctorPage,
@@ -154,7 +154,12 @@ export const pages: readonly Page[] = [
     under: '/misc',
     needs: 'settings.access',
     shownTo: ({ isClient, isDemo, doctors }) => !isClient && (isDemo || doctors.length === 0),
-    atStart: { offer: text('pages.demoOffer', 'Des patients et des factures inventés, pour essayer Vuzo.') },
+    atStart: {
+      offer: ({ isDemo }) =>
+        isDemo
+          ? text('pages.demoHelp', 'Ses mots de passe, et comment le supprimer.')
+          : text('pages.demoOffer', 'Des patients et des factures inventés, pour essayer Vuzo.'),
+    },
     load: async () => (await import('./demo/demo-page.tsx')).DemoPage,
   },
   {

@@ -94,15 +94,18 @@ export function DoctorSelectionPage() {
       {isClient && <ClientDoctors onConnected={openDoctor} />}
       {offers.length > 0 && (
         <DoctorCards>
-          {offers.map(({ path, title, atStart }, index) => (
-            <DoctorCard
-              key={path}
-              doctor={{ name: t(title.key, title.french), codePrestataire: '' }}
-              hint={t(atStart!.offer!.key, atStart!.offer!.french)}
-              autoFocus={doctors.length + index === 0}
-              onClick={() => navigate(path)}
-            />
-          ))}
+          {offers.map(({ path, title, atStart }, index) => {
+            const offer = atStart!.offer!(installation);
+            return (
+              <DoctorCard
+                key={path}
+                doctor={{ name: t(title.key, title.french), codePrestataire: '' }}
+                hint={t(offer.key, offer.french)}
+                autoFocus={doctors.length + index === 0}
+                onClick={() => navigate(path)}
+              />
+            );
+          })}
         </DoctorCards>
       )}
       {isClient === false && doctors.length > 0 && (
