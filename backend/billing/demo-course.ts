@@ -23,11 +23,11 @@ export function courses(dice: Dice, today: string) {
 
   return {
     /** Most patients pay at the desk; the others get a letter, and pay sooner or later. */
-    classic(createdAt: Date, total: Cents): Course {
+    classic(createdAt: Date, total: Cents, isAtDesk = dice.chance(0.55)): Course {
       const created = utcMoment(createdAt);
       const atDesk = { paid_by_patient_at: created, payment_method: dice.oneOf(['card', 'card', 'cash']) };
       if (dice.chance(0.01)) return { deleted_at: created };
-      if (dice.chance(0.55)) return atDesk;
+      if (isAtDesk) return atDesk;
 
       const mailed = addDays(created.slice(0, 10), dice.between(1, 3));
       // By turns rather than by chance, so that there is always somebody at each stage of the reminders.
@@ -58,13 +58,14 @@ export function courses(dice: Dice, today: string) {
       return { ...reminders, ...(paidAt && { paid_by_patient_at: paidAt, ...byTransfer }) };
     },
 
-    /** The patient pays his part at the desk, the CNS its own within two weeks. */
+    /** The patient pays his part at the desk, a few of them weeks later; the CNS pays its own within two weeks. */
     direct(createdAt: Date): Course {
       const created = utcMoment(createdAt);
+      const paidAt = dice.chance(0.94) ? created : past(addDays(created.slice(0, 10), dice.between(10, 60)));
       const cnsPaidAt = past(addDays(created.slice(0, 10), dice.between(6, 13)));
       return {
-        ...(dice.chance(0.985) && {
-          paid_by_patient_at: created,
+        ...(paidAt && {
+          paid_by_patient_at: paidAt,
           payment_method: dice.oneOf(['card', 'card', 'card', 'cash']),
         }),
         ...(cnsPaidAt && { paid_by_cns_at: cnsPaidAt, ...byCns }),

@@ -28,7 +28,7 @@ import { getCnsIndexes } from './cns-indexes.ts';
 import { courses } from './demo-course.ts';
 import { nomenclatureTables } from './nomenclature.ts';
 import { listOwnCodes } from './own-codes.ts';
-import { otherPayer } from './payers.ts';
+import { listOtherPayers, otherPayer } from './payers.ts';
 import { addInvoicePreview } from './previews.ts';
 import { billingSettings } from './settings.ts';
 
@@ -37,25 +37,28 @@ const habits: { patients: number; adults: [number, string][]; children: [number,
   {
     patients: 14,
     adults: [
-      [45, 'C1'],
-      [14, 'C1+WTS11'],
-      [10, 'C1+1M11'],
-      [9, 'C1+8E01'],
-      [12, 'V1'],
+      [40, 'C1'],
+      [16, 'C1+WTS11'],
+      [9, 'C1+1M11'],
+      [7, 'C1+8E01'],
+      [3, 'C1+1M11+WTS11'],
+      [12, 'V1+K1'],
       [5, 'E30'],
       [3, '3.12'],
       [2, '3.06A'],
     ],
     children: [
-      [9, 'C6'],
-      [1, 'C6+1M11'],
+      [16, 'C6'],
+      [2, 'C6+1M23'],
+      [1, 'V10+K1'],
     ],
   },
   {
     patients: 8,
     adults: [
-      [45, 'C2'],
-      [25, 'C2+8E01'],
+      [40, 'C2'],
+      [20, 'C2+8E01'],
+      [8, 'C2+8E01+WTS11'],
       [12, 'C2+1P72'],
       [10, 'C2+WTS11'],
       [4, '3.06B'],
@@ -65,11 +68,10 @@ const habits: { patients: number; adults: [number, string][]; children: [number,
 ];
 
 /** How an act that the CNS covers is billed, by how often that happens. */
-const roads: [number, 'direct' | 'refused' | 'accident' | 'classic'][] = [
-  [60, 'direct'],
+const roads: [number, 'direct' | 'refused' | 'classic'][] = [
+  [61, 'direct'],
   [0.4, 'refused'],
-  [1.6, 'accident'],
-  [38, 'classic'],
+  [38.6, 'classic'],
 ];
 
 /** Answers what bills the patients of a day. The days have to come in their order. */
@@ -80,6 +82,7 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
   const dice = new Dice(100 + index);
   const course = courses(dice, today);
   const accidents = otherPayer(db, AAA_PAYER_ID);
+  const employer = listOtherPayers(db).find((payer) => !payer.is_cns);
   const visitors = visitorsOf(db);
   const doctorId = currentDoctorId(db);
   const always = { v2: 1, invoice_number_format: billingSettings(db).invoiceNumberFormat };
@@ -88,13 +91,24 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
     indexes: getCnsIndexes(db),
   };
   const price = (acts: string, day: string) =>
-    parseFastText(acts, pricing).map((line) => changeLine(line, { dateOfService: day }, pricing));
+    parseFastText(acts, pricing).map((line) => {
+      const number = line.code === 'K1' ? String(dice.between(2, 15)) : line.number;
+      return changeLine(changeLine(line, { dateOfService: day }, pricing), { number }, pricing);
+    });
 
-  function bill({ id, matricule, birthDate, insurance }: Visitor, day: string, at: Date): void {
-    const isChild = daysBetween(birthDate, day) < 18 * 365;
+  function roadOf({ insurance, isEmployee }: Visitor, age: number, lines: CnsCodeLine[]) {
+    if (isEmployee && dice.chance(0.4)) return 'employer';
+    if (insurance !== 'CNS' || !lines.every(({ code }) => isCoveredByCns(pricing.codes, code)))
+      return 'classic';
+    return age >= 18 && age < 63 && dice.chance(0.03) ? 'accident' : dice.weighted(roads);
+  }
+
+  function bill(visitor: Visitor, day: string, at: Date): void {
+    const { id, matricule, birthDate } = visitor;
+    const age = Math.floor(daysBetween(birthDate, day) / 365.25);
+    const isChild = age < 18;
     const lines = price(dice.weighted(isChild ? children : adults), day);
-    const isCovered = insurance === 'CNS' && lines.every(({ code }) => isCoveredByCns(pricing.codes, code));
-    const road = isCovered ? dice.weighted(roads) : 'classic';
+    const road = roadOf(visitor, age, lines);
     const visit = { doctor_id: doctorId, patient_id: id, created_at: utcMoment(at) };
     const answer = () => simulation(lines, matricule, day, isChild ? 0 : 0.12);
     if (road === 'refused') {
@@ -104,6 +118,7 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
     const invoice = {
       direct: () => ({ ...directPayment(lines, answer()), ...course.direct(at) }),
       accident: () => ({ ...classic(lines, accidents, accidentBefore(day, dice)), ...course.accident(at) }),
+      employer: () => ({ ...classic(lines, employer), ...course.classic(at, totalOf(lines), false) }),
       classic: () => ({ ...classic(lines), ...course.classic(at, totalOf(lines)) }),
     }[road]();
     insertRow(db, 'invoices', { ...visit, ...always, ...invoice });
@@ -206,12 +221,15 @@ interface Visitor {
   matricule: string;
   birthDate: string;
   insurance: string;
+  isEmployee: 0 | 1;
 }
 
 /** Every patient as often as he comes: the old more than the young. */
 function visitorsOf(db: Database): Visitor[] {
   const patients = db.all<Visitor>`
-    SELECT id, CAST(matricule AS TEXT) AS matricule, birth_date AS birthDate, insurance FROM patients`;
+    SELECT id, CAST(matricule AS TEXT) AS matricule, birth_date AS birthDate, insurance,
+      id IN (SELECT patient_id FROM patient_payer_organizations) AS isEmployee
+    FROM patients`;
   return patients.flatMap((patient) => {
     const isOld = daysBetween(patient.birthDate, localDay()) > 65 * 365;
     return Array.from({ length: isOld ? 5 : 2 }, () => patient);

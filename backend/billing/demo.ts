@@ -4,6 +4,7 @@ import type { DoctorData } from '../db/doctor-databases.ts';
 import { bankAccountsOf, currentDoctorId, saveBankAccounts } from './bank-accounts.ts';
 import { demoBilling } from './demo-invoices.ts';
 import { insertPayerOrganization, setPatientPayerOrganizations } from './payer-organizations.ts';
+import { addOtherPayer } from './payers.ts';
 
 const DAYS = 2 * 365;
 
@@ -39,10 +40,15 @@ function openAccounts(here: DoctorData, [forCns, forPatients]: [string, string])
   here.db.run`UPDATE doctors SET bank_details = ${printed} WHERE id = ${currentDoctorId(here.db)}`;
 }
 
-/** Pays for some of the patients. */
+/** Pays for some of the patients, and gets their invoices himself. */
 function nameEmployer(here: DoctorData): void {
+  const name = 'Transports Mosella S.à r.l.';
+  addOtherPayer(here, {
+    short_name: 'Mosella',
+    address: `${name}\n8, rue de la Moselle\nL-6630 Wasserbillig`,
+  });
   const { id } = insertPayerOrganization(here, {
-    name: 'Transports Mosella S.à r.l.',
+    name,
     house_number: '8',
     address: 'rue de la Moselle',
     postal_code: '6630',
@@ -50,5 +56,8 @@ function nameEmployer(here: DoctorData): void {
     country: 'Luxembourg',
     email: 'comptabilite@transports-mosella.example',
   });
-  for (const patient of [3, 9, 34]) setPatientPayerOrganizations(here, patient, [id]);
+  const drivers = here.db.all<{ id: number }>`
+    SELECT id FROM patients WHERE birth_date BETWEEN date('now', '-58 years') AND date('now', '-24 years')
+      AND insurance = 'CNS' ORDER BY id LIMIT 8`;
+  for (const driver of drivers) setPatientPayerOrganizations(here, driver.id, [id]);
 }

@@ -12,7 +12,7 @@ export interface Household {
 
 /** Answers what makes another household of Luxembourg at each call. `thisYear` makes people's ages. */
 export function demoHouseholds(dice: Dice, thisYear: number): () => Household {
-  let phones = 100;
+  let phones = 0;
   const taken = new Set<string>();
   /** Namesakes would look like mistakes. */
   const newName = (surname: string, names: readonly string[]): string => {
@@ -48,7 +48,8 @@ export function demoHouseholds(dice: Dice, thisYear: number): () => Household {
         matricule: dice.chance(0.98)
           ? withCheckDigits(birthDate.replaceAll('-', '') + dice.between(900, 999))
           : undefined,
-        phone: age > 14 ? `621 000 ${phones++}` : undefined,
+        // No network gives out numbers that go on with 000.
+        phone: age > 14 ? `${dice.oneOf(networks)} 000 ${100 + ((phones++ * 389) % 900)}` : undefined,
         email: dice.chance(age < 18 ? 0 : age < 70 ? 0.75 : 0.3) ? emailOf(name, surname) : undefined,
       };
     };
@@ -102,6 +103,8 @@ const kinds: [number, Kind][] = [
   [4, { ages: [32, 48], isCouple: true, children: [1, 3] }],
   [1, { ages: [32, 46], isCouple: false, children: [1, 2] }],
 ];
+
+const networks = ['621', '661', '691'];
 
 const funds: [number, string][] = [
   [90, 'CNS'],

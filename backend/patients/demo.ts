@@ -3,7 +3,7 @@ import { fullName } from '#shared/documents/people.ts';
 import { type DemoPractice, Dice } from '../core/demo-practice.ts';
 import type { DoctorData } from '../db/doctor-databases.ts';
 import { addRecentPatient, pinPatient } from './at-hand.ts';
-import { cardOf, type PatientCard, readCard } from './card.ts';
+import { cardOf, type PatientCard, type PatientRow, readCard } from './card.ts';
 import { demoHouseholds, type Household } from './demo-people.ts';
 import { syncPatientCard } from './imports.ts';
 import { addPatient } from './registration.ts';
@@ -17,15 +17,16 @@ export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<
   const shared = households(40);
   const cards = settle(first, shared, (card) => addPatient(first, card));
   yield 0.2;
-  settle(first, households(150), (card) => addPatient(first, card));
+  const own = settle(first, households(150), (card) => addPatient(first, card));
   yield 0.6;
   const copies = cards.values();
   settle(second, shared, () => {
     const card = readCard(first.db, copies.next().value!)!;
     const copy = { ...cardOf(card), matricule: String(card.matricule), updatedAt: card.updated_at };
-    return syncPatientCard(second, copy)?.id;
+    return syncPatientCard(second, { ...copy, ...misheard(copy) })?.id;
   });
   settle(second, households(70), (card) => addPatient(second, card));
+  for (const turn of [20, 61, 97]) addPatient(second, asToldByPhone(readCard(first.db, own[turn]!)!));
   yield 0.9;
   for (const here of [first, second]) layAtHand(here);
   yield 1;
@@ -49,6 +50,28 @@ function settle(
       return ids;
     }),
   );
+}
+
+const otherSpellings: Record<string, string> = {
+  Hoffmann: 'Hofmann',
+  Kayser: 'Kaiser',
+  Kieffer: 'Kiefer',
+  Schmit: 'Schmitt',
+  Thill: 'Till',
+  Weis: 'Weiss',
+  Wolff: 'Wolf',
+};
+
+/** The colleague's secretary wrote some names as she heard them: the practice has something to put right. */
+function misheard({ surname, maidenName }: PatientCard): PatientCard {
+  const spelling = maidenName ? undefined : otherSpellings[surname ?? ''];
+  return spelling ? { surname: spelling } : {};
+}
+
+/** Before the first visit nobody asks for the national number: the practice knows such a person twice. */
+function asToldByPhone(row: PatientRow): PatientCard {
+  const { title, surname, name, maidenName, birthDate, phone } = cardOf(row);
+  return { title, surname, name, maidenName, birthDate, phone };
 }
 
 /** What the search shows before anything is typed. */
