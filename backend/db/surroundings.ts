@@ -29,9 +29,8 @@ export function surroundingsOf(doctor: DoctorCode): Surroundings {
       if (getReferral() === null) setReferral('');
     },
     storedDocuments: {
-      path: (uuid, type) => join(folder, 'files', uuid.slice(0, 2), `${uuid}.${type ?? 'bin'}`),
-      earlierPath: (patient, file, type) =>
-        join(folder, 'corvantide', String(patient), `${file}.${type ?? 'bin'}`),
+      path: (uuid, extension) => join(folder, 'files', uuid.slice(0, 2), `${uuid}.${extension}`),
+      earlierPath: (patient, file, type) => join(folder, 'corvantide', String(patient), `${file}.${type}`),
     },
   };
 }

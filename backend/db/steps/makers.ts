@@ -23,9 +23,9 @@ export interface Surroundings {
 /** Where the bytes of a doctor's documents lie; nothing when no path can be formed. */
 export interface StoredDocuments {
   /** By the document's uuid, as 32 hexadecimal digits. */
-  path(uuid: string, type: string | null): string | null;
+  path(uuid: string, extension: string): string | null;
   /** By patient, as early releases kept them. */
-  earlierPath(patientId: number, fileId: number, type: string | null): string | null;
+  earlierPath(patientId: number, fileId: number, type: string): string | null;
 }
 
 /** SQL as it stands. */

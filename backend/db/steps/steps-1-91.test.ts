@@ -87,22 +87,24 @@ test('stored documents move when the run is committed, and not before', () => {
   const surroundings = {
     ...testSurroundings,
     storedDocuments: {
-      path: (uuid: string) => join(folder, 'by-uuid', uuid),
-      earlierPath: (patient: number, file: number) => join(folder, `corvantide-${patient}-${file}`),
+      path: (uuid: string, extension: string) => join(folder, 'by-uuid', `${uuid}.${extension}`),
+      earlierPath: (patient: number, file: number, type: string) =>
+        join(folder, `corvantide-${patient}-${file}.${type}`),
     },
   };
   const db = databaseAt(59);
   db.script(`
-    INSERT INTO files (id, patient_id, uuid) VALUES (1, 7, x'${'ab'.repeat(16)}'), (2, 7, x'${'cd'.repeat(16)}');
+    INSERT INTO files (id, patient_id, type, uuid) VALUES
+      (1, 7, 'PDF', x'${'ab'.repeat(16)}'), (2, 7, 'pdf', x'${'cd'.repeat(16)}');
     CREATE TABLE custom_invoices (id);
   `);
-  writeFileSync(join(folder, 'corvantide-7-1'), 'letter');
+  writeFileSync(join(folder, 'corvantide-7-1.PDF'), 'letter');
 
   expect(() => runMigrations(db, surroundings)).toThrow('migration 92');
-  expect(readdirSync(folder)).toEqual(['corvantide-7-1']);
+  expect(readdirSync(folder)).toEqual(['corvantide-7-1.PDF']);
   db.script('DROP TABLE custom_invoices');
   runMigrations(db, surroundings);
-  expect(readdirSync(join(folder, 'by-uuid'))).toEqual(['ab'.repeat(16)]);
+  expect(readdirSync(join(folder, 'by-uuid'))).toEqual([`${'ab'.repeat(16)}.pdf`]);
   rmSync(folder, { recursive: true });
 });
 

@@ -40,10 +40,16 @@ interface StoredDocumentRow {
 
 function move({ id, patient_id, type, uuid }: StoredDocumentRow, documents: StoredDocuments): void {
   const digits = normalizeUuidHex(uuid);
-  const from = documents.earlierPath(patient_id, id, type);
-  const to = digits && documents.path(digits, type);
+  const extension = normalizeExtension(type);
+  const from = documents.earlierPath(patient_id, id, type || extension);
+  const to = digits && documents.path(digits, extension);
   // A file outside the folders of the early releases belongs to someone else and stays.
   if (!from?.includes('corvantide') || !to || !existsSync(from) || existsSync(to)) return;
   mkdirSync(dirname(to), { recursive: true });
   renameSync(from, to);
+}
+
+/** "PDF" and ".pdf" are stored as "pdf". */
+function normalizeExtension(type: string | null): string {
+  return type?.toLowerCase().replace(/^\.+/, '') || 'bin';
 }
