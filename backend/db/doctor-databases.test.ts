@@ -66,16 +66,18 @@ test('finds names and numbers however they were typed', () => {
 });
 
 test('a creation that fails says why and leaves nothing behind', () => {
-  const reports: unknown[] = [];
+  const reports: Error[] = [];
   const failing = {
     ...testSurroundings,
-    report: (error: unknown) => reports.push(error),
+    report: (error: unknown) => reports.push(error as Error),
     completeClientSettings: () => {
       throw new Error('no such folder');
     },
   };
   expect(() => ensureDoctorDatabase('1', folder, failing)).toThrow(/^migration 39 on .*: no such folder$/);
-  expect(reports).toHaveLength(1);
+  expect(reports.map(({ stack }) => stack)).toEqual([
+    expect.stringMatching(/no such folder\n +at .*completeClientSettings/),
+  ]);
   expect(readdirSync(folder)).toEqual([]);
   expect(getDatabase('1')).toBeUndefined();
 });

@@ -40,9 +40,10 @@ function runPendingSteps(db: Database, surroundings: Surroundings): void {
 
 /** The error that stands for a failed run: it names the step, and keeps the code and the place of the cause. */
 export function describeMigrationError(thrown: unknown, step: number | null, file: string): Error {
-  const message = thrown instanceof Error ? thrown.message : String(thrown);
+  const { message = String(thrown), stack = '', code } = (thrown ?? {}) as NodeJS.ErrnoException;
   const where = step === null ? 'migrations' : `migration ${step}`;
-  const error = new Error(`${where} on ${file}: ${message}`, { cause: thrown });
-  const code = (thrown as { code?: unknown } | null)?.code;
+  const error = new Error(`${where} on ${file}: ${message}`);
+  const frames = /^\s+at .*/ms.exec(stack)?.[0];
+  error.stack = frames ? `${error.message}\n${frames}` : error.message;
   return typeof code === 'string' ? Object.assign(error, { code }) : error;
 }
