@@ -15,7 +15,9 @@ test('one click on the first page leads into a practice to try, and it goes with
   await page.locator('main input').fill('hoffmann');
   await page.waitForSelector('[role=option] ::-p-text(Hoffmann)');
 
-  await page.goto(new URL('/demo', page.url()).href, { waitUntil: 'networkidle0' });
+  // The way to it from the first page is no longer an invitation to make it.
+  await page.goto(new URL('/leave', page.url()).href, { waitUntil: 'networkidle0' });
+  await page.locator('button ::-p-text(Its passwords)').click();
   await page.locator('button ::-p-text(Remove the demo)').click();
   await page.locator('[role=dialog] button ::-p-text(Remove)').click();
   await page.waitForSelector('button ::-p-text(Add a doctor)');
