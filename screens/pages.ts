@@ -1,7 +1,34 @@
-import { IconBuilding, IconHistory, IconReceipt, IconSettings, IconUsers } from '@tabler/icons-react';
+import {
+  IconAddressBook,
+  IconBuilding,
+  IconBuildingBank,
+  IconBulb,
+  IconDevicesPc,
+  IconFileInvoice,
+  IconHistory,
+  IconKey,
+  IconLogin2,
+  IconPalette,
+  IconReceipt,
+  IconSettings,
+  IconStethoscope,
+  IconUserDollar,
+  IconUserPlus,
+  IconUsers,
+  IconUsersGroup,
+} from '@tabler/icons-react';
 import type { Page } from './frame/page.ts';
 import { usePatientTarget } from './patients/current-patient.ts';
 import { text } from './ui/text.ts';
+
+/** The headings of the settings. */
+const groups = {
+  patients: text('pages.patientSearch', 'Patients'),
+  billing: text('hub.billing', 'Facturation'),
+  practice: text('pages.practice', 'Cabinet'),
+  program: text('hub.program', 'Vuzo'),
+  trial: text('miscPage.experimental', 'À l’essai'),
+};
 
 /** Every page of the application. They stand on the rail and on the hubs in this order. */
 export const pages: readonly Page[] = [
@@ -55,18 +82,18 @@ export const pages: readonly Page[] = [
   {
     path: '/settings/patients',
     title: text('pages.patientsSettings', 'Fiches des patients'),
+    icon: IconAddressBook,
+    group: groups.patients,
+    about: text('about.patients', 'Toute la liste, et les fiches supprimées'),
     under: '/misc',
     load: async () => (await import('./patients/settings-page.tsx')).PatientsSettingsPage,
   },
   {
-    path: '/settings/interface',
-    title: text('pages.interface', 'Interface'),
-    under: '/misc',
-    load: async () => (await import('./frame/interface-settings-page.tsx')).InterfaceSettingsPage,
-  },
-  {
     path: '/settings/invoice',
-    title: text('settingsInvoice.title', 'Factures'),
+    title: text('settingsInvoice.title', 'Présentation des factures'),
+    icon: IconFileInvoice,
+    group: groups.billing,
+    about: text('about.invoices', 'Numéros, demande de paiement, saisie'),
     under: '/misc',
     needs: 'settings.access',
     load: async () => (await import('./billing/invoice-settings-page.tsx')).InvoiceSettingsPage,
@@ -74,6 +101,9 @@ export const pages: readonly Page[] = [
   {
     path: '/misc/bank-accounts',
     title: text('headers.bankAccounts', 'Comptes bancaires'),
+    icon: IconBuildingBank,
+    group: groups.billing,
+    about: text('about.bankAccounts', 'Où la CNS et les patients versent'),
     under: '/misc',
     needs: 'settings.access',
     load: async () => (await import('./billing/payers/bank-accounts-page.tsx')).BankAccountsPage,
@@ -81,6 +111,9 @@ export const pages: readonly Page[] = [
   {
     path: '/settings/divers',
     title: text('headers.otherPayers', 'Autres payeurs'),
+    icon: IconUserDollar,
+    group: groups.billing,
+    about: text('about.otherPayers', 'Qui paie à la place d’un patient'),
     under: '/misc',
     needs: 'settings.access',
     load: async () => (await import('./billing/payers/other-payers-page.tsx')).OtherPayersPage,
@@ -89,6 +122,7 @@ export const pages: readonly Page[] = [
     path: '/practice',
     title: text('pages.practice', 'Cabinet'),
     icon: IconBuilding,
+    isHub: true,
     under: '/misc',
     rail: { onlyAtStart: true },
     shownTo: ({ doctors }) => doctors.length > 0,
@@ -98,6 +132,9 @@ export const pages: readonly Page[] = [
   {
     path: '/practice/patients',
     title: text('pages.practicePatients', 'Patients du cabinet'),
+    icon: IconUsersGroup,
+    group: groups.patients,
+    about: text('about.practicePatients', 'Celles de tous les médecins, à comparer'),
     under: '/practice',
     atStart: {},
     load: async () => (await import('./patients/practice/practice-page.tsx')).PracticePatientsPage,
@@ -105,6 +142,9 @@ export const pages: readonly Page[] = [
   {
     path: '/practice/users',
     title: text('userManagement.title', 'Personnes et mots de passe'),
+    icon: IconKey,
+    group: groups.practice,
+    about: text('about.users', 'Qui peut ouvrir et faire quoi'),
     under: '/practice',
     atStart: {},
     load: async () => (await import('./users/users-page.tsx')).PracticeUsersPage,
@@ -112,6 +152,9 @@ export const pages: readonly Page[] = [
   {
     path: '/settings/update-doctor',
     title: text('pages.updateDoctor', 'Médecin'),
+    icon: IconStethoscope,
+    group: groups.practice,
+    about: text('about.doctor', 'Adresse, certificat, services de la CNS'),
     under: '/misc',
     needs: 'settings.access',
     load: async () => (await import('./doctors/update-doctor-page.tsx')).UpdateDoctorPage,
@@ -139,6 +182,9 @@ export const pages: readonly Page[] = [
   {
     path: '/settings/add-doctor-step3',
     title: text('pages.addDoctor', 'Ajouter un médecin'),
+    icon: IconUserPlus,
+    group: groups.practice,
+    about: text('about.addDoctor', 'Avec ses propres patients et factures'),
     under: '/misc',
     needs: 'settings.access',
     shownTo: ({ isClient }) => !isClient,
@@ -151,6 +197,9 @@ export const pages: readonly Page[] = [
   {
     path: '/demo',
     title: text('pages.demo', 'Cabinet de démonstration'),
+    icon: IconBulb,
+    group: groups.practice,
+    about: text('about.demo', 'Ses mots de passe, et comment le quitter'),
     under: '/misc',
     needs: 'settings.access',
     shownTo: ({ isClient, isDemo, doctors }) => !isClient && (isDemo || doctors.length === 0),
@@ -163,15 +212,28 @@ export const pages: readonly Page[] = [
     load: async () => (await import('./demo/demo-page.tsx')).DemoPage,
   },
   {
+    path: '/settings/interface',
+    title: text('pages.interface', 'Langue et affichage'),
+    icon: IconPalette,
+    group: groups.program,
+    about: text('about.interface', 'Couleurs, première page, paiements'),
+    under: '/misc',
+    load: async () => (await import('./frame/interface-settings-page.tsx')).InterfaceSettingsPage,
+  },
+  {
     path: '/settings/system',
-    title: text('miscPage.system', 'Système'),
+    title: text('miscPage.system', 'Postes et autres logiciels'),
+    icon: IconDevicesPc,
+    group: groups.program,
+    about: text('about.system', 'Connecter un poste, reprendre des données'),
     under: '/misc',
     needs: 'settings.access',
     load: async () => (await import('./frame/system-page.tsx')).SystemPage,
   },
   {
     path: '/misc/experimental',
-    title: text('miscPage.experimental', 'Expérimental'),
+    title: text('miscPage.experimental', 'À l’essai'),
+    isHub: true,
     under: '/misc',
     needs: 'settings.access',
     load: async () => (await import('./frame/hub-page.tsx')).HubPage,
@@ -179,6 +241,9 @@ export const pages: readonly Page[] = [
   {
     path: '/misc/esante-auto-login',
     title: text('esanteAutoLogin.tileTitle', 'Connexion eSanté automatique'),
+    icon: IconLogin2,
+    group: groups.trial,
+    about: text('about.esante', 'Vuzo s’identifie à votre place'),
     under: '/misc/experimental',
     needs: 'settings.access',
     load: async () => (await import('./frame/esante-auto-login-page.tsx')).EsanteAutoLoginPage,

@@ -16,10 +16,7 @@ test('a new user answers three questions by keyboard and is at work', async () =
   const page = await application.open();
   const heading = (text: string) => page.waitForSelector(`h1 ::-p-text(${text})`);
   await heading('Which language do you speak?');
-  await page.keyboard.press('Enter');
-  await heading('Which language do you speak?');
-
-  await page.keyboard.press('Space');
+  await page.keyboard.press('ArrowUp');
   await heading('Welche Sprache sprechen Sie?');
   await page.keyboard.press('Enter');
   await heading('Wo liegen die Daten der Praxis?');
@@ -29,10 +26,10 @@ test('a new user answers three questions by keyboard and is at work', async () =
   await page.waitForSelector('nav [aria-current=page]');
 
   await page.locator('nav a[href="/misc"]').click();
-  await page.locator('main a ::-p-text(Oberfläche)').click();
-  await page.waitForSelector('::-p-aria(Sprache)');
+  await page.locator('main a ::-p-text(Sprache und Darstellung)').click();
+  await page.waitForSelector('::-p-aria(Darstellung)');
   await page.reload();
-  await heading('Oberfläche');
+  await heading('Sprache und Darstellung');
 
   await page.locator('nav a[href="/leave"]').click();
   await heading('Welches Konto öffnen?');

@@ -1,6 +1,7 @@
 import { Select, Stack, Switch } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
+import { richText } from '#shared/documents/rich-text.ts';
 import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
@@ -53,7 +54,7 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
         <KeptText
           label={t('settingsInvoice.bankDetailsLabel', 'Banque et IBAN')}
           isLong
-          value={doctor.bank_details ?? ''}
+          value={wordsOf(doctor.bank_details)}
           onKeep={(value) => setBankDetails.mutate({ value })}
         />
       </Section>
@@ -87,4 +88,10 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
       </Section>
     </Stack>
   );
+}
+
+/** A text that may have been written with paragraphs and bold words, as lines. */
+function wordsOf(stored: string | null): string {
+  const lines = `${richText(stored)}`.replace(/<br>|<\/(?:p|div|li|h\d)>/g, '$&\n');
+  return new DOMParser().parseFromString(lines, 'text/html').body.textContent.trim();
 }

@@ -23,6 +23,7 @@ export function App() {
   const installation = useAnswer('get-installation', {}, { placeholderData: (before) => before });
   const isSpoken = useLanguage(installation.data?.lang);
   useWindowTitle(installation.data);
+  usePagesAhead();
 
   if (installation.error && !installation.data) {
     return (
@@ -48,6 +49,24 @@ export function App() {
       )}
     </InstallationContext>
   );
+}
+
+/** Brings the pages into the browser while nobody waits for them, so that each opens at once. */
+function usePagesAhead(): void {
+  const pages = usePages();
+  useEffect(() => {
+    let isOpen = true;
+    const rest = pages.values();
+    const loadNext = () => {
+      const next = isOpen && rest.next();
+      if (next && !next.done) next.value.load().then(loadWhenIdle, () => {});
+    };
+    const loadWhenIdle = () => requestIdleCallback(loadNext);
+    loadWhenIdle();
+    return () => {
+      isOpen = false;
+    };
+  }, [pages]);
 }
 
 const questions = { language: LanguageStartPage, role: IsClientPage, doctor: DoctorSelectionPage };

@@ -3,8 +3,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { AnswerOf } from '../ui/data.ts';
 import { useAnswer } from '../ui/data.ts';
+import { ChoiceCards } from './choice-card.tsx';
 import { useInstallation } from './context.ts';
-import { DoctorCard, DoctorCards } from './doctor-card.tsx';
+import { DoctorCard } from './doctor-card.tsx';
 import { ManualDoctorModal } from './manual-doctor-modal.tsx';
 import { PasteFromServerModal } from './paste-from-server-modal.tsx';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
@@ -34,7 +35,7 @@ export function ClientDoctors({ onConnected }: { onConnected(doctor: string): vo
         </Group>
       )}
       {!found.isFetching && others && others.length > 0 && (
-        <DoctorCards label={t('clientDoctors.found', 'Trouvés sur le réseau')}>
+        <ChoiceCards label={t('clientDoctors.found', 'Trouvés sur le réseau')}>
           {others.map((served) => (
             <DoctorCard
               key={served.codePrestataire}
@@ -43,7 +44,7 @@ export function ClientDoctors({ onConnected }: { onConnected(doctor: string): vo
               onClick={() => choose(served)}
             />
           ))}
-        </DoctorCards>
+        </ChoiceCards>
       )}
       {!found.isFetching && others?.length === 0 && (
         <Text c="dimmed">

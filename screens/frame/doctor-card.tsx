@@ -1,19 +1,9 @@
 import { ActionIcon, Tooltip } from '@mantine/core';
-import { IconChevronRight, IconX } from '@tabler/icons-react';
-import type { ReactNode } from 'react';
+import { IconX } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { printedProviderCode } from '#shared/doctors/provider-code.ts';
 import { Face } from '../ui/face.tsx';
-import classes from './doctor-card.module.css';
-
-export function DoctorCards({ label, children }: { label?: string; children: ReactNode }) {
-  return (
-    <section>
-      {label && <h2 className={classes.label}>{label}</h2>}
-      <ul className={classes.cards}>{children}</ul>
-    </section>
-  );
-}
+import { ChoiceCard } from './choice-card.tsx';
 
 interface Props {
   doctor: { codePrestataire: string; name: string };
@@ -25,27 +15,24 @@ interface Props {
   onForget?(): void;
 }
 
-export function DoctorCard({ doctor, hint, busy, autoFocus, onClick, onForget }: Props) {
+export function DoctorCard({ doctor, hint, onForget, ...card }: Props) {
   const { t } = useTranslation();
   const forget = t('multiDb.forget', 'Retirer {{name}} de ce poste', { name: doctor.name });
   return (
-    <li>
-      {/* biome-ignore lint/a11y/noAutofocus: Enter opens the first account at once */}
-      <button type="button" className={classes.card} autoFocus={autoFocus} aria-busy={busy} onClick={onClick}>
-        {doctor.codePrestataire && <Face name={doctor.name} size={34} />}
-        <span>
-          {doctor.name}
-          <small>{[printedProviderCode(doctor.codePrestataire), hint].filter(Boolean).join(' · ')}</small>
-        </span>
-        <IconChevronRight size={18} />
-      </button>
-      {onForget && (
-        <Tooltip label={forget}>
-          <ActionIcon aria-label={forget} onClick={onForget}>
-            <IconX size={16} />
-          </ActionIcon>
-        </Tooltip>
-      )}
-    </li>
+    <ChoiceCard
+      {...card}
+      face={<Face name={doctor.name} size={34} />}
+      title={doctor.name}
+      hint={[printedProviderCode(doctor.codePrestataire), hint].filter(Boolean).join(' · ')}
+      beside={
+        onForget && (
+          <Tooltip label={forget}>
+            <ActionIcon aria-label={forget} onClick={onForget}>
+              <IconX size={16} />
+            </ActionIcon>
+          </Tooltip>
+        )
+      }
+    />
   );
 }

@@ -6,9 +6,10 @@ import { Refusal } from '../ui/bridge.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { useAction } from '../ui/data.ts';
 import { tellFailed } from '../ui/notice.ts';
+import { ChoiceCard, ChoiceCards } from './choice-card.tsx';
 import { ClientDoctors } from './client-doctors.tsx';
 import { useInstallation, usePages } from './context.ts';
-import { DoctorCard, DoctorCards } from './doctor-card.tsx';
+import { DoctorCard } from './doctor-card.tsx';
 import { OtherWorkstations } from './other-workstations.tsx';
 import { isOffered } from './page.ts';
 import { PasswordPrompt } from './password-prompt.tsx';
@@ -34,6 +35,7 @@ export function DoctorSelectionPage() {
       else tellFailed(error);
     },
   });
+  const chooseRole = useAction('choose-role');
   const openDoctor = (doctor: string) => {
     ask(null);
     open.mutate({ doctor });
@@ -72,7 +74,7 @@ export function DoctorSelectionPage() {
           : t('multiDb.none', 'Pour quel médecin travaillez-vous ?')}
       </Title>
       {doctors.length > 0 && (
-        <DoctorCards>
+        <ChoiceCards>
           {[...active, ...(withArchived ? archived : [])].map((doctor, index) => (
             <DoctorCard
               key={doctor.codePrestataire}
@@ -84,7 +86,7 @@ export function DoctorSelectionPage() {
               onForget={isClient ? () => forgetDoctor(doctor) : undefined}
             />
           ))}
-        </DoctorCards>
+        </ChoiceCards>
       )}
       {archived.length > 0 && !withArchived && (
         <Anchor component="button" type="button" ta="start" onClick={() => showArchived(true)}>
@@ -93,20 +95,32 @@ export function DoctorSelectionPage() {
       )}
       {isClient && <ClientDoctors onConnected={openDoctor} />}
       {offers.length > 0 && (
-        <DoctorCards>
+        <ChoiceCards>
           {offers.map(({ path, title, atStart }, index) => {
             const offer = atStart!.offer!(installation);
             return (
-              <DoctorCard
+              <ChoiceCard
                 key={path}
-                doctor={{ name: t(title.key, title.french), codePrestataire: '' }}
+                title={t(title.key, title.french)}
                 hint={t(offer.key, offer.french)}
                 autoFocus={doctors.length + index === 0}
                 onClick={() => navigate(path)}
               />
             );
           })}
-        </DoctorCards>
+        </ChoiceCards>
+      )}
+      {doctors.length === 0 && (
+        <Anchor
+          component="button"
+          type="button"
+          ta="start"
+          onClick={() => chooseRole.mutate({ isClient: !isClient })}
+        >
+          {isClient
+            ? t('multiDb.dataHere', 'Garder les données sur cet ordinateur')
+            : t('multiDb.dataElsewhere', 'Les données sont sur un autre ordinateur du cabinet')}
+        </Anchor>
       )}
       {isClient === false && doctors.length > 0 && (
         <Anchor component="button" type="button" ta="start" onClick={() => connectOthers(true)}>

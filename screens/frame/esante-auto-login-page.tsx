@@ -64,7 +64,7 @@ function SignIn({ stored }: { stored: AnswerOf<'get-esante-auth-state'> }) {
           checked={autoPortal}
           onChange={(event) => keep({ autoPortal: event.currentTarget.checked })}
         />
-        <Group>
+        <Group justify="end">
           <Button type="submit" disabled={!complete} loading={save.isPending}>
             {t('ui.save', 'Enregistrer')}
           </Button>

@@ -1,29 +1,62 @@
+import { Stack } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { PageFrame } from '../ui/page-frame.tsx';
+import { Section } from '../ui/section.tsx';
 import { useTrail } from '../ui/trail.ts';
 import { useInstallation, usePages } from './context.ts';
 import classes from './hub-page.module.css';
-import { isOffered } from './page.ts';
+import { isOffered, type Page } from './page.ts';
 
-/** A page that leads to others: a tile for every page whose row stands under this one. */
+/** A page that leads to others: an entry for every page whose row stands under this one. */
 export function HubPage() {
   const { t } = useTranslation();
   const installation = useInstallation();
+  const pages = usePages().filter((page) => isOffered(page, installation));
   const here = useTrail().at(-1)?.path;
-  const tiles = usePages().filter((page) => page.under === here && isOffered(page, installation));
+  const entries = pagesUnder(here, pages);
+  const groups = [...new Set(entries.map(({ group }) => group))];
   return (
     <PageFrame>
-      <ul className={classes.tiles}>
-        {tiles.map(({ path, title, icon: Icon }) => (
-          <li key={path}>
-            <Link to={path} id={`misc${path.replaceAll('/', '-')}`}>
-              {Icon && <Icon size={18} stroke={1.6} />}
-              {t(title.key, title.french)}
-            </Link>
-          </li>
-        ))}
-      </ul>
+      <Stack gap="xl">
+        {groups.map((group) => {
+          const list = (
+            <ul key={group?.key} className={classes.entries}>
+              {entries
+                .filter((page) => page.group === group)
+                .map((page) => (
+                  <Entry key={page.path} page={page} />
+                ))}
+            </ul>
+          );
+          if (!group || groups.length === 1) return list;
+          return (
+            <Section key={group.key} title={t(group.key, group.french)} wide>
+              {list}
+            </Section>
+          );
+        })}
+      </Stack>
     </PageFrame>
+  );
+}
+
+const pagesUnder = (path: string | undefined, pages: readonly Page[]): Page[] =>
+  pages
+    .filter(({ under }) => under === path)
+    .flatMap((page) => (page.isHub ? pagesUnder(page.path, pages) : page));
+
+function Entry({ page: { path, title, about, icon: Icon } }: { page: Page }) {
+  const { t } = useTranslation();
+  return (
+    <li>
+      <Link to={path} id={`misc${path.replaceAll('/', '-')}`}>
+        {Icon && <Icon size={20} stroke={1.6} />}
+        <span>
+          {t(title.key, title.french)}
+          {about && <small>{t(about.key, about.french)}</small>}
+        </span>
+      </Link>
+    </li>
   );
 }

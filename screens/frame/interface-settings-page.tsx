@@ -8,7 +8,7 @@ import { Answered } from '../ui/states.tsx';
 import { CalendarIcsSettings } from './calendar-ics-settings.tsx';
 import { useInstallation, usePages } from './context.ts';
 import { languageChoices } from './languages.ts';
-import { type MainPage, mainPages } from './main-page.tsx';
+import { type MainPage, mainPages, useMainPage } from './main-page.tsx';
 import { PaymentMethodsTable } from './payment-methods-table.tsx';
 import { RailSettings } from './rail-settings.tsx';
 
@@ -90,7 +90,7 @@ function ThisComputer() {
 function MainPageChoice() {
   const { t } = useTranslation();
   const pages = usePages();
-  const chosen = useAnswer('get-main-page', {});
+  const main = useMainPage();
   const save = useAction('save-main-page');
   const offered = Object.entries(mainPages).flatMap(([value, path]) => {
     const page = pages.find((each) => each.path === path);
@@ -101,8 +101,9 @@ function MainPageChoice() {
     <Select
       label={t('interfacePage.mainPage', 'Première page')}
       data={offered}
-      value={chosen.data ?? null}
-      onChange={(value) => save.mutate({ value: value as MainPage | null })}
+      value={main ?? null}
+      allowDeselect={false}
+      onChange={(value) => save.mutate({ value: value as MainPage })}
     />
   );
 }

@@ -1,46 +1,61 @@
+import { Anchor, Stack, Title } from '@mantine/core';
 import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { type Language, languages } from '#shared/languages.ts';
 import { useAction } from '../ui/data.ts';
-import { ChoicePage } from './choice-page.tsx';
+import { ChoiceCard, ChoiceCards } from './choice-card.tsx';
 import { useInstallation } from './context.ts';
 import { languageChoices } from './languages.ts';
 
 /** Said before any language is known, so these texts stand outside the translations. */
-const texts: Record<Language, { selectLanguage: string; next: string; tryDemo: string }> = {
-  de: { selectLanguage: 'Welche Sprache sprechen Sie?', next: 'Weiter', tryDemo: 'Demo ausprobieren' },
-  en: { selectLanguage: 'Which language do you speak?', next: 'Next', tryDemo: 'Try the demo' },
-  fr: {
-    selectLanguage: 'Quelle langue parlez-vous\u00a0?',
-    next: 'Suivant',
-    tryDemo: 'Essayer la démonstration',
-  },
-  lb: { selectLanguage: 'Wéi eng Sprooch schwätzt Dir?', next: 'Weider', tryDemo: 'D’Demo ausprobéieren' },
+const texts: Record<Language, { selectLanguage: string; tryDemo: string }> = {
+  de: { selectLanguage: 'Welche Sprache sprechen Sie?', tryDemo: 'Demo ausprobieren' },
+  en: { selectLanguage: 'Which language do you speak?', tryDemo: 'Try the demo' },
+  fr: { selectLanguage: 'Quelle langue parlez-vous\u00a0?', tryDemo: 'Essayer la démonstration' },
+  lb: { selectLanguage: 'Wéi eng Sprooch schwätzt Dir?', tryDemo: 'D’Demo ausprobéieren' },
 };
 
+/** Asks in the language at hand: at first the computer's own, then the one that the arrow keys stand on. */
 export function LanguageStartPage() {
-  const [chosen, choose] = useState<Language | null>(null);
+  const [atHand, setAtHand] = useState(languageOfSystem);
   const setLang = useAction('set-lang');
   const navigate = useNavigate();
   const chooseRole = useAction('choose-role', {
     onSuccess: () => {
       navigate('/demo');
-      setLang.mutate({ lang: chosen ?? languageOfSystem() });
+      setLang.mutate({ lang: atHand });
     },
   });
   const isNew = useInstallation().doctors.length === 0;
-  const { selectLanguage, next, tryDemo } = texts[chosen ?? 'en'];
+  const { selectLanguage, tryDemo } = texts[atHand];
   return (
-    <ChoicePage
-      question={selectLanguage}
-      options={languageChoices}
-      chosen={chosen}
-      onChoose={choose}
-      next={next}
-      onNext={() => chosen && setLang.mutate({ lang: chosen })}
-      waiting={setLang.isPending}
-      aside={isNew ? { label: tryDemo, onClick: () => chooseRole.mutate({ isClient: false }) } : undefined}
-    />
+    <Stack gap="lg">
+      <Title order={1} lang={atHand}>
+        {selectLanguage}
+      </Title>
+      <ChoiceCards>
+        {languageChoices.map(({ value, label }) => (
+          <ChoiceCard
+            key={value}
+            title={label}
+            autoFocus={value === atHand}
+            busy={setLang.isPending && setLang.variables.lang === value}
+            onFocus={() => setAtHand(value)}
+            onClick={() => setLang.mutate({ lang: value })}
+          />
+        ))}
+      </ChoiceCards>
+      {isNew && (
+        <Anchor
+          component="button"
+          type="button"
+          ta="start"
+          onClick={() => chooseRole.mutate({ isClient: false })}
+        >
+          {tryDemo}
+        </Anchor>
+      )}
+    </Stack>
   );
 }
 

@@ -16,10 +16,15 @@ export interface Page {
   /** `async () => (await import('./patients/search.tsx')).PatientSearchPage`: loaded when first opened. */
   load: () => Promise<ComponentType>;
   icon?: Icon;
+  /** On a hub: the heading above its entry, and what one finds there. */
+  group?: Text;
+  about?: Text;
   /** A place on the rail, in the order of the list. */
   rail?: RailEntry;
-  /** The path of the page above: the way back leads there, and a hub shows a tile for each page under it. */
+  /** The path of the page above: the way back leads there, and a hub shows an entry for each page under it. */
   under?: string;
+  /** Only leads to the pages under it, so the hub above shows these themselves. */
+  isHub?: true;
   /** Without this right the page only says that it isn't open to this person. */
   needs?: Permission;
   /** For whom the page has a link; for everybody when not said. */

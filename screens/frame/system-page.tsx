@@ -107,7 +107,7 @@ function OtherProgram({ stored }: { stored: AnswerOf<'get-external-system'> }) {
               <TextInput key={field} {...fieldProps(field)} />
             ),
           )}
-        <Group>
+        <Group justify="end">
           <Button type="submit" loading={save.isPending}>
             {t('ui.save', 'Enregistrer')}
           </Button>

@@ -1,9 +1,9 @@
-import { Anchor, Breadcrumbs, Group, Title } from '@mantine/core';
-import type { ReactNode } from 'react';
+import { Anchor, Group, Text, Title } from '@mantine/core';
+import { Fragment, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import classes from './page-frame.module.css';
-import type { Text } from './text.ts';
+import type { Text as Wording } from './text.ts';
 import { useTrail } from './trail.ts';
 
 /** A page under its title: where one is, what can be done here, then the content. */
@@ -21,22 +21,23 @@ export function PageFrame({
   children: ReactNode;
 }) {
   const { t } = useTranslation();
-  const word = ({ key, french }: Text) => t(key, french);
+  const word = ({ key, french }: Wording) => t(key, french);
   const trail = useTrail();
   const here = trail.at(-1);
   return (
     <div className={classes.page} data-width={width}>
       <header className={classes.head}>
-        <div>
-          {trail.length > 1 && (
-            <Breadcrumbs separator="›" separatorMargin={6} className={classes.trail}>
-              {trail.slice(0, -1).map(({ path, title: above }) => (
-                <Anchor key={path} component={Link} to={path} size="sm" c="dimmed">
-                  {word(above)}
-                </Anchor>
-              ))}
-            </Breadcrumbs>
-          )}
+        <div className={classes.place}>
+          {trail.slice(0, -1).map(({ path, title: above }) => (
+            <Fragment key={path}>
+              <Anchor component={Link} to={path} c="dimmed">
+                {word(above)}
+              </Anchor>
+              <Text span c="dimmed" aria-hidden>
+                ›
+              </Text>
+            </Fragment>
+          ))}
           <Title order={1}>{title ?? (here && word(here.title))}</Title>
         </div>
         <Group gap="sm">{actions}</Group>

@@ -8,11 +8,15 @@ export interface Step {
   title: Text;
   /** There also while no doctor's account is open. */
   atStart?: object;
+  /** The hub above shows the same pages. */
+  isHub?: true;
 }
 
 /** The way to the open page, from the ones above down to itself; its route carries it. */
 export function useTrail(): readonly Step[] {
   const doctor = use(WindowDoctor);
   const steps = (useMatches().at(-1)?.handle as readonly Step[] | undefined) ?? [];
-  return doctor ? steps : steps.filter(({ atStart }) => atStart);
+  return steps
+    .filter(({ atStart }) => doctor || atStart)
+    .filter(({ isHub }, index, { length }) => !isHub || index === 0 || index === length - 1);
 }

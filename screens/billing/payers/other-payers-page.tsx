@@ -1,4 +1,4 @@
-import { Button, Stack, Textarea, TextInput } from '@mantine/core';
+import { Button, Group, Stack, Textarea, TextInput } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { OtherPayer } from '#shared/billing/payments.ts';
@@ -123,11 +123,11 @@ function NewPayer({ isTaken }: Names) {
             onChange={(event) => setCard({ ...card, address: event.currentTarget.value })}
           />
         </FormRow>
-        <div>
+        <Group justify="end">
           <Button type="submit" disabled={!name || taken} loading={add.isPending}>
             {t('diversPage.add', 'Ajouter')}
           </Button>
-        </div>
+        </Group>
       </Stack>
     </form>
   );

@@ -1,0 +1,51 @@
+import { IconChevronRight } from '@tabler/icons-react';
+import type { KeyboardEvent, ReactNode } from 'react';
+import classes from './choice-card.module.css';
+
+/** Ways on, one below the other: a click or Enter takes one, the arrow keys move between them. */
+export function ChoiceCards({ label, children }: { label?: string; children: ReactNode }) {
+  return (
+    <section>
+      {label && <h2 className={classes.label}>{label}</h2>}
+      <ul className={classes.cards} onKeyDown={moveFocus}>
+        {children}
+      </ul>
+    </section>
+  );
+}
+
+function moveFocus(event: KeyboardEvent<HTMLUListElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!step) return;
+  event.preventDefault();
+  const cards = [...event.currentTarget.querySelectorAll<HTMLElement>(`.${classes.card}`)];
+  cards[cards.indexOf(document.activeElement as HTMLElement) + step]?.focus();
+}
+
+interface Props {
+  title: string;
+  hint?: string;
+  face?: ReactNode;
+  /** What else can be done with it. */
+  beside?: ReactNode;
+  busy?: boolean;
+  autoFocus?: boolean;
+  onFocus?(): void;
+  onClick(): void;
+}
+
+export function ChoiceCard({ title, hint, face, beside, busy, ...button }: Props) {
+  return (
+    <li>
+      <button type="button" className={classes.card} aria-busy={busy} {...button}>
+        {face}
+        <span>
+          {title}
+          {hint && <small>{hint}</small>}
+        </span>
+        <IconChevronRight size={18} />
+      </button>
+      {beside}
+    </li>
+  );
+}
