@@ -24,7 +24,7 @@ export function PrinterSelect({ value, onChange }: { value: string; onChange(pri
       allowDeselect={false}
       value={value}
       data={[
-        { value: LAST_USED, label: t('printers.default', 'La dernière utilisée') },
+        { value: LAST_USED, label: t('printers.default', 'Dernière utilisée') },
         { value: SYSTEM_DIALOG, label: t('printers.system', 'Choisir à l’impression') },
         ...installed.map(({ name, displayName }) => ({ value: name, label: displayName })),
       ]}
