@@ -1,3 +1,4 @@
+import { sexOfTitle } from '#shared/patients/card.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import type { RelationType } from '#shared/patients/relations.ts';
 import { removeDiacritics } from '#shared/text.ts';
@@ -41,6 +42,7 @@ export function demoHouseholds(dice: Dice, thisYear: number): () => Household {
       return {
         ...home,
         title,
+        sex: sexOfTitle(title),
         surname,
         name,
         birthDate,
@@ -98,9 +100,10 @@ interface Kind {
 }
 
 const kinds: [number, Kind][] = [
-  [5, { ages: [23, 92], isCouple: false, children: [0, 0] }],
+  [5, { ages: [19, 92], isCouple: false, children: [0, 0] }],
   [4, { ages: [30, 86], isCouple: true, children: [0, 0] }],
   [4, { ages: [32, 48], isCouple: true, children: [1, 3] }],
+  [2, { ages: [46, 56], isCouple: true, children: [1, 2] }],
   [1, { ages: [32, 46], isCouple: false, children: [1, 2] }],
 ];
 

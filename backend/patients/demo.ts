@@ -76,8 +76,8 @@ function asToldByPhone(row: PatientRow): PatientCard {
 
 /** What the search shows before anything is typed. */
 function layAtHand(here: DoctorData): void {
-  for (const id of [2, 6, 19]) pinPatient(here, id);
-  for (const id of [26, 14, 9, 20, 5]) {
+  for (const id of [1, 9, 31]) pinPatient(here, id);
+  for (const id of [25, 14, 29, 6, 3]) {
     addRecentPatient(here.doctor, id, fullName(readCard(here.db, id)!));
   }
 }
