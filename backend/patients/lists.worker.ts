@@ -3,11 +3,13 @@ import { serveTasks } from '../core/worker.ts';
 import { readingConnection } from '../db/reading.ts';
 import { listKnownAddresses, listPatientsWithCounts } from './lists.ts';
 import { comparePatients, summarizePatients } from './practice-comparison.ts';
+import { foldCards } from './search-list.ts';
 
 /** What reads every card. Long lists come as texts, which pass from thread to thread at no cost. */
 export const listTasks = serveTasks({
   list: (file: string) => JSON.stringify(listPatientsWithCounts(readingConnection(file))),
   addresses: (file: string) => listKnownAddresses(readingConnection(file)),
+  foldCards: (file: string) => foldCards(readingConnection(file)),
   summarize: (file: string, doctor: DoctorCode) => summarizePatients(readingConnection(file), doctor),
   compare: comparePatients,
 });

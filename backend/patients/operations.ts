@@ -32,6 +32,7 @@ import {
   restorePatientFromDeleted,
 } from './removal.ts';
 import { searchPatientCards } from './search.ts';
+import { prepareSearch } from './search-list.ts';
 import { getPatientUsage, getPatientUsageDetails, usageCategories } from './usage.ts';
 
 /** A text of a card: one that isn't sent stays as it is, an empty one is cleared. */
@@ -61,7 +62,10 @@ const patientCard = {
 const searchPatients = operation('GET patients/search', {
   reads: 'patients',
   input: { q: text(''), limit: number.default(25).catch(25) },
-  run: ({ q, limit }, { db }) => searchPatientCards(db, q, limit),
+  run: async ({ q, limit }, { db }) => {
+    await prepareSearch(db);
+    return searchPatientCards(db, q, limit);
+  },
 });
 
 const readPatient = operation('GET patients/:id', {

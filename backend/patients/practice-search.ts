@@ -19,7 +19,6 @@ export interface FoundPerson {
   bestRecord: FoundCard;
   bestDoctorCode: DoctorCode;
   bestDoctorName: string;
-  localRecord: FoundCard | null;
   localPatientId: number | null;
   /** The doctor who asks has no card of the person, or an older one: `bring-patient` settles that. */
   needsSync: boolean;
@@ -62,7 +61,6 @@ function foundPerson(key: string, cards: readonly Found[], own: DoctorCode | nul
     bestRecord: best.card,
     bestDoctorCode: best.doctor,
     bestDoctorName: getDoctorName(best.doctor) ?? best.doctor,
-    localRecord: local,
     localPatientId: local?.id ?? null,
     needsSync: own !== null && matricule !== null && (!local || isNewer(best.card, local)),
     updatedAt: best.card.updatedAt,

@@ -36,7 +36,10 @@ export function usePatientSearch(typed: string) {
     { q },
     { enabled: q !== '', placeholderData: keepPreviousData },
   );
-  const found = useMemo(() => data && nearestFirst(data.persons, q).map(foundPatient), [data, q]);
+  const found = useMemo(
+    () => data && nearestFirst(data.persons, q).slice(0, MOST_SHOWN).map(foundPatient),
+    [data, q],
+  );
   return {
     found: q === '' ? [] : found,
     /** False while the patients found are those of an earlier text. */
@@ -45,6 +48,9 @@ export function usePatientSearch(typed: string) {
     failed: q === '' ? [] : (data?.failed ?? []),
   };
 }
+
+/** Who isn't among the first ones is found by another letter, sooner than by reading on. */
+const MOST_SHOWN = 30;
 
 type Person = AnswerOf<'search-practice-patients'>['persons'][0];
 

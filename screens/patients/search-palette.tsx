@@ -3,6 +3,7 @@ import { useHotkeys } from '@mantine/hooks';
 import { IconSearch } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useAnswer } from '../ui/data.ts';
 import { valuesFromSearch } from './card-values.ts';
 import { useOpenPatient } from './current-patient.ts';
 import { PatientFinder } from './patient-finder.tsx';
@@ -15,6 +16,8 @@ export function SearchPalette() {
   const [isOpen, setOpen] = useState(false);
   const openPatient = useOpenPatient();
   const [form, openForm] = usePatientForm(openPatient);
+  // Searching nothing has the doctors' lists made ready for the first letter.
+  useAnswer('search-practice-patients', { q: '' });
   const open = () => setOpen(true);
   const close = () => setOpen(false);
   useHotkeys([['mod+K', open]], []);
