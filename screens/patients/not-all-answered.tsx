@@ -8,7 +8,7 @@ export function NotAllAnswered({ failed }: { failed: readonly { doctor: string }
   const nameOf = useDoctorName();
   if (failed.length === 0) return null;
   return (
-    <Alert color="red" role="alert">
+    <Alert color="red" role="alert" mb="sm">
       {t('patients.notAllSearched', 'Pas de réponse pour les patients de {{doctors}}', {
         doctors: failed.map(({ doctor }) => nameOf(doctor)).join(', '),
       })}

@@ -1,4 +1,4 @@
-import { ActionIcon, Button, Group, Menu, Tabs, Text } from '@mantine/core';
+import { ActionIcon, Anchor, Button, Group, Menu, Tabs, Text } from '@mantine/core';
 import { IconDots, IconPencil, IconTrash, IconUserPlus } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -68,7 +68,7 @@ function ActivePatients() {
           {t('patientsPage.add', 'Nouveau patient')}
         </Button>
       </Group>
-      <DataTable
+      <DataTable<Row>
         label={t('headers.patients', 'Patients')}
         rows={{ ...patients, data: shown }}
         empty={<Empty>{t('patients.noneFound', 'Aucun patient trouvé')}</Empty>}
@@ -78,22 +78,42 @@ function ActivePatients() {
           { title: t('patientsPage.table.fullName', 'Nom'), value: (row) => row.fullName },
           { title: t('patientsPage.table.matricule', 'Matricule'), value: numberOf, width: '10rem' },
           { title: t('patientsPage.table.phone', 'Téléphone'), value: (row) => row.phone, width: '8.5rem' },
-          { title: t('patientsPage.table.address', 'Adresse'), value: addressOf },
+          { title: t('patientsPage.table.address', 'Adresse'), value: addressOf, room: 'medium' },
           {
             title: t('addOrUpdatePatient.insurance', 'Caisse de maladie'),
             value: insuranceOf,
             width: '9rem',
+            room: 'medium',
+          },
+          {
+            title: t('addOrUpdatePatient.additionalPhone', 'Autre téléphone'),
+            value: (row) => row.additional_phone,
+            width: '8.5rem',
+            room: 'wide',
+          },
+          {
+            title: t('addOrUpdatePatient.email', 'E-mail'),
+            value: (row) => row.email,
+            show: (row) => row.email && <Anchor href={`mailto:${row.email}`}>{row.email}</Anchor>,
+            room: 'wide',
+          },
+          {
+            title: t('payerOrganizations.title', 'Organismes payeurs'),
+            value: (row) => row.payerOrganizations,
+            room: 'wide',
           },
           {
             title: t('patientsPage.table.prescriptionsCount', 'Ordonnances'),
             value: (row) => row.prescriptionsCount,
             align: 'end',
+            room: 'medium',
             width: '8rem',
           },
           {
             title: t('patientsPage.table.consultationsCount', 'Consultations'),
             value: (row) => row.consultationsCount,
             align: 'end',
+            room: 'medium',
             width: '8.5rem',
           },
           {

@@ -46,7 +46,12 @@ export function useRowFilter<Row extends object>(
       w="20rem"
       value={typed}
       onChange={(event) => setTyped(event.currentTarget.value)}
-      onKeyDown={(event) => event.key === 'Escape' && setTyped('')}
+      // A page opens with the cursor here; a tab that was just chosen keeps it.
+      autoFocus={document.activeElement === document.body}
+      onKeyDown={(event) => {
+        if (event.key === 'Escape') setTyped('');
+        if (event.key === 'ArrowDown') document.querySelector<HTMLElement>('[role=grid]')?.focus();
+      }}
     />
   );
   return [field, shown];

@@ -144,18 +144,21 @@ function Persons(props: { answer: Parameters<typeof DataTable<Person>>[0]['rows'
             value: ({ birthDate }) => birthDate,
             show: ({ birthDate }) => printedDay(birthDate),
             width: '10rem',
+            room: 'medium',
           },
           { title: t('practicePatients.columns.doctor', 'Médecins'), value: doctorsOf },
           {
             title: t('patientsPage.table.prescriptionsCount', 'Ordonnances'),
             value: ({ prescriptionsCount }) => prescriptionsCount,
             align: 'end',
+            room: 'medium',
             width: '8rem',
           },
           {
             title: t('patientsPage.table.consultationsCount', 'Consultations'),
             value: ({ consultationsCount }) => consultationsCount,
             align: 'end',
+            room: 'medium',
             width: '8.5rem',
           },
         ]}
