@@ -9,7 +9,7 @@ import { useInstallation } from './context.ts';
 /** On the computer that keeps the data: what the practice's other workstations need to reach them. */
 export function OtherWorkstations() {
   const { t } = useTranslation();
-  const { doctors, isServer } = useInstallation();
+  const { doctors, isServer, isDemo } = useInstallation();
   const ports = useAnswer('get-multi-ports', {});
   const addresses = useAnswer('get-lan-addresses', {});
   const setIsServer = useAction('set-is-server');
@@ -22,6 +22,9 @@ export function OtherWorkstations() {
         disabled={setIsServer.isPending}
         onChange={(event) => setIsServer.mutate({ value: event.currentTarget.checked })}
       />
+      {isDemo && ports.data?.length === 0 && (
+        <Text c="dimmed">{t('demo.staysHere', 'La démonstration ne s’ouvre que sur cet ordinateur.')}</Text>
+      )}
       {isServer &&
         ports.data?.map((served) => (
           <div key={served.codePrestataire}>
