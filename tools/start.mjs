@@ -13,4 +13,7 @@ const application = spawn(
   { stdio: 'inherit' },
 );
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => application.kill(signal));
+// npm passes a signal on to a shell between us, which dies of it and tells nobody.
+const parent = process.ppid;
+setInterval(() => process.ppid !== parent && application.kill(), 500).unref();
 application.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
