@@ -1,40 +1,66 @@
 import { createHash } from 'node:crypto';
-import { rmSync } from 'node:fs';
+import { realpathSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import Sqlite from 'better-sqlite3';
+
+export interface OnlyOne {
+  /** This back end is ending: whoever starts now waits for its end, and takes over. */
+  leave(): void;
+  release(): void;
+}
+
+/** As long as a back end takes to end, at the most. */
+const PATIENCE = 20_000;
 
 /**
- * One back end per data folder. The first one listens at an address made from the folder; a second start
- * finds it there, asks it to show its window and ends. Answers nothing when another one runs.
+ * One back end per data folder. The first one holds a lock there, which the system takes back from a killed process,
+ * and listens. A second start asks it to show its window, and ends. Answers nothing when another one runs.
  */
-export async function beTheOnlyOne(dataFolder: string, show: () => void): Promise<Server | null> {
-  const address = addressOf(dataFolder);
-  for (let attempt = 0; attempt < 3; attempt++) {
-    const server = await listen(address, show);
-    if (server) return server;
+export async function beTheOnlyOne(dataFolder: string, show: () => void): Promise<OnlyOne | null> {
+  const folder = realpathSync.native(dataFolder);
+  const address = addressOf(folder);
+  for (const end = Date.now() + PATIENCE; Date.now() < end; await wait(200)) {
+    const lock = takeLock(join(folder, 'running.lock'));
+    if (lock) {
+      // Whoever listened here was killed and left the name behind.
+      if (process.platform !== 'win32') rmSync(address, { force: true });
+      const server = await listen(address, show);
+      return { leave: () => server.close(), release: () => lock.close() };
+    }
     if (await askToShow(address)) return null;
-    // Whoever listened here was killed and left the name behind.
-    if (process.platform !== 'win32') rmSync(address, { force: true });
   }
   throw new Error(`The data folder ${dataFolder} is held by a program that does not answer.`);
 }
 
-function addressOf(dataFolder: string): string {
-  const name = `vuzo-${createHash('sha256').update(resolve(dataFolder)).digest('hex').slice(0, 24)}`;
+/** The lock of an empty database: the one kind that every system knows and no killed process leaves behind. */
+function takeLock(file: string): Sqlite.Database | null {
+  const lock = new Sqlite(file, { timeout: 0 });
+  try {
+    lock.exec('BEGIN EXCLUSIVE');
+    return lock;
+  } catch (error) {
+    lock.close();
+    if ((error as { code?: string }).code === 'SQLITE_BUSY') return null;
+    throw error;
+  }
+}
+
+function addressOf(folder: string): string {
+  const name = `vuzo-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`;
   return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`);
 }
 
-function listen(address: string, show: () => void): Promise<Server | null> {
+function listen(address: string, show: () => void): Promise<Server> {
   return new Promise((settle, fail) => {
     const server = createServer((caller) => {
       caller.on('error', () => {});
       caller.end('shown');
       show();
     });
-    server.once('error', (error: NodeJS.ErrnoException) =>
-      error.code === 'EADDRINUSE' ? settle(null) : fail(error),
-    );
+    server.once('error', fail);
     server.listen(address, () => settle(server));
   });
 }
