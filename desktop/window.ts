@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { CDPSession, Dialog, Page } from 'puppeteer-core';
 import type { Bounds, DesktopWindow, WindowOptions } from './desktop.ts';
 import { prepareDocument } from './in-page.ts';
@@ -73,8 +74,16 @@ export class ApplicationWindow implements DesktopWindow {
     if (before === state) return;
     // The browser wants a window restored before it changes a minimised or a full one otherwise.
     const isRestored = before === 'normal' || (before === 'maximized' && state !== 'normal');
-    if (!isRestored) await this.#setBounds({ windowState: 'normal' });
-    if (state !== 'normal') await this.#setBounds({ windowState: state });
+    if (!isRestored) await this.#change('normal');
+    if (state !== 'normal') await this.#change(state);
+  }
+
+  /** The system's window manager follows in its own time, and mixes up what comes meanwhile. */
+  async #change(state: State): Promise<void> {
+    const before = await this.state();
+    if (before === state) return;
+    await this.#setBounds({ windowState: state });
+    for (let tries = 0; tries < 40 && (await this.state()) === before; tries++) await wait(25);
   }
 
   async show(): Promise<void> {
