@@ -1,6 +1,7 @@
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runOperation } from '../app/dispatch.ts';
@@ -11,7 +12,7 @@ import type { Operations } from '../core/operation.ts';
 import { closeAllDatabases, type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { testSurroundings } from '../db/testing.ts';
 import { operations } from '../operations.ts';
-import { setMultiPortsConfig } from './ports.ts';
+import { getMultiPorts, setMultiPortsConfig } from './ports.ts';
 import { practiceServer, startPracticeServer } from './practice-server.ts';
 
 export interface ServedDoctor extends DoctorData {
@@ -38,6 +39,9 @@ export async function startTestServer(more: Operations = {}) {
   const feature = practiceServer({ ...operations, ...more }, runOperation);
   await feature.start?.();
   await startPracticeServer();
+  // Another program may have been quicker at a port, which moves the doctor to the next one.
+  for (const { codePrestataire, port } of getMultiPorts())
+    doctors.find(({ doctor }) => doctor === codePrestataire)!.port = port;
   return {
     folder,
     doctors: doctors as [ServedDoctor, ServedDoctor],
@@ -50,11 +54,17 @@ export async function startTestServer(more: Operations = {}) {
   };
 }
 
+/** Below the ports that systems give to outgoing connections, any of which would take it at the wrong moment. */
 export async function freePort(): Promise<number> {
-  const server = createServer().listen(0);
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  await once(server, 'close');
-  return port;
+  for (;;) {
+    const port = randomInt(20_000, 32_000);
+    const server = createServer();
+    const isFree = await new Promise((answer) => {
+      server.on('error', () => answer(false)).listen(port, () => answer(true));
+    });
+    if (!isFree) continue;
+    server.close();
+    await once(server, 'close');
+    return port;
+  }
 }
