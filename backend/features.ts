@@ -1,4 +1,5 @@
 import { startAlertMessagePoller } from './app/alerts.ts';
+import { startDebugHeartbeat } from './app/debug-reports.ts';
 import { runOperation } from './app/dispatch.ts';
 import { servePdf } from './app/pdf.ts';
 import { startPublishedIndexes } from './billing/cns-indexes.ts';
@@ -21,6 +22,7 @@ export const features: Feature[] = [
   practiceServer(operations, runOperation),
   practiceClient(),
   { start: startAlertMessagePoller },
+  { start: startDebugHeartbeat },
   { start: servePdf },
   { start: startPublishedIndexes },
   { start: startDoctorDirectory },

@@ -17,6 +17,7 @@ import {
 import { operation } from '../core/operation.ts';
 import { version } from '../core/version.ts';
 import { cancelWork, workState } from '../core/work.ts';
+import { errorReportsOperations } from './error-reports.ts';
 import { esanteSignInOperations } from './esante-sign-in.ts';
 import { interfaceSettingsOperations } from './interface-settings.ts';
 import { serverConnectionOperations } from './server-connection.ts';
@@ -32,6 +33,7 @@ export const appOperations = {
   ...serverConnectionOperations,
   ...thisComputerOperations,
   ...esanteSignInOperations,
+  ...errorReportsOperations,
   /** All that the frame of a window is drawn from. */
   'get-installation': operation('here', {
     reads: ['installation', 'doctors', 'session'],

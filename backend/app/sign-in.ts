@@ -4,6 +4,7 @@ import { filled, flag, text } from '../core/fields.ts';
 import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/installation.ts';
 import { type Call, operation, type RequestUser } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
+import { sendDebugSnapshot } from './debug-reports.ts';
 import { sessionOf, setSession } from './sessions.ts';
 
 /** Answers who the password belongs to, where the doctor's data lie, and notes that he came. */
@@ -28,6 +29,7 @@ export const signInOperations = {
         : await signInByHeldPassword(doctor, call);
       if (remember !== undefined) setStoredUserPassword(doctor, remember ? password : null);
       setSession(call.window ?? '', { doctor, user, password });
+      void sendDebugSnapshot(doctor, call.ask, password);
     },
   }),
   /** Back to the choice of a doctor. The person stays known to the other doctors he may work for. */

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
@@ -142,6 +143,16 @@ export function setStoredUserPassword(code: DoctorCode, password: string | null)
 const [getSendReports, setSendReports] = keptOfDoctor('sendReports.json', 'isSendReports', flag);
 export const isSendReports = (doctor: DoctorCode): boolean => getSendReports(doctor) === true;
 export { setSendReports };
+/** What concerns no doctor in particular is told only when they all allow it. */
+export function reportsAllowedForDoctor(doctor: DoctorCode | null): boolean {
+  const asked = doctor ? [doctor] : knownDoctors();
+  return asked.length > 0 && asked.every(isSendReports);
+}
+
+const [getStoredMachineHash, setMachineHash] = kept('machineHash', z.string().nullable(), null);
+/** Tells this computer from the others without naming it. */
+export const getMachineHash = (): string =>
+  getStoredMachineHash() ?? setMachineHash(randomBytes(16).toString('hex'))!;
 
 const printers = z.object({
   regular: z.string().default('default'),

@@ -1,7 +1,5 @@
-import { createHash } from 'node:crypto';
-import { hostname } from 'node:os';
 import type { DoctorCode } from './doctor-code.ts';
-import { isSendReports } from './installation.ts';
+import { reportsAllowedForDoctor } from './installation.ts';
 import { version } from './version.ts';
 
 /** One report to the maker's error service. */
@@ -14,6 +12,7 @@ export interface ErrorReport {
 
 /** The maker's error service. Without an address nothing is sent. */
 const service = () => process.env.VUZO_ERROR_SERVICE ?? '';
+export const hasErrorService = (): boolean => service() !== '';
 const isTest = () => process.env.IS_TEST === '1';
 
 /**
@@ -32,21 +31,50 @@ export async function sendErrorReport(
   type: string,
   doctor: DoctorCode | null,
 ): Promise<boolean> {
-  if (isTest() || !doctor || !isSendReports(doctor)) return false;
-  const fault = error instanceof Error ? error : new Error(String(error));
+  if (!mayReport(doctor)) return false;
+  const isError = error instanceof Error;
   const record = {
-    message: withoutPersonalData(fault.message),
-    stack: fault.stack ? withoutPersonalData(fault.stack) : 'No stack trace',
+    message: withoutPersonalData(isError ? error.message : String(error)),
+    stack: isError && error.stack ? withoutPersonalData(error.stack) : 'No stack trace',
     timestamp: new Date().toISOString(),
     platform: process.platform,
   };
-  await post({ data: JSON.stringify(record), type, codePrestataire: doctor, version });
+  await post('/api/report', reportOf(JSON.stringify(record), type, doctor));
   return true;
 }
 
-async function post(report: ErrorReport): Promise<void> {
-  if (!service()) return;
-  const response = await fetch(new URL('/api/report', service()), {
+/** What another service said to a request: its place in the program and the outcome, never what was sent. */
+export interface FullReport {
+  type: string;
+  route?: string;
+  status?: number;
+  code?: string;
+  message?: string;
+}
+
+/** For a step that an outside service refused. Never fails. */
+export async function sendFullReport(report: FullReport, doctor: DoctorCode | null): Promise<void> {
+  const testService = isTest() ? process.env.E2E_REPORTS_URL : undefined;
+  if (!(testService ?? canReport()) || !reportsAllowedForDoctor(doctor)) return;
+  const { type, route, status, code, message } = report;
+  const data = withoutPersonalData(JSON.stringify({ type, route, status, code, message }));
+  await post('/api/report', reportOf(data, 'zuv-full-report', doctor), testService).catch(() => {});
+}
+
+export const canReport = (): boolean => hasErrorService() && !isTest();
+/** Whether reports about this doctor may leave the practice; without one, about the whole installation. */
+export const mayReport = (doctor: DoctorCode | null): boolean =>
+  canReport() && reportsAllowedForDoctor(doctor);
+
+export const reportOf = (data: string, type: string, doctor: DoctorCode | null): ErrorReport => ({
+  data,
+  type,
+  codePrestataire: doctor,
+  version,
+});
+
+export async function post(path: string, report: object, base = service()): Promise<void> {
+  const response = await fetch(new URL(path, base), {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify(report),
@@ -64,12 +92,4 @@ export function withoutPersonalData(text: string): string {
       /(authorization|x-user-password|token|password)(["']?\s*[:=]\s*["']?)[^\s"',}]+/gi,
       '$1$2[secret]',
     );
-}
-
-/** Tells one machine from another without naming it. */
-export function getMachineHash(): string {
-  return createHash('sha256')
-    .update(`${hostname()} ${process.platform} ${process.arch}`)
-    .digest('hex')
-    .slice(0, 32);
 }

@@ -1,5 +1,5 @@
 import { desktop } from '../core/desktop.ts';
-import { getMachineHash } from '../core/reports.ts';
+import { getMachineHash } from '../core/installation.ts';
 import type { Database } from '../db/database.ts';
 import type { DoctorKeys } from './pkcs12.ts';
 

@@ -26,6 +26,7 @@ export function InterfaceSettingsPage() {
         <Section title={t('interfacePage.thisAccount', 'Dans ce compte, sur tous les postes')}>
           <MainPageChoice />
           <Answered by={look}>{(record) => <RailSettings look={record} />}</Answered>
+          <ErrorReportsChoice />
         </Section>
         <Section title={t('interfacePage.paymentMethods', 'Moyens de paiement')} wide>
           <PaymentMethodsTable />
@@ -104,6 +105,25 @@ function MainPageChoice() {
       value={main ?? null}
       allowDeselect={false}
       onChange={(value) => save.mutate({ value: value as MainPage })}
+    />
+  );
+}
+
+function ErrorReportsChoice() {
+  const { t } = useTranslation();
+  const allowed = useAnswer('get-error-reports', {});
+  const save = useAction('save-error-reports');
+  if (typeof allowed.data !== 'boolean') return null;
+  return (
+    <Switch
+      label={t('interfacePage.errorReports', 'Signaler les pannes de Vuzo à son éditeur')}
+      description={t(
+        'interfacePage.errorReportsHint',
+        'Sans aucune donnée de patients : l’endroit de la panne dans le programme et l’état de l’ordinateur.',
+      )}
+      checked={allowed.data}
+      disabled={save.isPending}
+      onChange={(event) => save.mutate({ value: event.currentTarget.checked })}
     />
   );
 }
