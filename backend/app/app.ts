@@ -4,7 +4,6 @@ import { join, resolve } from 'node:path';
 import type { Desktop } from '#desktop/desktop.ts';
 import { openDesktop } from '#desktop/open.ts';
 import { setDesktop } from '../core/desktop.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
 import {
   getLang,
@@ -14,11 +13,13 @@ import {
   setWindowSize,
 } from '../core/installation.ts';
 import { stopJobs } from '../core/jobs.ts';
+import { reportError } from '../core/reports.ts';
 import { stopWorks } from '../core/work.ts';
 import { closeAllDatabases } from '../db/doctor-databases.ts';
 import { answerFirstQuestions, createDemoPractice, isReadyForDemo } from '../demo/demo.ts';
 import { features } from '../features.ts';
 import { dispatch } from './dispatch.ts';
+import { resolveDoctorOfCall } from './doctor-of-call.ts';
 import { startLog } from './log.ts';
 import { beTheOnlyOne } from './one-instance.ts';
 import { saveAllWindows, saveBeforeClose } from './save-before-close.ts';
@@ -43,16 +44,16 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     return;
   }
 
-  await startLog();
+  startLog();
 
   const desktop = await openDesktop({
     screens: screensFolder(),
     dataFolder,
     headless: options.headless ?? false,
     onGone: forgetWindow,
-    answer: (window, call, input, doctor) => {
+    answer: async (window, call, input, doctor) => {
       const { doctor: own, password: typed } = sessionOf(window);
-      const asked = DoctorCode.parse(doctor) ?? own;
+      const asked = resolveDoctorOfCall(own, doctor);
       const password = asked && asked !== own ? (getStoredUserPassword(asked) ?? typed) : typed;
       return dispatch(call, input, { window, address: null, doctor: asked, password });
     },
@@ -61,15 +62,24 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
   onChange((change) => desktop.send('all', 'change', change));
 
   const stop = once(async () => {
-    only.close();
+    only.leave();
     stopJobs();
     for (const feature of [...features].reverse()) await attempt('stop', () => feature.stop?.());
     await stopWorks();
     await attempt('close the windows', () => desktop.close());
     closeAllDatabases();
+    only.release();
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => void stop().then(() => process.exit(0)));
+  }
+
+  // A fault that nobody caught must not take a whole practice's work down with it.
+  for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
+    process.on(event, (error) => {
+      console.error('[vuzo] an unexpected fault:', error);
+      reportError(error, event);
+    });
   }
 
   for (const feature of features) await attempt('start', () => feature.start?.());
@@ -79,17 +89,25 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
   // With a window, its first page creates the practice and shows how far it is.
   if (isNewDemo && !desktop.hasDisplay) await attempt('create the demo practice', createDemoPractice);
   if (!desktop.hasDisplay) {
-    console.log(`Vuzo runs. Open it in a browser: ${desktop.address()}`);
+    // Not by the console, whose words are kept in the log: this address lets in whoever has it.
+    process.stdout.write(`Vuzo runs. Open it in a browser: ${desktop.address()}\n`);
     return;
   }
   const quit = () => void stop().then(() => process.exit(0));
-  desktop.windows.onAllClosed(quit);
+  // On macOS a program stays in its bar until somebody ends it there.
+  if (process.platform !== 'darwin') desktop.windows.onAllClosed(quit);
   desktop.system.onSessionEnd(async () => {
     await saveAllWindows();
     await stop();
   });
   show = () => void showMainWindow(desktop);
-  await showMainWindow(desktop, isNewDemo ? '/demo' : '/');
+  try {
+    await showMainWindow(desktop, isNewDemo ? '/demo' : '/');
+  } catch (error) {
+    await stop();
+    const hint = 'With the option --headless, Vuzo prints an address for any browser instead.';
+    throw new Error(`No window could be opened. ${hint}\n${(error as Error).message}`, { cause: error });
+  }
   await attempt('show the tray icon', () =>
     desktop.system.showTray([
       { label: 'Vuzo', run: show },
@@ -101,14 +119,26 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
 /** The tray speaks before any page has loaded its texts. */
 const quitWord = { fr: 'Quitter', de: 'Beenden', en: 'Quit', lb: 'Zoumaachen' };
 
+let opening: Promise<void> | undefined;
+
 async function showMainWindow(desktop: Desktop, path = '/'): Promise<void> {
   const [open] = desktop.windows.list();
   if (open) return open.show();
+  // An impatient user starts the program again before its window is there.
+  opening ??= openMainWindow(desktop, path).finally(() => {
+    opening = undefined;
+  });
+  return opening;
+}
+
+async function openMainWindow(desktop: Desktop, path: string): Promise<void> {
   const place = { left: numberOf(process.env.WINDOW_X), top: numberOf(process.env.WINDOW_Y) };
   const window = await desktop.windows.open({ path, ...getWindowSize(), ...place });
   saveBeforeClose(window);
+  let resting: NodeJS.Timeout | undefined;
   window.onResize(({ width, height }) => {
-    if (width > 640 && height > 480) setWindowSize({ width, height });
+    clearTimeout(resting);
+    if (width > 640 && height > 480) resting = setTimeout(setWindowSize, 1000, { width, height }).unref();
   });
 }
 

@@ -3,7 +3,8 @@ import { decidePermission } from '#shared/permissions.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getIsClient, getLang, getStoredUserPassword } from '../core/installation.ts';
 import type { Call, Caller, Operation, Operations, RequestUser } from '../core/operation.ts';
-import { refuse } from '../core/refusal.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { reportError } from '../core/reports.ts';
 import type { Database } from '../db/database.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { operations } from '../operations.ts';
@@ -18,7 +19,12 @@ const byName: Operations = operations;
 export async function dispatch(name: string, input: unknown, caller: Caller): Promise<unknown> {
   const operation = Object.hasOwn(byName, name) ? byName[name] : undefined;
   if (!operation) refuse('unknown_operation', { name });
-  const answer = await run(operation, input, caller);
+  const answer = await run(operation, input, caller).catch((error) => {
+    if (error instanceof Refusal) throw error;
+    console.error(`[call] ${name} failed:`, error);
+    reportError(error, name, caller.doctor);
+    throw error;
+  });
   const own = operation.newPassword?.(input as never, answer as never);
   if (own && caller.window) takeNewPassword(caller.window, own);
   return answer;

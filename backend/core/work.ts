@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { DoctorCode } from './doctor-code.ts';
 import { announce } from './events.ts';
 import { Refusal } from './refusal.ts';
@@ -84,5 +85,7 @@ export function cancelWork(key: string, doctor: DoctorCode | null): void {
 export async function stopWorks(): Promise<void> {
   const running = [...works.values()].filter(({ state }) => state.state === 'running');
   for (const { abort } of running) abort.abort();
-  await Promise.allSettled(running.map(({ done }) => done));
+  const ended = Promise.allSettled(running.map(({ done }) => done));
+  // One that doesn't hear of it must not keep the program, and with it the computer, from ending.
+  await Promise.race([ended, wait(5000)]);
 }

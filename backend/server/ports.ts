@@ -21,6 +21,8 @@ export const MULTI_SERVER_PORT_FALLBACK_MAX = 44481;
 const ordinary = portsFrom(MULTI_SERVER_PORT_MIN, MULTI_SERVER_PORT_MAX);
 const fallback = portsFrom(MULTI_SERVER_PORT_FALLBACK_MIN, MULTI_SERVER_PORT_FALLBACK_MAX);
 
+export const isMultiServerPort = (port: number): boolean => [...ordinary, ...fallback].includes(port);
+
 /** The port of the other range that stands for this one: a workstation looks there next. */
 export function alternativeServerPort(port: number): number | undefined {
   return fallback[ordinary.indexOf(port)] ?? ordinary[fallback.indexOf(port)];
