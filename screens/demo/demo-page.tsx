@@ -93,7 +93,10 @@ function DemoSignIns({ people }: Pick<Known, 'people'>) {
       )}
       <Section title={t('demo.end', 'Travailler pour de vrai')}>
         <Text c="dimmed">
-          {t('demo.endHint', 'Supprimez la démonstration, puis ajoutez votre premier médecin.')}
+          {t(
+            'demo.endHint',
+            'Supprimez la démonstration quand vous voulez. Vos vrais patients n’y sont pas mêlés.',
+          )}
         </Text>
         <Group>
           <Button variant="default" loading={remove.isPending} onClick={askAndRemove}>
