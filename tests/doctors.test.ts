@@ -97,7 +97,7 @@ test('each person signs in by a password of his own, and is let do what he may',
   await page.keyboard.press('Enter');
   await page.waitForSelector('nav ::-p-text(Weber)');
   await go(page, '/settings/update-doctor');
-  await sees(page, 'Cette page n’est pas ouverte à votre compte.');
+  await sees(page, 'Vous n’avez pas le droit d’ouvrir cette page.');
 });
 
 test('from another workstation the same holds, and guessing makes it wait', async () => {

@@ -48,10 +48,12 @@ export function ClientDoctors({ onConnected }: { onConnected(doctor: string): vo
       )}
       {!found.isFetching && others?.length === 0 && (
         <Text c="dimmed">
-          {t(
-            'clientDoctors.none',
-            'Aucun autre médecin trouvé sur le réseau. L’ordinateur qui garde les données doit être allumé, et Vuzo y être ouvert.',
-          )}
+          {doctors.length
+            ? t('clientDoctors.noOther', 'Aucun autre médecin trouvé sur le réseau.')
+            : t(
+                'clientDoctors.none',
+                'Aucun médecin trouvé sur le réseau. L’ordinateur qui garde les données doit être allumé, et Vuzo y être ouvert.',
+              )}
         </Text>
       )}
       <Group gap="lg">

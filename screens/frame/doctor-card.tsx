@@ -3,6 +3,7 @@ import { IconX } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { printedProviderCode } from '#shared/doctors/provider-code.ts';
 import { Face } from '../ui/face.tsx';
+import classes from './choice-card.module.css';
 import { ChoiceCard } from './choice-card.tsx';
 
 interface Props {
@@ -27,7 +28,7 @@ export function DoctorCard({ doctor, hint, onForget, ...card }: Props) {
       beside={
         onForget && (
           <Tooltip label={forget}>
-            <ActionIcon aria-label={forget} onClick={onForget}>
+            <ActionIcon className={classes.beside} aria-label={forget} onClick={onForget}>
               <IconX size={16} />
             </ActionIcon>
           </Tooltip>

@@ -55,7 +55,16 @@ function routeOf(page: Page): RouteObject {
 function Guarded({ page, children }: PropsWithChildren<{ page: Page }>) {
   const { t } = useTranslation();
   if (isOpenTo(page, useInstallation())) return children;
-  return <Empty>{t('frame.accessDenied', 'Cette page n’est pas ouverte à votre compte.')}</Empty>;
+  return (
+    <PageFrame>
+      <Empty>
+        {t(
+          'frame.accessDenied',
+          'Vous n’avez pas le droit d’ouvrir cette page. Un administrateur du cabinet peut vous le donner.',
+        )}
+      </Empty>
+    </PageFrame>
+  );
 }
 
 const Open = ({ children }: PropsWithChildren) => children;
