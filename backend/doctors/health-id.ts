@@ -1,3 +1,6 @@
+/** Where a doctor finds his number and his certificate. Without an address, the screens only name the portal. */
+export const esantePortal = (): string | null => process.env.VUZO_ESANTE_PORTAL ?? null;
+
 /** The directory search of the eHealth portal. Without an address nobody asks. */
 const service = () => process.env.VUZO_ESANTE_DIRECTORY;
 

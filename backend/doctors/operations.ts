@@ -6,6 +6,7 @@ import {
   getConfigDoctorArveloExternalId,
   getDoctorName,
   getDoctorServerIpAndPort,
+  getIsMulti,
   heldDoctors,
   knownDoctors,
 } from '../core/installation.ts';
@@ -22,7 +23,7 @@ import {
   setDoctorArchived,
   updateDoctorDetails,
 } from './doctors.ts';
-import { lookupEsanteDirectoryId } from './health-id.ts';
+import { esantePortal, lookupEsanteDirectoryId } from './health-id.ts';
 import { getDoctorKeysAndCert, saveMachineKeys } from './keys.ts';
 import { otherHolder } from './pkcs12.ts';
 import type { pkcs12Tasks } from './pkcs12.worker.ts';
@@ -64,6 +65,7 @@ export const doctorOperations = {
       if (address) refuse('permission_denied');
       if (!doctorIfAny && knownDoctors().length) refuse('missing_user_password');
       const doctor = DoctorCode.parse(codePrestataire) ?? refuse('invalid_doctor_code');
+      if (!getIsMulti() && knownDoctors().length) refuse('one_doctor_only');
       createDoctor(doctor, card);
     },
   }),
@@ -109,6 +111,7 @@ export const doctorOperations = {
     input: { q: text('') },
     run: ({ q }) => (getDoctorDirectory().length ? searchDoctorDirectory(q) : null),
   }),
+  'get-esante-portal': operation('here', { run: () => esantePortal() }),
   'fetch-esante-doctor-id': operation('here', {
     input: { name: text(), surname: text() },
     run: ({ name, surname }) => lookupEsanteDirectoryId(`${name} ${surname}`.trim()),

@@ -13,6 +13,10 @@ import { ProviderCodeField } from './provider-code-field.tsx';
 
 wordRefusals({
   doctor_exists: text('addDoctorStep3Page.exists', 'Ce médecin a déjà son compte sur cet ordinateur.'),
+  one_doctor_only: text(
+    'addDoctorStep3Page.single',
+    'Cet ordinateur est réglé pour un seul médecin. Changez cela d’abord dans Réglages, Système.',
+  ),
 });
 
 /** Adds a doctor to this computer, and opens his account. */

@@ -87,11 +87,11 @@ export function DoctorForm({
       </FormRow>
       <FormRow columns="6rem 1fr">
         <TextInput {...field('numeroRue')} label={t('doctorForm.numeroRue', 'Numéro')} />
-        <TextInput {...field('rue')} label={t('doctorForm.rue', 'Rue')} />
+        <TextInput {...field('rue')} label={t('doctorForm.rue', 'Rue')} withAsterisk />
       </FormRow>
       <FormRow columns="6rem 1fr">
-        <TextInput {...field('codePostal')} label={t('doctorForm.codePostal', 'Code postal')} />
-        <TextInput {...field('localite')} label={t('doctorForm.localite', 'Localité')} />
+        <TextInput {...field('codePostal')} label={t('doctorForm.codePostal', 'Code postal')} withAsterisk />
+        <TextInput {...field('localite')} label={t('doctorForm.localite', 'Localité')} withAsterisk />
       </FormRow>
       <FormRow>
         <TextInput {...field('telephone')} type="tel" label={t('doctorForm.telephone', 'Téléphone')} />

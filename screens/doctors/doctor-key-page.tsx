@@ -10,6 +10,7 @@ import { tellFailed } from '../ui/notice.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { errorText, wordRefusals } from '../ui/refusals.ts';
 import { text } from '../ui/text.ts';
+import { OnEsantePortal } from './on-esante-portal.tsx';
 
 wordRefusals({
   pkcs12_unreadable: text(
@@ -76,7 +77,8 @@ function DoctorKeyPage({ next }: { next: string }) {
             {t(
               'doctorKeyForm.what',
               'Ce fichier signe les factures et les échanges avec la CNS. Il reste chiffré sur l’ordinateur qui garde les données.',
-            )}
+            )}{' '}
+            <OnEsantePortal>{t('myCertHint.text', 'Vous l’obtenez sur le portail eSanté.')}</OnEsantePortal>
           </Text>
           <FileDrop
             autoFocus

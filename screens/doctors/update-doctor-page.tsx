@@ -10,6 +10,7 @@ import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { DoctorForm, focusFirst, useDoctorRules } from './doctor-form.tsx';
+import { OnEsantePortal } from './on-esante-portal.tsx';
 
 type Doctor = NonNullable<AnswerOf<'get-doctor'>>;
 
@@ -21,7 +22,13 @@ export function UpdateDoctorPage() {
   return (
     <PageFrame
       width="form"
-      actions={isArchived && <Badge color="gray">{t('multiDb.archived', 'Archivé')}</Badge>}
+      actions={
+        isArchived && (
+          <Badge variant="outline" color="gray">
+            {t('multiDb.archived', 'Archivé')}
+          </Badge>
+        )
+      }
     >
       <Answered by={doctor} empty={<NoRecord />}>
         {(row) => (
@@ -113,6 +120,11 @@ function DoctorRecord({ doctor }: { doctor: Doctor }) {
               <TextInput
                 {...form.getInputProps('healthId')}
                 label={t('doctorForm.eHealthId', 'Identifiant eSanté')}
+                description={
+                  <OnEsantePortal>
+                    {t('doctorForm.eHealthIdDescription', 'Il figure sur le portail eSanté.')}
+                  </OnEsantePortal>
+                }
                 inputMode="numeric"
                 onChange={(event) =>
                   form.setFieldValue('healthId', event.currentTarget.value.replace(/\D/g, ''))
