@@ -6,6 +6,7 @@ import { Refusal } from '../ui/bridge.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { useAction } from '../ui/data.ts';
 import { tellFailed } from '../ui/notice.ts';
+import { Loading } from '../ui/states.tsx';
 import { ChoiceCard, ChoiceCards } from './choice-card.tsx';
 import { ClientDoctors } from './client-doctors.tsx';
 import { useInstallation, usePages } from './context.ts';
@@ -19,7 +20,7 @@ import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 export function DoctorSelectionPage() {
   const { t } = useTranslation();
   const installation = useInstallation();
-  const { doctors, isClient } = installation;
+  const { doctors, isClient, isMulti } = installation;
   const navigate = useNavigate();
   const [isConnecting, connectOthers] = useState(false);
   const active = doctors.filter((doctor) => !doctor.archived);
@@ -53,11 +54,13 @@ export function DoctorSelectionPage() {
 
   const [search, setSearch] = useSearchParams();
   const wanted = search.get('doctor');
+  // An installation for one doctor has nothing to choose from.
+  const only = isMulti || isClient ? undefined : doctors[0]?.codePrestataire;
   useEffect(() => {
-    if (!wanted) return;
-    setSearch({}, { replace: true });
-    open.mutate({ doctor: wanted });
-  }, [wanted, setSearch, open.mutate]);
+    if (wanted) setSearch({}, { replace: true });
+    const doctor = wanted ?? only;
+    if (doctor) open.mutate({ doctor });
+  }, [wanted, only, setSearch, open.mutate]);
 
   const offers = usePages().filter(
     (page) =>
@@ -65,6 +68,7 @@ export function DoctorSelectionPage() {
       isOffered(page, installation) &&
       !(page.atStart.onlyWithoutDoctor && doctors.length),
   );
+  if (only && !open.error) return <Loading />;
   const askedDoctor = doctors.find(({ codePrestataire }) => codePrestataire === asked?.doctor);
   return (
     <Stack gap="lg">
