@@ -15,13 +15,14 @@ export interface Receipt {
 /** What the paper is, its number and its day; above it, what sets this print apart. */
 export function invoiceTitle(print: InvoicePrint, receipt: Receipt | null): Printable {
   const { invoice, number, settings, choice } = print;
-  const named = `${number} du : ${printedDay(invoice.created_at)}`;
+  const day = html`<span style="white-space:nowrap">du : ${printedDay(invoice.created_at)}</span>`;
+  const named = html`${number} ${day}`;
   return [
     invoice.deleted_at && html`<div style="color:#c1121f;font-size:16pt;letter-spacing:3px">ANNULÉE</div>`,
     choice.isCertifiedCopy && certifiedCopy(receipt),
     settings.isHealthNet && !invoice.is_pid
       ? html`Facture N° : ${named}<div style="font-size:10pt;font-weight:normal">Prestation non prise en charge par l'assurance maladie</div>`
-      : `MÉMOIRE D’HONORAIRES N° : ${named}`,
+      : html`MÉMOIRE D’HONORAIRES N° : ${named}`,
   ];
 }
 
