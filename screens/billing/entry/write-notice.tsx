@@ -16,7 +16,7 @@ export function WriteNotice({ isWriting, isUnconfirmed, written, takeWritten, st
       <Alert color="yellow" role="alert">
         <Text fw={600}>{t('invoiceClassicStep2.isWritten', 'Cette facture est déjà enregistrée.')}</Text>
         <Text>
-          {t('invoiceClassicStep2.corrects', 'Choisir un paiement ci-dessous corrige celui qu’elle porte.')}
+          {t('invoiceClassicStep2.corrects', 'Choisir un paiement corrige ses actes et son paiement.')}
         </Text>
         <Group gap="sm" mt="sm">
           <Button variant="default" onClick={takeWritten}>
