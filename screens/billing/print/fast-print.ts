@@ -41,7 +41,6 @@ export function useFastPrint() {
       await print.mutateAsync({ html, printerSelection: printer, copies });
       return 'printed';
     },
-    error: print.error,
   };
 }
 
