@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { invoiceHistoryRowKey } from '#shared/billing/invoice-history.ts';
+import { printedShortDay, utcMoment } from '#shared/dates.ts';
 import { findInvoices, getInvoiceRows, type InvoiceSearch } from './find-invoices.ts';
 import { billingPractice, invoiceOf } from './testing.ts';
 
@@ -35,6 +36,9 @@ test('a list has its order and its sums, without what was removed, and gives any
   expect(typed('mull elise')).toEqual([partly, muller, preview]);
   expect(typed(`thill ${removed}`)).toEqual([removed]);
   expect(typed('1962 11 07')).toEqual([removed, thill]);
+  const day = printedShortDay(utcMoment()).replaceAll('/', '');
+  expect(typed(`1962110754321-${day}`)).toEqual([removed, thill]);
+  expect(typed('1962110754321-010120')).toEqual([]);
 
   const rows = getInvoiceRows(db, [preview, thill]);
   expect(new Set(rows.map(invoiceHistoryRowKey))).toEqual(new Set([preview, thill]));

@@ -43,9 +43,18 @@ const columnFilters: Record<string, ColumnFilter> = {
     const digits = textOf(value).replace(/\D/g, '');
     return digits ? ofPatients(sql`instr(matricule, ${digits}) > 0`) : undefined;
   },
-  /** Each word is looked for in the patient's names, at the start of his matricule and in the invoice's numbers. */
-  text: ({ numbers }, value) => {
+  /**
+   * Each word is looked for in the patient's names, at the start of his matricule and in the invoice's numbers. A
+   * matricule with a day, as transfers quote it, is the invoice of that day.
+   */
+  text: ({ numbers, columns }, value) => {
     const typed = textOf(value).toLowerCase();
+    const [, matricule, day, month, year] = /^(\d+)-(\d\d)(\d\d)(\d\d)$/.exec(typed) ?? [];
+    if (matricule) {
+      const created = `20${year}-${month}-${day}`;
+      return sql`${ofPatients(sql`matricule = ${Number(matricule)}`)}
+        AND ${between(columns.invoice_created_at, created, created)}`;
+    }
     const words = typed
       .replace(/(?<=\d) (?=\d)/g, '')
       .split(/\s+/)

@@ -1,6 +1,6 @@
 import { cents, euros } from '../money.ts';
 import { blankCodeLine, type CnsCodeLine, isFilled } from './act-line.ts';
-import type { PidSimulation, PidTotalResult } from './direct-payment.ts';
+import type { CnsAnomaly, PidSimulation, PidTotalResult } from './direct-payment.ts';
 import { suffixSlots } from './suffixes.ts';
 
 /** An accident at work, paid for by the accident insurance. */
@@ -15,6 +15,8 @@ export interface InvoiceData {
   accident?: InvoiceAccident;
   /** Only direct payments have totals of the CNS. */
   totalResult?: PidTotalResult;
+  /** Why the CNS refused a direct payment. */
+  anomalies?: CnsAnomaly[];
 }
 
 type Stored = Record<string, unknown>;
@@ -31,6 +33,7 @@ export function readInvoiceData(data: string | null | undefined): InvoiceData | 
     lines: [...readLines(stored.codesCNS), ...readLines(stored.codesNotCNS)],
     accident: stored.AAA as InvoiceAccident | undefined,
     totalResult: stored.totalResult as PidTotalResult | undefined,
+    anomalies: stored.anomalies as CnsAnomaly[] | undefined,
   };
 }
 

@@ -2,30 +2,37 @@ import { ActionIcon, Button, Group, Kbd, Tooltip } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceAction } from './invoice-actions.ts';
 
+interface Props {
+  actions: readonly InvoiceAction[];
+  /** There is little room: words alone, and the keys for whoever points at them. */
+  isTight?: boolean;
+}
+
 /** What can be done, with the keys that do the same in the list. */
-export function ActionButtons({ actions }: { actions: readonly InvoiceAction[] }) {
+export function ActionButtons({ actions, isTight = false }: Props) {
   const { t } = useTranslation();
   const keyNames: Record<string, string> = { Delete: t('ui.deleteKey', 'Suppr') };
   return (
     <Group gap="xs">
       {actions.map(({ title, Icon, shortcut, isRare, run }) => {
         const key = shortcut && <Kbd size="xs">{keyNames[shortcut] ?? shortcut.toUpperCase()}</Kbd>;
-        return isRare ? (
-          <Tooltip key={title} label={[title, ' ', key]}>
-            <ActionIcon variant="default" aria-label={title} onClick={run}>
-              <Icon size={16} />
-            </ActionIcon>
+        return (
+          <Tooltip key={title} label={[title, ' ', key]} disabled={!isRare && !isTight}>
+            {isRare ? (
+              <ActionIcon variant="default" aria-label={title} onClick={run}>
+                <Icon size={16} />
+              </ActionIcon>
+            ) : (
+              <Button
+                variant="default"
+                leftSection={!isTight && <Icon size={16} />}
+                rightSection={!isTight && key}
+                onClick={run}
+              >
+                {title}
+              </Button>
+            )}
           </Tooltip>
-        ) : (
-          <Button
-            key={title}
-            variant="default"
-            leftSection={<Icon size={16} />}
-            rightSection={key}
-            onClick={run}
-          >
-            {title}
-          </Button>
         );
       })}
     </Group>

@@ -106,7 +106,7 @@ export function InvoiceHistoryPage() {
             {view.isOpen && view.chosen !== null && (
               <InvoicePanel
                 historyKey={view.chosen}
-                actions={<ActionButtons actions={actionsOfChosen} />}
+                actions={<ActionButtons actions={actionsOfChosen} isTight />}
                 onClose={() => {
                   change({ isOpen: false });
                   goToList();

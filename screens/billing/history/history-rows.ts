@@ -32,12 +32,14 @@ export function useHistoryRow(keys: readonly HistoryKey[], index: number) {
   return { data: data?.find((row) => invoiceHistoryRowKey(row) === keys[index]), error };
 }
 
-/** How the doctor numbers his invoices, and how wide that is. What isn't an invoice has no number. */
+/** How the doctor numbers his invoices. What isn't an invoice has no number. */
 export function useInvoiceNumber() {
   const format = useAnswer('get-billing-settings', {}).data?.invoiceNumberFormat;
   const healthId = useAnswer('get-doctor', {}).data?.health_id;
   return {
-    width: format === 'matricule-date' ? '11.5rem' : '6rem',
+    /** Of a column with numbers. Made of matricule and day, they tell nothing new where there is little room. */
+    column:
+      format === 'matricule-date' ? ({ width: '12.5rem', room: 'wide' } as const) : { width: '6.75rem' },
     numberOf: (row: InvoiceHistoryRow) =>
       row.invoice_id && !row.pid_history_id
         ? invoiceNumber({ ...row, invoice_id: row.invoice_id }, format, healthId)

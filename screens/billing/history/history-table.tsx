@@ -30,10 +30,10 @@ const newestFirst = { order: 'date', descending: true } as const;
 
 export function HistoryTable({ found: { keys, total, due }, list, view, change, marked, onMark }: Props) {
   const { t } = useTranslation();
-  const { numberOf, width } = useInvoiceNumber();
+  const { numberOf, column } = useInvoiceNumber();
   const { payerName } = usePayerWords();
   const columns: readonly Column[] = [
-    { order: 'number', title: t('columnsConfig.number', 'N°'), width, align: 'end', show: numberOf },
+    { order: 'number', title: t('columnsConfig.number', 'N°'), align: 'end', show: numberOf, ...column },
     {
       order: 'date',
       title: t('columnsConfig.invoiceDate', 'Date'),
@@ -56,7 +56,7 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
     {
       order: 'status',
       title: t('columnsConfig.status', 'État'),
-      width: '13.5rem',
+      width: 'min(13.5rem, 28cqw)',
       show: (row) => <StatusMark status={row.invoice_status} />,
     },
     {

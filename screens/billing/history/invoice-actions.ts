@@ -52,7 +52,8 @@ export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): In
   const { t } = useTranslation();
   const mayDelete = useMay('invoice.delete');
   const ids = keys.filter((key) => typeof key === 'number');
-  const previewIds = keys.flatMap((key) => Number(/^preview:(\d+)$/.exec(String(key))?.[1] ?? []));
+  const previewIds = idsOf('preview', keys);
+  const failedIds = idsOf('failed', keys);
   const tell = ({ changes }: { changes: number }) => {
     const changed = t('invoiceHistory.changed', {
       defaultValue_one: '{{count}} facture changée.',
@@ -65,11 +66,15 @@ export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): In
   const step = status && status in steps ? steps[status as keyof typeof steps] : steps.invoice_not_sent;
   const note = useAction(step.operation, { onSuccess: tell });
   const remove = useAction('mark-invoices-as-deleted', { onSuccess: tell });
+  const removeFailed = useAction('mark-pid-history-as-deleted', { onSuccess: tell });
   const removePreviews = useAction('delete-invoice-preview', { onSuccess: tell });
   const restore = useAction('remove-deleted-at-from-invoices', { onSuccess: tell });
+  const restoreFailed = useAction('remove-deleted-at-from-pid-history', { onSuccess: tell });
   const removeForGood = useAction('mark-invoices-as-fully-deleted', { onSuccess: tell });
+  const removeFailedForGood = useAction('mark-pid-history-as-fully-deleted', { onSuccess: tell });
 
   const count = keys.length;
+  const restorable = ids.length + failedIds.length;
   const askToRemove = async () => {
     const title = t('invoiceHistory.removeTitle', {
       defaultValue_one: 'Supprimer cette facture ?',
@@ -84,12 +89,13 @@ export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): In
     if (
       !(await confirm({
         title,
-        message: ids.length ? message : undefined,
+        message: restorable ? message : undefined,
         yes: t('invoiceHistory.remove', 'Supprimer'),
       }))
     )
       return;
     if (ids.length) remove.mutate({ ids });
+    if (failedIds.length) removeFailed.mutate({ ids: failedIds });
     if (previewIds.length) removePreviews.mutate({ ids: previewIds });
   };
   const askToRemoveForGood = async () => {
@@ -99,7 +105,13 @@ export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): In
       count,
     });
     const yes = t('invoiceHistory.removeForGood', 'Supprimer définitivement');
-    if (await confirm({ title, yes })) removeForGood.mutate({ ids });
+    if (!(await confirm({ title, yes }))) return;
+    if (ids.length) removeForGood.mutate({ ids });
+    if (failedIds.length) removeFailedForGood.mutate({ ids: failedIds });
+  };
+  const restoreAll = () => {
+    if (ids.length) restore.mutate({ ids });
+    if (failedIds.length) restoreFailed.mutate({ ids: failedIds });
   };
 
   const isDeleted = status === 'deleted';
@@ -120,15 +132,15 @@ export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): In
         shortcut: 'e',
         run: () => note.mutate({ ids }),
       },
-    ids.length > 0 &&
+    restorable > 0 &&
       isDeleted && {
         title: t('invoiceHistory.restore', 'Restaurer'),
         Icon: IconRestore,
-        run: () => restore.mutate({ ids }),
+        run: restoreAll,
       },
     !isDeleted &&
       mayDelete &&
-      ids.length + previewIds.length > 0 && {
+      restorable + previewIds.length > 0 && {
         title: t('invoiceHistory.remove', 'Supprimer'),
         Icon: IconTrash,
         shortcut: 'Delete',
@@ -137,7 +149,7 @@ export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): In
       },
     isDeleted &&
       mayDelete &&
-      ids.length > 0 && {
+      restorable > 0 && {
         title: t('invoiceHistory.removeForGood', 'Supprimer définitivement'),
         Icon: IconTrashX,
         isRare: true,
@@ -146,3 +158,9 @@ export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): In
   ];
   return actions.filter((action) => action !== false);
 }
+
+const idsOf = (kind: string, keys: readonly HistoryKey[]): number[] =>
+  keys.flatMap((key) => {
+    const [its, id] = String(key).split(':');
+    return its === kind ? Number(id) : [];
+  });

@@ -1,7 +1,8 @@
-import { Anchor, CloseButton, Group, Stack, Title } from '@mantine/core';
+import { Alert, Anchor, CloseButton, Group, Stack, Title } from '@mantine/core';
 import { keepPreviousData } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { readInvoiceData } from '#shared/billing/invoice-data.ts';
 import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
@@ -50,6 +51,7 @@ export function InvoicePanel({ historyKey, actions, onClose, onListPatient }: Pr
               {actions}
               <PatientLinks row={row} onListPatient={onListPatient} />
               <Amounts row={row} />
+              {row.pid_history_id && <RefusedActs data={row.invoice_data} />}
               {row.invoice_preview_id && <PreviewActs id={row.invoice_preview_id} />}
               {row.invoice_id && !row.pid_history_id ? <InvoiceDetails row={row} /> : null}
             </Stack>
@@ -81,6 +83,23 @@ function InvoiceDetails({ row }: { row: InvoiceHistoryRow }) {
 function PreviewActs({ id }: { id: number }) {
   const preview = useAnswer('get-invoice-preview', { id });
   return <Answered by={preview}>{({ invoice_data }) => <ActList data={invoice_data} />}</Answered>;
+}
+
+/** What the CNS wouldn't pay at once, and why. */
+function RefusedActs({ data }: { data: string | null }) {
+  const anomalies = readInvoiceData(data)?.anomalies ?? [];
+  return (
+    <>
+      {anomalies.length > 0 && (
+        <Alert color="red">
+          {anomalies.map(({ id, code, motif }) => (
+            <div key={`${code} ${id}`}>{motif || code}</div>
+          ))}
+        </Alert>
+      )}
+      <ActList data={data} />
+    </>
+  );
 }
 
 function Heading({ row, onClose }: { row: InvoiceHistoryRow; onClose(): void }) {

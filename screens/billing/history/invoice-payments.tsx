@@ -18,6 +18,7 @@ export function InvoicePayments({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const payments = paymentsOf(row);
   const isDeleted = row.invoice_status === 'deleted';
+  if (isDeleted && !payments.length) return null;
   return (
     <Stack gap="sm">
       <Title order={3}>{t('invoiceHistory.payments', 'Paiements')}</Title>

@@ -1,6 +1,15 @@
-import { Button, CloseButton, Group, InputBase, Popover, SegmentedControl, Stack } from '@mantine/core';
+import {
+  Button,
+  CloseButton,
+  Combobox,
+  Group,
+  Input,
+  InputBase,
+  Popover,
+  SegmentedControl,
+  Stack,
+} from '@mantine/core';
 import { DatePicker } from '@mantine/dates';
-import { IconChevronDown } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedShortDay } from '#shared/dates.ts';
@@ -30,7 +39,8 @@ export function PeriodField({ period, onChange }: Props) {
   const known = presets.find(({ days }) => days.from === period.from && days.to === period.to);
   const days = [period.from, period.to].map((day) => printedShortDay(day) || '…').join(' – ');
   const label = known?.label ?? days;
-  const isPaid = period.of === 'paid' && isLimited;
+  const chosen =
+    period.of === 'paid' ? t('invoiceHistory.paidWithin', 'Payées : {{days}}', { days: label }) : label;
   return (
     <Popover opened={isOpen} onChange={setOpen} position="bottom-end" trapFocus returnFocus>
       <Popover.Target>
@@ -48,13 +58,13 @@ export function PeriodField({ period, onChange }: Props) {
                 onClick={() => onChange(always)}
               />
             ) : (
-              <IconChevronDown size={16} />
+              <Combobox.Chevron />
             )
           }
           rightSectionPointerEvents={isLimited ? 'all' : 'none'}
           onClick={() => setOpen(!isOpen)}
         >
-          {isPaid ? t('invoiceHistory.paidWithin', 'Payées : {{days}}', { days: label }) : label}
+          {isLimited ? chosen : <Input.Placeholder>{label}</Input.Placeholder>}
         </InputBase>
       </Popover.Target>
       <Popover.Dropdown>

@@ -80,7 +80,7 @@ export function StatusTabs({ view, change }: ViewProps) {
             onClick={() => show(statuses)}
           >
             {t(title.key, title.french)}
-            {statuses.length > 0 && <span>{count > 0 && shownCount(count)}</span>}
+            {statuses.length > 0 && <span className={classes.count}>{count > 0 && shownCount(count)}</span>}
           </Button>
         );
       })}
