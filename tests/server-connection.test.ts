@@ -35,8 +35,7 @@ test('a second computer joins the practice with what the first one shows', async
   await first.waitForSelector(`::-p-text(${serverToken})`);
 
   const second = await workstation.open();
-  await second.locator('label ::-p-text(Sur un autre ordinateur)').click();
-  await second.keyboard.press('Enter');
+  await second.locator('button ::-p-text(Sur un autre ordinateur)').click();
   await second.locator('button ::-p-text(Saisir l’adresse)').click();
   await second.locator('::-p-aria(Adresse du serveur)').fill('127.0.0.1');
   await second.locator('::-p-aria(Port)').fill(String(port));

@@ -23,7 +23,11 @@ export function ServerConnectionWatchdog() {
 
   if (trouble === 'server') return <LostServer onFound={goOn} />;
   if (trouble === 'backEnd')
-    return <Waiting>{t('connection.backEnd', 'Vuzo ne répond pas pour le moment.')}</Waiting>;
+    return (
+      <Waiting>
+        {t('connection.backEnd', 'Vuzo ne répond pas. Si cela dure, fermez-le et ouvrez-le de nouveau.')}
+      </Waiting>
+    );
   if (trouble === 'password' && doctor) return <PasswordPrompt doctor={doctor} onOpen={goOn} />;
   if (trouble === 'token' && doctor) return <ServerPasswordPrompt doctor={doctor} onConnected={goOn} />;
   return null;

@@ -106,15 +106,15 @@ function ActivePatients() {
             title: t('patientsPage.table.prescriptionsCount', 'Ordonnances'),
             value: (row) => row.prescriptionsCount,
             align: 'end',
-            room: 'medium',
             width: '8rem',
+            room: 'wide',
           },
           {
             title: t('patientsPage.table.consultationsCount', 'Consultations'),
             value: (row) => row.consultationsCount,
             align: 'end',
-            room: 'medium',
             width: '8.5rem',
+            room: 'wide',
           },
           {
             title: '',

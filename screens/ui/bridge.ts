@@ -66,7 +66,7 @@ export function sendBackEnd(call: string, input?: unknown): void {
   else unsent.push(frame);
 }
 
-/** Answers the way to stop. "reconnected" is told after a gap in which events may have been missed. */
+/** Answers the way to stop. A gap, in which events may be missed, is told by "disconnected" and "reconnected". */
 export function onBackEndEvent<Payload>(event: string, listener: (payload: Payload) => void): () => void {
   connect();
   const ofEvent = listeners.get(event) ?? new Set();
@@ -114,6 +114,7 @@ function connect(): void {
   opening.onmessage = ({ data }) => receive(JSON.parse(data) as Frame);
   opening.onclose = () => {
     socket = null;
+    if (failures === 0) tell('disconnected', null);
     for (const [id, { sent, reject }] of waiting) {
       if (sent && waiting.delete(id)) reject(new ConnectionLostError());
     }

@@ -100,6 +100,7 @@ export const answers = new QueryClient({
  * doctor's practice server, for everything.
  */
 export async function followChanges(): Promise<void> {
+  onBackEndEvent('disconnected', () => setTrouble('backEnd'));
   onBackEndEvent<string | null>('reconnected', (doctor) => {
     if (doctor) return answers.invalidateQueries({ predicate: ({ queryKey }) => queryKey[2] === doctor });
     setTrouble(null);

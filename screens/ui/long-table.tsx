@@ -17,8 +17,8 @@ export interface TableColumn<Row> {
   align?: 'end';
   /** What stands below the column, such as its sum. */
   foot?: ReactNode;
-  /** Shown only where there is room: in a table of medium width, or in a wide one. */
-  room?: 'medium' | 'wide';
+  /** Left out of a table that is too narrow for it: the widest need goes first. */
+  room?: 'some' | 'medium' | 'wide';
 }
 
 export interface Order {

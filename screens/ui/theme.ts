@@ -87,7 +87,13 @@ export const theme = createTheme({
     InputWrapper: Input.Wrapper.extend({
       defaultProps: { inputWrapperOrder: ['label', 'input', 'error', 'description'] },
     }),
-    Modal: Modal.extend({ defaultProps: { centered: true, transitionProps: { duration: 100 } } }),
+    Modal: Modal.extend({
+      defaultProps: {
+        centered: true,
+        overlayProps: { backgroundOpacity: 0.4 },
+        transitionProps: { duration: 100 },
+      },
+    }),
     Paper: Paper.extend({ defaultProps: { withBorder: true } }),
     Table: Table.extend({ defaultProps: { verticalSpacing: 5, horizontalSpacing: 'sm' } }),
     Tooltip: Tooltip.extend({ defaultProps: { openDelay: 400, withArrow: true } }),
@@ -106,6 +112,7 @@ export const cssVariables: CSSVariablesResolver = () => ({
     '--accent-text': 'var(--mantine-color-petrol-7)',
     '--accent-ground': 'var(--mantine-color-petrol-1)',
     '--mantine-color-error': 'var(--mantine-color-red-8)',
+    '--mantine-color-placeholder': 'var(--mantine-color-dimmed)',
   },
   dark: {
     '--ground': 'var(--mantine-color-dark-8)',
@@ -114,6 +121,7 @@ export const cssVariables: CSSVariablesResolver = () => ({
     '--accent-text': 'var(--mantine-color-petrol-3)',
     '--accent-ground': tint('petrol', 7, 45),
     '--mantine-color-error': 'var(--mantine-color-red-5)',
+    '--mantine-color-placeholder': 'var(--mantine-color-dimmed)',
     ...Object.fromEntries(
       meanings.flatMap((color) => [
         [`--mantine-color-${color}-light`, tint(color, 8, 24)],

@@ -151,15 +151,15 @@ function Persons(props: { answer: Parameters<typeof DataTable<Person>>[0]['rows'
             title: t('patientsPage.table.prescriptionsCount', 'Ordonnances'),
             value: ({ prescriptionsCount }) => prescriptionsCount,
             align: 'end',
-            room: 'medium',
             width: '8rem',
+            room: 'medium',
           },
           {
             title: t('patientsPage.table.consultationsCount', 'Consultations'),
             value: ({ consultationsCount }) => consultationsCount,
             align: 'end',
-            room: 'medium',
             width: '8.5rem',
+            room: 'medium',
           },
         ]}
       />
