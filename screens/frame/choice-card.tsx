@@ -30,6 +30,8 @@ interface Props {
   beside?: ReactNode;
   busy?: boolean;
   autoFocus?: boolean;
+  /** -1 where only the arrow keys lead. */
+  tabIndex?: number;
   onFocus?(): void;
   onClick(): void;
 }

@@ -39,6 +39,8 @@ export function LanguageStartPage() {
             key={value}
             title={label}
             autoFocus={value === atHand}
+            // Tab leads past the other languages, so that the demo opens in the one at hand.
+            tabIndex={value === atHand ? 0 : -1}
             busy={setLang.isPending && setLang.variables.lang === value}
             onFocus={() => setAtHand(value)}
             onClick={() => setLang.mutate({ lang: value })}
