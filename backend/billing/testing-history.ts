@@ -7,7 +7,7 @@ export function fillHistory(db: Database, invoices: number): void {
     INSERT INTO doctors (title, name, surname, health_id, code_prestataire) VALUES ('Dr', 'Anna', 'Weber', 'H1', '10000001');
     WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 20000)
       INSERT INTO patients (id, title, name, surname, matricule, address, insurance)
-      SELECT n, 'Mme', 'Élise' || n % 97, 'Muller' || n % 3571, 1900000000000 + n, 'rue Haute', 'CNS' FROM numbers;
+      SELECT n, 'Mme', 'Élise' || (n % 97), 'Muller' || (n % 3571), 1900000000000 + n, 'rue Haute', 'CNS' FROM numbers;
     WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${invoices}),
       acts (n, act) AS (VALUES ${[0, 1, 2, 3, 4].map((n) => `(${n}, '${act}')`)}),
       days (n, day, is_cns) AS (
