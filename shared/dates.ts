@@ -12,6 +12,10 @@ export function utcMoment(date = new Date()): string {
   return date.toISOString().slice(0, 19).replace('T', ' ');
 }
 
+/** The moment at which a day of this computer's calendar begins. No bare day that is kept for it stands before. */
+export const startOfDay = (day: string): string =>
+  utcMoment(new Date(`${day}T00:00:00`)).replace(' 00:00:00', '');
+
 /** A stored moment as a date; a bare day is that day's local midnight. Nothing for anything else. */
 export function parseMoment(text: string | null | undefined): Date | null {
   if (!text) return null;

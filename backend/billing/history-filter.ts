@@ -1,3 +1,4 @@
+import { addDays, isDay, startOfDay } from '#shared/dates.ts';
 import { removeDiacritics } from '#shared/text.ts';
 import { type Sql, sql } from '../db/database.ts';
 import type { HistoryKind } from './history-kinds.ts';
@@ -127,14 +128,17 @@ const within = (moment: Sql, value: unknown): Sql => {
   return between(moment, from, to);
 };
 
-/** Both days are included, and either may be missing. */
+/** Days of this computer's calendar: both are included, and either may be missing. */
 export function between(moment: Sql, from: string | undefined, to: string | undefined): Sql {
   const conditions = [
-    ...(from ? [sql`${moment} >= date(${from})`] : []),
-    ...(to ? [sql`${moment} < date(${to}, '+1 day')`] : []),
+    ...(from ? [sql`${moment} >= ${startOf(from)}`] : []),
+    ...(to ? [sql`${moment} < ${startOf(to, 1)}`] : []),
   ];
   return conditions.length ? sql.join(conditions, ' AND ') : sql`1`;
 }
+
+/** A text that is no day has no beginning, and finds nothing. */
+const startOf = (day: string, later = 0) => (isDay(day) ? startOfDay(addDays(day, later)) : null);
 
 const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';

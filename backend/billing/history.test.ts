@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { type HistoryKey, invoiceHistoryRowKey } from '#shared/billing/invoice-history.ts';
 import { type Database, sql } from '../db/database.ts';
 import { testDatabase } from '../db/testing.ts';
@@ -175,6 +175,23 @@ test('counts limit paid invoices alone to days, and years are those with somethi
     status_count: 2,
   });
   expect(listBillingYears(db)).toEqual([2026, 2025, 2024]);
+});
+
+test('a day of the history begins at midnight in Luxembourg', () => {
+  vi.stubEnv('TZ', 'Europe/Luxembourg');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const db = fillPractice(testDatabase());
+  const [onDuty, late, summer] = ['2025-12-31 23:30:00', '2026-01-01 22:59:59', '2026-07-01 22:00:00'].map(
+    (created_at) => insert(db, 'invoices', { ...invoice, created_at, paid_by_patient_at: '2026-01-02' }),
+  );
+  const on = (day: string, id = 'invoice_created_at') => find(db, { id, value: [day, day] });
+  expect(on('2025-12-31')).toEqual([]);
+  expect(on('2026-01-01')).toEqual([late, onDuty]);
+  expect(on('2026-07-02')).toEqual([summer]);
+  // Days that were typed are kept as they are.
+  expect(on('2026-01-01', 'invoice_paid_at')).toEqual([]);
+  expect(on('2026-01-02', 'invoice_paid_at')).toHaveLength(3);
+  expect(on('2026-02-30')).toEqual([]);
 });
 
 test('unpaid invoices are found by their own index', () => {
