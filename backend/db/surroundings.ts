@@ -8,6 +8,7 @@ import {
   getReferral,
   setLang,
   setReferral,
+  userDataFile,
 } from '#backend/core/installation.ts';
 import { reportError } from '#backend/core/reports.ts';
 import { version } from '#backend/core/version.ts';
@@ -29,7 +30,8 @@ export function surroundingsOf(doctor: DoctorCode): Surroundings {
       if (getReferral() === null) setReferral('');
     },
     storedDocuments: {
-      path: (uuid, extension) => join(folder, 'files', uuid.slice(0, 2), `${uuid}.${extension}`),
+      path: (uuid, extension) =>
+        userDataFile('files', doctor, 'documents', uuid.slice(0, 2), `${uuid}.${extension}`),
       earlierPath: (patient, file, type) => join(folder, 'corvantide', String(patient), `${file}.${type}`),
     },
   };

@@ -142,7 +142,7 @@ export function removeDueDemoDoctors(): void {
   if (!due.length) return;
   const left = due.filter((doctor) => {
     closeDatabase(doctor);
-    return !['doctors', 'multi-corvan-tide', 'logs'].every((folder) => removeFolder(folder, doctor));
+    return !['doctors', 'multi-corvan-tide', 'files', 'logs'].every((folder) => removeFolder(folder, doctor));
   });
   forgetRecentPatients(due);
   const ports = getMultiPorts();
