@@ -18,7 +18,8 @@ const settings = {
   nonCnsInsuranceSurcharge: ['settings/non-cns-insurance-surcharge', flag, false],
   withoutDescriptions: ['settings/is-invoice-without-description-for-codes', flag, false],
   showCodeDetails: ['settings/show-CNS-code-details', flag, false],
-  showCodeList: ['settings/is-show-cns-code-list', flag, false],
+  /** Offers codes while one is typed. */
+  showCodeList: ['settings/is-show-cns-code-list', flag, true],
   paymentInModal: ['settings/is-invoice-payment-in-modal', flag, false],
   hidePrintButton: ['settings/is-hide-print-invoice-last-step-button', flag, false],
   fastInvoiceType: ['settings/footer-fast-invoice-type', words, null],

@@ -81,6 +81,11 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
       </Section>
       <Section title={t('settingsInvoice.entry', 'Saisie')}>
         <Switch
+          label={t('settingsInvoice.showCodeList', 'Proposer les actes pendant la saisie du code')}
+          checked={choices.showCodeList}
+          onChange={(event) => change.mutate({ showCodeList: event.currentTarget.checked })}
+        />
+        <Switch
           label={t('settingsInvoice.paymentInModal', 'Encaisser dans une fenêtre, sans quitter la page')}
           checked={choices.paymentInModal}
           onChange={(event) => change.mutate({ paymentInModal: event.currentTarget.checked })}

@@ -2,8 +2,10 @@ import { Paper } from '@mantine/core';
 import { type KeyboardEvent, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import type { CnsCodeTable } from '#shared/billing/cns-codes.ts';
 import { searchCodes } from '#shared/billing/code-search.ts';
 import type { Pricing } from '#shared/billing/pricing.ts';
+import { useAnswer } from '../../ui/data.ts';
 import { type ChangeLines, isFastText } from './act-lines.ts';
 import { ActRow, type EditLine } from './act-row.tsx';
 import type { Completion } from './code-field.tsx';
@@ -41,7 +43,11 @@ export function LineEditor(props: Props) {
     goal.current = null;
   });
 
-  const completionsOf = useMemo(() => completer(pricing, shortcuts), [pricing, shortcuts]);
+  const offersCodes = useAnswer('get-billing-settings', {}).data?.showCodeList ?? true;
+  const completionsOf = useMemo(
+    () => completer(offersCodes ? pricing.codes : {}, shortcuts),
+    [offersCodes, pricing, shortcuts],
+  );
   const edit = useCallback<EditLine>(
     (uuid, next) => change((before) => before.flatMap((line) => (line.uuid === uuid ? next(line) : line))),
     [change],
@@ -115,7 +121,7 @@ export function LineEditor(props: Props) {
 }
 
 /** Codes by their beginning, then shortcuts by their names, then codes by the words of their labels. */
-function completer({ codes }: Pricing, shortcuts: readonly Completion[]) {
+function completer(codes: CnsCodeTable, shortcuts: readonly Completion[]) {
   return (typed: string): readonly Completion[] => {
     const query = typed.trim().toLowerCase();
     if (!query) return shortcuts;
