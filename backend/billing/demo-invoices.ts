@@ -97,7 +97,7 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
     });
 
   function roadOf({ insurance, isEmployee }: Visitor, age: number, lines: CnsCodeLine[]) {
-    if (isEmployee && dice.chance(0.4)) return 'employer';
+    if (isEmployee && dice.chance(0.7)) return 'employer';
     if (insurance !== 'CNS' || !lines.every(({ code }) => isCoveredByCns(pricing.codes, code)))
       return 'classic';
     return age >= 18 && age < 63 && dice.chance(0.03) ? 'accident' : dice.weighted(roads);
@@ -252,6 +252,7 @@ function visitsOn(day: string, patients: number, dice: Dice): Date[] {
     { length: count },
     (_, index) => new Date(opens + ((index + dice.throw()) / count) * 10 * HOUR),
   );
+  if (!isToday) return visits;
   const past = visits.filter((visit) => visit < now);
   return past.length > 2 ? past : [3, 2, 1].map((turn) => new Date(now.getTime() - (turn * HOUR) / 5));
 }

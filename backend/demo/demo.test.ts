@@ -68,6 +68,11 @@ test('a practice that one would show, the same at each run', async () => {
   expect(db.value`SELECT count(*) FROM invoices JOIN patients ON patients.id = patient_id
     WHERE birth_date > created_at`).toBe(0);
 
+  // Numbers follow the days.
+  expect(databaseOf(joris)
+    .value`SELECT count(*) FROM invoices JOIN invoices AS next ON next.id = invoices.id + 1
+    WHERE date(next.created_at) < date(invoices.created_at)`).toBe(0);
+
   const { doctor, colleague, secretary } = readPeople()!;
   const at = async (code: DoctorCode) =>
     Promise.all(
