@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
 import { isObject, readInvoiceData } from '#shared/billing/invoice-data.ts';
 import { MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
+import { decidePermission } from '#shared/permissions.ts';
 import { amount, count, day, filled, flag, listOf, oneOf, rowId } from '../core/fields.ts';
 import { getCnsIdentifiers } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
@@ -177,7 +178,13 @@ const settings = {
   }),
   'change-billing-settings': operation('PUT settings/billing', {
     input: billingSettingChanges,
-    run: (changes, call) => changeBillingSettings(call, changes),
+    run: (changes, call) => {
+      // Whoever enters invoices chooses there what he sees of an act.
+      const { showCodeDetails, ...ofPractice } = changes;
+      const isAllowed = !Object.keys(ofPractice).length || decidePermission('settings.access', call.user);
+      if (!isAllowed) refuse('permission_denied');
+      changeBillingSettings(call, changes);
+    },
   }),
 };
 

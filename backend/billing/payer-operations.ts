@@ -43,10 +43,12 @@ export const payerOperations = {
     run: (_, { db }) => listOtherPayers(db),
   }),
   'create-payer': operation('POST other-payers', {
+    needs: 'settings.access',
     input: payer,
     run: (card, call) => addOtherPayer(call, card),
   }),
   'update-payer': operation('PUT other-payers/:id', {
+    needs: 'settings.access',
     input: { id: rowId, ...payer },
     run: ({ id, ...card }, call) => changeOtherPayer(call, id, card),
   }),
@@ -81,6 +83,7 @@ export const payerOperations = {
   }),
   /** The whole list, with one account that the CNS pays to. */
   'save-doctor-bank-accounts': operation('POST doctors/bank-accounts', {
+    needs: 'settings.access',
     input: {
       data: listOf(account).refine((accounts) => accounts.filter(({ is_cns }) => is_cns).length === 1),
     },
@@ -88,6 +91,7 @@ export const payerOperations = {
   }),
 
   'set-bank-details': operation('PUT bank-details', {
+    needs: 'settings.access',
     input: { value: z.string() },
     run: ({ value }, call) => saveBankDetails(call, value),
   }),

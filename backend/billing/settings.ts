@@ -51,7 +51,9 @@ export function changeBillingSettings(
   { db, doctor }: Pick<Call, 'db' | 'doctor'>,
   changes: Partial<BillingSettings>,
 ): void {
-  for (const [name, value] of Object.entries(changes)) {
-    writeSetting(db, doctor, settings[name as Name][0], value === null ? null : String(value));
-  }
+  db.transaction(() => {
+    for (const [name, value] of Object.entries(changes)) {
+      writeSetting(db, doctor, settings[name as Name][0], value === null ? null : String(value));
+    }
+  });
 }

@@ -63,6 +63,11 @@ test.each<[Name, object, string[]]>([
   ['archive-doctor', { archived: false }, ['chef', 'collègue']],
   ['save-doctor-key', { p12: [], password: '' }, ['chef', 'collègue']],
   ['save-main-page', { value: null }, ['chef', 'collègue']],
+  ['save-doctor-bank-accounts', { data: [{ id: 1, is_cns: 1 }] }, ['chef', 'collègue']],
+  ['set-bank-details', { value: '' }, ['chef', 'collègue']],
+  ['create-payer', { short_name: 'Mosella' }, ['chef', 'collègue']],
+  ['change-billing-settings', { bankDetailsAlert: '' }, ['chef', 'collègue']],
+  ['change-billing-settings', { showCodeDetails: true }, everybody],
   ['create-user', { password: '' }, ['chef']],
   ['remove-practice-user', { uuid: 'x' }, everybody],
   [
