@@ -51,7 +51,11 @@ export function askWorker<Program extends Tasks>(name: string): Asked<Program> {
       if (waiting.size) return;
       // A resting thread doesn't keep the back end from ending.
       started.unref();
-      idle = setTimeout(() => void started.terminate(), IDLE_MS).unref();
+      idle = setTimeout(() => {
+        // Whoever asks while it ends starts another one.
+        thread = undefined;
+        void started.terminate();
+      }, IDLE_MS).unref();
     });
     started.on('error', fail);
     started.on('exit', () => started === thread && fail(new Error(`the worker ${name} ended`)));

@@ -13,7 +13,8 @@ import {
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
-import { getCnsActivation, sendSetupInstructions } from './activation.ts';
+import { sendSetupInstructions } from './activation.ts';
+import type { activationTasks } from './activation.worker.ts';
 import { getDoctorDirectory, searchDoctorDirectory } from './directory.ts';
 import {
   createDoctor,
@@ -29,6 +30,7 @@ import { otherHolder } from './pkcs12.ts';
 import type { pkcs12Tasks } from './pkcs12.worker.ts';
 
 const pkcs12 = askWorker<typeof pkcs12Tasks>('doctors-pkcs12');
+const activation = askWorker<typeof activationTasks>('doctors-activation');
 
 const field = z.string().optional();
 const doctorCard = {
@@ -100,7 +102,7 @@ export const doctorOperations = {
   }),
   'get-cns-activation': operation('GET doctors/cns-activation', {
     reads: ['doctors', 'invoices'],
-    run: (_, { db }) => getCnsActivation(db),
+    run: (_, { db }) => activation.getCnsActivation(db.file),
   }),
   'send-setup-instructions': operation('here', {
     input: { email: z.email() },

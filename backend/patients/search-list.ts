@@ -100,7 +100,10 @@ export async function prepareSearch(db: Database): Promise<void> {
   if (db.connection.memory || (list && list.changed.size < MANY_CHANGES)) return;
   if (!preparing.has(db)) {
     const start = startOf(db);
-    const folded = worker.foldCards(db.file).then((all) => void install(db, start, all));
+    const folded = worker
+      .foldCards(db.file)
+      .then((all) => void install(db, start, all))
+      .catch((error) => console.error('[patients] the search folds the cards itself:', error));
     preparing.set(
       db,
       folded.finally(() => preparing.delete(db)),
