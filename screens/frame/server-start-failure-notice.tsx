@@ -3,6 +3,7 @@ import type { TFunction } from 'i18next';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAnswer } from '../ui/data.ts';
+import { refusalText } from '../ui/refusals.ts';
 
 const ID = 'server-start-failed';
 
@@ -18,22 +19,40 @@ export function ServerStartFailureNotice() {
       color: 'red',
       position: 'top-center',
       autoClose: false,
-      title: t('serverStartFailure.title', 'Le serveur n’a pas démarré'),
-      message: messageOf(failures, t),
+      title: failures.every(isOfData)
+        ? t('serverStartFailure.dataTitle', 'Des données ne s’ouvrent pas')
+        : t('serverStartFailure.title', 'Le serveur n’a pas démarré'),
+      message: messagesOf(failures, t).map((message) => <div key={message}>{message}</div>),
     });
   }, [failures, t]);
   return null;
 }
 
-function messageOf(failures: AnswerOf<'get-server-start-failures'>, t: TFunction): string {
+type Failure = AnswerOf<'get-server-start-failures'>[number];
+
+/** The server runs, but not with this doctor's data: no restart helps there. */
+const isOfData = ({ reason }: Failure): boolean => refusalText(reason) !== undefined;
+
+function messagesOf(failures: readonly Failure[], t: TFunction): string[] {
   const unreadable = failures.find(({ reason }) => reason === 'portsFile');
   if (unreadable) {
-    return t(
+    const message = t(
       'serverStartFailure.portsFile',
       'Le fichier des ports des médecins est illisible : {{path}}. Il a été laissé tel quel. Réparez-le ou restaurez-le, puis redémarrez Vuzo.',
       { path: unreadable.path },
     );
+    return [message];
   }
+  const ofData = failures
+    .filter(isOfData)
+    .map(({ doctorName: doctor, reason }) =>
+      t('serverStartFailure.data', '{{doctor}} : {{trouble}}', { doctor, trouble: refusalText(reason) }),
+    );
+  const others = failures.filter((failure) => !isOfData(failure));
+  return others.length ? [...ofData, restartMessage(others, t)] : ofData;
+}
+
+function restartMessage(failures: readonly Failure[], t: TFunction): string {
   const doctors = failures.flatMap(({ doctorName }) => doctorName || []).join(', ');
   if (doctors) {
     return t(

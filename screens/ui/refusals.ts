@@ -36,12 +36,16 @@ export function wordRefusals(more: Record<string, Text>): void {
   Object.assign(wordings, more);
 }
 
+/** What is said for a refusal, if anything is. */
+export function refusalText(code: string, detail: Refusal['detail'] = {}): string | undefined {
+  const wording = Object.hasOwn(wordings, code) ? wordings[code] : undefined;
+  return wording && i18next.t(wording.key, wording.french, detail);
+}
+
 /** Words any error for the person in front of the screen. */
 export function errorText(error: unknown): string {
-  if (error instanceof Refusal) {
-    const wording = wordings[error.code];
-    if (wording) return i18next.t(wording.key, wording.french, error.detail);
-  }
+  const refusal = error instanceof Refusal && refusalText(error.code, error.detail);
+  if (refusal) return refusal;
   if (error instanceof ConnectionLostError)
     return i18next.t('refusals.connection', 'Vuzo ne répond pas pour le moment.');
   return i18next.t('refusals.fault', 'Une erreur inattendue est survenue.');
