@@ -106,6 +106,8 @@ export interface ImageOptions {
 }
 
 export interface HiddenPages {
+  /** Starts what the first document would otherwise wait for. */
+  prepare(): void;
   /** Light colours, backgrounds printed, fonts loaded. A page that fails to load or to render throws. */
   pdf(html: string, options?: PdfOptions): Promise<Uint8Array>;
   /** PNG pictures of the elements that `selector` finds, or of the whole document. */

@@ -36,6 +36,10 @@ export class HiddenBrowser implements HiddenPages {
     this.#port = port;
   }
 
+  prepare(): void {
+    if (!this.#idle.length && !this.#busy) this.evaluate('<p>-</p>', '1').catch(() => {});
+  }
+
   pdf(html: string, options: PdfOptions = {}): Promise<Uint8Array> {
     return this.#withPage(html, async ({ session }) => {
       const { width, height } = sizeOf(options.page);

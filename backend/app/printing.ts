@@ -6,7 +6,12 @@ import { refuse } from '../core/refusal.ts';
 
 /** Printing happens where the person sits: printers and their settings belong to this computer. */
 export const printingOperations = {
-  'get-printers': operation('here', { run: () => desktop().printers.list() }),
+  'get-printers': operation('here', {
+    run: () => {
+      desktop().hidden.prepare();
+      return desktop().printers.list();
+    },
+  }),
 
   'get-printers-config': operation('here', { reads: 'installation', run: () => getPrintersConfig() }),
 

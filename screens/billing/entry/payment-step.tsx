@@ -35,6 +35,8 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
   const methods = useAnswer('get-payment-methods-interface-settings', {});
   const accounts = useAnswer('get-doctor-bank-accounts', {});
   const payers = useAnswer('get-other-payers', {});
+  // The next step prints: asked while somebody pays, the printers are there by then.
+  useAnswer('get-printers', {});
   const writing = useClassicWrite(state, onWritten);
   const { write, isWriting } = writing;
   useEffect(() => setLocked?.(isWriting), [isWriting, setLocked]);
