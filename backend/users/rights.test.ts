@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Permission } from '#shared/permissions.ts';
 import { dispatch } from '../app/dispatch.ts';
-import type { Operation } from '../core/operation.ts';
+import type { Operation, Operations } from '../core/operation.ts';
 import { operations } from '../operations.ts';
 import { passwordHeader, requestOf } from '../server/routes.ts';
 import { startTestServer } from '../server/testing.ts';
@@ -83,6 +83,13 @@ test.each<[Name, object, string[]]>([
   }
 });
 
-test('who may not archive a doctor may not remove him either', async () => {
-  for (const ask of Object.values(roads)) expect(await ask('delete-doctor', {}, 'secrétaire')).toBe(false);
+test('a person who lacks a right is refused everything that needs it', async () => {
+  const denied = people.secrétaire as readonly (Permission | undefined)[];
+  const closed = Object.entries(operations as Operations).filter(
+    ([, { needs }]) => needs && denied.includes(needs),
+  );
+  for (const [road, ask] of Object.entries(roads)) {
+    for (const [name] of closed)
+      expect.soft(await ask(name as Name, {}, 'secrétaire'), `${name} by ${road}`).toBe(false);
+  }
 });
