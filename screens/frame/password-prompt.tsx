@@ -1,4 +1,4 @@
-import { Button, Checkbox, Group, Modal, PasswordInput, Stack } from '@mantine/core';
+import { Button, Checkbox, Group, Modal, PasswordInput, Stack, Text } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
@@ -43,6 +43,14 @@ export function PasswordPrompt({
     >
       <form onSubmit={submit}>
         <Stack>
+          {!onClose && (
+            <Text>
+              {t(
+                'userManagement.passwordChanged',
+                'Votre mot de passe n’est plus reconnu : il a sans doute été changé. Vos saisies restent en place.',
+              )}
+            </Text>
+          )}
           <PasswordInput
             data-autofocus
             label={t('multiDb.password', 'Votre mot de passe')}

@@ -6,7 +6,7 @@ import { type AnswerOf, useAnswer } from '../ui/data.ts';
 import { DateField } from '../ui/date-field.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { type PracticeDoctor, usePracticeDoctor } from './practice.ts';
-import { actionWords, personDisplayName } from './words.ts';
+import { personDisplayName, wordOfAction } from './words.ts';
 
 type Entry = AnswerOf<'get-sign-in-log'>[0];
 
@@ -15,7 +15,8 @@ export function SignInLogModal({ doctor, onClose }: { doctor: PracticeDoctor; on
   const { t, i18n } = useTranslation();
   const [date, setDate] = useState(localDay());
   const log = useAnswer('get-sign-in-log', { doctor: doctor.code, date }, { doctor: usePracticeDoctor() });
-  const time = new Intl.DateTimeFormat(i18n.language, { timeStyle: 'short' });
+  const clock = new Intl.DateTimeFormat(i18n.language, { timeStyle: 'short' });
+  const timeOf = ({ timestamp }: Entry) => clock.format(new Date(timestamp));
   return (
     <Modal
       opened
@@ -43,16 +44,16 @@ export function SignInLogModal({ doctor, onClose }: { doctor: PracticeDoctor; on
                 </Table.Tr>
               </Table.Thead>
               <Table.Tbody>
-                {entries.map((entry, index) => (
+                {withoutRepeats(entries, timeOf).map(({ entry, time, times }, index) => (
                   <Table.Tr key={index}>
-                    <Table.Td>{time.format(new Date(entry.timestamp))}</Table.Td>
+                    <Table.Td>{time}</Table.Td>
                     <Table.Td>
                       {entry.userId === null
                         ? t('userManagement.logsUnknownUser', 'Inconnu')
                         : personDisplayName(t, { name: entry.userName, number: entry.userId })}
                     </Table.Td>
                     <Table.Td>
-                      <Action entry={entry} />
+                      <Action entry={entry} times={times} />
                     </Table.Td>
                   </Table.Tr>
                 ))}
@@ -65,23 +66,36 @@ export function SignInLogModal({ doctor, onClose }: { doctor: PracticeDoctor; on
   );
 }
 
-function Action({ entry: { category, action, details } }: { entry: Entry }) {
+function Action({ entry, times }: { entry: Entry; times: number }) {
   const { t } = useTranslation();
-  const word = category === 'users' ? actionWords[action] : undefined;
-  if (word) {
-    const { person, number } = (details ?? {}) as { person?: string | null; number?: number };
-    return t(word.key, word.french, {
-      p: personDisplayName(t, { name: person ?? null, number: number ?? null }),
-    });
-  }
+  const { category, action } = entry;
+  const details = entry.details ?? {};
+  const word = wordOfAction(entry);
+  const { person = null, number = null } = details as { person?: string | null; number?: number | null };
+  const facts = Object.entries(details).map(([name, value]) => `${name} ${JSON.stringify(value)}`);
   return (
     <>
-      {action}
-      {details && (
-        <Text size="xs" c="dimmed" lineClamp={2} style={{ overflowWrap: 'anywhere' }}>
-          {JSON.stringify(details)}
+      {word ? t(word.key, word.french, { p: personDisplayName(t, { name: person, number }) }) : action}
+      {times > 1 && ` (${times})`}
+      {category !== 'users' && facts.length > 0 && (
+        <Text size="xs" c="dimmed" truncate maw="20rem" title={[action, ...facts].join('\n')}>
+          {facts.join(', ')}
         </Text>
       )}
     </>
   );
+}
+
+/** A program that asks ten things at once with an old password was refused once, for whoever reads of it. */
+function withoutRepeats(entries: readonly Entry[], timeOf: (entry: Entry) => string) {
+  const lines: { entry: Entry; time: string; times: number }[] = [];
+  for (const entry of entries) {
+    const last = lines.at(-1);
+    const time = timeOf(entry);
+    const isRepeat =
+      last?.time === time && last.entry.action === entry.action && last.entry.userId === entry.userId;
+    if (isRepeat && entry.category !== 'users') last.times++;
+    else lines.push({ entry, time, times: 1 });
+  }
+  return lines;
 }

@@ -20,8 +20,11 @@ export const permissionWords: Record<Permission, Text> = {
   'tasks.new_results': text('permissions.tasksNewResults', 'Répartir les nouveaux résultats'),
 };
 
-/** What the log says of each action, of the person that it was done to. */
-export const actionWords: Partial<Record<string, Text>> = {
+const invoiceWritten = text('userManagement.log.invoiceWritten', 'Facture écrite');
+const invoicesDeleted = text('userManagement.log.invoicesDeleted', 'Facture supprimée');
+
+/** What the log says of each action; {{p}} is the person that it was done to. */
+const actionWords: Partial<Record<string, Text>> = {
   userSignedIn: text('userManagement.log.signedIn', 'Connexion'),
   firstUserCreated: text('userManagement.log.firstUserCreated', 'Premier accès : {{p}}'),
   userAdded: text('userManagement.log.userAdded', 'Accès donné à {{p}}'),
@@ -31,7 +34,22 @@ export const actionWords: Partial<Record<string, Text>> = {
   userRemoved: text('userManagement.log.userRemoved', 'Accès de {{p}} retiré'),
   usersJoined: text('userManagement.log.usersJoined', 'Deux personnes réunies : {{p}}'),
   userSeparated: text('userManagement.log.userSeparated', 'Accès de {{p}} séparé'),
+  unauthorizedAccessAttempt: text('userManagement.log.accessRefused', 'Accès refusé'),
+  getPatient: text('userManagement.log.recordOpened', 'Dossier ouvert'),
+  mergePatients: text('userManagement.log.patientsMerged', 'Fiches de patients réunies'),
+  addClassicInvoice: invoiceWritten,
+  addInvoiceAsPaidByPatient: invoiceWritten,
+  addInvoiceAsAAA: invoiceWritten,
+  addInvoiceAsOtherPayer: invoiceWritten,
+  markInvoicesAsDeleted: invoicesDeleted,
+  markInvoicesAsFullyDeleted: invoicesDeleted,
 };
+const categoryWords: Partial<Record<string, Text>> = {
+  invoices: text('userManagement.log.invoiceChanged', 'Facture modifiée'),
+  patients: text('userManagement.log.patientChanged', 'Fiche de patient modifiée'),
+};
+export const wordOfAction = ({ action, category }: { action: string; category: string }): Text | undefined =>
+  actionWords[action] ?? categoryWords[category];
 
 wordRefusals({
   password_in_use: text(
