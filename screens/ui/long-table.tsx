@@ -71,7 +71,7 @@ export function LongTable<Row>(props: Props<Row>) {
     estimateSize: () => ROW_HEIGHT,
     scrollPaddingStart: ROW_HEIGHT,
     scrollPaddingEnd: hasFoot ? ROW_HEIGHT : 0,
-    overscan: 12,
+    overscan: 6,
   });
   useLayoutEffect(() => {
     // The way back to a page leads to the row that one left.
@@ -193,7 +193,6 @@ interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'useRow'> {
 }
 
 function TableRow<Row>({ id, at, columns, useRow, isChosen, isMarked, opens, onClick }: RowProps<Row>) {
-  const { t } = useTranslation();
   const { data, error } = useRow(at);
   return (
     <tr
@@ -207,13 +206,7 @@ function TableRow<Row>({ id, at, columns, useRow, isChosen, isMarked, opens, onC
     >
       {isMarked !== undefined && (
         <td data-mark>
-          <Checkbox
-            size="xs"
-            tabIndex={-1}
-            readOnly
-            checked={isMarked}
-            aria-label={t('ui.mark', 'Sélectionner')}
-          />
+          <Checkbox.Indicator size="xs" checked={isMarked} />
         </td>
       )}
       {error && <td colSpan={columns.length}>{errorText(error)}</td>}
