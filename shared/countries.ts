@@ -16,7 +16,7 @@ export function findCountry(text: string | null | undefined): Country | undefine
   if (code) return countries.find((country) => country.code === code);
   const words = wordsOf(wanted);
   const called = (matches: (name: string) => boolean) =>
-    countries.filter((country) => namesOf(country).some(matches));
+    countries.filter((_, index) => names[index]!.some(matches));
   const [exact] = called((name) => name === words);
   // "Grand-Duché de Luxembourg", then "Bosnie", but never a part of a word: Oman lies in no Romania.
   const [said] = called((name) => words.includes(name));
@@ -43,8 +43,6 @@ export function formatPostalCode(country: string | null | undefined, postalCode:
   const prefix = findCountry(country)?.postalPrefix;
   return prefix && !postalCode.startsWith(`${prefix}-`) ? `${prefix}-${postalCode}` : postalCode;
 }
-
-const namesOf = ({ name, nameFr, nameDe }: Country) => [name, nameFr, nameDe].map(wordsOf);
 
 /** " république du congo ": with a blank at both ends, only whole words are found in it. */
 const wordsOf = (text: string) =>
@@ -156,3 +154,6 @@ export const countries: readonly Country[] = [
 ].map(
   ([code, postalPrefix, nameFr, name, nameDe]) => ({ code, postalPrefix, nameFr, name, nameDe }) as Country,
 );
+
+/** Of each country. Whole lists of addresses are written at once, so they are taken apart only here. */
+const names = countries.map(({ name, nameFr, nameDe }) => [name, nameFr, nameDe].map(wordsOf));

@@ -1,4 +1,4 @@
-import { ActionIcon, Button, Checkbox, Group, Stack, Table, TextInput } from '@mantine/core';
+import { ActionIcon, Button, Checkbox, Group, Stack, Table, Text, TextInput } from '@mantine/core';
 import { IconTrash } from '@tabler/icons-react';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -13,10 +13,13 @@ type Method = AnswerOf<'get-payment-methods-interface-settings'>[0];
 
 /** Where a method may be offered. */
 const places = [
-  { place: 'history_pid', title: text('interfacePage.pidHistory', 'Historique PID') },
-  { place: 'history_classic', title: text('interfacePage.classicHistory', 'Historique classique') },
-  { place: 'new_pid', title: text('interfacePage.pidNew', 'Nouvelle PID') },
-  { place: 'new_classic', title: text('interfacePage.classicNew', 'Nouvelle classique') },
+  { place: 'history_pid', title: text('interfacePage.pidHistory', 'Historique, factures PID') },
+  {
+    place: 'history_classic',
+    title: text('interfacePage.classicHistory', 'Historique, factures classiques'),
+  },
+  { place: 'new_pid', title: text('interfacePage.pidNew', 'Nouvelle facture PID') },
+  { place: 'new_classic', title: text('interfacePage.classicNew', 'Nouvelle facture classique') },
 ] as const;
 type Place = (typeof places)[number]['place'];
 
@@ -48,6 +51,7 @@ export function PaymentMethodsTable() {
           );
         return (
           <Stack>
+            <Text c="dimmed">{t('interfacePage.paymentMethodsHint', 'Cochez où chacun est proposé.')}</Text>
             <Table layout="fixed">
               <Table.Thead>
                 <Table.Tr>

@@ -78,7 +78,7 @@ function ActivePatients() {
           { title: t('patientsPage.table.fullName', 'Nom'), value: (row) => row.fullName },
           { title: t('patientsPage.table.matricule', 'Matricule'), value: numberOf, width: '10rem' },
           { title: t('patientsPage.table.phone', 'Téléphone'), value: (row) => row.phone, width: '8.5rem' },
-          { title: t('patientsPage.table.address', 'Adresse'), value: addressOf, room: 'medium' },
+          { title: t('patientsPage.table.address', 'Adresse'), value: addressOf, room: 'some' },
           {
             title: t('addOrUpdatePatient.insurance', 'Caisse de maladie'),
             value: insuranceOf,
