@@ -45,7 +45,9 @@ export class ApplicationWindow implements DesktopWindow {
   }
 
   async load(address: string, wanted: WindowOptions): Promise<void> {
-    const placed = this.#place(wanted);
+    // Asked of the blank page before it goes.
+    const screen = await this.#page.evaluate(screenSize);
+    const placed = this.#place(wanted, screen);
     await this.#page.goto(address, { waitUntil: 'domcontentloaded' });
     // The blank page before it is no place to go back to.
     await Promise.all([placed, this.#session.send('Page.resetNavigationHistory')]);
@@ -163,11 +165,7 @@ export class ApplicationWindow implements DesktopWindow {
   }
 
   /** At the wanted place or in the middle of the screen, and never larger than it. */
-  async #place(wanted: WindowOptions): Promise<void> {
-    const screen = await this.#page.evaluate(() => ({
-      width: window.screen.availWidth,
-      height: window.screen.availHeight,
-    }));
+  async #place(wanted: WindowOptions, screen: ReturnType<typeof screenSize>): Promise<void> {
     const before = await this.bounds();
     const width = Math.min(wanted.width ?? before.width, screen.width);
     const height = Math.min(wanted.height ?? before.height, screen.height);
@@ -187,3 +185,6 @@ export class ApplicationWindow implements DesktopWindow {
     await this.#session.send('Browser.setWindowBounds', { windowId, bounds });
   }
 }
+
+/** Runs in the page. */
+const screenSize = () => ({ width: window.screen.availWidth, height: window.screen.availHeight });

@@ -39,7 +39,7 @@ export async function beTheOnlyOne(dataFolder: string, show: () => void): Promis
 function takeLock(file: string): Sqlite.Database | null {
   const lock = new Sqlite(file, { timeout: 0 });
   try {
-    lock.exec('BEGIN EXCLUSIVE');
+    lock.exec('PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE');
     return lock;
   } catch (error) {
     lock.close();
