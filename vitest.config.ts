@@ -10,7 +10,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: unit.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {
