@@ -31,9 +31,15 @@ export async function dispatch(name: string, input: unknown, caller: Caller): Pr
 }
 
 /** On a client workstation the data lie elsewhere, but for what concerns this computer itself. */
-function run(operation: Operation, input: unknown, caller: Caller): Promise<unknown> {
-  if (operation.road === 'here' || !getIsClient()) return runOperation(operation, input, caller);
-  return askPracticeServer(operation, readInput(operation, input), caller);
+async function run(operation: Operation, input: unknown, caller: Caller): Promise<unknown> {
+  if (operation.road !== 'here' && getIsClient())
+    return askPracticeServer(operation, readInput(operation, input), caller);
+  if (operation.road === 'here' && operation.needs && caller.doctor) {
+    // The right is one at the doctor whose account is open, wherever his data lie.
+    const person = await run(operations['get-signed-in-user'], {}, caller);
+    requirePermission(operation.needs, person as RequestUser | null);
+  }
+  return runOperation(operation, input, caller);
 }
 
 /** Checks the person's right and the input, then does the work. */

@@ -49,6 +49,7 @@ export const thisComputerOperations = {
     },
   }),
   'save-external-system': operation('here', {
+    needs: 'settings.access',
     input: {
       name: z.enum(Object.keys(externalSystems) as ExternalSystem[]).nullable(),
       settings: z.record(z.string(), z.string()).default({}),
@@ -56,6 +57,7 @@ export const thisComputerOperations = {
     run: ({ name, settings }) => setExternalSystem(name, settings),
   }),
   'convert-to-several-doctors': operation('here', {
+    needs: 'settings.access',
     run: (_, { doctor }) => convertToSeveralDoctors(doctor, null),
   }),
   'open-folder': operation('here', {

@@ -14,7 +14,7 @@ export function newInvoiceNumber(db: Database, chosen: string | null = null) {
   return { format, number: chosen || (format === 'year-number' ? nextYearInvoiceNumber(db) : null) };
 }
 
-export function nextYearInvoiceNumber(db: Database, year = localDay().slice(0, 4)): string {
+function nextYearInvoiceNumber(db: Database, year = localDay().slice(0, 4)): string {
   const last = db.value<number | null>`
     SELECT max(CAST(substr(custom_invoice_number, 5) AS INTEGER)) FROM invoices
     WHERE custom_invoice_number >= ${year} AND custom_invoice_number < ${String(Number(year) + 1)}

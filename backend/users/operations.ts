@@ -100,7 +100,7 @@ export const userOperations = {
 };
 
 /** Whoever works on a database without users may do everything, also make its first one. */
-export function requireUserAdministrator({ user }: Pick<Call, 'user'>): void {
+function requireUserAdministrator({ user }: Pick<Call, 'user'>): void {
   if (user && !user.isAdmin) refuse('permission_denied');
 }
 

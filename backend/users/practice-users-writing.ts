@@ -36,7 +36,7 @@ export function changePractice<Result>(
 }
 
 /** Does a step in each doctor's database, there whole or not at all. One who fails leaves the others alone. */
-export function forEachDoctor<Each extends { doctor: DoctorCode }>(
+function forEachDoctor<Each extends { doctor: DoctorCode }>(
   doctors: readonly Each[],
   step: (each: Each & DoctorData) => void,
 ): { done: DoctorCode[]; failed: DoctorCode[] } {

@@ -84,7 +84,6 @@ export async function getPracticeUsers(call: Asking) {
     admin: admin ? { uuid: admin.practiceUserUuid, name: admin.name, number: admin.id } : null,
   };
 }
-export type PracticeUsersView = Awaited<ReturnType<typeof getPracticeUsers>>;
 
 /** What was done on a day in a doctor's account, for its administrators. */
 export async function readSignInLog(call: Asking, doctor: string, date: string) {

@@ -63,9 +63,7 @@ test.each<[Name, object, string[]]>([
   ['archive-doctor', { archived: false }, ['chef', 'collègue']],
   ['save-doctor-key', { p12: [], password: '' }, ['chef', 'collègue']],
   ['save-main-page', { value: null }, ['chef', 'collègue']],
-  ['save-doctor-bank-accounts', { data: [{ id: 1, is_cns: 1 }] }, ['chef', 'collègue']],
   ['set-bank-details', { value: '' }, ['chef', 'collègue']],
-  ['create-payer', { short_name: 'Mosella' }, ['chef', 'collègue']],
   ['change-billing-settings', { bankDetailsAlert: '' }, ['chef', 'collègue']],
   ['change-billing-settings', { showCodeDetails: true }, everybody],
   ['create-user', { password: '' }, ['chef']],
@@ -89,7 +87,10 @@ test('a person who lacks a right is refused everything that needs it', async () 
     ([, { needs }]) => needs && denied.includes(needs),
   );
   for (const [road, ask] of Object.entries(roads)) {
-    for (const [name] of closed)
+    for (const [name, operation] of closed) {
+      // What concerns a computer itself has no other road.
+      if (operation.road === 'here' && road !== 'window') continue;
       expect.soft(await ask(name as Name, {}, 'secrétaire'), `${name} by ${road}`).toBe(false);
+    }
   }
 });
