@@ -1,5 +1,6 @@
 import { IconChevronRight } from '@tabler/icons-react';
-import type { KeyboardEvent, ReactNode } from 'react';
+import type { ReactNode } from 'react';
+import { moveFocus } from '../ui/arrow-keys.ts';
 import classes from './choice-card.module.css';
 
 /** Ways on, one below the other: a click or Enter takes one, the arrow keys move between them. */
@@ -12,14 +13,6 @@ export function ChoiceCards({ label, children }: { label?: string; children: Rea
       </ul>
     </section>
   );
-}
-
-function moveFocus(event: KeyboardEvent<HTMLUListElement>): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step) return;
-  event.preventDefault();
-  const cards = [...event.currentTarget.querySelectorAll<HTMLElement>(`.${classes.card}`)];
-  cards[cards.indexOf(document.activeElement as HTMLElement) + step]?.focus();
 }
 
 interface Props {

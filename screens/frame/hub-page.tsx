@@ -1,6 +1,7 @@
 import { Stack } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
+import { moveFocus } from '../ui/arrow-keys.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { useTrail } from '../ui/trail.ts';
@@ -18,14 +19,14 @@ export function HubPage() {
   const groups = [...new Set(entries.map(({ group }) => group))];
   return (
     <PageFrame>
-      <Stack gap="xl">
+      <Stack gap="xl" onKeyDown={moveFocus}>
         {groups.map((group) => {
           const list = (
             <ul key={group?.key} className={classes.entries}>
               {entries
                 .filter((page) => page.group === group)
                 .map((page) => (
-                  <Entry key={page.path} page={page} />
+                  <Entry key={page.path} page={page} isFirst={page === entries[0]} />
                 ))}
             </ul>
           );
@@ -46,11 +47,15 @@ const pagesUnder = (path: string | undefined, pages: readonly Page[]): Page[] =>
     .filter(({ under }) => under === path)
     .flatMap((page) => (page.isHub ? pagesUnder(page.path, pages) : page));
 
-function Entry({ page: { path, title, about, icon: Icon } }: { page: Page }) {
+/** The arrow keys begin at the first entry. */
+const focus = (link: HTMLElement | null) => link?.focus();
+
+function Entry({ page, isFirst }: { page: Page; isFirst: boolean }) {
   const { t } = useTranslation();
+  const { path, title, about, icon: Icon } = page;
   return (
     <li>
-      <Link to={path} id={`misc${path.replaceAll('/', '-')}`}>
+      <Link ref={isFirst ? focus : undefined} to={path} id={`misc${path.replaceAll('/', '-')}`}>
         {Icon && <Icon size={20} stroke={1.6} />}
         <span>
           {t(title.key, title.french)}
