@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Callers } from './callers.ts';
+import { jsonOf } from './written.ts';
 
 /** The back end's answer to a call of a window. An error named "Refusal" reaches the page with its code. */
 export type Answer = (caller: string, call: string, input: unknown, doctor?: string) => Promise<unknown>;
@@ -71,7 +72,8 @@ export class Bridge {
     const { id, call, input, doctor } = JSON.parse(text) as Call;
     let frame: string;
     try {
-      frame = JSON.stringify({ id, answer: await this.#answer(caller, call, input, doctor) });
+      const answer = jsonOf(await this.#answer(caller, call, input, doctor));
+      frame = `{"id":${JSON.stringify(id)}${answer === undefined ? '' : `,"answer":${answer}`}}`;
     } catch (error) {
       frame = JSON.stringify({ id, ...failure(error) });
     }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parentPort, Worker } from 'node:worker_threads';
+import { Written } from '#desktop/written.ts';
 import { Refusal } from './refusal.ts';
 import { resourcesFolder } from './resources.ts';
 
@@ -77,6 +78,9 @@ export function askWorker<Program extends Tasks>(name: string): Asked<Program> {
         ask(task, input),
   });
 }
+
+/** An operation's answer that a worker has written as JSON: it goes on to the page as it is. */
+export const written = <Answer>(json: string): Answer => new Written(json) as Answer;
 
 /** In the worker's program: answers what `askWorker` asks. */
 export function serveTasks<Program extends Tasks>(tasks: Program): Program {

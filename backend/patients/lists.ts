@@ -1,26 +1,29 @@
+import { foldName } from '#shared/patients/names.ts';
 import { type Database, type Sql, sql } from '../db/database.ts';
 import { cardAsJson, cardColumns, cardOf, type PatientRow } from './card.ts';
 import { searchRow } from './search.ts';
 
-/** Every live card, the newest first, with what the record holds of it. */
-export function listPatientsWithCounts(db: Database) {
+/** The live cards, all of them or those asked for, the newest first, with what the record holds of each. */
+export function listPatientsWithCounts(db: Database, ids?: readonly number[]) {
+  const among = (column: string) => (ids ? sql`AND ${sql.named(column)} IN ${sql.list(ids)}` : sql.none);
   const cards = db.value<string>`SELECT json_group_array(${cardAsJson}) FROM patients
-    WHERE deleted_at IS NULL`!;
+    WHERE deleted_at IS NULL ${among('id')}`!;
   const prescriptions = perPatient<number>(
     db,
-    sql`SELECT patient_id, count(*) AS value FROM texts GROUP BY patient_id`,
+    sql`SELECT patient_id, count(*) AS value FROM texts WHERE 1 ${among('patient_id')} GROUP BY patient_id`,
   );
   const consultations = perPatient<number>(
     db,
-    sql`SELECT patient_id, count(*) AS value FROM consultation_data WHERE deleted_at IS NULL GROUP BY patient_id`,
+    sql`SELECT patient_id, count(*) AS value FROM consultation_data
+      WHERE deleted_at IS NULL ${among('patient_id')} GROUP BY patient_id`,
   );
   const payers = perPatient<string>(
     db,
     sql`SELECT patient_id, group_concat(name, ', ' ORDER BY position, link.id) AS value
       FROM patient_payer_organizations AS link JOIN payer_organizations ON payer_organizations.id = organization_id
-      GROUP BY patient_id`,
+      WHERE 1 ${among('patient_id')} GROUP BY patient_id`,
   );
-  const newestFirst = (JSON.parse(cards) as PatientRow[]).reverse();
+  const newestFirst = (JSON.parse(cards) as PatientRow[]).sort((one, other) => other.id - one.id);
   return newestFirst.map((card) =>
     Object.assign(searchRow(card), {
       updated_at: card.updated_at,
@@ -29,6 +32,43 @@ export function listPatientsWithCounts(db: Database) {
       payerOrganizations: payers.get(card.id) ?? null,
     }),
   );
+}
+
+const payerNames = sql`(SELECT group_concat(payer_organizations.name) FROM patient_payer_organizations
+  JOIN payer_organizations ON payer_organizations.id = organization_id WHERE patient_id = patients.id)`;
+
+/** What a list of patients can be ordered by. Whoever has nothing there comes last in both directions. */
+const orders = {
+  newest: sql`id`,
+  name: sql`lower(remove_diacritics(concat_ws(' ', surname, maiden_name, name)))`,
+  matricule: sql`matricule`,
+  phone: sql`nullif(phone, '')`,
+  address: sql`nullif(lower(remove_diacritics(concat_ws(' ', city, address))), '')`,
+  insurance: sql`nullif(insurance, '')`,
+  additionalPhone: sql`nullif(additional_phone, '')`,
+  email: sql`nullif(lower(email), '')`,
+  payers: payerNames,
+  prescriptions: sql`(SELECT count(*) FROM texts WHERE patient_id = patients.id)`,
+  consultations: sql`(SELECT count(*) FROM consultation_data
+    WHERE patient_id = patients.id AND consultation_data.deleted_at IS NULL)`,
+};
+export type PatientOrder = keyof typeof orders;
+export const patientOrders = Object.keys(orders) as [PatientOrder, ...PatientOrder[]];
+
+/** The live cards in which each typed word stands somewhere, as their ids: a screen asks for the rows that it shows. */
+export function findListedPatients(
+  db: Database,
+  { q, order, descending }: { q: string; order: PatientOrder; descending: boolean },
+): number[] {
+  const all = sql`lower(remove_diacritics(concat_ws(' ', surname, maiden_name, name, matricule, phone, additional_phone,
+    email, house_number, address, postal_code, city, country, insurance, additional_insurance,
+    strftime('%d/%m/%Y', birth_date), ${payerNames})))`;
+  const words = foldName(q).split(' ').filter(Boolean);
+  const found = db.value<string>`
+    SELECT json_group_array(id ORDER BY ${orders[order]} ${descending ? sql`DESC` : sql`ASC`} NULLS LAST, id DESC)
+    FROM (SELECT *, ${words.length ? all : sql`''`} AS texts_of_card FROM patients WHERE deleted_at IS NULL) AS patients
+    WHERE ${sql.join([sql`1`, ...words.map((word) => sql`instr(texts_of_card, ${word})`)], ' AND ')}`!;
+  return JSON.parse(found);
 }
 
 function perPatient<Value>(db: Database, query: Sql): Map<number, Value> {

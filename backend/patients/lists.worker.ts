@@ -1,13 +1,15 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { serveTasks } from '../core/worker.ts';
 import { readingConnection } from '../db/reading.ts';
-import { listKnownAddresses, listPatientsWithCounts } from './lists.ts';
+import { findListedPatients, listKnownAddresses, listPatientsWithCounts } from './lists.ts';
 import { comparePatients, summarizePatients } from './practice-comparison.ts';
 import { foldCards } from './search-list.ts';
 
 /** What reads every card. Long lists come as texts, which pass from thread to thread at no cost. */
 export const listTasks = serveTasks({
   list: (file: string) => JSON.stringify(listPatientsWithCounts(readingConnection(file))),
+  find: (file: string, search: Parameters<typeof findListedPatients>[1]) =>
+    findListedPatients(readingConnection(file), search),
   addresses: (file: string) => listKnownAddresses(readingConnection(file)),
   foldCards: (file: string) => foldCards(readingConnection(file)),
   summarize: (file: string, doctor: DoctorCode) => summarizePatients(readingConnection(file), doctor),

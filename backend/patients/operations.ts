@@ -6,7 +6,7 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import { filled, flag, listOf, number, oneOf, rowId, text } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { askWorker } from '../core/worker.ts';
+import { askWorker, written } from '../core/worker.ts';
 import {
   addRecentPatient,
   listPinnedPatients,
@@ -19,7 +19,7 @@ import { cardOf, cardOfMatricule } from './card.ts';
 import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './contacts.ts';
 import { previewPatientRelations } from './family-preview.ts';
 import { syncPatientCard } from './imports.ts';
-import { getPatientsByIds, type listPatientsWithCounts } from './lists.ts';
+import { getPatientsByIds, listPatientsWithCounts, patientOrders } from './lists.ts';
 import type { listTasks } from './lists.worker.ts';
 import { mergePatients } from './merge.ts';
 import { mergeFoundPatients } from './practice-search.ts';
@@ -197,8 +197,18 @@ const recordOperations = {
   }),
   'get-patients': operation('GET patients', {
     reads: 'patients',
-    run: async (_, { db }): Promise<ReturnType<typeof listPatientsWithCounts>> =>
-      JSON.parse(await lists.list(db.file)),
+    run: async (_, { db }) => written<ReturnType<typeof listPatientsWithCounts>>(await lists.list(db.file)),
+  }),
+  /** The ids of the same cards, narrowed and in order, for a screen that asks for the rows in sight. */
+  'find-patients': operation('GET patients/ids', {
+    reads: 'patients',
+    input: { q: text(''), order: oneOf(...patientOrders).default('newest'), descending: flag.default(true) },
+    run: (search, { db }) => lists.find(db.file, search),
+  }),
+  'get-patient-rows': operation('POST patients/rows', {
+    reads: 'patients',
+    input: { ids: listOf(rowId) },
+    run: ({ ids }, { db }) => listPatientsWithCounts(db, ids),
   }),
   'get-patients-by-ids': operation('POST patients/by-ids', {
     reads: 'patients',

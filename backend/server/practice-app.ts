@@ -3,6 +3,7 @@ import compress from '@fastify/compress';
 import cors from '@fastify/cors';
 import { type FastifyReply, type FastifyRequest, fastify } from 'fastify';
 import { failure } from '#desktop/bridge.ts';
+import { jsonOf } from '#desktop/written.ts';
 import { type Caller, type Operation, type Operations, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
@@ -49,7 +50,7 @@ export async function createPracticeApp(
   const answer = (operation: Operation) => async (request: FastifyRequest, reply: FastifyReply) => {
     const { query, body, params } = request as Record<'query' | 'body' | 'params', object>;
     const answer = await run(operation, { ...query, ...body, ...params }, callerOf(request));
-    return reply.type('application/json; charset=utf-8').send(JSON.stringify(answer) ?? '');
+    return reply.type('application/json; charset=utf-8').send(jsonOf(answer) ?? '');
   };
   for (const operation of Object.values(operations)) {
     const [method = '', path] = operation.road.split(' ');

@@ -1,16 +1,18 @@
 import { ActionIcon, Anchor, Button, Group, Menu, Tabs, Text } from '@mantine/core';
+import { useDebouncedValue } from '@mantine/hooks';
 import { IconDots, IconPencil, IconTrash, IconUserPlus } from '@tabler/icons-react';
+import { keepPreviousData } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { addressLines, joined } from '#shared/documents/people.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { decidePermission } from '#shared/permissions.ts';
 import { useInstallation } from '../frame/context.ts';
-import { type AnswerOf, useAnswer } from '../ui/data.ts';
-import { DataTable } from '../ui/data-table.tsx';
+import { type AnswerOf, type InputOf, useAnswer } from '../ui/data.ts';
+import { type Key, LongTable, type Order, type TableColumn } from '../ui/long-table.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
-import { useRowFilter } from '../ui/row-filter.tsx';
-import { Empty } from '../ui/states.tsx';
+import { useFilterField } from '../ui/row-filter.tsx';
+import { Answered, Empty } from '../ui/states.tsx';
 import { useOpenPatient } from './current-patient.ts';
 import { DeletedPatientsPanel } from './deleted-patients.tsx';
 import { usePatientForm } from './patient-form.tsx';
@@ -34,32 +36,132 @@ export function PatientsSettingsPage() {
   );
 }
 
-type Row = AnswerOf<'get-patients'>[0];
+type Row = AnswerOf<'get-patient-rows'>[0];
+
+interface Column extends TableColumn<Row> {
+  order?: InputOf<'find-patients'>['order'];
+}
 
 function ActivePatients() {
   const { t } = useTranslation();
   const { user } = useInstallation();
-  const patients = useAnswer('get-patients', {});
   const openPatient = useOpenPatient();
   const removePatient = useRemovePatient();
   const [form, openForm] = usePatientForm();
+  const [filter, words] = useFilterField();
+  const [q] = useDebouncedValue(words, 120);
+  const [order, setOrder] = useState<Order | null>(null);
+  const [chosen, setChosen] = useState<Key | null>(null);
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
-  const insuranceOf = (row: Row) =>
-    joined(' + ', row.insurance, additionalInsuranceLabel(row.additional_insurance, other));
-  const addressOf = (row: Row) =>
-    joined(', ', ...addressLines({ ...row, postal_code: row.postalCode }).slice(1));
-  const [filter, shown] = useRowFilter(patients.data, (row) => [
-    ...[row.fullName, numberOf(row), row.matricule, row.phone, row.additional_phone, row.email],
-    ...[addressOf(row), row.country, insuranceOf(row), row.payerOrganizations],
-  ]);
+
+  const columns: Column[] = [
+    { order: 'name', title: t('patientsPage.table.fullName', 'Nom'), show: (row) => row.fullName },
+    {
+      order: 'matricule',
+      title: t('patientsPage.table.matricule', 'Matricule'),
+      show: numberOf,
+      width: '10rem',
+    },
+    {
+      order: 'phone',
+      title: t('patientsPage.table.phone', 'Téléphone'),
+      show: (row) => row.phone,
+      width: '8.5rem',
+    },
+    {
+      order: 'address',
+      title: t('patientsPage.table.address', 'Adresse'),
+      show: (row) => joined(', ', ...addressLines({ ...row, postal_code: row.postalCode }).slice(1)),
+      room: 'some',
+    },
+    {
+      order: 'insurance',
+      title: t('addOrUpdatePatient.insurance', 'Caisse de maladie'),
+      show: (row) => joined(' + ', row.insurance, additionalInsuranceLabel(row.additional_insurance, other)),
+      width: '9rem',
+      room: 'medium',
+    },
+    {
+      order: 'additionalPhone',
+      title: t('addOrUpdatePatient.additionalPhone', 'Autre téléphone'),
+      show: (row) => row.additional_phone,
+      width: '8.5rem',
+      room: 'wide',
+    },
+    {
+      order: 'email',
+      title: t('addOrUpdatePatient.email', 'E-mail'),
+      show: (row) => row.email && <Anchor href={`mailto:${row.email}`}>{row.email}</Anchor>,
+      room: 'wide',
+    },
+    {
+      order: 'payers',
+      title: t('payerOrganizations.title', 'Organismes payeurs'),
+      show: (row) => row.payerOrganizations,
+      room: 'wide',
+    },
+    {
+      order: 'prescriptions',
+      title: t('patientsPage.table.prescriptionsCount', 'Ordonnances'),
+      show: (row) => row.prescriptionsCount,
+      align: 'end',
+      room: 'wide',
+      width: '8rem',
+    },
+    {
+      order: 'consultations',
+      title: t('patientsPage.table.consultationsCount', 'Consultations'),
+      show: (row) => row.consultationsCount,
+      align: 'end',
+      room: 'wide',
+      width: '8.5rem',
+    },
+    {
+      title: '',
+      width: '3rem',
+      show: (row) => (
+        <Menu position="bottom-end">
+          <Menu.Target>
+            <ActionIcon
+              size="sm"
+              tabIndex={-1}
+              aria-label={t('patientsPage.actions', 'Actions pour {{name}}', { name: row.fullName })}
+            >
+              <IconDots size={16} />
+            </ActionIcon>
+          </Menu.Target>
+          <Menu.Dropdown>
+            <Menu.Item leftSection={<IconPencil size={16} />} onClick={() => openForm({ patientId: row.id })}>
+              {t('patientsPage.modify', 'Modifier')}
+            </Menu.Item>
+            {decidePermission('patient.delete', user) && (
+              <Menu.Item
+                color="red"
+                leftSection={<IconTrash size={16} />}
+                onClick={() => removePatient({ id: row.id, name: row.fullName })}
+              >
+                {t('commonButtons.delete', 'Supprimer')}
+              </Menu.Item>
+            )}
+          </Menu.Dropdown>
+        </Menu>
+      ),
+    },
+  ];
+  const search = {
+    q,
+    order: order ? columns[order.column]?.order : undefined,
+    descending: order?.descending,
+  };
+  const found = useAnswer('find-patients', search, { placeholderData: keepPreviousData });
   return (
     <>
       <Group mb="sm">
         {filter}
         <Text c="dimmed">
-          {shown &&
+          {found.data &&
             t('patientsPage.totalPatients', {
-              count: shown.length,
+              count: found.data.length,
               defaultValue_one: '{{count}} patient',
               defaultValue_other: '{{count}} patients',
             })}
@@ -68,92 +170,35 @@ function ActivePatients() {
           {t('patientsPage.add', 'Nouveau patient')}
         </Button>
       </Group>
-      <DataTable<Row>
-        label={t('headers.patients', 'Patients')}
-        rows={{ ...patients, data: shown }}
-        empty={<Empty>{t('patients.noneFound', 'Aucun patient trouvé')}</Empty>}
-        keyOf={({ id }) => id}
-        onOpen={({ id }) => openPatient(id)}
-        columns={[
-          { title: t('patientsPage.table.fullName', 'Nom'), value: (row) => row.fullName },
-          { title: t('patientsPage.table.matricule', 'Matricule'), value: numberOf, width: '10rem' },
-          { title: t('patientsPage.table.phone', 'Téléphone'), value: (row) => row.phone, width: '8.5rem' },
-          { title: t('patientsPage.table.address', 'Adresse'), value: addressOf, room: 'some' },
-          {
-            title: t('addOrUpdatePatient.insurance', 'Caisse de maladie'),
-            value: insuranceOf,
-            width: '9rem',
-            room: 'medium',
-          },
-          {
-            title: t('addOrUpdatePatient.additionalPhone', 'Autre téléphone'),
-            value: (row) => row.additional_phone,
-            width: '8.5rem',
-            room: 'wide',
-          },
-          {
-            title: t('addOrUpdatePatient.email', 'E-mail'),
-            value: (row) => row.email,
-            show: (row) => row.email && <Anchor href={`mailto:${row.email}`}>{row.email}</Anchor>,
-            room: 'wide',
-          },
-          {
-            title: t('payerOrganizations.title', 'Organismes payeurs'),
-            value: (row) => row.payerOrganizations,
-            room: 'wide',
-          },
-          {
-            title: t('patientsPage.table.prescriptionsCount', 'Ordonnances'),
-            value: (row) => row.prescriptionsCount,
-            align: 'end',
-            width: '8rem',
-            room: 'wide',
-          },
-          {
-            title: t('patientsPage.table.consultationsCount', 'Consultations'),
-            value: (row) => row.consultationsCount,
-            align: 'end',
-            width: '8.5rem',
-            room: 'wide',
-          },
-          {
-            title: '',
-            value: () => null,
-            width: '3rem',
-            show: (row) => (
-              <Menu position="bottom-end">
-                <Menu.Target>
-                  <ActionIcon
-                    size="sm"
-                    tabIndex={-1}
-                    aria-label={t('patientsPage.actions', 'Actions pour {{name}}', { name: row.fullName })}
-                  >
-                    <IconDots size={16} />
-                  </ActionIcon>
-                </Menu.Target>
-                <Menu.Dropdown>
-                  <Menu.Item
-                    leftSection={<IconPencil size={16} />}
-                    onClick={() => openForm({ patientId: row.id })}
-                  >
-                    {t('patientsPage.modify', 'Modifier')}
-                  </Menu.Item>
-                  {decidePermission('patient.delete', user) && (
-                    <Menu.Item
-                      color="red"
-                      leftSection={<IconTrash size={16} />}
-                      onClick={() => removePatient({ id: row.id, name: row.fullName })}
-                    >
-                      {t('commonButtons.delete', 'Supprimer')}
-                    </Menu.Item>
-                  )}
-                </Menu.Dropdown>
-              </Menu>
-            ),
-          },
-        ]}
-      />
+      <Answered by={found} empty={<Empty>{t('patients.noneFound', 'Aucun patient trouvé')}</Empty>}>
+        {(ids) => (
+          <LongTable<Row>
+            label={t('headers.patients', 'Patients')}
+            columns={columns}
+            keys={ids}
+            useRow={(index) => useRow(ids, index)}
+            list={JSON.stringify(search)}
+            {...{ order, chosen }}
+            onOrder={setOrder}
+            onChoose={setChosen}
+            onOpen={(id) => openPatient(Number(id))}
+          />
+        )}
+      </Answered>
       {form}
     </>
   );
+}
+
+/** Rows come by the hundred, so that the ones around a row are here when somebody moves on. */
+const TOGETHER = 100;
+
+function useRow(ids: readonly number[], index: number) {
+  const start = index - (index % TOGETHER);
+  const { data, error } = useAnswer(
+    'get-patient-rows',
+    { ids: ids.slice(start, start + TOGETHER) },
+    { placeholderData: keepPreviousData },
+  );
+  return { data: data?.find(({ id }) => id === ids[index]), error };
 }

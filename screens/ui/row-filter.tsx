@@ -12,9 +12,7 @@ export function useRowFilter<Row extends object>(
   rows: readonly Row[] | undefined,
   textsOf: (row: Row) => readonly (string | number | null | undefined)[],
 ): [field: ReactNode, shown: readonly Row[] | undefined] {
-  const { t } = useTranslation();
-  const [typed, setTyped] = useState('');
-  const words = foldName(useDeferredValue(typed)).split(' ').filter(Boolean).join(' ');
+  const [field, words] = useFilterField();
   const folded = useMemo(() => new WeakMap<Row, string>(), [rows]);
   const textOf = (row: Row) => {
     const text = folded.get(row) ?? foldName(textsOf(row).join('\n'));
@@ -26,6 +24,14 @@ export function useRowFilter<Row extends object>(
       words ? rows?.filter((row) => words.split(' ').every((word) => textOf(row).includes(word))) : rows,
     [rows, words],
   );
+  return [field, shown];
+}
+
+/** The field alone, with the words typed there as they are searched, for a list that the back end narrows. */
+export function useFilterField(): [field: ReactNode, words: string] {
+  const { t } = useTranslation();
+  const [typed, setTyped] = useState('');
+  const words = foldName(useDeferredValue(typed)).split(' ').filter(Boolean).join(' ');
   const label = t('ui.filter', 'Filtrer la liste');
   const field = (
     <TextInput
@@ -54,5 +60,5 @@ export function useRowFilter<Row extends object>(
       }}
     />
   );
-  return [field, shown];
+  return [field, words];
 }
