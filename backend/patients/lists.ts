@@ -8,15 +8,8 @@ export function listPatientsWithCounts(db: Database, ids?: readonly number[]) {
   const among = (column: string) => (ids ? sql`AND ${sql.named(column)} IN ${sql.list(ids)}` : sql.none);
   const cards = db.value<string>`SELECT json_group_array(${cardAsJson}) FROM patients
     WHERE deleted_at IS NULL ${among('id')}`!;
-  const prescriptions = perPatient<number>(
-    db,
-    sql`SELECT patient_id, count(*) AS value FROM texts WHERE 1 ${among('patient_id')} GROUP BY patient_id`,
-  );
-  const consultations = perPatient<number>(
-    db,
-    sql`SELECT patient_id, count(*) AS value FROM consultation_data
-      WHERE deleted_at IS NULL ${among('patient_id')} GROUP BY patient_id`,
-  );
+  const prescriptions = countPrescriptions(db, among('patient_id'));
+  const consultations = countConsultations(db, among('patient_id'));
   const payers = perPatient<string>(
     db,
     sql`SELECT patient_id, group_concat(name, ', ' ORDER BY position, link.id) AS value
@@ -70,6 +63,20 @@ export function findListedPatients(
     WHERE ${sql.join([sql`1`, ...words.map((word) => sql`instr(texts_of_card, ${word})`)], ' AND ')}`!;
   return JSON.parse(found);
 }
+
+/** Of each patient who has any; removed ones count. */
+export const countPrescriptions = (db: Database, which = sql.none) =>
+  perPatient<number>(
+    db,
+    sql`SELECT patient_id, count(*) AS value FROM texts WHERE 1 ${which} GROUP BY patient_id`,
+  );
+
+export const countConsultations = (db: Database, which = sql.none) =>
+  perPatient<number>(
+    db,
+    sql`SELECT patient_id, count(*) AS value FROM consultation_data
+      WHERE deleted_at IS NULL ${which} GROUP BY patient_id`,
+  );
 
 function perPatient<Value>(db: Database, query: Sql): Map<number, Value> {
   const rows = db.all<{ patient_id: number; value: Value }>`${query}`;

@@ -1,4 +1,3 @@
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { serveTasks } from '../core/worker.ts';
 import { readingConnection } from '../db/reading.ts';
 import { findListedPatients, listKnownAddresses, listPatientsWithCounts } from './lists.ts';
@@ -12,6 +11,6 @@ export const listTasks = serveTasks({
     findListedPatients(readingConnection(file), search),
   addresses: (file: string) => listKnownAddresses(readingConnection(file)),
   foldCards: (file: string) => foldCards(readingConnection(file)),
-  summarize: (file: string, doctor: DoctorCode) => summarizePatients(readingConnection(file), doctor),
-  compare: comparePatients,
+  summarize: (file: string) => summarizePatients(readingConnection(file)),
+  compare: (summaries: Parameters<typeof comparePatients>[0]) => JSON.stringify(comparePatients(summaries)),
 });

@@ -22,6 +22,7 @@ import { syncPatientCard } from './imports.ts';
 import { getPatientsByIds, listPatientsWithCounts, patientOrders } from './lists.ts';
 import type { listTasks } from './lists.worker.ts';
 import { mergePatients } from './merge.ts';
+import type { Comparison } from './practice-comparison.ts';
 import { mergeFoundPatients } from './practice-search.ts';
 import { addPatient, getPatient, updatePatient } from './registration.ts';
 import { getPatientRelations, setPatientRelations } from './relations.ts';
@@ -90,7 +91,7 @@ const lists = askWorker<typeof listTasks>('patients-lists');
 
 const summarizePatients = operation('GET patients/summary', {
   seconds: 60,
-  run: (_, { db, doctor }) => lists.summarize(db.file, doctor),
+  run: (_, { db }) => lists.summarize(db.file),
 });
 
 /** Over all doctors of the practice, wherever their data lie. */
@@ -106,10 +107,8 @@ const practiceOperations = {
   /** Everybody once, numbers that go by several names, and names that go by several numbers. */
   'compare-practice-patients': operation('here', {
     reads: 'patients',
-    run: async (_, call) => {
-      const { answers, failed } = await call.ofPractice(summarizePatients, {});
-      return { ...(await lists.compare(answers.map(({ answer }) => answer))), failed };
-    },
+    run: async (_, call) =>
+      written<Comparison>(await lists.compare(await call.ofPractice(summarizePatients, {}))),
   }),
   /** Cards of several doctors side by side, each with what hangs on it. Nothing in place of one that can't be read. */
   'get-practice-cards': operation('here', {
