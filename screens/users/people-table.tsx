@@ -96,7 +96,7 @@ function DoctorHeading({ doctor, onLog }: { doctor: PracticeDoctor; onLog(): voi
   return (
     <Group gap="xs" wrap="nowrap">
       <Tooltip label={doctor.name}>
-        <span>{doctor.shortName}</span>
+        <span className={classes.doctor}>{doctor.shortName}</span>
       </Tooltip>
       {doctor.archived && <Badge color="gray">{t('multiDb.archived', 'Archivé')}</Badge>}
       {!doctor.hasUsers && (

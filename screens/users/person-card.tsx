@@ -20,6 +20,7 @@ import { useAction } from '../ui/data.ts';
 import { FormRow } from '../ui/form-row.tsx';
 import { errorText } from '../ui/refusals.ts';
 import { JoinPersonsModal } from './join-persons-modal.tsx';
+import classes from './people-table.module.css';
 import {
   type PracticeDoctor,
   type PracticePerson,
@@ -192,48 +193,50 @@ function Rights({ person, doctors, rights, onChange }: RightsProps) {
     onChange({ ...rights, [code]: next });
   };
   return (
-    <Table verticalSpacing={3}>
-      <Table.Thead>
-        <Table.Tr>
-          <Table.Th>{t('userManagement.rights', 'Peut')}</Table.Th>
-          {doctors.map(({ code, name, shortName, admin }) => (
-            <Table.Th key={code}>
-              <Group gap="xs" wrap="nowrap">
-                <Tooltip label={name}>
-                  <span>{shortName}</span>
-                </Tooltip>
+    <div className={classes.scroller}>
+      <Table className={classes.table} verticalSpacing={3}>
+        <Table.Thead>
+          <Table.Tr>
+            <Table.Th>{t('userManagement.rights', 'Peut')}</Table.Th>
+            {doctors.map(({ code, name, shortName, admin }) => (
+              <Table.Th key={code}>
+                <Group gap="xs" wrap="nowrap">
+                  <Tooltip label={name}>
+                    <span className={classes.doctor}>{shortName}</span>
+                  </Tooltip>
+                  {!admin && <IconLock size={14} />}
+                </Group>
                 {person.signIns[code]?.isAdmin && (
-                  <Badge>{t('userManagement.adminBadge', 'Administrateur')}</Badge>
+                  <Badge miw="max-content">{t('userManagement.adminBadge', 'Administrateur')}</Badge>
                 )}
-                {!admin && <IconLock size={14} />}
-              </Group>
-            </Table.Th>
-          ))}
-        </Table.Tr>
-      </Table.Thead>
-      <Table.Tbody>
-        {allPermissions.map((key) => {
-          const word = t(permissionWords[key].key, permissionWords[key].french);
-          return (
-            <Table.Tr key={key}>
-              <Table.Td>{word}</Table.Td>
-              {doctors.map(({ code, shortName, admin }) => {
-                const isFixed = person.signIns[code]?.isAdmin && !adminDeniablePermissions.includes(key);
-                return (
-                  <Table.Td key={code}>
-                    <Checkbox
-                      aria-label={`${word} · ${shortName}`}
-                      checked={isFixed || !deniedAt(code).includes(key)}
-                      disabled={!admin || isFixed}
-                      onChange={() => toggle(code, key)}
-                    />
-                  </Table.Td>
-                );
-              })}
-            </Table.Tr>
-          );
-        })}
-      </Table.Tbody>
-    </Table>
+              </Table.Th>
+            ))}
+          </Table.Tr>
+        </Table.Thead>
+        <Table.Tbody>
+          {allPermissions.map((key) => {
+            const word = t(permissionWords[key].key, permissionWords[key].french);
+            return (
+              <Table.Tr key={key}>
+                <Table.Th scope="row">{word}</Table.Th>
+                {doctors.map(({ code, shortName, admin }) => {
+                  const isFixed = person.signIns[code]?.isAdmin && !adminDeniablePermissions.includes(key);
+                  return (
+                    <Table.Td key={code}>
+                      <Checkbox
+                        aria-label={`${word} · ${shortName}`}
+                        checked={isFixed || !deniedAt(code).includes(key)}
+                        disabled={!admin || isFixed}
+                        onChange={() => toggle(code, key)}
+                      />
+                    </Table.Td>
+                  );
+                })}
+              </Table.Tr>
+            );
+          })}
+        </Table.Tbody>
+      </Table>
+    </div>
   );
 }
