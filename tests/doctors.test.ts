@@ -107,16 +107,17 @@ test('from another workstation the same holds, and guessing makes it wait', asyn
       { port: number; codePrestataire: string; serverToken: string }
     >,
   );
-  const { port, serverToken } = ports.find(({ codePrestataire }) => codePrestataire === '90000034')!;
   workstation = await startApplication((data) => {
-    const files = {
+    const files: Record<string, object> = {
       'lang.json': { lang: 'fr' },
       'isClient.json': { isClient: true },
       'isMulti.json': { isMulti: true },
-      'doctors/90000034/name': { name: 'Dr Anna Weber' },
-      'doctors/90000034/serverIpAndPort.json': { serverIpAndPort: `127.0.0.1:${port}` },
-      'doctors/90000034/clientToken.json': { clientToken: serverToken },
     };
+    for (const { port, codePrestataire, serverToken } of ports) {
+      const folder = `doctors/${codePrestataire}`;
+      files[`${folder}/serverIpAndPort.json`] = { serverIpAndPort: `127.0.0.1:${port}` };
+      files[`${folder}/clientToken.json`] = { clientToken: serverToken };
+    }
     for (const [name, content] of Object.entries(files)) writeJson(join(data, name), content);
   });
   const there = await workstation.open();
@@ -151,6 +152,12 @@ test('an archived doctor stands apart, and comes back', async () => {
   await press(page, 'Archiver');
   await page.locator('[role=dialog] button ::-p-text(Archiver)').click();
   await sees(page, 'Sortir des archives');
+  const there = await workstation!.open();
+  await press(there, 'Médecins archivés (1)');
+  await there.locator('::-p-aria(Retirer Dr Marc Klein de ce poste)').click();
+  await there.locator('[role=dialog] button ::-p-text(Retirer)').click();
+  await there.waitForFunction(() => !document.body.textContent.includes('Marc Klein'));
+  await page.bringToFront();
   await page.locator('nav a[href="/leave"]').click();
   await press(page, 'Médecins archivés (1)');
   await press(page, 'Dr Marc Klein');
