@@ -27,6 +27,11 @@ test('a window closes when its page has saved, stays when the person wants it, a
   answerSaveBeforeClose('w', 'stay');
   expect(await kept).toBe(false);
 
+  const twice = [close(), close()];
+  answerSaveBeforeClose('w', 'saving');
+  answerSaveBeforeClose('w', 'stay');
+  expect(await Promise.all(twice)).toEqual([false, false]);
+
   const silent = close();
   await vi.advanceTimersByTimeAsync(3_000);
   expect(await silent).toBe(true);

@@ -18,7 +18,15 @@ export async function saveAllWindows(): Promise<boolean> {
 }
 
 function askToSave({ key }: DesktopWindow): Promise<boolean> {
-  return new Promise((answer) => {
+  return new Promise((settle) => {
+    // Asked twice, by the window's close and by the end of the program: one answer counts for both.
+    const earlier = waiting.get(key);
+    clearTimeout(earlier?.silence);
+    const answer = (close: boolean) => {
+      waiting.delete(key);
+      earlier?.answer(close);
+      settle(close);
+    };
     waiting.set(key, { answer, silence: setTimeout(answer, SILENCE, true) });
     desktop().send(key, 'save-before-close', null);
   });

@@ -80,7 +80,8 @@ export const thisComputerOperations = {
           { name: 'All Files', extensions: ['*'] },
         ],
       });
-      if (path) writeWhole(path, csvContent);
+      // Other people of the practice may open it too.
+      if (path) writeWhole(path, csvContent, 0o644);
       return path;
     },
   }),

@@ -27,10 +27,13 @@ export function followCloseRequests(): void {
 }
 
 export async function saveAndClose(): Promise<void> {
-  setState('saving');
   void makeRequest('data-saved', { outcome: 'saving' });
+  if (state === 'saving') return;
+  setState('saving');
   try {
     await Promise.all([...drafts].map((save) => save()));
+    // Should another window keep the program open, this one goes on too.
+    setState('open');
     await closeWindow();
   } catch (error) {
     console.error('[close]', error);
