@@ -20,8 +20,9 @@ export function openDatabaseFile(file: string): Database {
     if (listTableColumns(db, 'migrations').length === 0) throw new Refusal('database_damaged', { file });
     if (recordedStep(db) > LAST_STEP) throw new Refusal('database_newer', { file });
     registerFunctions(db);
-    // Foreign keys hold (the driver's default, stated here): a history line never outlives its field.
-    db.script('PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
+    // Foreign keys hold (the driver's default, stated here): a history line never outlives its field. What was
+    // committed is on the disk: an invoice that was printed is still there after a power cut.
+    db.script('PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL');
     return db;
   } catch (error) {
     db?.close();
