@@ -1,7 +1,8 @@
 import { announce } from '../core/events.ts';
-import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import type { Database } from '../db/database.ts';
+import type { DoctorData } from '../db/doctor-databases.ts';
+import { newBankAccounts } from '../doctors/doctors.ts';
 
 /** One of the doctor's accounts, as his row keeps them: 1 to 3 take the money of the CNS, 101 to 105 classic invoices. */
 export interface BankAccount {
@@ -14,11 +15,6 @@ export interface BankAccount {
   short?: string | null;
 }
 
-const usualAccounts: BankAccount[] = [1, 2, 3, 101, 102, 103, 104, 105].map((id) => ({
-  id,
-  is_cns: id === 1 ? 1 : 0,
-}));
-
 /** The latest row holds; earlier ones tell how invoices were once signed. */
 export function currentDoctorId(db: Database): number {
   return (
@@ -29,19 +25,21 @@ export function currentDoctorId(db: Database): number {
 
 export function bankAccountsOf(db: Database): BankAccount[] {
   const stored = db.value<string | null>`SELECT bank_accounts FROM doctors WHERE id = ${currentDoctorId(db)}`;
-  return stored ? JSON.parse(stored) : usualAccounts;
+  const accounts: Partial<BankAccount>[] = JSON.parse(stored || newBankAccounts);
+  // Those that don't take the money of the CNS often say nothing of it.
+  return accounts.map((account) => ({ ...account, id: account.id!, is_cns: account.is_cns === 1 ? 1 : 0 }));
 }
 
 export const cnsBankAccountIdOf = (db: Database): number | null =>
   bankAccountsOf(db).find(({ is_cns }) => is_cns)?.id ?? null;
 
-export function saveBankAccounts({ db, doctor }: Pick<Call, 'db' | 'doctor'>, accounts: BankAccount[]): void {
+export function saveBankAccounts({ db, doctor }: DoctorData, accounts: BankAccount[]): void {
   db.run`UPDATE doctors SET bank_accounts = ${JSON.stringify(accounts)} WHERE id = ${currentDoctorId(db)}`;
   announce('doctors', doctor);
 }
 
 /** What a memoire prints where it asks for the money. */
-export function saveBankDetails({ db, doctor }: Pick<Call, 'db' | 'doctor'>, details: string): void {
+export function saveBankDetails({ db, doctor }: DoctorData, details: string): void {
   db.run`UPDATE doctors SET bank_details = ${details} WHERE id = ${currentDoctorId(db)}`;
   announce('doctors', doctor);
 }

@@ -2,13 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { removeDiacritics } from '#shared/text.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 import { type Database, type Sql, sql } from '../db/database.ts';
 import { type DoctorData, otherDoctors } from '../db/doctor-databases.ts';
-
-type Here = Pick<Call, 'db' | 'doctor'>;
 
 const fields = [
   'name',
@@ -54,7 +51,7 @@ function readOrganizations(
 }
 
 /** By name or town, accents and case aside: one's own first known, then the colleagues', each organisation once. */
-export function findPayerOrganizations({ db, doctor }: Here, text: string): PayerOrganization[] {
+export function findPayerOrganizations({ db, doctor }: DoctorData, text: string): PayerOrganization[] {
   const own = search(db, text);
   const known = new Set(own.map(({ uuid }) => uuid));
   const foreign = atColleagues(doctor, 'search payer organizations', ({ db: theirs }) =>
@@ -79,7 +76,7 @@ function search(db: Database, text: string): PayerOrganization[] {
 
 /** A uuid that is known already answers its organisation, so that adopting a colleague's never makes a second one. */
 export function insertPayerOrganization(
-  { db, doctor }: Here,
+  { db, doctor }: DoctorData,
   { uuid, ...card }: PayerOrganizationCard & { uuid?: string },
 ): PayerOrganization {
   const hex = normalizeUuidHex(uuid ?? randomUUID()) ?? refuse('invalid_input', { field: 'uuid' });
@@ -95,11 +92,11 @@ export function insertPayerOrganization(
 
 /** Changes an organisation here and at every colleague who has it. */
 export function updatePayerOrganizationEverywhere(
-  { db, doctor }: Here,
+  { db, doctor }: DoctorData,
   id: number,
   card: PayerOrganizationCard,
 ): PayerOrganization {
-  const update = (there: Here, which: Sql) => {
+  const update = (there: DoctorData, which: Sql) => {
     const { changes } = there.db.run`
       UPDATE payer_organizations SET ${sql.join(
         valuesOf(card).map((value, index) => sql`${sql.named(fields[index]!)} = ${value}`),
@@ -142,7 +139,7 @@ export function getPatientPayerOrganizations(db: Database, patientId: number): P
 }
 
 export function setPatientPayerOrganizations(
-  { db, doctor }: Here,
+  { db, doctor }: DoctorData,
   patientId: number,
   organizationIds: readonly number[],
 ): void {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { dispatch } from '../app/dispatch.ts';
+import { createDoctor } from '../doctors/doctors.ts';
 import { createUser } from '../users/users.ts';
 import { getInvoiceAddressees } from './invoice-document.ts';
 import { billingPractice, invoiceOf, openPractice } from './testing.ts';
@@ -71,6 +72,17 @@ test('the doctors of a computer share an organisation: found once, adopted once,
 
   await here.ask('set-patient-payer-organizations', { id: 1, organizationIds: [own.id, own.id, 99] });
   expect(await here.ask('get-patient-payer-organizations', { id: 1 })).toMatchObject([{ id: own.id }]);
+});
+
+test('the accounts of a new doctor are saved as the page sends them: all that it got, with one change', async () => {
+  const { call, db, ask } = billingPractice();
+  db.run`DELETE FROM doctors`;
+  createDoctor(call.doctor, { title: 'Dr', name: 'Anna', surname: 'Weber' });
+  const accounts = await ask('get-doctor-bank-accounts', {});
+  const data = accounts.map((account) => ({ ...account, details: account.id === 101 ? 'LU12' : null }));
+  await ask('save-doctor-bank-accounts', { data });
+  expect(await ask('get-doctor-bank-accounts', {})).toEqual(data);
+  expect(data.filter(({ is_cns }) => is_cns === 1)).toHaveLength(1);
 });
 
 test('an invoice is addressed to the guardian and the organisation that pays', async () => {

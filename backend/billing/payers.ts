@@ -1,10 +1,8 @@
 import type { OtherPayer } from '#shared/billing/payments.ts';
 import { announce } from '../core/events.ts';
-import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import type { Database } from '../db/database.ts';
-
-type Here = Pick<Call, 'db' | 'doctor'>;
+import type { DoctorData } from '../db/doctor-databases.ts';
 
 export const listOtherPayers = (db: Database): OtherPayer[] =>
   db.all<OtherPayer>`SELECT * FROM other_payers ORDER BY id`;
@@ -15,7 +13,7 @@ export interface PayerCard {
 }
 
 /** The practice's own payers pay like patients: no CNS, and reminders. */
-export function addOtherPayer({ db, doctor }: Here, { short_name, address }: PayerCard): OtherPayer {
+export function addOtherPayer({ db, doctor }: DoctorData, { short_name, address }: PayerCard): OtherPayer {
   refuseTakenName(db, short_name);
   const { id } = db.run`
     INSERT INTO other_payers (short_name, address, rappels, is_cns, is_for_new, releve)
@@ -25,7 +23,7 @@ export function addOtherPayer({ db, doctor }: Here, { short_name, address }: Pay
 }
 
 /** The CNS's own payers keep their names: invoices and statements go by them. */
-export function changeOtherPayer({ db, doctor }: Here, id: number, card: PayerCard): OtherPayer {
+export function changeOtherPayer({ db, doctor }: DoctorData, id: number, card: PayerCard): OtherPayer {
   refuseTakenName(db, card.short_name, id);
   db.run`
     UPDATE other_payers SET short_name = iif(is_cns, short_name, ${card.short_name}), address = ${card.address}

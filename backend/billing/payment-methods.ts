@@ -1,11 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { PaymentMethod, PaymentPlace } from '#shared/billing/payments.ts';
 import { announce } from '../core/events.ts';
-import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import type { Database } from '../db/database.ts';
-
-type Here = Pick<Call, 'db' | 'doctor'>;
+import type { DoctorData } from '../db/doctor-databases.ts';
 
 /** The names of the doctor's own methods begin so; invoices keep them, whatever the label becomes. */
 const OWN = 'own-';
@@ -20,7 +18,7 @@ const methodOf = (db: Database, id: number): PaymentMethod =>
 
 /** Where a method is offered, and the label of a method of the doctor's own. */
 export function setPaymentMethodSettings(
-  { db, doctor }: Here,
+  { db, doctor }: DoctorData,
   id: number,
   { label, ...offered }: Record<PaymentPlace, boolean> & { label?: string },
 ): PaymentMethod {
@@ -35,7 +33,7 @@ export function setPaymentMethodSettings(
 }
 
 /** A new method is offered everywhere. */
-export function addPaymentMethod({ db, doctor }: Here, label: string): PaymentMethod {
+export function addPaymentMethod({ db, doctor }: DoctorData, label: string): PaymentMethod {
   const { id } = db.run`
     INSERT INTO settings_interface_payment_methods (name, label, history_pid, history_classic, new_pid, new_classic)
     VALUES (${OWN + randomUUID()}, ${label}, 1, 1, 1, 1)`;
@@ -43,7 +41,7 @@ export function addPaymentMethod({ db, doctor }: Here, label: string): PaymentMe
   return methodOf(db, id);
 }
 
-export function deletePaymentMethod({ db, doctor }: Here, id: number): void {
+export function deletePaymentMethod({ db, doctor }: DoctorData, id: number): void {
   const method = methodOf(db, id);
   if (!isOwn(method)) refuse('payment_method_built_in');
   const isInUse = db.value`

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { flag, oneOf } from '../core/fields.ts';
-import type { Call } from '../core/operation.ts';
 import type { Database } from '../db/database.ts';
+import type { DoctorData } from '../db/doctor-databases.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 
 const words = z.string().nullable();
@@ -47,10 +47,7 @@ export const billingSettingChanges = Object.fromEntries(
   Object.entries(settings).map(([name, [, schema]]) => [name, schema.optional()]),
 ) as { [Each in Name]: z.ZodOptional<Settings[Each][1]> };
 
-export function changeBillingSettings(
-  { db, doctor }: Pick<Call, 'db' | 'doctor'>,
-  changes: Partial<BillingSettings>,
-): void {
+export function changeBillingSettings({ db, doctor }: DoctorData, changes: Partial<BillingSettings>): void {
   db.transaction(() => {
     for (const [name, value] of Object.entries(changes)) {
       writeSetting(db, doctor, settings[name as Name][0], value === null ? null : String(value));

@@ -82,7 +82,7 @@ export function getDoctorRow(db: Database): DoctorRow | null {
 }
 
 /** The first account takes the money of the CNS; the next two are for direct payment, the others for classic invoices. */
-const newBankAccounts = JSON.stringify(
+export const newBankAccounts = JSON.stringify(
   [1, 2, 3, 101, 102, 103, 104, 105].map((id) => (id === 1 ? { id, is_cns: 1 } : { id })),
 );
 
