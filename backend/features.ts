@@ -2,6 +2,7 @@ import { startAlertMessagePoller } from './app/alerts.ts';
 import { startDebugHeartbeat } from './app/debug-reports.ts';
 import { runOperation } from './app/dispatch.ts';
 import { servePdf } from './app/pdf.ts';
+import { followSessionUsers } from './app/session-users.ts';
 import { startPublishedIndexes } from './billing/cns-indexes.ts';
 import { finishActivityLog } from './core/activity-log.ts';
 import { replayJournal } from './core/journal.ts';
@@ -21,6 +22,7 @@ export const features: Feature[] = [
   { start: () => replayJournal() },
   practiceServer(operations, runOperation),
   practiceClient(),
+  { start: followSessionUsers },
   { start: startAlertMessagePoller },
   { start: startDebugHeartbeat },
   { start: servePdf },

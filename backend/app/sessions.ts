@@ -17,6 +17,10 @@ const nobody: Session = { doctor: null, user: null, password: null };
 
 export const sessionOf = (window: string): Readonly<Session> => sessions.get(window) ?? nobody;
 
+/** The windows that have a doctor's account open. */
+export const sessionsAt = (doctor: DoctorCode): string[] =>
+  [...sessions].flatMap(([window, session]) => (session.doctor === doctor ? window : []));
+
 /** Nothing ends the window's session: it is back at the choice of a doctor. */
 export function setSession(window: string, session: Session | null): void {
   sessions.set(window, session ?? nobody);

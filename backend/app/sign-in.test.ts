@@ -15,8 +15,9 @@ import {
 } from '../core/installation.ts';
 import { closeAllDatabases, databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { testSurroundings } from '../db/testing.ts';
-import { createUser } from '../users/users.ts';
+import { createUser, setUserName } from '../users/users.ts';
 import { dispatch } from './dispatch.ts';
+import { followSessionUsers } from './session-users.ts';
 import { forgetWindow, sessionOf } from './sessions.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-sign-in-'));
@@ -67,4 +68,12 @@ test('a remembered password that no longer fits is forgotten, and the others are
   forgetWindow('w');
   expect(await openDoctor(klein)).toBe('Léa');
   expect(getStoredUserPassword(klein)).toBe(null);
+});
+
+test('new rights hold at once in the windows of the person who gets them', async () => {
+  followSessionUsers();
+  await openDoctor(weber, { password: 'partout' });
+  const practice = { doctor: weber, db: databaseOf(weber) };
+  setUserName(practice, sessionOf('w').user!.userId!, 'Léa Thill');
+  await expect.poll(() => sessionOf('w').user?.userName).toBe('Léa Thill');
 });
