@@ -10,6 +10,7 @@ import {
   getLang,
   getMachineHash,
   getServerIpAndPort,
+  isSendReports,
   userDataFile,
 } from '../core/installation.ts';
 import { schedule } from '../core/jobs.ts';
@@ -62,7 +63,9 @@ export async function sendDebugSnapshot(doctor: DoctorCode, ask: Call['ask'], pa
         codePrestataire: null,
         migrationVersion: null,
         eHealthId: null,
-        multiDoctorsData: getMultiPorts().map(describeDoctor),
+        multiDoctorsData: getMultiPorts()
+          .filter(({ codePrestataire }) => isSendReports(codePrestataire))
+          .map(describeDoctor),
         diskFreeSpaceGb: await getSystemDiskFreeGb(),
       },
       machine_hash: getMachineHash(),

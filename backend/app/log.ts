@@ -13,7 +13,9 @@ export function startLog(): void {
   mkdirSync(dirname(currentLog()), { recursive: true });
   archiveCurrentLog().catch((error) => console.error('[log] not archived:', error));
   const file = createWriteStream(currentLog(), { flags: 'a', mode: 0o600 });
-  file.on('error', () => {});
+  // The disk may be full, and the terminal closed: the work goes on.
+  const streams: NodeJS.WritableStream[] = [file, process.stdout, process.stderr];
+  for (const stream of streams) stream.on('error', () => {});
   const write = (level: string, text: string) =>
     file.write(`${new Date().toISOString()} ${level} ${withoutPersonalData(text)}\n`);
   // By it the maker tells which machine a log or a report comes from.
