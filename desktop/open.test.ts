@@ -153,7 +153,7 @@ it('fails the calls that lose their connection, and connects again by itself', a
   answer.mockResolvedValue('Bonjour');
   expect(await page.evaluate(() => bridge.callBackEnd('greet'))).toBe('Bonjour');
   expect(await page.title()).toBe('again');
-  await server.close();
+  server.close();
 });
 
 it('gives nothing to a wrong host, origin or secret, nor a file outside the screens', async () => {

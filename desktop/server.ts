@@ -67,7 +67,7 @@ export class ScreenServer {
     this.#bytes.set(prefix, handler);
   }
 
-  async close(): Promise<void> {
+  close(): void {
     this.bridge.close();
     this.#server.close();
     this.#server.closeAllConnections();

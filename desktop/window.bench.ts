@@ -45,7 +45,7 @@ export async function bench(): Promise<Figure[]> {
     const time = performance.now() - before;
     await opened;
     await windows.close();
-    await server.close();
+    server.close();
     return time;
   };
 
