@@ -26,7 +26,7 @@ afterAll(async () => {
 
 const database = (data: string) => new Database(join(data, 'multi-corvan-tide', '90000001', 'db.db'));
 
-/** Muller has paid 40 of 100 euros; Thill owes two invoices. */
+/** Muller has paid 40 of 100 euros; Thill owes two invoices; the CNS refused to pay for a third patient. */
 function addInvoices(data: string): void {
   const db = database(data);
   const add = (patient: number, tarif: string, total: number, deposit: number | null) => db.run`
@@ -38,6 +38,9 @@ function addInvoices(data: string): void {
   add(1, '100,00', 10000, 4000);
   add(2, '30,00', 3000, null);
   add(2, '50,00', 5000, null);
+  db.run`INSERT INTO pid_history (invoice_id, patient_id, doctor_id, pid_id, created_at, data, patient_amount,
+      cns_amount, total_amount, status)
+    VALUES (0, 3, 1, '-', datetime('now'), ${JSON.stringify({ anomalies: [{ motif: 'Acte inconnu' }] })}, 0, 0, 0, 'failed')`;
   db.close();
 }
 
@@ -95,8 +98,11 @@ test('a deposit is found by typing, its rest taken in cash, and the memoire prin
   ]);
 });
 
-test('an invoice is removed and restored by keyboard', async () => {
-  await find('thill', '2 factures');
+test('an invoice is removed and restored by keyboard, however fast one types', async () => {
+  await page.focus('::-p-aria(Patient ou n° de facture)');
+  await page.keyboard.type('thill');
+  await press('ArrowDown');
+  await page.waitForSelector('[role=grid]:focus [data-chosen=true] ::-p-text(Thill)');
   await press('Delete');
   await see('Supprimer cette facture');
   await confirm('Supprimer');
@@ -110,6 +116,16 @@ test('an invoice is removed and restored by keyboard', async () => {
   await see('Aucune facture ne correspond.');
   expect(invoice(3)?.deleted_at).toBe(null);
   await click('::-p-text(Montrer toutes les factures)');
+});
+
+test('a refused payment says why, and can be removed and restored', async () => {
+  await find('weyden', '1 facture');
+  await press('Enter');
+  await see('Acte inconnu');
+  await press('Delete');
+  await confirm('Supprimer');
+  await click('aside button ::-p-text(Restaurer)');
+  await see('PID refusé');
 });
 
 test('acts are put right without touching what was paid, and never below it', async () => {

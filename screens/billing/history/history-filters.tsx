@@ -13,12 +13,12 @@ export interface ViewProps {
 }
 
 /** What is looked for: whose invoices, who pays them, and of which days. */
-export function HistoryFilters({ view, change, goToList }: ViewProps & { goToList(): void }) {
+export function HistoryFilters({ view, change, onGo }: ViewProps & { onGo(goal: 'list' | 'row'): void }) {
   const { t } = useTranslation();
   const { payerName, payers } = usePayerWords();
   return (
     <>
-      <SearchField {...{ view, change, goToList }} />
+      <SearchField {...{ view, change, onGo }} />
       <Select
         aria-label={t('invoiceHistory.payer', 'Payeur')}
         placeholder={t('invoiceHistory.anyPayer', 'Tous les payeurs')}
@@ -34,7 +34,7 @@ export function HistoryFilters({ view, change, goToList }: ViewProps & { goToLis
 }
 
 /** One field for names, matricule and invoice number. A patient whom another page asked for stands in it by name. */
-function SearchField({ view, change, goToList }: ViewProps & { goToList(): void }) {
+function SearchField({ view, change, onGo }: ViewProps & { onGo(goal: 'list' | 'row'): void }) {
   const { t } = useTranslation();
   const patient = usePatient(view.patientId).data;
   const shown = patient ? fullName(patient) : view.text;
@@ -63,7 +63,7 @@ function SearchField({ view, change, goToList }: ViewProps & { goToList(): void 
         if (event.key === 'Escape') change({ text: '', patientId: null });
         if (event.key !== 'ArrowDown' && event.key !== 'Enter') return;
         event.preventDefault();
-        goToList();
+        onGo(event.key === 'Enter' ? 'row' : 'list');
       }}
     />
   );

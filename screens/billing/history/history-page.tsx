@@ -1,6 +1,6 @@
 import { Button, Group, Text } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import type { HistoryKey } from '#shared/billing/invoice-history.ts';
@@ -35,7 +35,7 @@ export function InvoiceHistoryPage() {
   const found = useFoundInvoices(search, list === wholeList);
   const [marked, setMarked] = useState<ReadonlySet<HistoryKey>>(new Set());
   // What can't be seen any more is in no selection.
-  useEffect(() => setMarked(new Set()), [list]);
+  useEffect(() => setMarked(new Set()), [JSON.stringify({ ...search, order: null, descending: null })]);
   const [printed, setPrinted] = useState<number[] | null>(null);
   const page = useRef<HTMLDivElement>(null);
 
@@ -57,10 +57,20 @@ export function InvoiceHistoryPage() {
     onDone: () => setMarked(new Set()),
   });
 
-  const goToList = () => {
-    if (view.chosen === null) change({ chosen: found.data?.keys[0] ?? null });
+  // Whoever types fast goes on to what he typed, not to the list that still stands there.
+  const [goal, setGoal] = useState<'list' | 'row' | null>(null);
+  const goToList = () => setGoal('list');
+  const isFound = text === view.text && !found.isPlaceholderData;
+  // In one go, so that the next key already meets the row.
+  useLayoutEffect(() => {
+    if (!goal || !isFound) return;
+    setGoal(null);
+    change({
+      chosen: view.chosen ?? found.data?.keys[0] ?? null,
+      isOpen: view.isOpen || goal === 'row',
+    });
     page.current?.querySelector<HTMLElement>('[role=grid]')?.focus();
-  };
+  }, [goal, isFound]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape') change({ isOpen: false });
     if (event.ctrlKey || event.metaKey || event.altKey || event.repeat) return;
@@ -71,7 +81,7 @@ export function InvoiceHistoryPage() {
     action.run();
   };
   return (
-    <PageFrame actions={<HistoryFilters {...{ view, change, goToList }} />}>
+    <PageFrame actions={<HistoryFilters view={view} change={change} onGo={setGoal} />}>
       <Group mb="sm" mih="2rem" gap="lg" wrap="nowrap">
         {marked.size ? (
           <>

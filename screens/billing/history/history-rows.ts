@@ -15,7 +15,7 @@ export function useFoundInvoices(search: InputOf<'get-invoices'>, isWhole: boole
   const found = useAnswer('get-invoices', search, { placeholderData: keepPreviousData });
   const newest = useAnswer('get-newest-invoices', {}, { enabled: isWhole && !found.data });
   const begun = newest.data && { keys: newest.data, total: undefined, due: undefined };
-  return { ...found, data: found.data ?? (isWhole ? begun : undefined) };
+  return { ...found, data: found.data ?? (isWhole && !found.error ? begun : undefined) };
 }
 
 /** Rows come by the hundred, so that the ones around a row are here when somebody moves on. */
