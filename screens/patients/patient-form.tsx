@@ -1,8 +1,9 @@
-import { Autocomplete, Button, Checkbox, Group, Modal, NativeSelect, Stack, TextInput } from '@mantine/core';
+import { Autocomplete, Button, Checkbox, Group, NativeSelect, Stack, TextInput } from '@mantine/core';
 import { useForm } from '@mantine/form';
 import { useDisclosure } from '@mantine/hooks';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isDay } from '#shared/dates.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
 import { sexOfTitle } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel, additionalInsurances, insurances } from '#shared/patients/insurance.ts';
@@ -10,6 +11,7 @@ import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { type AnswerOf, useAnswer, useRequest } from '../ui/data.ts';
 import { DateField } from '../ui/date-field.tsx';
+import { Dialog } from '../ui/dialog.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { tellDone, tellFailed, tellWarning } from '../ui/notice.ts';
 import { Answered } from '../ui/states.tsx';
@@ -74,7 +76,7 @@ export function PatientFormModal(props: Props) {
     if (!isChanged || (await confirm(question))) props.onClose();
   };
   return (
-    <Modal
+    <Dialog
       opened={props.opened}
       onClose={close}
       onExitTransitionEnd={() => setChanged(false)}
@@ -104,7 +106,7 @@ export function PatientFormModal(props: Props) {
           onChanged={setChanged}
         />
       )}
-    </Modal>
+    </Dialog>
   );
 }
 
@@ -194,6 +196,8 @@ function CardForm({ start, patientId, onCancel, onSaved, onChanged }: FormProps 
   });
   const { values } = form;
   const text = (key: keyof CardValues) => ({ autoComplete: 'off', ...form.getInputProps(key) });
+  const numbered = birthDateFromMatricule(values.matricule) ?? '';
+  const bornOn = isDay(numbered) ? numbered : null;
   const hasMoved = !isSameAddress(values, start);
   const family = values.relatives.flatMap(({ relatedPatientId }) => relatedPatientId ?? []);
 
@@ -276,8 +280,8 @@ function CardForm({ start, patientId, onCancel, onSaved, onChanged }: FormProps 
               past
               label={t('addOrUpdatePatient.birthDate', 'Date de naissance')}
               {...form.getInputProps('birthDate')}
-              {...(values.matricule && { readOnly: true, tabIndex: -1, variant: 'filled' })}
-              value={values.matricule ? birthDateFromMatricule(values.matricule) : values.birthDate}
+              {...(values.matricule && { readOnly: true, tabIndex: -1, variant: 'filled', error: null })}
+              value={values.matricule ? bornOn : values.birthDate}
               onChange={(day) => form.setFieldValue('birthDate', day ?? '')}
             />
             <NativeSelect

@@ -1,4 +1,5 @@
 import { ActionIcon, Button, Group, Input, Modal, Stack, Text, TextInput } from '@mantine/core';
+import { useDisclosure } from '@mantine/hooks';
 import { IconPencil, IconX } from '@tabler/icons-react';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -21,7 +22,12 @@ export function PayersField({
 }) {
   const { t } = useTranslation();
   const request = useRequest();
-  const [form, setForm] = useState<Payer | string | null>(null);
+  const [start, setStart] = useState<Payer | string>('');
+  const [isOpen, { open, close }] = useDisclosure();
+  const openForm = (payer: Payer | string) => {
+    setStart(payer);
+    open();
+  };
 
   const add = (payer: Payer) => {
     const others = value.filter(({ id }) => id !== payer.id);
@@ -42,52 +48,60 @@ export function PayersField({
     if (adopted) add(adopted);
   };
   return (
-    <Stack gap="sm">
-      <Input.Label component="div">{t('payerOrganizations.title', 'Organismes payeurs')}</Input.Label>
-      {value.map((payer, index) => (
-        <FormRow key={payer.id} columns="1fr 2rem 2rem">
-          <Text truncate lh="2rem">
-            {payer.name}{' '}
-            <Text span c="dimmed">
-              {addressOf(payer)}
+    <Input.Wrapper labelElement="div" label={t('payerOrganizations.title', 'Organismes payeurs')}>
+      <Stack gap="sm">
+        {value.map((payer, index) => (
+          <FormRow key={payer.id} columns="1fr 2rem 2rem">
+            <Text truncate lh="2rem">
+              {payer.name}{' '}
+              <Text span c="dimmed">
+                {addressOf(payer)}
+              </Text>
             </Text>
-          </Text>
-          <ActionIcon
-            aria-label={t('payerOrganizations.edit', 'Modifier {{name}}', { name: payer.name })}
-            onClick={() => setForm(payer)}
-          >
-            <IconPencil size={16} />
-          </ActionIcon>
-          <ActionIcon
-            aria-label={t('patientRelations.remove', 'Retirer {{name}}', { name: payer.name })}
-            onClick={() => onChange(value.toSpliced(index, 1))}
-          >
-            <IconX size={16} />
-          </ActionIcon>
-        </FormRow>
-      ))}
-      <SearchSelect<Payer>
-        aria-label={t('payerOrganizations.linkExisting', 'Ajouter un organisme')}
-        placeholder={t('payerOrganizations.linkExisting', 'Ajouter un organisme')}
-        value={null}
-        onChange={choose}
-        useFound={(q) => useAnswer('search-payer-organizations', { q })}
-        keyOf={(payer) => payer.uuid ?? payer.id}
-        nameOf={({ name }) => name}
-        show={(payer) => joined(' · ', payer.name, addressOf(payer))}
-        onCreate={setForm}
-      />
-      {form !== null && (
-        <PayerForm
-          start={form}
-          onClose={() => setForm(null)}
-          onSaved={(payer) => {
-            setForm(null);
-            add(payer);
-          }}
+            <ActionIcon
+              aria-label={t('payerOrganizations.edit', 'Modifier {{name}}', { name: payer.name })}
+              onClick={() => openForm(payer)}
+            >
+              <IconPencil size={16} />
+            </ActionIcon>
+            <ActionIcon
+              aria-label={t('patientRelations.remove', 'Retirer {{name}}', { name: payer.name })}
+              onClick={() => onChange(value.toSpliced(index, 1))}
+            >
+              <IconX size={16} />
+            </ActionIcon>
+          </FormRow>
+        ))}
+        <SearchSelect<Payer>
+          aria-label={t('payerOrganizations.linkExisting', 'Ajouter un organisme')}
+          placeholder={t('payerOrganizations.linkExisting', 'Ajouter un organisme')}
+          value={null}
+          onChange={choose}
+          useFound={(q) => useAnswer('search-payer-organizations', { q })}
+          keyOf={(payer) => payer.uuid ?? payer.id}
+          nameOf={({ name }) => name}
+          show={(payer) => joined(' · ', payer.name, addressOf(payer))}
+          onCreate={openForm}
         />
-      )}
-    </Stack>
+        <Modal
+          opened={isOpen}
+          onClose={close}
+          size="48rem"
+          title={
+            typeof start === 'string' ? t('payerOrganizations.new', 'Nouvel organisme payeur') : start.name
+          }
+        >
+          <PayerForm
+            start={start}
+            onClose={close}
+            onSaved={(payer) => {
+              close();
+              add(payer);
+            }}
+          />
+        </Modal>
+      </Stack>
+    </Input.Wrapper>
   );
 }
 
@@ -119,45 +133,38 @@ function PayerForm(props: { start: Payer | string; onClose(): void; onSaved(paye
     else create.mutate(card);
   };
   return (
-    <Modal
-      opened
-      onClose={props.onClose}
-      size="48rem"
-      title={known ? known.name : t('payerOrganizations.new', 'Nouvel organisme payeur')}
-    >
-      <form onSubmit={submit}>
-        <Stack>
-          <FormRow columns="2fr 1fr 1fr">
-            <TextInput
-              data-autofocus
-              required
-              label={t('payerOrganizations.name', 'Nom')}
-              value={values.name}
-              onChange={(event) => change({ name: event.currentTarget.value })}
-            />
-            <TextInput
-              type="email"
-              label={t('addOrUpdatePatient.email', 'E-mail')}
-              value={values.email}
-              onChange={(event) => change({ email: event.currentTarget.value })}
-            />
-            <TextInput
-              label={t('addOrUpdatePatient.phone', 'Téléphone')}
-              value={values.phone}
-              onChange={(event) => change({ phone: event.currentTarget.value })}
-            />
-          </FormRow>
-          <AddressFields value={values} onChange={change} />
-          <Group justify="end">
-            <Button variant="default" onClick={props.onClose}>
-              {t('ui.cancel', 'Annuler')}
-            </Button>
-            <Button type="submit" loading={create.isPending || update.isPending}>
-              {t('ui.save', 'Enregistrer')}
-            </Button>
-          </Group>
-        </Stack>
-      </form>
-    </Modal>
+    <form onSubmit={submit}>
+      <Stack>
+        <FormRow columns="2fr 1fr 1fr">
+          <TextInput
+            data-autofocus
+            required
+            label={t('payerOrganizations.name', 'Nom')}
+            value={values.name}
+            onChange={(event) => change({ name: event.currentTarget.value })}
+          />
+          <TextInput
+            type="email"
+            label={t('addOrUpdatePatient.email', 'E-mail')}
+            value={values.email}
+            onChange={(event) => change({ email: event.currentTarget.value })}
+          />
+          <TextInput
+            label={t('addOrUpdatePatient.phone', 'Téléphone')}
+            value={values.phone}
+            onChange={(event) => change({ phone: event.currentTarget.value })}
+          />
+        </FormRow>
+        <AddressFields value={values} onChange={change} />
+        <Group justify="end">
+          <Button variant="default" onClick={props.onClose}>
+            {t('ui.cancel', 'Annuler')}
+          </Button>
+          <Button type="submit" loading={create.isPending || update.isPending}>
+            {t('ui.save', 'Enregistrer')}
+          </Button>
+        </Group>
+      </Stack>
+    </form>
   );
 }

@@ -51,6 +51,7 @@ interface Props {
 export function RelativesField({ value, onChange, patientId, isChecked, onCreate }: Props) {
   const { t } = useTranslation();
   const [newContact, setNewContact] = useState<string | null>(null);
+  const [isBack, setBack] = useState(false);
   const resolve = useResolvePatient();
 
   /** The patient himself, and those who stand in the list. */
@@ -73,79 +74,82 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
     }
   };
   return (
-    <Stack gap="sm">
-      <Input.Label component="div">{t('patientRelations.sectionTitle', 'Famille et proches')}</Input.Label>
-      {value.map((relative, index) => (
-        <FormRow key={`${relative.relatedPatientId} ${relative.relatedContactId}`} columns="10rem 1fr 2rem">
-          <NativeSelect
-            aria-label={t('patientRelations.type', 'Lien de {{name}} avec le patient', {
-              name: relative.name,
-            })}
-            autoFocus={relative.relationType === ''}
-            error={
-              isChecked && relative.relationType === '' && t('patientRelations.typeMissing', 'Quel lien ?')
-            }
-            value={relative.relationType}
-            onChange={(event) => {
-              const relationType = event.currentTarget.value as RelationType;
-              onChange(value.with(index, { ...relative, relationType }));
-            }}
-            data={[
-              ...(relative.relationType ? [] : [{ value: '', label: '…' }]),
-              ...relationTypes.map((type) => ({
-                value: type,
-                label: t(relationNames[type].key, relationNames[type].french),
-              })),
-            ]}
-          />
-          <Text truncate lh="2rem">
-            {relative.name}{' '}
-            <Text span c="dimmed">
-              {relative.detail}
+    <Input.Wrapper labelElement="div" label={t('patientRelations.sectionTitle', 'Famille et proches')}>
+      <Stack gap="sm">
+        {value.map((relative, index) => (
+          <FormRow key={`${relative.relatedPatientId} ${relative.relatedContactId}`} columns="10rem 1fr 2rem">
+            <NativeSelect
+              aria-label={t('patientRelations.type', 'Lien de {{name}} avec le patient', {
+                name: relative.name,
+              })}
+              autoFocus={relative.relationType === ''}
+              error={
+                isChecked && relative.relationType === '' && t('patientRelations.typeMissing', 'Quel lien ?')
+              }
+              value={relative.relationType}
+              onChange={(event) => {
+                const relationType = event.currentTarget.value as RelationType;
+                onChange(value.with(index, { ...relative, relationType }));
+              }}
+              data={[
+                ...(relative.relationType ? [] : [{ value: '', label: '…' }]),
+                ...relationTypes.map((type) => ({
+                  value: type,
+                  label: t(relationNames[type].key, relationNames[type].french),
+                })),
+              ]}
+            />
+            <Text truncate lh="2rem">
+              {relative.name}{' '}
+              <Text span c="dimmed">
+                {relative.detail}
+              </Text>
             </Text>
-          </Text>
-          <ActionIcon
-            aria-label={t('patientRelations.remove', 'Retirer {{name}}', { name: relative.name })}
-            onClick={() => onChange(value.toSpliced(index, 1))}
-          >
-            <IconX size={16} />
-          </ActionIcon>
-        </FormRow>
-      ))}
-      {newContact === null ? (
-        <SearchSelect<Choice>
-          aria-label={t('patientRelations.add', 'Ajouter un proche')}
-          placeholder={t('patientRelations.add', 'Ajouter un proche')}
-          value={null}
-          onChange={choose}
-          useFound={(typed) => useChoices(typed, excluded)}
-          keyOf={(choice) => ('card' in choice ? choice.key : `contact ${choice.id}`)}
-          nameOf={() => ''}
-          show={(choice) =>
-            'card' in choice ? <PatientLine {...choice} /> : joined(' · ', choice.name, choice.email)
-          }
-          onCreate={setNewContact}
-        />
-      ) : (
-        <NewContact
-          name={newContact}
-          onAdd={(contact) => {
-            setNewContact(null);
-            if (contact)
-              add({
-                relatedPatientId: null,
-                relatedContactId: contact.id,
-                name: contact.name,
-                detail: contact.email,
-              });
-          }}
-          onCard={(typed) => {
-            setNewContact(null);
-            onCreate(typed);
-          }}
-        />
-      )}
-    </Stack>
+            <ActionIcon
+              aria-label={t('patientRelations.remove', 'Retirer {{name}}', { name: relative.name })}
+              onClick={() => onChange(value.toSpliced(index, 1))}
+            >
+              <IconX size={16} />
+            </ActionIcon>
+          </FormRow>
+        ))}
+        {newContact === null ? (
+          <SearchSelect<Choice>
+            aria-label={t('patientRelations.add', 'Ajouter un proche')}
+            placeholder={t('patientRelations.add', 'Ajouter un proche')}
+            autoFocus={isBack}
+            value={null}
+            onChange={choose}
+            useFound={(typed) => useChoices(typed, excluded)}
+            keyOf={(choice) => ('card' in choice ? choice.key : `contact ${choice.id}`)}
+            nameOf={() => ''}
+            show={(choice) =>
+              'card' in choice ? <PatientLine {...choice} /> : joined(' · ', choice.name, choice.email)
+            }
+            onCreate={setNewContact}
+          />
+        ) : (
+          <NewContact
+            name={newContact}
+            onAdd={(contact) => {
+              setNewContact(null);
+              setBack(!contact);
+              if (contact)
+                add({
+                  relatedPatientId: null,
+                  relatedContactId: contact.id,
+                  name: contact.name,
+                  detail: contact.email,
+                });
+            }}
+            onCard={(typed) => {
+              setNewContact(null);
+              onCreate(typed);
+            }}
+          />
+        )}
+      </Stack>
+    </Input.Wrapper>
   );
 }
 
@@ -202,6 +206,7 @@ function NewContact(props: {
           value={name}
           onChange={(event) => setName(event.currentTarget.value)}
           onKeyDown={onKeyDown}
+          data-mantine-stop-propagation
         />
         <TextInput
           autoFocus
@@ -210,6 +215,7 @@ function NewContact(props: {
           error={isRefused && t('patientRelations.invalidEmail', 'Cette adresse n’est pas valable.')}
           onChange={(event) => setEmail(event.currentTarget.value)}
           onKeyDown={onKeyDown}
+          data-mantine-stop-propagation
         />
       </FormRow>
       <Group gap="sm">

@@ -1,4 +1,4 @@
-import { Anchor, Badge, Button, Group, Modal, Stack, Table, Text } from '@mantine/core';
+import { Anchor, Badge, Button, Group, Stack, Table, Text } from '@mantine/core';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { parseMoment, printedDay } from '#shared/dates.ts';
@@ -6,6 +6,7 @@ import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { foldName } from '#shared/patients/names.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { type AnswerOf, makeRequest, useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { Dialog } from '../../ui/dialog.tsx';
 import { tellDone, tellFailed } from '../../ui/notice.ts';
 import { wordRefusals } from '../../ui/refusals.ts';
 import { Answered } from '../../ui/states.tsx';
@@ -66,7 +67,7 @@ export function CardComparison(props: {
     { enabled: cards !== null, placeholderData: (before) => before },
   );
   return (
-    <Modal
+    <Dialog
       opened={cards !== null}
       onClose={props.onClose}
       title={props.title}
@@ -75,7 +76,7 @@ export function CardComparison(props: {
       centered={false}
     >
       <Answered by={placed}>{(all) => <Columns all={all} />}</Answered>
-    </Modal>
+    </Dialog>
   );
 }
 
@@ -154,7 +155,7 @@ function Columns({ all }: { all: readonly PlacedCard[] }) {
         </Table.Tbody>
         <Table.Tfoot>
           {row('', (placed) => (
-            <Stack gap="sm" align="start">
+            <Group gap="xs">
               <Button variant="default" size="compact-sm" onClick={() => setEdited(placed)}>
                 {t('patientsPage.modify', 'Modifier')}
               </Button>
@@ -166,7 +167,7 @@ function Columns({ all }: { all: readonly PlacedCard[] }) {
               <Button variant="subtle" color="red" size="compact-sm" onClick={() => setDeleted([placed])}>
                 {t('commonButtons.delete', 'Supprimer')}
               </Button>
-            </Stack>
+            </Group>
           ))}
         </Table.Tfoot>
       </Table>

@@ -1,6 +1,7 @@
 import { Button, Checkbox, Group, Modal, Stack, Text } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { fullName } from '#shared/documents/people.ts';
 import { Refusal } from '../../ui/bridge.ts';
 import { makeRequest } from '../../ui/data.ts';
 import { tellDone, tellWarning } from '../../ui/notice.ts';
@@ -15,7 +16,9 @@ export function DeleteCards(props: { cards: readonly PlacedCard[] | null; onClos
     <Modal
       opened={props.cards !== null}
       onClose={props.onClose}
-      title={t('practicePatients.delete.title', 'Supprimer la fiche ?')}
+      title={t('patientsPage.deleteConfirmTitle', 'Supprimer la fiche de {{name}} ?', {
+        name: fullName(props.cards?.[0]?.card ?? {}),
+      })}
       size="32rem"
     >
       {props.cards && <Question cards={props.cards} onClose={props.onClose} />}
