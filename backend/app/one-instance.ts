@@ -37,14 +37,16 @@ export async function beTheOnlyOne(dataFolder: string, show: () => void): Promis
 
 /** The lock of an empty database: the one kind that every system knows and no killed process leaves behind. */
 function takeLock(file: string): Sqlite.Database | null {
-  const lock = new Sqlite(file, { timeout: 0 });
+  let lock: Sqlite.Database | undefined;
   try {
+    lock = new Sqlite(file, { timeout: 0 });
     lock.exec('PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE');
     return lock;
   } catch (error) {
-    lock.close();
-    if ((error as { code?: string }).code === 'SQLITE_BUSY') return null;
-    throw error;
+    lock?.close();
+    const { code, message } = error as Error & { code?: string };
+    if (code === 'SQLITE_BUSY') return null;
+    throw new Error(`Vuzo cannot write to its data folder: ${file}: ${message}`, { cause: error });
   }
 }
 

@@ -29,8 +29,7 @@ export function userDataFile(...names: string[]): string {
 export function kept<Value>(name: string, schema: z.ZodType<Value>, usual: Value) {
   const read = (): Value => {
     if (!held.has(name)) {
-      const stored = (readJson(userDataFile(`${name}.json`)) as Record<string, unknown> | undefined)?.[name];
-      const parsed = schema.safeParse(stored);
+      const parsed = schema.safeParse(readStored(userDataFile(`${name}.json`), name));
       held.set(name, parsed.success ? parsed.data : usual);
     }
     return held.get(name) as Value;
@@ -44,13 +43,21 @@ export function kept<Value>(name: string, schema: z.ZodType<Value>, usual: Value
   return [read, write] as const;
 }
 
+/** One damaged file must not keep the whole program from starting. */
+function readStored(file: string, name: string): unknown {
+  try {
+    return (readJson(file) as Record<string, unknown> | null | undefined)?.[name];
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error;
+    console.error(`[vuzo] the setting ${file} is damaged and counts as not set`);
+    return undefined;
+  }
+}
+
 /** The same per doctor, in "doctors/CODE/file". */
 function keptOfDoctor<Value>(file: string, name: string, schema: z.ZodType<Value>) {
   const read = (code: DoctorCode): Value | null => {
-    const stored = (readJson(userDataFile('doctors', code, file)) as Record<string, unknown> | undefined)?.[
-      name
-    ];
-    const parsed = schema.safeParse(stored);
+    const parsed = schema.safeParse(readStored(userDataFile('doctors', code, file), name));
     return parsed.success ? parsed.data : null;
   };
   const write = (value: Value, code: DoctorCode): void => {

@@ -95,8 +95,15 @@ test('secrets of other doctors go along only to the machine that serves them too
 });
 
 test('a doctor who was moved to the other range of ports is found there', async () => {
-  const port = 54440 + Math.floor(Math.random() * 40);
-  await listen(alternativeServerPort(port)!, 's3cret');
+  let port = 54440;
+  // Any connection of this machine may have taken one of these.
+  while (
+    !(await listen(alternativeServerPort(port)!, 's3cret').then(
+      () => true,
+      () => false,
+    ))
+  )
+    port++;
   setDoctorServerIpAndPort(`127.0.0.1:${port}`, doctor);
   setDoctorClientToken('s3cret', doctor);
   expect(await findServerAgain(doctor, false)).toBe(true);
