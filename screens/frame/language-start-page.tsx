@@ -22,7 +22,7 @@ export function LanguageStartPage() {
   const navigate = useNavigate();
   const chooseRole = useAction('choose-role', {
     onSuccess: () => {
-      navigate('/demo');
+      void navigate('/demo');
       setLang.mutate({ lang: atHand });
     },
   });
