@@ -18,6 +18,7 @@ import { stopWorks } from '../core/work.ts';
 import { closeAllDatabases } from '../db/doctor-databases.ts';
 import { answerFirstQuestions, createDemoPractice, isReadyForDemo } from '../demo/demo.ts';
 import { features } from '../features.ts';
+import { setCurrentPatient } from '../patients/patients.ts';
 import { dispatch } from './dispatch.ts';
 import { resolveDoctorOfCall } from './doctor-of-call.ts';
 import { startLog } from './log.ts';
@@ -50,7 +51,10 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     screens: screensFolder(),
     dataFolder,
     headless: options.headless ?? false,
-    onGone: forgetWindow,
+    onGone: (window) => {
+      forgetWindow(window);
+      setCurrentPatient(window, null);
+    },
     answer: async (window, call, input, doctor) => {
       const { doctor: own, password: typed } = sessionOf(window);
       const asked = resolveDoctorOfCall(own, doctor);

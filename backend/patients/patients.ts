@@ -10,7 +10,7 @@ export {
   matchTempPatientsToPatients,
 } from './appointment-match.ts';
 export { addTempPatient, updateAppointmentPatient } from './appointments.ts';
-export { forgetRecentPatients, getCurrentPatientOfWindow } from './at-hand.ts';
+export { forgetRecentPatients, getCurrentPatientOfWindow, setCurrentPatient } from './at-hand.ts';
 export { cardOf, cardOfMatricule, type PatientCard, type PatientRow, readCard } from './card.ts';
 export { findMatriculeOwnerInOtherDbs } from './colleagues.ts';
 export { addPatientContactRelation, createPatientContact } from './contacts.ts';
