@@ -18,7 +18,7 @@ import {
   savePracticeUser,
   separateSignIn,
 } from './practice-users-changes.ts';
-import { findUserByPassword } from './users.ts';
+import { createUser, findUserByPassword } from './users.ts';
 
 const [weber, klein, old] = ['1', '2', '3'].map(DoctorCode.from) as [DoctorCode, DoctorCode, DoctorCode];
 const both = [weber, klein];
@@ -72,6 +72,22 @@ test('the first person becomes administrator everywhere, and signs in at once', 
     detail: { isMissing: true },
   });
   await expect(getPracticeUsers(as('x'))).rejects.toMatchObject({ detail: { isMissing: false } });
+});
+
+test('users whom each doctor had for himself become one person when name and password agree', async () => {
+  const at = (doctor: DoctorCode) => ({ doctor, db: databaseOf(doctor) });
+  await createUser(at(weber), 'anna', { name: 'Anna' });
+  await createUser(at(klein), 'klein', { name: 'Marc' });
+  await createUser(at(weber), 'léa', { name: 'Léa' });
+  await createUser(at(klein), 'léa', { name: 'Lea ' });
+  await createUser(at(klein), 'anna', { name: 'Une autre Anna' });
+  const { people } = await getPracticeUsers(as('anna', 'klein'));
+  expect(people.map(({ name, signIns }) => [name, Object.keys(signIns)])).toEqual([
+    ['Anna', [weber]],
+    ['Lea', [weber, klein]],
+    ['Marc', [klein]],
+    ['Une autre Anna', [klein]],
+  ]);
 });
 
 test('a secretary is added with her rights, and may not change anybody', async () => {

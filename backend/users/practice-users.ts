@@ -10,6 +10,7 @@ import { databaseOf } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { limitAttempts } from './attempts.ts';
+import { linkPeople } from './link-people.ts';
 import { findUserByPassword, listUsers, type UserRecord } from './users.ts';
 
 /**
@@ -106,7 +107,9 @@ export async function readSignInLog(call: Asking, doctor: string, date: string) 
 /** Reads every database afresh, and recognises the caller by the passwords that his computer holds. */
 export async function scanPracticeUsers({ address, passwordsAt }: Asking): Promise<PracticeUsersScan> {
   const unavailable: DoctorCode[] = [];
-  const found = practiceOf(heldDoctors()).flatMap((doctor) => {
+  const doctors = practiceOf(heldDoctors());
+  linkPeople(doctors);
+  const found = doctors.flatMap((doctor) => {
     try {
       return readEntry(doctor) ?? [];
     } catch (error) {
