@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { SignedInPeopleMenu } from '../users/signed-in-people.tsx';
 import classes from './app-shell.module.css';
 import { ColorSchemeToggle } from './color-scheme-toggle.tsx';
+import { LanguageMenu } from './language-menu.tsx';
 
 /** The frame of all pages: the rail at the left, a band above the page. */
 export function AppShell(props: { navbar: ReactNode; head?: ReactNode; children: ReactNode }) {
@@ -14,6 +15,7 @@ export function AppShell(props: { navbar: ReactNode; head?: ReactNode; children:
         {head}
         <Group gap="xs">
           <SignedInPeopleMenu />
+          <LanguageMenu />
           <ColorSchemeToggle />
         </Group>
       </Frame.Header>
