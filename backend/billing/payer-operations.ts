@@ -118,6 +118,9 @@ export const payerOperations = {
   /** The first one in the list gets the patient's invoices. */
   'set-patient-payer-organizations': operation('PUT patients/:id/payer-organizations', {
     input: { id: rowId, organizationIds: listOf(rowId).default([]) },
-    run: ({ id, organizationIds }, call) => setPatientPayerOrganizations(call, id, organizationIds),
+    run: ({ id, organizationIds }, call) => {
+      setPatientPayerOrganizations(call, id, organizationIds);
+      return { success: true };
+    },
   }),
 };

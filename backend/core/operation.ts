@@ -81,6 +81,8 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   others?: true;
   /** Refusals that other programs know by a status and a body of their own. */
   refusals?: Readonly<Record<string, readonly [status: number, body: object]>>;
+  /** 201 where other programs know by it that something was made. */
+  status?: 201;
   /** How long a client workstation waits for the answer: 30 seconds when not said. */
   seconds?: number;
   /** For work that may give the caller himself another password: his window goes on under it. */

@@ -60,9 +60,13 @@ const patientCard = {
   additionalInsurance: field,
 };
 
+/** An address may name a field twice: the first one counts. */
+const first = <Field extends z.ZodType>(field: Field) =>
+  z.preprocess((given) => (Array.isArray(given) ? given[0] : given), field) as unknown as Field;
+
 const searchPatients = operation('GET patients/search', {
   reads: 'patients',
-  input: { q: text(''), limit: number.default(25).catch(25) },
+  input: { q: text(''), limit: first(number.default(25).catch(25)) },
   run: async ({ q, limit }, { db }) => {
     await prepareSearch(db);
     return searchPatientCards(db, q, limit);
@@ -178,6 +182,7 @@ const relationOperations = {
     run: ({ q }, { db }) => searchPatientContacts(db, q),
   }),
   'create-patient-contact': operation('POST patients/contacts', {
+    status: 201,
     input: { name: text(''), email: text('') },
     run: (contact, { db }) => createPatientContact(db, contact),
   }),
@@ -238,7 +243,7 @@ const removalOperations = {
   /** Answers `deleted: false` for a card with invoices, unless forced. */
   'delete-patient': operation('DELETE patients/:id', {
     needs: 'patient.delete',
-    input: { id: rowId, force: flag.default(false) },
+    input: { id: rowId, force: flag.default(false).catch(false) },
     run: ({ id, force }, call) => deletePatient(call, id, force),
   }),
   /** For two cards that were written for one person. Answers the one that stays. */
@@ -301,6 +306,7 @@ export const patientOperations = {
   ...atHandOperations,
   /** Answers the new card's id, or the cards that hold the number already. */
   'create-patient': operation('POST patients', {
+    status: 201,
     input: patientCard,
     run: (card, call) => addPatient(call, card),
   }),

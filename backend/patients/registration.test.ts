@@ -2,9 +2,10 @@ import { expect, test } from 'vitest';
 import { setDoctorName, setIsMulti } from '../core/installation.ts';
 import { replayJournal } from '../core/journal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
-import { readCard, writeCard } from './card.ts';
+import { type PatientCard, readCard, writeCard } from './card.ts';
 import { propagateCardChange } from './colleagues.ts';
 import { addPatient, updatePatient, updatePatientFromMobileApp } from './registration.ts';
+import { deletePatient } from './removal.ts';
 import { searchPatientCards } from './search.ts';
 import { jean, testPractice } from './testing.ts';
 
@@ -74,6 +75,47 @@ test('a number belongs to one card of the practice, and a person without one get
     updatePatient(here, id as number, { ...unnumbered, name: 'Jean', birthDate });
     expect(numberOf(here, id)).toBe(number);
   }
+});
+
+const ana = { ...jean, title: 'Madame', name: 'Ana', matricule: '', birthDate: '1985-07-14' };
+const zeros = { ...jean, matricule: '0000000000000' };
+
+/** Who comes to a practice that has a card already: one person or another? */
+test.each<
+  [
+    who: string,
+    known: PatientCard & { isRemoved?: true },
+    comes: PatientCard,
+    here: unknown,
+    atColleague: unknown,
+  ]
+>([
+  ['the same number', jean, { ...jean, name: 'Paul' }, 'exists', 'exists'],
+  ['the same name and birth date', ana, ana, 'exists', 1985071400000],
+  ['her twin', ana, { ...ana, name: 'Ana Maria' }, 1985071400001, 1985071400001],
+  [
+    'under her married name',
+    ana,
+    { ...ana, surname: 'Weber', maidenName: 'Müller' },
+    'exists',
+    1985071400000,
+  ],
+  ['with her number by now', ana, { ...ana, matricule: '1985071412341' }, 1985071412341, 1985071412341],
+  ['the number of a removed card', { ...jean, isRemoved: true }, jean, 1985071412345, 1985071412345],
+  ['a number of zeros', zeros, { ...zeros, name: 'Rui' }, 'exists', 0],
+])('%s', (_, known, comes, ...expected) => {
+  const { here, colleague } = testPractice();
+  const first = addPatient(here, known) as number;
+  if (known.isRemoved) deletePatient(here, first);
+  const outcomes = [here, colleague].map((at) => {
+    const answer = addPatient(at, comes);
+    if (typeof answer === 'object') return answer.error;
+    const { matricule } = readCard(at.db, answer)!;
+    // So that the colleague meets the first card only.
+    at.db.run`DELETE FROM patients WHERE id = ${answer}`;
+    return matricule;
+  });
+  expect(outcomes).toEqual(expected);
 });
 
 test('a corrected name and a new number reach the colleague who knows the person', () => {

@@ -37,7 +37,7 @@ export async function askPracticeServer(
     throw new Refusal('server_unreachable', { timedOut: signal.aborted });
   });
   const answer = text ? JSON.parse(text) : null;
-  if (status === 200) return answer;
+  if (status === (operation.status ?? 200)) return answer;
   const { code = answer?.authError ?? answer?.error, detail } = answer?.refusal ?? {};
   if (code) return refuse(code, { ...detail, ...(retryAfter && { retryAfter }) });
   throw new Error(answer?.message ?? `the practice server answered ${status}`);

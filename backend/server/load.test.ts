@@ -34,7 +34,7 @@ test('thirty workstations read and write at once: no error, and every write is t
               const parts: Buffer[] = [];
               for await (const part of response) parts.push(part);
               const text = Buffer.concat(parts).toString();
-              if (response.statusCode === 200) answer(JSON.parse(text || 'null'));
+              if (response.statusCode! < 300) answer(JSON.parse(text || 'null'));
               else fail(new Error(`${method} ${path}: ${response.statusCode} ${text}`));
             },
           );

@@ -50,7 +50,10 @@ export async function createPracticeApp(
   const answer = (operation: Operation) => async (request: FastifyRequest, reply: FastifyReply) => {
     const { query, body, params } = request as Record<'query' | 'body' | 'params', object>;
     const answer = await run(operation, { ...query, ...body, ...params }, callerOf(request));
-    return reply.type('application/json; charset=utf-8').send(jsonOf(answer) ?? '');
+    return reply
+      .code(operation.status ?? 200)
+      .type('application/json; charset=utf-8')
+      .send(jsonOf(answer) ?? '');
   };
   for (const operation of Object.values(operations)) {
     const [method = '', path] = operation.road.split(' ');
