@@ -179,6 +179,8 @@ export interface TrayEntry {
 export interface SystemLinks {
   isDark(): Promise<boolean>;
   onThemeChange(listener: (dark: boolean) => void): () => void;
+  /** Where the drives are mounted that can be unplugged. */
+  removableDrives(): Promise<string[]>;
   /** True when the system followed. */
   openAtLogin(wanted: boolean): Promise<boolean>;
   /**

@@ -6,7 +6,10 @@ import { openDesktop } from '#desktop/open.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { onChange } from '../core/events.ts';
 import {
+  getIsClient,
+  getIsMulti,
   getLang,
+  getSingleDbPath,
   getStoredUserPassword,
   getWindowSize,
   setUserDataFolder,
@@ -15,6 +18,7 @@ import {
 import { stopJobs } from '../core/jobs.ts';
 import { reportError } from '../core/reports.ts';
 import { stopWorks } from '../core/work.ts';
+import { detectAndSetDbUsbDrive } from '../db/data-folder.ts';
 import { closeAllDatabases } from '../db/doctor-databases.ts';
 import { answerFirstQuestions, createDemoPractice, isReadyForDemo } from '../demo/demo.ts';
 import { features } from '../features.ts';
@@ -86,6 +90,11 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     });
   }
 
+  if (!getIsClient() && !getIsMulti()) {
+    await attempt('look for the data on removable drives', async () =>
+      detectAndSetDbUsbDrive(getSingleDbPath(), await desktop.system.removableDrives()),
+    );
+  }
   for (const feature of features) await attempt('start', () => feature.start?.());
 
   const isNewDemo = options.demo && isReadyForDemo();

@@ -15,6 +15,7 @@ export interface Requests {
   openAddress(input: { address: string }): null;
   openPath(input: { path: string }): null;
   showInFolder(input: { path: string }): null;
+  removableDrives(input: object): string[];
   isDark(input: object): boolean;
   watchTheme(input: object): null;
   showTray(input: { title: string; labels: string[]; icons: TrayIcons }): null;

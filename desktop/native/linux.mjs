@@ -34,6 +34,12 @@ const requests = {
     const method = ['org.freedesktop.portal.Settings.Read', 'org.freedesktop.appearance', 'color-scheme'];
     return (await callDesktop(...portal, method))?.includes('uint32 1') ?? false;
   },
+  async removableDrives() {
+    const { output } = await run('lsblk', ['--json', '--list', '--output', 'MOUNTPOINT,HOTPLUG']);
+    return JSON.parse(output)
+      .blockdevices.filter(({ mountpoint, hotplug }) => mountpoint && hotplug)
+      .map(({ mountpoint }) => mountpoint);
+  },
   async watchTheme() {
     listen('--session', ...portal, (signal) => {
       if (signal.includes("'org.freedesktop.appearance', 'color-scheme'"))

@@ -35,6 +35,23 @@ const requests = {
     workspace.activateFileViewerSelectingURLs($([$.NSURL.fileURLWithPath(path)]));
   },
 
+  removableDrives() {
+    const volumes = $.NSFileManager.defaultManager.mountedVolumeURLsIncludingResourceValuesForKeysOptions(
+      $(),
+      2,
+    );
+    const paths = ObjC.deepUnwrap(volumes.valueForKey('path'));
+    return paths.filter((path) => {
+      const isRemovable = Ref();
+      const found = $.NSURL.fileURLWithPath(path).getResourceValueForKeyError(
+        isRemovable,
+        'NSURLVolumeIsEjectableKey',
+        null,
+      );
+      return found && ObjC.unwrap(isRemovable[0]);
+    });
+  },
+
   isDark,
   watchTheme() {
     const everyone = $.NSDistributedNotificationCenter.defaultCenter;

@@ -36,6 +36,16 @@ describe.runIf(process.platform === 'linux')('what a Linux session tells and doe
     stop();
   });
 
+  it('lists the mounted drives that can be unplugged', async () => {
+    programs.put(
+      'lsblk',
+      `console.log(JSON.stringify({ blockdevices: [
+         { mountpoint: '/', hotplug: false }, { mountpoint: null, hotplug: true },
+         { mountpoint: '/media/anna/CLE USB', hotplug: true } ] }))`,
+    );
+    expect(await system.removableDrives()).toEqual(['/media/anna/CLE USB']);
+  });
+
   it('delays a shutdown until everything is saved', async () => {
     programs.put(
       'systemd-inhibit',

@@ -25,6 +25,7 @@ export function systemLinks(helper: Helper, applicationName: string): SystemLink
       themeListeners.add(listener);
       return () => themeListeners.delete(listener);
     },
+    removableDrives: () => helper.request('removableDrives', {}),
     openAtLogin: (wanted) => openAtLogin(helper, applicationName, wanted),
     showTray: (menu) =>
       helper.watch(

@@ -57,6 +57,12 @@ $requests = @{
     $null = [Diagnostics.Process]::Start('explorer.exe', '/select,' + $quote + $wanted.path + $quote)
   }
 
+  removableDrives = {
+    foreach ($drive in [IO.DriveInfo]::GetDrives()) {
+      if ($drive.DriveType -eq 'Removable' -and $drive.IsReady) { $drive.Name }
+    }
+  }
+
   isDark = { Test-Dark }
   watchTheme = { }
   showTray = {
@@ -209,7 +215,7 @@ function Receive-Requests {
     $reply = @{ id = $message.id }
     try {
       $answers = @(& $requests[$message.name] $message.input)
-      if ($message.name -in 'openFiles', 'listPrinters') { $reply.answer = $answers }
+      if ($message.name -in 'openFiles', 'listPrinters', 'removableDrives') { $reply.answer = $answers }
       else { $reply.answer = $answers[0] }
     } catch {
       $reply.error = $_.Exception.GetBaseException().Message

@@ -32,7 +32,7 @@ export function SignedInPeopleMenu() {
           <Menu.Label>
             {person.isHere
               ? t('multiDb.worksHere', 'Travaille dans cette fenêtre')
-              : t('multiDb.rememberedHere', 'Connu sur cet ordinateur')}
+              : t('multiDb.rememberedHere', 'Mot de passe retenu sur cet ordinateur')}
           </Menu.Label>
           <Menu.Item
             leftSection={<IconLogout size={16} />}
