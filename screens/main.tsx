@@ -22,7 +22,7 @@ followCloseRequests();
 createRoot(document.getElementById('root')!).render(
   <MantineProvider theme={theme} cssVariablesResolver={cssVariables} defaultColorScheme="light">
     <QueryClientProvider client={answers}>
-      <Notifications position="bottom-right" limit={1} autoClose={2000} />
+      <Notifications position="bottom-right" autoClose={2000} />
       <ErrorBoundary>
         <RouterProvider router={makeRouter(pages)} />
       </ErrorBoundary>

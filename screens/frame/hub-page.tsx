@@ -17,26 +17,25 @@ export function HubPage() {
   const here = useTrail().at(-1)?.path;
   const entries = pagesUnder(here, pages);
   const groups = [...new Set(entries.map(({ group }) => group))];
+  const list = (listed: readonly Page[]) => (
+    <ul className={classes.entries}>
+      {listed.map((page) => (
+        <Entry key={page.path} page={page} isFirst={page === entries[0]} />
+      ))}
+    </ul>
+  );
+  // A heading for each entry would order nothing.
+  const isShort = groups.length === 1 || groups.length === entries.length;
   return (
     <PageFrame>
       <Stack gap="xl" onKeyDown={moveFocus}>
-        {groups.map((group) => {
-          const list = (
-            <ul key={group?.key} className={classes.entries}>
-              {entries
-                .filter((page) => page.group === group)
-                .map((page) => (
-                  <Entry key={page.path} page={page} isFirst={page === entries[0]} />
-                ))}
-            </ul>
-          );
-          if (!group || groups.length === 1) return list;
-          return (
-            <Section key={group.key} title={t(group.key, group.french)} wide>
-              {list}
-            </Section>
-          );
-        })}
+        {isShort
+          ? list(entries)
+          : groups.map((group) => (
+              <Section key={group?.key} title={group ? t(group.key, group.french) : ''} wide>
+                {list(entries.filter((page) => page.group === group))}
+              </Section>
+            ))}
       </Stack>
     </PageFrame>
   );

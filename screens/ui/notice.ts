@@ -4,8 +4,10 @@ import { errorText } from './refusals.ts';
 
 /** A short word at the corner of the window that an action has done its work. */
 export function tellDone(message: string): void {
-  notifications.show({ color: 'green', message });
+  notifications.hide(lastDone);
+  lastDone = notifications.show({ color: 'green', message });
 }
+let lastDone = '';
 
 /** An action has done its work, but something that belongs to it still has to be seen to. */
 export function tellWarning(message: string): void {
@@ -14,10 +16,13 @@ export function tellWarning(message: string): void {
 
 /** An action failed: stays long enough to be read. */
 export function tellFailed(error: unknown): void {
+  const message = errorText(error);
   notifications.show({
+    // What fails for one reason is told once.
+    id: message,
     color: 'red',
     title: i18next.t('ui.failed', 'Cela n’a pas fonctionné'),
-    message: errorText(error),
+    message,
     autoClose: 10_000,
     role: 'alert',
   });
