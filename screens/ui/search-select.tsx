@@ -23,6 +23,9 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
   onChange(item: NoInfer<Item> | null): void;
 }
 
+/** The list with its frame, in pixels. */
+const TALLEST = 300;
+
 /** One of many, found by typing: the arrow keys choose, Enter takes, Escape leaves all as it was. */
 export function SearchSelect<Item>({
   value,
@@ -35,7 +38,13 @@ export function SearchSelect<Item>({
   ...input
 }: Props<Item>) {
   const [typed, setTyped] = useState<string | null>(null);
+  const [position, setPosition] = useState<'top' | 'bottom'>('bottom');
   const list = useCombobox({
+    // Once and for all: a list that grew would jump to the other side.
+    onDropdownOpen: () => {
+      const { top = 0, bottom = 0 } = field.current?.getBoundingClientRect() ?? {};
+      setPosition(window.innerHeight - bottom < TALLEST && top > TALLEST ? 'top' : 'bottom');
+    },
     onDropdownClose: () => {
       list.resetSelectedOption();
       setTyped(null);
@@ -54,7 +63,7 @@ export function SearchSelect<Item>({
   };
 
   return (
-    <Combobox store={list}>
+    <Combobox store={list} position={position}>
       <Combobox.Target>
         <TextInput
           leftSection={<IconSearch size={16} />}
