@@ -29,6 +29,7 @@ export function RailSettings({ look }: { look: Look }) {
   };
   const color = (field: 'navbarBg' | 'navbarIconColor' | 'navbarActiveBg', label: string) => (
     <ColorInput
+      withEyeDropper={false}
       label={label}
       placeholder={t('interfacePage.usual', 'Habituelle')}
       value={shown[field]}

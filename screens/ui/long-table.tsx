@@ -247,10 +247,12 @@ function Heading({ column: { title, align, room }, at, order, onOrder }: Heading
   const Arrow = { ascending: IconArrowUp, descending: IconArrowDown, none: null }[direction ?? 'none'];
   return (
     <th scope="col" aria-sort={direction} data-room={room}>
-      <button type="button" data-align={align} onClick={() => onOrder(nextOrder(order, at))}>
-        <span>{title}</span>
-        {Arrow && <Arrow size={14} />}
-      </button>
+      {title && (
+        <button type="button" data-align={align} onClick={() => onOrder(nextOrder(order, at))}>
+          <span>{title}</span>
+          {Arrow && <Arrow size={14} />}
+        </button>
+      )}
     </th>
   );
 }

@@ -34,7 +34,7 @@ const gray: MantineColorsTuple = [
   '#d8dde0',
   '#c5ccd0',
   '#a1a9ae',
-  '#687177',
+  '#636c72',
   '#545c62',
   '#373e43',
   '#21272c',
@@ -43,7 +43,7 @@ const gray: MantineColorsTuple = [
 const dark: MantineColorsTuple = [
   '#dee2e5',
   '#b9bfc2',
-  '#99a0a4',
+  '#a0a7ab',
   '#6e767b',
   '#444c51',
   '#30383c',
@@ -111,7 +111,7 @@ export const cssVariables: CSSVariablesResolver = () => ({
     '--line': 'var(--mantine-color-gray-3)',
     '--accent-text': 'var(--mantine-color-petrol-7)',
     '--accent-ground': 'var(--mantine-color-petrol-1)',
-    '--mantine-color-error': 'var(--mantine-color-red-8)',
+    '--mantine-color-error': 'var(--mantine-color-red-9)',
     '--mantine-color-placeholder': 'var(--mantine-color-dimmed)',
   },
   dark: {
