@@ -106,7 +106,7 @@ test('an invoice is removed and restored by keyboard, however fast one types', a
   await press('Delete');
   await see('Supprimer cette facture');
   await confirm('Supprimer');
-  await see('1 facture changée');
+  await see('1 facture modifiée');
   expect(invoice(3)?.deleted_at).toBeTruthy();
   await click('[aria-label=État] ::-p-text(Autres états)');
   await click('[role=menuitem] ::-p-text(Supprimée)');

@@ -18,7 +18,7 @@ const numberFormats: Record<Settings['invoiceNumberFormat'], Text> = {
   'matricule-date': text('settingsInvoice.matriculeDate', 'Matricule et date : 1985031512345-261226'),
   'encrypted-number': text(
     'settingsInvoice.encryptedNumber',
-    'En lettres, sans dire combien il y en a : KWPLOD',
+    'En lettres, sans révéler le nombre de factures : KWPLOD',
   ),
 };
 

@@ -11,7 +11,10 @@ import { Answered } from '../ui/states.tsx';
 import { text } from '../ui/text.ts';
 
 wordRefusals({
-  instructions_not_sent: text('addDoctorStep2Page.error', 'Le message n’est pas parti. Réessayez plus tard.'),
+  instructions_not_sent: text(
+    'addDoctorStep2Page.error',
+    'Le message n’a pas pu être envoyé. Réessayez plus tard.',
+  ),
 });
 
 type Activation = AnswerOf<'get-cns-activation'>;
@@ -44,7 +47,7 @@ function Instructions({ presentation, canSendInstructions }: Activation) {
   const { t } = useTranslation();
   const [email, setEmail] = useState('');
   const send = useAction('send-setup-instructions', {
-    done: t('addDoctorStep2Page.instructionSent', 'La marche à suivre est partie.'),
+    done: t('addDoctorStep2Page.instructionSent', 'La marche à suivre est envoyée.'),
     onError: () => {},
     onSuccess: () => setEmail(''),
   });
@@ -97,8 +100,8 @@ function ToSend(known: Activation) {
       doctor?.health_id,
       t('activation.eHealthIdHelp', 'À noter dans la fiche du médecin'),
     ],
-    [t('activation.txIdPid', 'Numéro d’un paiement direct'), known.pidTransaction, afterFirst],
-    [t('activation.txIdClassic', 'Numéro d’un mémoire classique'), known.classicTransaction, afterFirst],
+    [t('activation.txIdPid', 'Numéro d’une facture PID'), known.pidTransaction, afterFirst],
+    [t('activation.txIdClassic', 'Numéro d’une facture classique'), known.classicTransaction, afterFirst],
   ];
   return (
     <>

@@ -51,7 +51,7 @@ function DoctorKeyPage({ next }: { next: string }) {
         message: t('doctorKeyForm.otherMessage', 'Il servira à signer les factures de {{doctor}}.', {
           doctor: doctor?.title_name_surname,
         }),
-        yes: t('doctorKeyForm.otherYes', 'Le prendre quand même'),
+        yes: t('doctorKeyForm.otherYes', 'L’utiliser quand même'),
       };
       if (await confirm(question)) save.mutate({ ...input, anyHolder: true });
     },

@@ -93,7 +93,7 @@ function DoctorRecord({ doctor }: { doctor: Doctor }) {
         if (id || billing?.invoiceNumberFormat !== 'encrypted-number') return null;
         return t(
           'updateDoctorPage.validation.eHealthIdForEncryptedNumber',
-          'Les numéros chiffrés des factures en ont besoin.',
+          'Les numéros de facture en lettres en ont besoin.',
         );
       },
     },
@@ -191,7 +191,7 @@ function AccountEnd({ doctor }: { doctor: Doctor }) {
       title: t('updateDoctorPage.areYouSure', 'Retirer {{name}} du cabinet ?', { name }),
       message: t(
         'updateDoctorPage.confirmDelete',
-        'Plus personne n’ouvrira son compte, et son certificat est effacé. Ses données restent sur le disque : elles sont là à nouveau si vous l’ajoutez un jour avec le même code prestataire.',
+        'Son compte ne s’ouvrira plus, et son certificat sera effacé. Ses données restent sur le disque : vous les retrouverez si vous ajoutez à nouveau ce médecin avec le même code prestataire.',
       ),
       yes: t('updateDoctorPage.delete', 'Retirer'),
     };

@@ -26,7 +26,7 @@ type Place = (typeof places)[number]['place'];
 wordRefusals({
   payment_method_in_use: text(
     'interfacePage.paymentMethodInUse',
-    'Des factures portent ce moyen de paiement ; il ne peut pas être supprimé.',
+    'Des factures utilisent ce moyen de paiement ; il ne peut pas être supprimé.',
   ),
 });
 
@@ -51,7 +51,9 @@ export function PaymentMethodsTable() {
           );
         return (
           <Stack>
-            <Text c="dimmed">{t('interfacePage.paymentMethodsHint', 'Cochez où chacun est proposé.')}</Text>
+            <Text c="dimmed">
+              {t('interfacePage.paymentMethodsHint', 'Cochez les pages où chacun est proposé.')}
+            </Text>
             <Table layout="fixed">
               <Table.Thead>
                 <Table.Tr>

@@ -31,7 +31,7 @@ export function RailSettings({ look }: { look: Look }) {
     <ColorInput
       withEyeDropper={false}
       label={label}
-      placeholder={t('interfacePage.usual', 'Habituelle')}
+      placeholder={t('interfacePage.usual', 'Par défaut')}
       value={shown[field]}
       onChange={(value) => show({ ...shown, [field]: value })}
       onChangeEnd={(value) => save({ [field]: value })}
@@ -88,8 +88,8 @@ export function RailSettings({ look }: { look: Look }) {
       </div>
       <FormRow>
         {color('navbarBg', t('interfacePage.navbarBg', 'Couleur de la barre'))}
-        {color('navbarIconColor', t('interfacePage.navbarIconColor', 'Des icônes'))}
-        {color('navbarActiveBg', t('interfacePage.navbarActiveBg', 'De la page ouverte'))}
+        {color('navbarIconColor', t('interfacePage.navbarIconColor', 'Icônes'))}
+        {color('navbarActiveBg', t('interfacePage.navbarActiveBg', 'Page ouverte'))}
       </FormRow>
     </>
   );

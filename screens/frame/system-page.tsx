@@ -38,7 +38,7 @@ export function SystemPage() {
             <Words>
               {t(
                 'systemPage.severalDoctorsHint',
-                'Cette installation garde les données d’un seul médecin. Elle peut en garder plusieurs, chacun pour soi.',
+                'Cette installation garde les données d’un seul médecin. Elle peut en accueillir d’autres, chacun avec ses propres données.',
               )}
             </Words>
             <Group>

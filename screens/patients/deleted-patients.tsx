@@ -31,7 +31,7 @@ export function DeletedPatientsPanel() {
       { id: card.id, appAccount },
       {
         onSuccess: (answer) => {
-          if ('success' in answer) tellDone(t('deletedPatients.restored', 'La fiche est de retour.'));
+          if ('success' in answer) tellDone(t('deletedPatients.restored', 'Fiche restaurée.'));
           else if (answer.error === 'appAccountHeld') setHeld({ card, by: answer.holder });
           else tellFailed(new Refusal(`restore_${answer.error}`));
         },
@@ -77,7 +77,10 @@ export function DeletedPatientsPanel() {
       <Modal
         opened={held !== null}
         onClose={() => setHeld(null)}
-        title={t('deletedPatients.appAccountHeldTitle', 'À qui est le compte de l’application ?')}
+        title={t(
+          'deletedPatients.appAccountHeldTitle',
+          'À qui est le compte de l’application des patients ?',
+        )}
         size="34rem"
       >
         {held && (
@@ -115,6 +118,6 @@ wordRefusals({
     'deletedPatients.restoreMatriculeExists',
     'Une autre fiche porte maintenant ce matricule.',
   ),
-  restore_idExists: text('deletedPatients.restoreExists', 'Cette fiche est déjà de retour.'),
-  restore_notFound: text('deletedPatients.restoreFailed', 'Cette fiche n’est plus là.'),
+  restore_idExists: text('deletedPatients.restoreExists', 'Cette fiche est déjà restaurée.'),
+  restore_notFound: text('deletedPatients.restoreFailed', 'Cette fiche n’existe plus.'),
 });

@@ -105,7 +105,7 @@ wordRefusals({
   patient_missing: text('patients.missing', 'Ce patient n’a plus de fiche.'),
   patient_removed: text(
     'patients.removed',
-    'La fiche de ce patient a été supprimée. Restaurez-la dans les réglages des patients.',
+    'La fiche de ce patient a été supprimée. Restaurez-la dans « Fiches des patients ».',
   ),
   patient_number_taken: text(
     'patients.numberTaken',

@@ -43,7 +43,7 @@ export function NumberInUse(props: {
             </Text>
             {props.onChosen && !holder.deleted && (
               <Button size="compact-sm" variant="default" onClick={() => choose(holder)}>
-                {t('patient.takeCard', 'Prendre cette fiche')}
+                {t('patient.takeCard', 'Utiliser cette fiche')}
               </Button>
             )}
           </Group>

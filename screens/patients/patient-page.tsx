@@ -180,7 +180,7 @@ function PinButton({ patientId }: { patientId: number }) {
   const isPinned = pinned.some(({ patient_id }) => patient_id === patientId);
   const pin = useAction('pin-patient');
   const unpin = useAction('unpin-patient');
-  const label = isPinned ? t('patients.unpin', 'Détacher') : t('patients.pin', 'Garder à portée de main');
+  const label = isPinned ? t('patients.unpin', 'Ne plus épingler') : t('patients.pin', 'Épingler');
   return (
     <Tooltip label={label}>
       <ActionIcon

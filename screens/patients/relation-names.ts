@@ -14,5 +14,5 @@ export const relationNames: Record<RelationType, Text> = {
   cousin: text('patientRelations.types.cousin', 'Cousin ou cousine'),
   guardian: text('patientRelations.types.guardian', 'Tuteur'),
   ward: text('patientRelations.types.ward', 'Pupille'),
-  other: text('patientRelations.types.other', 'Autre'),
+  other: text('patientRelations.types.other', 'Autre lien'),
 };

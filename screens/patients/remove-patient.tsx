@@ -30,7 +30,7 @@ export function useRemovePatient(): (patient: { id: number; name: string }) => P
           <Text>
             {t(
               'patientsPage.deleteConfirmMsg',
-              'Elle reste dans les fiches supprimées, d’où elle peut revenir.',
+              'Elle reste parmi les fiches supprimées et peut être restaurée.',
             )}
           </Text>
           {fixedDataSeenBy.length > 0 && (

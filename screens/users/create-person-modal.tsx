@@ -22,7 +22,7 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
   const [granted, setGranted] = useState<string[]>([...allPermissions]);
   const create = useAction('create-practice-user', {
     doctor: usePracticeDoctor(),
-    done: t('userManagement.toastUserCreated', '{{p}} peut se mettre au travail.', { p: name.trim() }),
+    done: t('userManagement.toastUserCreated', '{{p}} peut commencer à travailler.', { p: name.trim() }),
     onError: tellUnlessOfPassword,
     onSuccess: onClose,
   });

@@ -110,7 +110,7 @@ export function PersonCard({ view, doctors, person, onClose }: Props) {
               disabled={!person.editable}
               description={
                 !person.editable &&
-                t('userManagement.idLocked', 'Seul un administrateur de tous ses médecins peut le changer.')
+                t('userManagement.idLocked', 'Seul un administrateur chez tous ses médecins peut le changer.')
               }
               onChange={(event) => setName(event.currentTarget.value)}
             />

@@ -41,11 +41,11 @@ export function SeparateSignInModal({
           <Text>
             {t(
               'userManagement.separateHint',
-              'Quelqu’un d’autre travaille sous ce nom ? Son accès devient celui d’une autre personne.',
+              'Quelqu’un d’autre travaille sous ce nom ? Son accès deviendra celui d’une autre personne.',
             )}
           </Text>
           <Select
-            label={t('userManagement.doctor', 'Chez')}
+            label={t('userManagement.doctor', 'Médecin')}
             data={doctors.map(({ code, name }) => ({ value: code as string, label: name }))}
             value={doctor}
             allowDeselect={false}

@@ -14,7 +14,7 @@ export const permissionWords: Record<Permission, Text> = {
   'invoice.delete': text('permissions.invoiceDelete', 'Supprimer des factures'),
   'chat.access': text('permissions.chatAccess', 'Écrire avec les patients'),
   'email.access': text('permissions.emailAccess', 'Lire les e-mails du cabinet'),
-  'data.exchange': text('permissions.dataExchange', 'Échanger des données avec des confrères'),
+  'data.exchange': text('permissions.dataExchange', 'Échanger des données avec des collègues'),
   'tasks.boards': text('permissions.tasksBoards', 'Organiser les tableaux de tâches'),
   'tasks.ai_instructions': text('permissions.tasksAiInstructions', 'Écrire les consignes de l’IA'),
   'tasks.new_results': text('permissions.tasksNewResults', 'Répartir les nouveaux résultats'),
@@ -68,7 +68,7 @@ wordRefusals({
   ),
   practice_incomplete: text(
     'userManagement.errors.incomplete',
-    'Les données de {{doctors}} ne s’ouvrent pas en ce moment. Réessayez quand elles sont de retour.',
+    'Les données de {{doctors}} ne s’ouvrent pas en ce moment. Réessayez quand elles seront de retour.',
   ),
   not_done_everywhere: text(
     'userManagement.errors.notEverywhere',

@@ -14,7 +14,7 @@ import { clearInvoiceDraft } from './invoice-draft.ts';
 wordRefusals({
   invoice_moved_on: text(
     'invoiceClassicStep2.movedOn',
-    'Cette facture a suivi son chemin depuis. Corrigez son paiement dans l’historique.',
+    'Cette facture a avancé depuis. Corrigez son paiement dans l’historique.',
   ),
   patient_not_found: text('invoiceClassicStep2.patientNotFound', 'Ce patient n’a plus de fiche.'),
   payer_not_found: text('invoiceClassicStep2.payerNotFound', 'Ce payeur n’existe plus.'),

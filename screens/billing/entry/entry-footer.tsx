@@ -36,7 +36,7 @@ export function EntryFooter({
           <Text c="dimmed" role="status">
             {t(
               'invoiceStep1.staleTables',
-              'Les tarifs n’ont pas pu être relus ; les derniers connus servent.',
+              'Les tarifs n’ont pas pu être relus ; les derniers connus restent utilisés.',
             )}{' '}
             <Anchor component="button" type="button" onClick={retry}>
               {t('ui.retry', 'Réessayer')}

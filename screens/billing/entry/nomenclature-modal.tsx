@@ -13,7 +13,7 @@ export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClos
     onSuccess: (answer) => {
       setProblems(answer.problems);
       if (answer.problems.length) return;
-      tellDone(t('nomenclature.loaded', 'La liste officielle est en service.'));
+      tellDone(t('nomenclature.loaded', 'La liste officielle est maintenant utilisée.'));
       onClose();
     },
   });

@@ -109,7 +109,7 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
       <fieldset
         ref={buttons}
         className={classes.choices}
-        aria-label={t('invoiceClassicStep2.how', 'Comment payer')}
+        aria-label={t('invoiceClassicStep2.how', 'Moyen de paiement')}
         onKeyDown={moveBetweenButtons}
       >
         {choices.filter(({ bankAccountId }) => bankAccountId === null).map(buttonOf)}

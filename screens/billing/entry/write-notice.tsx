@@ -16,7 +16,10 @@ export function WriteNotice({ isWriting, isUnconfirmed, written, takeWritten, st
       <Alert color="yellow" role="alert">
         <Text fw={600}>{t('invoiceClassicStep2.isWritten', 'Cette facture est déjà enregistrée.')}</Text>
         <Text>
-          {t('invoiceClassicStep2.corrects', 'Choisir un paiement corrige ses actes et son paiement.')}
+          {t(
+            'invoiceClassicStep2.corrects',
+            'Si vous choisissez un paiement, ses actes et son paiement seront corrigés.',
+          )}
         </Text>
         <Group gap="sm" mt="sm">
           <Button variant="default" onClick={takeWritten}>
@@ -33,7 +36,7 @@ export function WriteNotice({ isWriting, isUnconfirmed, written, takeWritten, st
   return (
     <Alert color="red" role="alert">
       <Text fw={600}>
-        {t('invoiceClassicStep2.writeNotConfirmed', 'L’enregistrement n’a pas été confirmé.')}
+        {t('invoiceClassicStep2.writeNotConfirmed', 'Il n’est pas sûr que la facture soit enregistrée.')}
       </Text>
       <Text>
         {written.isSuccess && !written.isFetching

@@ -95,7 +95,7 @@ export function InvoiceHistoryPage() {
             </Text>
             <ActionButtons actions={actionsOfMarked} />
             <Button variant="subtle" onClick={() => setMarked(new Set())}>
-              {t('invoiceHistory.unmark', 'Ne rien sélectionner')}
+              {t('invoiceHistory.unmark', 'Tout désélectionner')}
             </Button>
           </>
         ) : (

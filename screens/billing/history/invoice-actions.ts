@@ -56,8 +56,8 @@ export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): In
   const failedIds = idsOf('failed', keys);
   const tell = ({ changes }: { changes: number }) => {
     const changed = t('invoiceHistory.changed', {
-      defaultValue_one: '{{count}} facture changée.',
-      defaultValue_other: '{{count}} factures changées.',
+      defaultValue_one: '{{count}} facture modifiée.',
+      defaultValue_other: '{{count}} factures modifiées.',
       count: changes,
     });
     tellDone(changes ? changed : t('invoiceHistory.unchanged', 'Il n’y avait rien à changer.'));

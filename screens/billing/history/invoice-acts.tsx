@@ -37,7 +37,10 @@ export function InvoiceActs({ row, document }: Props) {
       <ActList data={document.invoice_data} />
       {isOpen && hasLeft && (
         <Text size="sm" c="dimmed">
-          {t('invoiceHistory.actsAreSent', 'La facture est envoyée : ses actes ne changent plus.')}
+          {t(
+            'invoiceHistory.actsAreSent',
+            'La facture est envoyée : ses actes ne peuvent plus être modifiés.',
+          )}
         </Text>
       )}
       {isEdited && <EditActsModal document={document} onClose={() => setEdited(false)} />}

@@ -68,7 +68,7 @@ function InvoiceDay({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const mayChange = useMay('invoice.edit_created_at');
   const save = useAction('change-invoice-created-at', {
-    done: t('invoiceHistory.dateChanged', 'Date de la facture changée.'),
+    done: t('invoiceHistory.dateChanged', 'Date de la facture modifiée.'),
   });
   if (!mayChange) return printedDay(row.invoice_created_at);
   return (
@@ -87,7 +87,7 @@ function Payer({ row }: { row: InvoiceHistoryRow }) {
   const { payerName } = usePayerWords();
   const payers = useAnswer('get-other-payers', {}).data ?? [];
   const save = useAction('change-invoice-payer', {
-    done: t('invoiceHistory.payerChanged', 'Payeur de la facture changé.'),
+    done: t('invoiceHistory.payerChanged', 'Payeur de la facture modifié.'),
   });
   const chosen = row.invoice_other_payer_id ?? 0;
   const offered = payers.filter(({ id }) => id !== AAA_PAYER_ID || id === chosen);

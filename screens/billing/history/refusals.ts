@@ -7,8 +7,14 @@ wordRefusals({
     'invoiceHistory.isPaid',
     'Un paiement est déjà noté sur cette facture, et il ne serait plus juste. Retirez-le d’abord.',
   ),
-  invoice_sent: text('invoiceHistory.isSent', 'Cette facture est déjà envoyée : ses actes ne changent plus.'),
-  invoice_at_cns: text('invoiceHistory.isAtCns', 'La CNS a déjà reçu ce mémoire : il ne change plus.'),
+  invoice_sent: text(
+    'invoiceHistory.isSent',
+    'Cette facture est déjà envoyée : ses actes ne peuvent plus être modifiés.',
+  ),
+  invoice_at_cns: text(
+    'invoiceHistory.isAtCns',
+    'La CNS a déjà reçu ce mémoire : il ne peut plus être modifié.',
+  ),
   too_many_sheets: text('invoiceHistory.tooMany', 'Choisissez au plus {{most}} factures à la fois.'),
-  invoice_is_pid: text('invoiceHistory.isPid', 'Un paiement direct par la CNS ne se corrige pas ici.'),
+  invoice_is_pid: text('invoiceHistory.isPid', 'Une facture PID ne se corrige pas ici.'),
 });

@@ -55,7 +55,7 @@ function PayerRow({ payer, isTaken }: Names & { payer: OtherPayer }) {
   const keep = (card: { short_name?: string; address?: string }) =>
     save.mutate({ id: payer.id, short_name: payer.short_name, address: payer.address ?? '', ...card });
   const nameError = (name: string) => {
-    if (!name) return t('diversPage.shortNameRequired', 'Donnez un nom court.');
+    if (!name) return t('diversPage.shortNameRequired', 'Indiquez un nom court.');
     return isTaken(name, payer) ? t('diversPage.shortNameExists', 'Ce nom est déjà pris.') : undefined;
   };
   return (

@@ -4,7 +4,7 @@ import { wordRefusals } from '../../ui/refusals.ts';
 import { text } from '../../ui/text.ts';
 
 wordRefusals({
-  print_refused: text('printers.refused', 'L’imprimante n’a pas pris le document : {{reason}}'),
+  print_refused: text('printers.refused', 'L’imprimante n’a pas accepté le document : {{reason}}'),
 });
 
 /** The last used printer; the browser's own dialog; anything else is a printer's name. */

@@ -91,7 +91,7 @@ export function PrintPanel({ paper, sends, onDone, setLocked, children }: Props)
       </Button>
       {children}
       {printError && (
-        <Alert color="red" role="alert" title={t('printPanel.notPrinted', 'Rien n’est imprimé')}>
+        <Alert color="red" role="alert" title={t('printPanel.notPrinted', 'Rien n’a été imprimé')}>
           {errorText(printError)}
         </Alert>
       )}

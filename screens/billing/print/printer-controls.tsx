@@ -45,7 +45,7 @@ export function CopiesSelect({
   const { t } = useTranslation();
   return (
     <Select
-      label={t('printers.copies', 'Copies')}
+      label={t('printers.copies', 'Exemplaires')}
       allowDeselect={false}
       value={String(value)}
       data={Array.from({ length: 11 - min }, (_, index) => String(min + index))}
