@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Callers } from './callers.ts';
-import { jsonOf } from './written.ts';
+import { Written } from './written.ts';
 
 /** The back end's answer to a call of a window. An error named "Refusal" reaches the page with its code. */
 export type Answer = (caller: string, call: string, input: unknown, doctor?: string) => Promise<unknown>;
@@ -70,14 +70,17 @@ export class Bridge {
 
   async #receive(caller: string, socket: WebSocket, text: string): Promise<void> {
     const { id, call, input, doctor } = JSON.parse(text) as Call;
-    let frame: string;
+    let frame: string | Buffer;
     try {
-      const answer = jsonOf(await this.#answer(caller, call, input, doctor));
-      frame = `{"id":${JSON.stringify(id)}${answer === undefined ? '' : `,"answer":${answer}`}}`;
+      const answer = await this.#answer(caller, call, input, doctor);
+      frame =
+        answer instanceof Written
+          ? Buffer.concat([Buffer.from(`{"id":${id},"answer":`), answer.json, Buffer.from('}')])
+          : JSON.stringify({ id, answer });
     } catch (error) {
       frame = JSON.stringify({ id, ...failure(error) });
     }
-    if (id !== undefined) socket.send(frame);
+    if (id !== undefined) socket.send(frame, { binary: false });
   }
 
   /** The key stays good: a page that a browser had put to sleep comes back with it. */

@@ -1,11 +1,8 @@
 /** A long answer that was written as JSON where it was made, away from the back end's own thread. */
 export class Written {
-  readonly json: string;
+  readonly json: Uint8Array;
 
-  constructor(json: string) {
+  constructor(json: Uint8Array) {
     this.json = json;
   }
 }
-
-export const jsonOf = (answer: unknown): string | undefined =>
-  answer instanceof Written ? answer.json : JSON.stringify(answer);

@@ -79,14 +79,21 @@ export function askWorker<Program extends Tasks>(name: string): Asked<Program> {
   });
 }
 
-/** An operation's answer that a worker has written as JSON: it goes on to the page as it is. */
-export const written = <Answer>(json: string): Answer => new Written(json) as Answer;
+/** For a worker's long answer: its JSON as bytes, which pass through the back end without being read or copied. */
+export const writeJson = (answer: unknown): Uint8Array => new TextEncoder().encode(JSON.stringify(answer));
+
+/** Hands what a worker wrote so on to whoever asked, as an operation's answer. */
+export const written = <Answer>(json: Uint8Array): Answer => new Written(json) as Answer;
 
 /** In the worker's program: answers what `askWorker` asks. */
 export function serveTasks<Program extends Tasks>(tasks: Program): Program {
   parentPort?.on('message', async ({ id, task, input }: Question) => {
     try {
-      parentPort?.postMessage({ id, value: await tasks[task]!(...input) });
+      const value = await tasks[task]!(...input);
+      parentPort?.postMessage(
+        { id, value },
+        value instanceof Uint8Array ? [value.buffer as ArrayBuffer] : [],
+      );
     } catch (thrown) {
       const { message, stack } = thrown as Error;
       const refusal = thrown instanceof Refusal ? { code: thrown.code, detail: thrown.detail } : undefined;

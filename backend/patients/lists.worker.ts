@@ -1,16 +1,16 @@
-import { serveTasks } from '../core/worker.ts';
+import { serveTasks, writeJson } from '../core/worker.ts';
 import { readingConnection } from '../db/reading.ts';
 import { findListedPatients, listKnownAddresses, listPatientsWithCounts } from './lists.ts';
 import { comparePatients, summarizePatients } from './practice-comparison.ts';
 import { foldCards } from './search-list.ts';
 
-/** What reads every card. Long lists come as texts, which pass from thread to thread at no cost. */
+/** What reads every card. */
 export const listTasks = serveTasks({
-  list: (file: string) => JSON.stringify(listPatientsWithCounts(readingConnection(file))),
+  list: (file: string) => writeJson(listPatientsWithCounts(readingConnection(file))),
   find: (file: string, search: Parameters<typeof findListedPatients>[1]) =>
     findListedPatients(readingConnection(file), search),
   addresses: (file: string) => listKnownAddresses(readingConnection(file)),
   foldCards: (file: string) => foldCards(readingConnection(file)),
   summarize: (file: string) => summarizePatients(readingConnection(file)),
-  compare: (summaries: Parameters<typeof comparePatients>[0]) => JSON.stringify(comparePatients(summaries)),
+  compare: (summaries: Parameters<typeof comparePatients>[0]) => writeJson(comparePatients(summaries)),
 });

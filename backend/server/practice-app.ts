@@ -3,7 +3,7 @@ import compress from '@fastify/compress';
 import cors from '@fastify/cors';
 import { type FastifyReply, type FastifyRequest, fastify } from 'fastify';
 import { failure } from '#desktop/bridge.ts';
-import { jsonOf } from '#desktop/written.ts';
+import { Written } from '#desktop/written.ts';
 import { type Caller, type Operation, type Operations, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
@@ -53,7 +53,7 @@ export async function createPracticeApp(
     return reply
       .code(operation.status ?? 200)
       .type('application/json; charset=utf-8')
-      .send(jsonOf(answer) ?? '');
+      .send(answer instanceof Written ? answer.json : (JSON.stringify(answer) ?? ''));
   };
   for (const operation of Object.values(operations)) {
     const [method = '', path] = operation.road.split(' ');
