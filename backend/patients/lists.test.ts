@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
 import { writeCard } from './card.ts';
-import { getPatientsWithUnpaidInvoices, listPatientsWithCounts } from './lists.ts';
+import {
+  findListedPatients,
+  getPatientsWithUnpaidInvoices,
+  listPatientsWithCounts,
+  type PatientOrder,
+} from './lists.ts';
 import { jean, testPractice } from './testing.ts';
 import { getPatientUsage, getPatientUsageDetails, usageCategories } from './usage.ts';
 
@@ -80,4 +85,29 @@ test('a patient owes what he has paid neither at once nor in two parts', () => {
   const [owing, paid] = getPatientsWithUnpaidInvoices(here.db, [id!, clear!]);
   expect(owing?.unpaidInvoices?.map((invoice) => invoice.id)).toEqual([2, 1]);
   expect(paid).not.toHaveProperty('unpaidInvoices');
+});
+
+test('a long list is narrowed by any word of its rows, and what has no value comes last', () => {
+  const { here } = testPractice();
+  const write = (card: object) => writeCard(here.db, null, { ...jean, ...card });
+  const [ana, luc, eva] = [
+    write({ name: 'Ana', matricule: '1990010112345', phone: '' }),
+    write({ name: 'Luc', surname: 'Özil', city: 'Esch-sur-Alzette', phone: '691 1' }),
+    write({
+      name: 'Éva',
+      surname: 'adam',
+      matricule: '1985071400000',
+      noMatricule: true,
+      birthDate: '1985-07-14',
+    }),
+  ];
+  const find = (q: string, order: PatientOrder = 'newest', descending = true) =>
+    findListedPatients(here.db, { q, order, descending });
+  expect(find('')).toEqual([eva, luc, ana]);
+  expect(find('ozil ESCH-SUR')).toEqual([luc]);
+  expect(find('14/07/1985 eva')).toEqual([eva]);
+  expect(find('muller luxembourg')).toEqual([ana]);
+  expect(find('', 'name', false)).toEqual([eva, ana, luc]);
+  expect(find('', 'phone', false)).toEqual([eva, luc, ana]);
+  expect(find('', 'phone')).toEqual([luc, eva, ana]);
 });

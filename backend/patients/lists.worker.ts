@@ -1,7 +1,7 @@
 import { serveTasks, writeJson } from '../core/worker.ts';
 import { readingConnection } from '../db/reading.ts';
 import { findListedPatients, listKnownAddresses, listPatientsWithCounts } from './lists.ts';
-import { comparePatients, summarizePatients } from './practice-comparison.ts';
+import { summarizePatients } from './practice-comparison.ts';
 import { foldCards } from './search-list.ts';
 
 /** What reads every card. */
@@ -12,5 +12,4 @@ export const listTasks = serveTasks({
   addresses: (file: string) => listKnownAddresses(readingConnection(file)),
   foldCards: (file: string) => foldCards(readingConnection(file)),
   summarize: (file: string) => summarizePatients(readingConnection(file)),
-  compare: (summaries: Parameters<typeof comparePatients>[0]) => writeJson(comparePatients(summaries)),
 });

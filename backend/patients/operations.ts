@@ -16,6 +16,7 @@ import {
   unpinPatients,
 } from './at-hand.ts';
 import { cardOf, cardOfMatricule } from './card.ts';
+import type { comparisonTasks } from './comparison.worker.ts';
 import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './contacts.ts';
 import { previewPatientRelations } from './family-preview.ts';
 import { syncPatientCard } from './imports.ts';
@@ -92,6 +93,7 @@ const syncPatient = operation('POST patients/sync', {
 });
 
 const lists = askWorker<typeof listTasks>('patients-lists');
+const comparison = askWorker<typeof comparisonTasks>('patients-comparison');
 
 const summarizePatients = operation('GET patients/summary', {
   seconds: 60,
@@ -112,7 +114,7 @@ const practiceOperations = {
   'compare-practice-patients': operation('here', {
     reads: 'patients',
     run: async (_, call) =>
-      written<Comparison>(await lists.compare(await call.ofPractice(summarizePatients, {}))),
+      written<Comparison>(await comparison.compare(await call.ofPractice(summarizePatients, {}))),
   }),
   /** Cards of several doctors side by side, each with what hangs on it. Nothing in place of one that can't be read. */
   'get-practice-cards': operation('here', {
