@@ -3,6 +3,8 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { parseMoment, printedDay } from '#shared/dates.ts';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
+import { formatMatricule } from '#shared/patients/matricule.ts';
 import { foldName } from '#shared/patients/names.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { type AnswerOf, makeRequest, useAnswer, WindowDoctor } from '../../ui/data.ts';
@@ -13,7 +15,6 @@ import { Answered } from '../../ui/states.tsx';
 import { text, type Text as Words } from '../../ui/text.ts';
 import { useDoctorName } from '../not-all-answered.tsx';
 import { PatientFormModal } from '../patient-form.tsx';
-import { numberOf } from '../patient-line.tsx';
 import classes from './card-comparison.module.css';
 import { DeleteCards } from './delete-cards.tsx';
 import { UsageDetails } from './usage-details.tsx';
@@ -34,10 +35,13 @@ const fields: { name: Words; value(card: Card): string }[] = [
     name: text('patientsPage.table.fullName', 'Nom'),
     value: (card) => joined(' ', card.title, fullName(card)),
   },
-  { name: text('patientsPage.table.matricule', 'Matricule'), value: numberOf },
+  {
+    name: text('patientsPage.table.matricule', 'Matricule'),
+    value: (card) => (shownIdentity(card).no_matricule ? '' : formatMatricule(card.matricule)),
+  },
   {
     name: text('addOrUpdatePatient.birthDate', 'Date de naissance'),
-    value: ({ birth_date }) => printedDay(birth_date),
+    value: (card) => printedDay(shownIdentity(card).birth_date),
   },
   {
     name: text('addOrUpdatePatient.phone', 'Téléphone'),
@@ -159,14 +163,14 @@ function Columns({ all }: { all: readonly PlacedCard[] }) {
               <Button variant="default" size="compact-sm" onClick={() => setEdited(placed)}>
                 {t('patientsPage.modify', 'Modifier')}
               </Button>
+              <Button variant="subtle" color="red" size="compact-sm" onClick={() => setDeleted([placed])}>
+                {t('commonButtons.delete', 'Supprimer')}
+              </Button>
               {newest && isOutdated(placed, newest) && (
                 <Button variant="default" size="compact-sm" onClick={() => update(placed)}>
                   {t('practicePatients.syncFromNewest', 'Reprendre la plus récente')}
                 </Button>
               )}
-              <Button variant="subtle" color="red" size="compact-sm" onClick={() => setDeleted([placed])}>
-                {t('commonButtons.delete', 'Supprimer')}
-              </Button>
             </Group>
           ))}
         </Table.Tfoot>
