@@ -101,6 +101,12 @@ const columnFilters: Record<string, ColumnFilter> = {
     const areOpen = !statuses.includes('paid') && !statuses.includes('deleted');
     return sql`${areOpen ? isOpen : sql`1`} AND (${isChosen} OR ${isDue})`;
   },
+  invoice_payment_method: ({ columns }, value) => {
+    const methods = textsOf(value);
+    if (!methods.length) return;
+    const chosen = sql.list(methods);
+    return sql`(${columns.invoice_payment_method} IN ${chosen} OR ${columns.invoice_payment_method_2} IN ${chosen})`;
+  },
   invoice_type: ({ columns }, value) => {
     const types = textsOf(value);
     return types.length ? sql`${columns.invoice_type} IN ${sql.list(types)}` : undefined;

@@ -86,7 +86,13 @@ test.each<[status: string, row: Values]>([
 function mixedPractice() {
   const db = fillPractice(testDatabase());
   insert(db, 'invoices', { ...invoice, id: 11, custom_invoice_number: 'A-7' });
-  insert(db, 'invoices', { ...direct, id: 12, patient_id: 2, created_at: '2025-12-31 10:00:00' });
+  insert(db, 'invoices', {
+    ...direct,
+    payment_method: 'cash',
+    id: 12,
+    patient_id: 2,
+    created_at: '2025-12-31 10:00:00',
+  });
   for (const [id, invoiceId] of [
     [1, 12],
     [2, 0],
@@ -154,6 +160,7 @@ test.each<[HistoryFilter, HistoryKey[]]>([
     ['preview:1', 'failed:1', 'failed:3', 'failed:4', 'failed:2'],
   ],
   [{ id: 'invoice_type', value: ['PID', 'Devis'] }, ['estimation:2', 'estimation:1', 12]],
+  [{ id: 'invoice_payment_method', value: ['cash'] }, [12]],
   [{ id: 'constructor', value: 'x' }, inOrder],
   [{ id: 'patient_email', value: "%' OR 1 --" }, []],
 ])('the filter %j finds what it names', (filter, keys) => {

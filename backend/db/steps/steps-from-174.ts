@@ -3,7 +3,7 @@ import { type Step, script } from './makers.ts';
 /** All that a list of invoices is found by, in its usual order, so that none has to read the act lines of them all. */
 const standing = `created_at, id, patient_id, is_pid, total_amount, patient_amount, patient_amount_2, other_payer_id,
   paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, mail_at, rappel1_at, rappel2_at, tribunal_at,
-  deleted_at, fully_deleted_at, custom_invoice_number`;
+  deleted_at, fully_deleted_at, custom_invoice_number, payment_method, payment_method_2`;
 
 export const stepsFrom174: Readonly<Record<number, Step>> = {
   // The few invoices that wait for something are looked at all day, out of hundreds of thousands.

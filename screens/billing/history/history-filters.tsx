@@ -3,6 +3,8 @@ import { IconSearch } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
 import { usePatient } from '../../patients/current-patient.ts';
+import { useAnswer } from '../../ui/data.ts';
+import { usePaymentName } from '../payment-names.ts';
 import type { HistoryView } from './history-view.ts';
 import { usePayerWords } from './payer-words.ts';
 import { PeriodField } from './period-field.tsx';
@@ -12,24 +14,51 @@ export interface ViewProps {
   change(view: Partial<HistoryView>): void;
 }
 
-/** What is looked for: whose invoices, who pays them, and of which days. */
+/** What is looked for: whose invoices, who pays them and how, and of which days. */
 export function HistoryFilters({ view, change, onGo }: ViewProps & { onGo(goal: 'list' | 'row'): void }) {
-  const { t } = useTranslation();
-  const { payerName, payers } = usePayerWords();
   return (
     <>
       <SearchField {...{ view, change, onGo }} />
-      <Select
-        aria-label={t('invoiceHistory.payer', 'Payeur')}
-        placeholder={t('invoiceHistory.anyPayer', 'Tous les payeurs')}
-        w="10.5rem"
-        clearable
-        data={payers.map((type) => ({ value: type, label: payerName(type) }))}
-        value={view.payer}
-        onChange={(payer) => change({ payer })}
-      />
+      <PaymentField view={view} change={change} />
       <PeriodField period={view.period} onChange={(period) => change({ period })} />
     </>
+  );
+}
+
+/** One choice for both: whoever looks for what was paid in cash knows who paid it. */
+function PaymentField({ view, change }: ViewProps) {
+  const { t } = useTranslation();
+  const { payerName, payers } = usePayerWords();
+  const nameOf = usePaymentName();
+  const methods = useAnswer('get-payment-methods-interface-settings', {}).data ?? [];
+  const offered = methods.flatMap(({ name, label, history_classic, history_pid }) =>
+    name && (history_classic || history_pid) ? { value: `method ${name}`, label: nameOf(name, label) } : [],
+  );
+  return (
+    <Select
+      aria-label={t('invoiceHistory.payment', 'Payeur ou paiement')}
+      placeholder={t('invoiceHistory.payment', 'Payeur ou paiement')}
+      w="11rem"
+      clearable
+      maxDropdownHeight="27rem"
+      data={[
+        {
+          group: t('invoiceHistory.payer', 'Payeur'),
+          items: payers.map((type) => ({ value: `payer ${type}`, label: payerName(type) })),
+        },
+        {
+          group: t('invoiceHistory.paidBy', 'Payée par'),
+          items: [...offered, { value: 'method bank', label: t('paymentMethods.bank', 'Virement') }],
+        },
+      ]}
+      value={(view.payer && `payer ${view.payer}`) ?? (view.method && `method ${view.method}`)}
+      onChange={(choice) =>
+        change({
+          payer: choice?.startsWith('payer ') ? choice.slice(6) : null,
+          method: choice?.startsWith('method ') ? choice.slice(7) : null,
+        })
+      }
+    />
   );
 }
 
@@ -43,7 +72,7 @@ function SearchField({ view, change, onGo }: ViewProps & { onGo(goal: 'list' | '
       autoFocus
       aria-label={t('invoiceHistory.search', 'Patient ou n° de facture')}
       placeholder={t('invoiceHistory.search', 'Patient ou n° de facture')}
-      w="17rem"
+      w="15.5rem"
       autoComplete="off"
       leftSection={<IconSearch size={16} />}
       rightSection={

@@ -1,5 +1,6 @@
 import { Button, Group, Text } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
+import { IconX } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
@@ -99,7 +100,20 @@ export function InvoiceHistoryPage() {
             </Button>
           </>
         ) : (
-          <StatusTabs view={view} change={change} />
+          <>
+            <StatusTabs view={view} change={change} />
+            {list !== wholeList && (
+              <Button
+                variant="subtle"
+                ml="auto"
+                flex="none"
+                leftSection={<IconX size={16} />}
+                onClick={() => change(everything)}
+              >
+                {t('topToolbar.resetTooltip', 'Effacer les filtres')}
+              </Button>
+            )}
+          </>
         )}
       </Group>
       <Answered by={found}>

@@ -14,6 +14,8 @@ interface HistoryFilters {
   statuses: readonly InvoiceListStatus[];
   /** As `invoice_type` names him. */
   payer: string | null;
+  /** As `invoice_payment_method` names it. */
+  method: string | null;
   period: Period;
 }
 
@@ -37,7 +39,14 @@ export const always: Period = { of: 'created', from: null, to: null };
 export const yearOf = (year: number): Period => ({ ...always, from: `${year}-01-01`, to: `${year}-12-31` });
 export const lastMonths = (): Period => ({ ...always, from: addDays(localDay(), -365) });
 
-const noFilters: HistoryFilters = { text: '', patientId: null, statuses: [], payer: null, period: always };
+const noFilters: HistoryFilters = {
+  text: '',
+  patientId: null,
+  statuses: [],
+  payer: null,
+  method: null,
+  period: always,
+};
 export const everything: HistoryView = {
   ...noFilters,
   order: 'date',
@@ -78,7 +87,7 @@ function viewOf(filters: NonNullable<HistoryLink['filters']>): HistoryView {
 
 /** `invoiceId`: the one whose number was typed, where that hides the id. */
 export function searchOf(view: HistoryView, invoiceId?: number): InputOf<'get-invoices'> {
-  const { text, patientId, statuses, payer, period, order, descending } = view;
+  const { text, patientId, statuses, payer, method, period, order, descending } = view;
   const { from, to } = period;
   const paid = period.of === 'paid';
   return {
@@ -86,6 +95,7 @@ export function searchOf(view: HistoryView, invoiceId?: number): InputOf<'get-in
       invoiceId ? { id: 'invoice_number', value: invoiceId } : { id: 'text', value: text.trim() },
       { id: 'invoice_status', value: statuses },
       { id: 'invoice_type', value: payer ? [payer] : [] },
+      { id: 'invoice_payment_method', value: method ? [method] : [] },
       { id: 'invoice_paid_at', value: paid ? [from, to] : [] },
     ],
     patientId: patientId ?? undefined,

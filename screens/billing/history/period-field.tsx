@@ -48,7 +48,8 @@ export function PeriodField({ period, onChange }: Props) {
           component="button"
           type="button"
           pointer
-          w="13rem"
+          miw="13rem"
+          styles={{ input: { whiteSpace: 'nowrap' } }}
           aria-label={t('invoiceHistory.period', 'Période')}
           rightSection={
             isLimited ? (
@@ -103,14 +104,16 @@ export function PeriodField({ period, onChange }: Props) {
 /** Two clicks, or two times Enter, make a range; the first alone changes nothing yet. */
 function RangePicker(props: { locale: string; period: Period; onTake(period: Period): void }) {
   const { locale, period, onTake } = props;
-  const [days, setDays] = useState<[string | null, string | null]>([period.from, period.to]);
+  const { from, to } = period;
+  // An open range would take the first click for its end.
+  const [days, setDays] = useState<[string | null, string | null]>(from && to ? [from, to] : [null, null]);
   return (
     <DatePicker
       type="range"
       allowSingleDateInRange
       locale={locale}
       value={days}
-      defaultDate={period.to ?? undefined}
+      defaultDate={to ?? undefined}
       onChange={([from, to]) => {
         setDays([from, to]);
         if (from && to) onTake({ ...period, from, to });
