@@ -1,4 +1,5 @@
 import { Stack } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { moveFocus } from '../ui/arrow-keys.ts';
@@ -16,11 +17,12 @@ export function HubPage() {
   const pages = usePages().filter((page) => isOffered(page, installation));
   const here = useTrail().at(-1)?.path;
   const entries = pagesUnder(here, pages);
+  const [atHand] = useState(() => entries.find(({ path }) => path === lastOpened) ?? entries[0]);
   const groups = [...new Set(entries.map(({ group }) => group))];
   const list = (listed: readonly Page[]) => (
     <ul className={classes.entries}>
       {listed.map((page) => (
-        <Entry key={page.path} page={page} isFirst={page === entries[0]} />
+        <Entry key={page.path} page={page} hasFocus={page === atHand} />
       ))}
     </ul>
   );
@@ -46,15 +48,23 @@ const pagesUnder = (path: string | undefined, pages: readonly Page[]): Page[] =>
     .filter(({ under }) => under === path)
     .flatMap((page) => (page.isHub ? pagesUnder(page.path, pages) : page));
 
-/** The arrow keys begin at the first entry. */
+/** The arrow keys begin at the entry from which one comes back, or at the first. */
+let lastOpened = '';
 const focus = (link: HTMLElement | null) => link?.focus();
 
-function Entry({ page, isFirst }: { page: Page; isFirst: boolean }) {
+function Entry({ page, hasFocus }: { page: Page; hasFocus: boolean }) {
   const { t } = useTranslation();
   const { path, title, about, icon: Icon } = page;
   return (
     <li>
-      <Link ref={isFirst ? focus : undefined} to={path} id={`misc${path.replaceAll('/', '-')}`}>
+      <Link
+        ref={hasFocus ? focus : undefined}
+        to={path}
+        id={`misc${path.replaceAll('/', '-')}`}
+        onClick={() => {
+          lastOpened = path;
+        }}
+      >
         {Icon && <Icon size={20} stroke={1.6} />}
         <span>
           {t(title.key, title.french)}
