@@ -134,7 +134,7 @@ export const pages: readonly Page[] = [
     title: text('pages.practicePatients', 'Patients du cabinet'),
     icon: IconUsersGroup,
     group: groups.patients,
-    about: text('about.practicePatients', 'Celles de tous les médecins, à comparer'),
+    about: text('about.practicePatients', 'Comparer les fiches de tous les médecins'),
     under: '/practice',
     atStart: {},
     load: async () => (await import('./patients/practice/practice-page.tsx')).PracticePatientsPage,

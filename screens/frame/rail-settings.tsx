@@ -87,7 +87,7 @@ export function RailSettings({ look }: { look: Look }) {
         />
       </div>
       <FormRow>
-        {color('navbarBg', t('interfacePage.navbarBg', 'Couleur de la barre'))}
+        {color('navbarBg', t('interfacePage.navbarBg', 'Barre'))}
         {color('navbarIconColor', t('interfacePage.navbarIconColor', 'Icônes'))}
         {color('navbarActiveBg', t('interfacePage.navbarActiveBg', 'Page ouverte'))}
       </FormRow>
