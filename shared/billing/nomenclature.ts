@@ -95,7 +95,7 @@ const letters: Column = { rule: 'des lettres, comme EN', admits: /^[A-Z]*$/ };
 
 const columns: Record<keyof NomenclatureAct, Column> = {
   code: { rule: '1 à 10 caractères, sans espace, « + » ni « * »', admits: /^[^\s+*]{1,10}$/, required: true },
-  libelle: { rule: "le libellé de l'acte", admits: /./, required: true },
+  libelle: { rule: 'le libellé de l’acte', admits: /./, required: true },
   coefficient: { ...amount, required: true },
   montant: amount,
   nomenclature: { rule: 'le numéro de la nomenclature, comme 90', admits: /^[1-9]\d*$/, required: true },
@@ -142,7 +142,7 @@ function actProblems(acts: { row: number; act: NomenclatureAct }[]): Nomenclatur
     const code = act.code.toUpperCase();
     const other = rowByCode.get(code);
     if (other)
-      found.push({ row, column: 'code', value: act.code, rule: `un autre code qu'à la ligne ${other}` });
+      found.push({ row, column: 'code', value: act.code, rule: `un autre code qu’à la ligne ${other}` });
     else rowByCode.set(code, row);
     return found;
   });
