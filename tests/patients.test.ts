@@ -54,11 +54,13 @@ const byKeyboard = (page: Page) => ({
     await page.keyboard.type(text);
   },
   sees: (text: string) => page.waitForSelector(`::-p-text(${text})`),
+  /** Nobody fits all that was typed, which Enter then takes for a new card. */
+  findsNobody: () => page.waitForSelector('[role=listbox][aria-busy=false] ::-p-text(Aucun patient trouvé)'),
 });
 
 test('patients are found, made, corrected, related, removed, brought back and joined', async () => {
   const page = await application.openPage('/misc');
-  const { press, type, at, search, sees } = byKeyboard(page);
+  const { press, type, at, search, sees, findsNobody } = byKeyboard(page);
 
   for (const text of ['mull', 'jean MÜL', '1985 07 14', '621 123']) {
     await search(text);
@@ -86,7 +88,7 @@ test('patients are found, made, corrected, related, removed, brought back and jo
   // With a national number, and a guardian.
   await page.bringToFront();
   await search('thill mia');
-  await sees('Aucun patient trouvé');
+  await findsNobody();
   await press('Enter');
   await page.waitForSelector('select:focus');
   await type('ma');
@@ -108,7 +110,7 @@ test('patients are found, made, corrected, related, removed, brought back and jo
 
   // Without one.
   await search('Schmit Tom');
-  await sees('Aucun patient trouvé');
+  await findsNobody();
   await press('Enter');
   await page.waitForSelector('select:focus');
   await type('mo');

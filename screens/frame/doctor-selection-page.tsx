@@ -1,10 +1,11 @@
-import { Anchor, Modal, Stack, Title } from '@mantine/core';
+import { Anchor, Stack, Title } from '@mantine/core';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate, useSearchParams } from 'react-router';
 import { Refusal } from '../ui/bridge.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { useAction } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { tellFailed } from '../ui/notice.ts';
 import { Loading } from '../ui/states.tsx';
 import { ChoiceCard, ChoiceCards } from './choice-card.tsx';
@@ -131,13 +132,14 @@ export function DoctorSelectionPage() {
           {t('otherWorkstations.title', 'Connecter un autre poste')}
         </Anchor>
       )}
-      <Modal
+      <Dialog
         opened={isConnecting}
         onClose={() => connectOthers(false)}
+        closeOnClickOutside
         title={t('otherWorkstations.title', 'Connecter un autre poste')}
       >
         <OtherWorkstations />
-      </Modal>
+      </Dialog>
       {askedDoctor && asked?.for === 'person' && (
         <PasswordPrompt doctor={askedDoctor} onClose={() => ask(null)} />
       )}

@@ -1,7 +1,8 @@
-import { Button, Group, Modal, NumberInput, PasswordInput, Stack, TextInput } from '@mantine/core';
+import { Button, Group, NumberInput, PasswordInput, Stack, TextInput } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { errorText } from '../ui/refusals.ts';
 
@@ -31,7 +32,7 @@ export function ManualDoctorModal({
   };
   const close = () => !add.isPending && onClose();
   return (
-    <Modal opened onClose={close} title={t('manualDoctorModal.title', 'Médecin à une autre adresse')}>
+    <Dialog onClose={close} title={t('manualDoctorModal.title', 'Médecin à une autre adresse')}>
       <form onSubmit={submit}>
         <Stack>
           <FormRow columns="1fr 7rem">
@@ -72,6 +73,6 @@ export function ManualDoctorModal({
           </Group>
         </Stack>
       </form>
-    </Modal>
+    </Dialog>
   );
 }

@@ -1,8 +1,9 @@
-import { Button, Checkbox, Group, Modal, PasswordInput, Stack, Text } from '@mantine/core';
+import { Button, Checkbox, Group, PasswordInput, Stack, Text } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { useAction } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { errorText } from '../ui/refusals.ts';
 import { setTrouble } from '../ui/trouble.ts';
 
@@ -33,14 +34,7 @@ export function PasswordPrompt({
     else enter.mutate({ password, remember });
   };
   return (
-    <Modal
-      opened
-      onClose={onClose ?? (() => {})}
-      withCloseButton={onClose !== undefined}
-      closeOnClickOutside={false}
-      title={doctor?.name ?? t('multiDb.enterPassword', 'S’identifier')}
-      size="24rem"
-    >
+    <Dialog onClose={onClose} title={doctor?.name ?? t('multiDb.enterPassword', 'S’identifier')} size="24rem">
       <form onSubmit={submit}>
         <Stack>
           {!onClose && (
@@ -83,6 +77,6 @@ export function PasswordPrompt({
           </Group>
         </Stack>
       </form>
-    </Modal>
+    </Dialog>
   );
 }

@@ -1,10 +1,11 @@
-import { Alert, Button, Group, List, Modal, Stack, Textarea, TextInput } from '@mantine/core';
+import { Alert, Button, Group, List, Stack, Textarea, TextInput } from '@mantine/core';
 import { IconCheck, IconX } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type DoctorLine, readDoctorLine } from '#shared/doctor-lines.ts';
 import { Refusal } from '../ui/bridge.ts';
 import { makeRequest } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { tellDone } from '../ui/notice.ts';
 import { useInstallation } from './context.ts';
 
@@ -46,8 +47,7 @@ export function PasteFromServerModal({ onClose }: { onClose(): void }) {
   };
 
   return (
-    <Modal
-      opened
+    <Dialog
       onClose={() => !busy && onClose()}
       size="lg"
       title={t('multiDb.pasteFromServer', 'Coller depuis le serveur')}
@@ -115,7 +115,7 @@ export function PasteFromServerModal({ onClose }: { onClose(): void }) {
           </Button>
         </Group>
       </Stack>
-    </Modal>
+    </Dialog>
   );
 }
 

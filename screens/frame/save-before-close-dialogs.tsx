@@ -1,8 +1,9 @@
-import { Alert, Button, Group, Loader, Modal, Text } from '@mantine/core';
+import { Alert, Button, Group, Loader, Text } from '@mantine/core';
 import { IconAlertTriangle } from '@tabler/icons-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { makeRequest } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { useIsFelt } from '../ui/felt.ts';
 import { closeWindow, saveAndClose, stayOpen, useClosingState } from '../ui/save-before-close.ts';
 
@@ -27,29 +28,25 @@ function SaveWaitDialog() {
     if (isFelt) void makeRequest('show-window', {}).catch(() => {});
   }, [isFelt]);
   return (
-    <Modal
+    <Dialog
       id="save-before-close-wait-dialog"
       opened={isFelt}
-      onClose={() => {}}
-      withCloseButton={false}
       title={t('saveWait.title', 'Enregistrement avant la fermeture')}
     >
       <Group>
         <Loader size="sm" />
         <Text>{t('saveWait.message', 'La fenêtre se ferme dès que tout est enregistré.')}</Text>
       </Group>
-    </Modal>
+    </Dialog>
   );
 }
 
 function SaveBeforeCloseErrorDialog({ retrying, onRetry }: { retrying: boolean; onRetry(): void }) {
   const { t } = useTranslation();
   return (
-    <Modal
+    <Dialog
       id="save-before-close-dialog"
-      opened
       onClose={() => !retrying && stayOpen()}
-      closeOnClickOutside={false}
       title={t('saveBeforeCloseError.title', 'Données non enregistrées')}
     >
       <Alert id="save-before-close-error" color="red" icon={<IconAlertTriangle />}>
@@ -71,6 +68,6 @@ function SaveBeforeCloseErrorDialog({ retrying, onRetry }: { retrying: boolean; 
           {t('unsavedConsultationGuard.retry', 'Réessayer')}
         </Button>
       </Group>
-    </Modal>
+    </Dialog>
   );
 }

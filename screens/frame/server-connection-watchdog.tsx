@@ -1,9 +1,10 @@
-import { Button, Group, Loader, Modal, Text } from '@mantine/core';
+import { Button, Group, Loader, Text } from '@mantine/core';
 import { type ReactNode, use, useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { onBackEndEvent } from '../ui/bridge.ts';
 import { answers, makeRequest, WindowDoctor } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { useIsFelt } from '../ui/felt.ts';
 import { setTrouble, useTrouble } from '../ui/trouble.ts';
 import { useInstallation } from './context.ts';
@@ -84,13 +85,7 @@ function LostServer({ onFound }: { onFound(): void }) {
 function Waiting({ children, actions }: { children: string; actions?: ReactNode }) {
   const lasts = useIsFelt(800);
   return (
-    <Modal
-      opened={lasts}
-      onClose={() => {}}
-      withCloseButton={false}
-      closeOnClickOutside={false}
-      closeOnEscape={false}
-    >
+    <Dialog opened={lasts}>
       <Group wrap="nowrap" align="start" role="alert">
         <Loader size="sm" mt={2} />
         <Text>{children}</Text>
@@ -100,6 +95,6 @@ function Waiting({ children, actions }: { children: string; actions?: ReactNode 
           {actions}
         </Group>
       )}
-    </Modal>
+    </Dialog>
   );
 }

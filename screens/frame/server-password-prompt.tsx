@@ -1,7 +1,8 @@
-import { Button, Group, Modal, PasswordInput, Stack, Text } from '@mantine/core';
+import { Button, Group, PasswordInput, Stack, Text } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { errorText, wordRefusals } from '../ui/refusals.ts';
 import { text } from '../ui/text.ts';
 
@@ -30,13 +31,7 @@ export function ServerPasswordPrompt({ doctor, address, onConnected, onClose }: 
     connect.mutate({ doctor: doctor.codePrestataire, token: token.trim(), addresses });
   };
   return (
-    <Modal
-      opened
-      onClose={onClose ?? (() => {})}
-      withCloseButton={onClose !== undefined}
-      closeOnClickOutside={false}
-      title={doctor.name}
-    >
+    <Dialog onClose={onClose} title={doctor.name}>
       <form onSubmit={submit}>
         <Stack>
           <Text>
@@ -68,6 +63,6 @@ export function ServerPasswordPrompt({ doctor, address, onConnected, onClose }: 
           </Group>
         </Stack>
       </form>
-    </Modal>
+    </Dialog>
   );
 }

@@ -1,4 +1,4 @@
-import { Button, Group, Modal, Stack, Text } from '@mantine/core';
+import { Button, Group, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
@@ -7,6 +7,7 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { Refusal } from '../ui/bridge.ts';
 import { type AnswerOf, type InputOf, useAction, useAnswer } from '../ui/data.ts';
 import { DataTable } from '../ui/data-table.tsx';
+import { Dialog } from '../ui/dialog.tsx';
 import { tellDone, tellFailed } from '../ui/notice.ts';
 import { wordRefusals } from '../ui/refusals.ts';
 import { useRowFilter } from '../ui/row-filter.tsx';
@@ -74,16 +75,15 @@ export function DeletedPatientsPanel() {
           },
         ]}
       />
-      <Modal
-        opened={held !== null}
-        onClose={() => setHeld(null)}
-        title={t(
-          'deletedPatients.appAccountHeldTitle',
-          'À qui est le compte de l’application des patients ?',
-        )}
-        size="34rem"
-      >
-        {held && (
+      {held && (
+        <Dialog
+          onClose={() => setHeld(null)}
+          title={t(
+            'deletedPatients.appAccountHeldTitle',
+            'À qui est le compte de l’application des patients ?',
+          )}
+          size="34rem"
+        >
           <Stack>
             <Text>
               {t(
@@ -104,8 +104,8 @@ export function DeletedPatientsPanel() {
               </Button>
             </Group>
           </Stack>
-        )}
-      </Modal>
+        </Dialog>
+      )}
     </>
   );
 }

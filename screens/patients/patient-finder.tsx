@@ -81,7 +81,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
           onKeyDown={onKeyDown}
         />
       </Combobox.EventsTarget>
-      <Combobox.Options className={classes.list}>
+      <Combobox.Options className={classes.list} aria-busy={!search.isCurrent}>
         {groups.map(({ label, patients }) => (
           <Combobox.Group key={label ?? ''} label={patients.length > 0 && label}>
             {patients.map((patient) => (

@@ -80,7 +80,6 @@ export function PatientFormModal(props: Props) {
       opened={props.opened}
       onClose={close}
       onExitTransitionEnd={() => setChanged(false)}
-      closeOnClickOutside={false}
       centered={false}
       yOffset="6vh"
       size="60rem"

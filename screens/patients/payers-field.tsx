@@ -1,10 +1,11 @@
-import { ActionIcon, Button, Group, Input, Modal, Stack, Text, TextInput } from '@mantine/core';
+import { ActionIcon, Button, Group, Input, Stack, Text, TextInput } from '@mantine/core';
 import { useDisclosure } from '@mantine/hooks';
 import { IconPencil, IconX } from '@tabler/icons-react';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { addressLines, joined } from '#shared/documents/people.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { tellFailed } from '../ui/notice.ts';
 import { SearchSelect } from '../ui/search-select.tsx';
@@ -83,7 +84,7 @@ export function PayersField({
           show={(payer) => joined(' · ', payer.name, addressOf(payer))}
           onCreate={openForm}
         />
-        <Modal
+        <Dialog
           opened={isOpen}
           onClose={close}
           size="48rem"
@@ -99,7 +100,7 @@ export function PayersField({
               add(payer);
             }}
           />
-        </Modal>
+        </Dialog>
       </Stack>
     </Input.Wrapper>
   );

@@ -1,9 +1,10 @@
-import { Button, Group, Modal, Paper, Stack, Text } from '@mantine/core';
+import { Button, Group, Paper, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation } from 'react-router';
 import { useInstallation } from '../frame/context.ts';
 import { isOpenTo } from '../frame/page.ts';
 import { useAnswer } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { valuesFromSearch } from './card-values.ts';
 import { useOpenPatient } from './current-patient.ts';
@@ -39,10 +40,8 @@ function DoctorMissingDataModal() {
   const isComplete =
     !doctor || [doctor.rue, doctor.codePostal, doctor.localite].every((part) => part?.trim());
   return (
-    <Modal
+    <Dialog
       opened={!isComplete && mayEnter}
-      onClose={() => {}}
-      withCloseButton={false}
       title={t('doctorMissingDataModal.title', 'Il manque votre adresse')}
     >
       <Stack>
@@ -58,6 +57,6 @@ function DoctorMissingDataModal() {
           </Button>
         </Group>
       </Stack>
-    </Modal>
+    </Dialog>
   );
 }

@@ -1,9 +1,10 @@
-import { Kbd, Modal, UnstyledButton } from '@mantine/core';
+import { Kbd, UnstyledButton } from '@mantine/core';
 import { useHotkeys } from '@mantine/hooks';
 import { IconSearch } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { valuesFromSearch } from './card-values.ts';
 import { useOpenPatient } from './current-patient.ts';
 import { PatientFinder } from './patient-finder.tsx';
@@ -28,7 +29,7 @@ export function SearchPalette() {
         <span>{t('patients.find', 'Rechercher un patient')}</span>
         <Kbd size="xs">{/Mac/.test(navigator.platform) ? '⌘ K' : t('patients.findKey', 'Ctrl K')}</Kbd>
       </UnstyledButton>
-      <Modal
+      <Dialog
         opened={isOpen}
         onClose={close}
         centered={false}
@@ -36,6 +37,7 @@ export function SearchPalette() {
         size="52rem"
         padding="md"
         withCloseButton={false}
+        closeOnClickOutside
         aria-label={t('patients.find', 'Rechercher un patient')}
       >
         <PatientFinder
@@ -49,7 +51,7 @@ export function SearchPalette() {
           }}
           onEscape={close}
         />
-      </Modal>
+      </Dialog>
       {form}
     </>
   );

@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { DataTable } from './data-table.tsx';
 import { DateField } from './date-field.tsx';
+import { Dialog } from './dialog.tsx';
 import { SearchSelect } from './search-select.tsx';
 
 /** The shared pieces on a page of their own, with answers that take their time. */
@@ -43,6 +44,7 @@ function Pieces() {
       />
       <DateField label="Date" value={day} onChange={setDay} />
       <output>{JSON.stringify({ person: person?.name ?? null, day, opened })}</output>
+      <Nested depth={2} />
       <div style={{ height: 300, display: 'grid' }}>
         <DataTable
           label="Patients"
@@ -56,6 +58,23 @@ function Pieces() {
         />
       </div>
     </form>
+  );
+}
+
+/** A button for a dialog, in which stands a button for another one. */
+function Nested({ depth }: { depth: number }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <button type="button" id={`opener-${depth}`} onClick={() => setOpen(true)}>
+        {depth}
+      </button>
+      {isOpen && (
+        <Dialog title={`Dialog ${depth}`} onClose={() => setOpen(false)}>
+          {depth > 1 && <Nested depth={depth - 1} />}
+        </Dialog>
+      )}
+    </>
   );
 }
 

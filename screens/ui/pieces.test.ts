@@ -80,3 +80,21 @@ test('a long list moves with the keys, opens with Enter and sorts by a column', 
   expect((await state()).opened).toBe('Éclair 3');
   expect(await page.$$eval('tbody tr', (rows) => rows.length)).toBeLessThan(60);
 });
+
+test('of two dialogs Escape closes the upper one, and the focus goes back to where each was opened', async () => {
+  const isAt = (id: string) => page.waitForSelector(`#${id}:focus`);
+  await page.focus('#opener-2');
+  await press('Enter');
+  await page.waitForSelector('[role=dialog] #opener-1');
+  await page.focus('#opener-1');
+  await press('Enter');
+  await page.waitForSelector('::-p-text(Dialog 1)');
+  await page.waitForFunction(
+    () => document.activeElement?.closest('[role=dialog]')?.textContent === 'Dialog 1',
+  );
+  await press('Escape');
+  await isAt('opener-1');
+  await press('Escape');
+  await isAt('opener-2');
+  expect(await page.$('[role=dialog]')).toBe(null);
+});

@@ -1,8 +1,9 @@
-import { Alert, Button, Checkbox, Group, Modal, PasswordInput, Stack, TextInput } from '@mantine/core';
+import { Alert, Button, Checkbox, Group, PasswordInput, Stack, TextInput } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { allPermissions, type Permission } from '#shared/permissions.ts';
 import { useAction } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { errorText } from '../ui/refusals.ts';
 import { type PracticeUsers, usePracticeDoctor } from './practice.ts';
 import { isOfPassword, permissionWords, personDisplayName, tellUnlessOfPassword } from './words.ts';
@@ -34,10 +35,8 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
   };
   const unprotected = offered.filter(({ code, hasUsers }) => !hasUsers && doctors.includes(code));
   return (
-    <Modal
-      opened
+    <Dialog
       onClose={() => !create.isPending && onClose()}
-      closeOnClickOutside={false}
       title={t('userManagement.createTitle', 'Ajouter une personne')}
     >
       <form onSubmit={submit}>
@@ -128,6 +127,6 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
           </Group>
         </Stack>
       </form>
-    </Modal>
+    </Dialog>
   );
 }

@@ -1,7 +1,8 @@
-import { Button, Group, Modal, Radio, Select, Stack, Text } from '@mantine/core';
+import { Button, Group, Radio, Select, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { type PracticePerson, type PracticeUsers, usePracticeDoctor } from './practice.ts';
 import { personDisplayName } from './words.ts';
 
@@ -33,8 +34,7 @@ export function JoinPersonsModal({ view, person, candidates, onClose }: Props) {
   };
   const both = [person, candidates.find(({ uuid }) => uuid === other)!];
   return (
-    <Modal
-      opened
+    <Dialog
       onClose={onClose}
       title={t('userManagement.joinTitle', 'Réunir {{p}} avec une autre personne', { p })}
     >
@@ -80,6 +80,6 @@ export function JoinPersonsModal({ view, person, candidates, onClose }: Props) {
           </Button>
         </Group>
       </Stack>
-    </Modal>
+    </Dialog>
   );
 }

@@ -4,7 +4,6 @@ import {
   Checkbox,
   Group,
   Menu,
-  Modal,
   PasswordInput,
   Stack,
   Table,
@@ -17,6 +16,7 @@ import { useTranslation } from 'react-i18next';
 import { adminDeniablePermissions, allPermissions, type Permission } from '#shared/permissions.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { useAction } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { errorText } from '../ui/refusals.ts';
 import { JoinPersonsModal } from './join-persons-modal.tsx';
@@ -98,7 +98,7 @@ export function PersonCard({ view, doctors, person, onClose }: Props) {
   if (dialog === 'join') return <JoinPersonsModal {...{ view, person, candidates, onClose }} />;
   if (dialog === 'separate') return <SeparateSignInModal {...{ person, doctors: separable, onClose }} />;
   return (
-    <Modal opened onClose={onClose} closeOnClickOutside={false} size="auto" title={p}>
+    <Dialog onClose={onClose} size="auto" title={p}>
       <form onSubmit={submit}>
         <Stack miw="30rem">
           <FormRow>
@@ -171,7 +171,7 @@ export function PersonCard({ view, doctors, person, onClose }: Props) {
           </Group>
         </Stack>
       </form>
-    </Modal>
+    </Dialog>
   );
 }
 

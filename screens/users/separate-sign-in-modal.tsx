@@ -1,7 +1,8 @@
-import { Button, Group, Modal, PasswordInput, Select, Stack, Text } from '@mantine/core';
+import { Button, Group, PasswordInput, Select, Stack, Text } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { errorText } from '../ui/refusals.ts';
 import { type PracticeDoctor, type PracticePerson, usePracticeDoctor } from './practice.ts';
 import { isOfPassword, personDisplayName, tellUnlessOfPassword } from './words.ts';
@@ -31,11 +32,7 @@ export function SeparateSignInModal({
   };
   const p = personDisplayName(t, person);
   return (
-    <Modal
-      opened
-      onClose={onClose}
-      title={t('userManagement.separateTitle', 'Séparer un accès de {{p}}', { p })}
-    >
+    <Dialog onClose={onClose} title={t('userManagement.separateTitle', 'Séparer un accès de {{p}}', { p })}>
       <form onSubmit={submit}>
         <Stack>
           <Text>
@@ -72,6 +69,6 @@ export function SeparateSignInModal({
           </Group>
         </Stack>
       </form>
-    </Modal>
+    </Dialog>
   );
 }

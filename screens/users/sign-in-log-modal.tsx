@@ -1,9 +1,10 @@
-import { Modal, Stack, Table, Text } from '@mantine/core';
+import { Stack, Table, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { type AnswerOf, useAnswer } from '../ui/data.ts';
 import { DateField } from '../ui/date-field.tsx';
+import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { type PracticeDoctor, usePracticeDoctor } from './practice.ts';
 import { personDisplayName, wordOfAction } from './words.ts';
@@ -18,9 +19,9 @@ export function SignInLogModal({ doctor, onClose }: { doctor: PracticeDoctor; on
   const clock = new Intl.DateTimeFormat(i18n.language, { timeStyle: 'short' });
   const timeOf = ({ timestamp }: Entry) => clock.format(new Date(timestamp));
   return (
-    <Modal
-      opened
+    <Dialog
       onClose={onClose}
+      closeOnClickOutside
       size="lg"
       title={`${t('userManagement.logsTitle', 'Journal')} · ${doctor.shortName}`}
     >
@@ -62,7 +63,7 @@ export function SignInLogModal({ doctor, onClose }: { doctor: PracticeDoctor; on
           )}
         </Answered>
       </Stack>
-    </Modal>
+    </Dialog>
   );
 }
 

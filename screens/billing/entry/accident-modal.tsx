@@ -1,9 +1,10 @@
-import { Button, Group, Modal, Stack, TextInput } from '@mantine/core';
+import { Button, Group, Stack, TextInput } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { clipAccidentNumber } from '#shared/billing/accident.ts';
 import type { InvoiceAccident } from '#shared/billing/invoice-data.ts';
 import { DateField } from '../../ui/date-field.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
 
 interface Props {
   opened: boolean;
@@ -15,13 +16,13 @@ interface Props {
 export function AccidentModal({ opened, onClose, onConfirm }: Props) {
   const { t } = useTranslation();
   return (
-    <Modal
+    <Dialog
       opened={opened}
       onClose={onClose}
       title={t('invoiceClassicStep2.AAAModalTitle', 'Accident du travail (AAA)')}
     >
       <AccidentForm onConfirm={(accident) => [onClose(), onConfirm(accident)]} />
-    </Modal>
+    </Dialog>
   );
 }
 

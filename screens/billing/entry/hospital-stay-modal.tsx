@@ -1,4 +1,4 @@
-import { Button, Group, Modal, Select, Stack, Text } from '@mantine/core';
+import { Button, Group, Select, Stack, Text } from '@mantine/core';
 import { DatePicker } from '@mantine/dates';
 import { type FormEvent, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,6 +9,7 @@ import { hospitalStayGroups, hospitalStayKinds } from '#shared/billing/hospital-
 import { addDays, daysBetween } from '#shared/dates.ts';
 import { isPublicHoliday, isSunday } from '#shared/public-holidays.ts';
 import { DateField } from '../../ui/date-field.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { CodeField } from './code-field.tsx';
 import classes from './steps.module.css';
@@ -31,15 +32,14 @@ const kinds = hospitalStayGroups.map(({ value, label }) => ({
 export function HospitalStayModal({ opened, onClose, ...form }: Props) {
   const { t } = useTranslation();
   return (
-    <Modal
+    <Dialog
       opened={opened}
       onClose={onClose}
-      returnFocus={false}
       size="46rem"
       title={t('hospitalizationModal.title', 'Séjour à l’hôpital')}
     >
       <StayForm onClose={onClose} {...form} />
-    </Modal>
+    </Dialog>
   );
 }
 

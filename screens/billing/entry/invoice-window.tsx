@@ -1,9 +1,10 @@
-import { Breadcrumbs, Modal, UnstyledButton } from '@mantine/core';
-import { type ReactNode, use, useEffect, useRef, useState } from 'react';
+import { Breadcrumbs, UnstyledButton } from '@mantine/core';
+import { type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 import { useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { Dialog } from '../../ui/dialog.tsx';
 import { EntryStep } from './entry-step.tsx';
 import { getInvoiceDraft } from './invoice-draft.ts';
 import classes from './invoice-window.module.css';
@@ -34,22 +35,13 @@ export function useInvoicePaymentModal(): {
   paymentModal: ReactNode;
 } {
   const [request, setRequest] = useState<InvoiceFlowRequest | null>(null);
-  /** Where the user was, and is again afterwards. */
-  const before = useRef<Element | null>(null);
-  useEffect(() => {
-    if (!request && before.current instanceof HTMLElement) before.current.focus();
-  }, [request]);
   const close = (isCompleted: boolean) => {
     setRequest(null);
     if (isCompleted) request?.onCompleted?.();
     request?.onClosed?.();
   };
   return {
-    openPaymentModal: (next) => {
-      if (request) return;
-      before.current = document.activeElement;
-      setRequest(next);
-    },
+    openPaymentModal: (next) => setRequest(request ?? next),
     paymentModal: request && <InvoiceWindow request={request} onClose={close} />,
   };
 }
@@ -88,9 +80,8 @@ function InvoiceWindow({
   const title = useStepTitle(step, state);
   const canGoBack = startsWithActs && step === 'payment';
   return (
-    <Modal
-      opened
-      onClose={() => onClose(step === 'print')}
+    <Dialog
+      onClose={isLocked ? undefined : () => onClose(step === 'print')}
       title={
         <Breadcrumbs separator="›" separatorMargin={6}>
           {canGoBack && (
@@ -103,9 +94,6 @@ function InvoiceWindow({
       }
       size="90%"
       classNames={classes}
-      withCloseButton={!isLocked}
-      closeOnEscape={!isLocked}
-      closeOnClickOutside={false}
     >
       <WindowDoctor value={doctor}>
         {step === 'entry' && (
@@ -132,6 +120,6 @@ function InvoiceWindow({
           <PrintStep invoiceId={invoiceId} setLocked={setLocked} onDone={() => onClose(true)} />
         )}
       </WindowDoctor>
-    </Modal>
+    </Dialog>
   );
 }

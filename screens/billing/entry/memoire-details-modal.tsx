@@ -1,8 +1,9 @@
-import { Button, Group, Modal, Stack, Textarea, TextInput } from '@mantine/core';
+import { Button, Group, Stack, Textarea, TextInput } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceStepState, MedicalDetails } from '#shared/billing/invoice-steps.ts';
 import { parseDateInput, printedDay } from '#shared/dates.ts';
 import { DateField } from '../../ui/date-field.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 
 interface Props {
@@ -31,10 +32,9 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
       setState({ ...state, medicalDetails: { ...details, [name]: event.currentTarget.value } }),
   });
   return (
-    <Modal
+    <Dialog
       opened={opened}
       onClose={onClose}
-      returnFocus={false}
       size="lg"
       title={t('invoiceStep1.medicalDetails.open', 'Détails du mémoire')}
     >
@@ -92,6 +92,6 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
           </Group>
         </Stack>
       </form>
-    </Modal>
+    </Dialog>
   );
 }

@@ -1,8 +1,9 @@
-import { Button, FileButton, Group, Modal, Stack, Table, Text } from '@mantine/core';
+import { Button, FileButton, Group, Stack, Table, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NomenclatureProblem } from '#shared/billing/nomenclature.ts';
 import { useAction } from '../../ui/data.ts';
+import { Dialog } from '../../ui/dialog.tsx';
 import { tellDone } from '../../ui/notice.ts';
 
 /** Takes over the official list of acts from a file. One with mistakes changes nothing and is shown what is wrong. */
@@ -21,7 +22,7 @@ export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClos
     if (file) load.mutate({ text: await file.text() });
   };
   return (
-    <Modal
+    <Dialog
       opened={opened}
       onClose={onClose}
       size="lg"
@@ -65,6 +66,6 @@ export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClos
           </FileButton>
         </Group>
       </Stack>
-    </Modal>
+    </Dialog>
   );
 }

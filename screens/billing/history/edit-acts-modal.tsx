@@ -1,9 +1,10 @@
-import { Alert, Button, Group, Modal, Stack, Text } from '@mantine/core';
+import { Alert, Button, Group, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { isFilled, totalOf } from '#shared/billing/act-line.ts';
 import { readInvoiceData } from '#shared/billing/invoice-data.ts';
 import type { Pricing } from '#shared/billing/pricing.ts';
 import { type AnswerOf, useAction } from '../../ui/data.ts';
+import { Dialog } from '../../ui/dialog.tsx';
 import { errorText } from '../../ui/refusals.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { useActLines } from '../entry/act-lines.ts';
@@ -22,7 +23,7 @@ export function EditActsModal({ document, onClose }: Props) {
   const { t } = useTranslation();
   const { pricing, error, retry, isRetrying } = usePricing(document.patient_insurance);
   return (
-    <Modal opened onClose={onClose} size="72rem" title={t('invoiceHistory.editActs', 'Modifier les actes')}>
+    <Dialog onClose={onClose} size="72rem" title={t('invoiceHistory.editActs', 'Modifier les actes')}>
       {pricing ? (
         <ActsForm {...{ document, onClose, pricing }} />
       ) : error ? (
@@ -30,7 +31,7 @@ export function EditActsModal({ document, onClose }: Props) {
       ) : (
         <Loading />
       )}
-    </Modal>
+    </Dialog>
   );
 }
 

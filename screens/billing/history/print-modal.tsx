@@ -1,7 +1,8 @@
-import { Checkbox, Modal } from '@mantine/core';
+import { Checkbox } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { PrintPanel } from '../print/print-panel.tsx';
 import { SheetPreview } from '../print/sheet-preview.tsx';
@@ -26,7 +27,7 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
     count: ids.length,
   });
   return (
-    <Modal opened onClose={onClose} size="68rem" title={title}>
+    <Dialog onClose={onClose} size="68rem" title={title}>
       <Answered by={pages}>
         {(html) => (
           <div className={classes.print}>
@@ -53,7 +54,7 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
           </div>
         )}
       </Answered>
-    </Modal>
+    </Dialog>
   );
 }
 

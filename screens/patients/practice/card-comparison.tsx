@@ -59,21 +59,16 @@ const fields: { name: Words; value(card: Card): string }[] = [
 ];
 
 /** The cards of one person in columns, with what hangs on each; where they differ, it shows. */
-export function CardComparison(props: {
-  title: string;
-  cards: readonly CardPlace[] | null;
-  onClose(): void;
-}) {
-  const { cards } = props;
+export function CardComparison(props: { title: string; cards: readonly CardPlace[]; onClose(): void }) {
   const placed = useAnswer(
     'get-practice-cards',
-    { cards: (cards ?? []).map(({ doctorCode, patientId }) => ({ doctorCode, patientId })) },
-    { enabled: cards !== null, placeholderData: (before) => before },
+    { cards: props.cards.map(({ doctorCode, patientId }) => ({ doctorCode, patientId })) },
+    { placeholderData: (before) => before },
   );
   return (
     <Dialog
-      opened={cards !== null}
       onClose={props.onClose}
+      closeOnClickOutside
       title={props.title}
       size="auto"
       yOffset="6vh"
@@ -183,16 +178,18 @@ function Columns({ all }: { all: readonly PlacedCard[] }) {
         )}
         <MergeButtons all={all} />
       </Group>
-      <WindowDoctor value={edited?.doctorCode}>
-        <PatientFormModal
-          opened={edited !== null}
-          patientId={edited?.patientId ?? 0}
-          onClose={() => setEdited(null)}
-          onSaved={() => setEdited(null)}
-        />
-      </WindowDoctor>
-      <DeleteCards cards={deleted} onClose={() => setDeleted(null)} />
-      <UsageDetails of={details} onClose={() => setDetails(null)} />
+      {edited && (
+        <WindowDoctor value={edited.doctorCode}>
+          <PatientFormModal
+            opened
+            patientId={edited.patientId}
+            onClose={() => setEdited(null)}
+            onSaved={() => setEdited(null)}
+          />
+        </WindowDoctor>
+      )}
+      {deleted && <DeleteCards cards={deleted} onClose={() => setDeleted(null)} />}
+      {details && <UsageDetails of={details} onClose={() => setDetails(null)} />}
     </Stack>
   );
 }

@@ -1,28 +1,28 @@
-import { Button, Checkbox, Group, Modal, Stack, Text } from '@mantine/core';
+import { Button, Checkbox, Group, Stack, Text } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
 import { Refusal } from '../../ui/bridge.ts';
 import { makeRequest } from '../../ui/data.ts';
+import { Dialog } from '../../ui/dialog.tsx';
 import { tellDone, tellWarning } from '../../ui/notice.ts';
 import { errorText } from '../../ui/refusals.ts';
 import { useDoctorName } from '../not-all-answered.tsx';
 import type { PlacedCard } from './card-comparison.tsx';
 
 /** Deletes cards at one doctor or at several, once the user has seen what would lose its patient. */
-export function DeleteCards(props: { cards: readonly PlacedCard[] | null; onClose(): void }) {
+export function DeleteCards(props: { cards: readonly PlacedCard[]; onClose(): void }) {
   const { t } = useTranslation();
   return (
-    <Modal
-      opened={props.cards !== null}
+    <Dialog
       onClose={props.onClose}
       title={t('patientsPage.deleteConfirmTitle', 'Supprimer la fiche de {{name}} ?', {
-        name: fullName(props.cards?.[0]?.card ?? {}),
+        name: fullName(props.cards[0]?.card ?? {}),
       })}
       size="32rem"
     >
-      {props.cards && <Question cards={props.cards} onClose={props.onClose} />}
-    </Modal>
+      <Question {...props} />
+    </Dialog>
   );
 }
 

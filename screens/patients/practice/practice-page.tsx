@@ -131,11 +131,13 @@ function Persons(props: { answer: Parameters<typeof DataTable<Person>>[0]['rows'
           },
         ]}
       />
-      <CardComparison
-        title={compared?.fullNames.join(' / ') ?? ''}
-        cards={compared?.cards ?? null}
-        onClose={() => setOpen(null)}
-      />
+      {compared && (
+        <CardComparison
+          title={compared.fullNames.join(' / ')}
+          cards={compared.cards}
+          onClose={() => setOpen(null)}
+        />
+      )}
     </>
   );
 }

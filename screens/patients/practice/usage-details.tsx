@@ -1,13 +1,15 @@
-import { Divider, Modal, Stack, Text } from '@mantine/core';
+import { Divider, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { useAnswer } from '../../ui/data.ts';
+import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useDoctorName } from '../not-all-answered.tsx';
+import type { CardPlace } from './card-comparison.tsx';
 import { type UsageCategory, usageNames } from './usage-names.ts';
 
 interface Props {
-  of: { doctorCode: string; patientId: number; category: UsageCategory } | null;
+  of: CardPlace & { category: UsageCategory };
   onClose(): void;
 }
 
@@ -15,20 +17,20 @@ interface Props {
 export function UsageDetails({ of, onClose }: Props) {
   const { t } = useTranslation();
   const nameOf = useDoctorName();
-  const name = of && usageNames[of.category];
+  const name = usageNames[of.category];
   return (
-    <Modal
-      opened={of !== null}
+    <Dialog
       onClose={onClose}
-      title={name && `${t(name.key, name.french)} · ${nameOf(of.doctorCode)}`}
+      closeOnClickOutside
+      title={`${t(name.key, name.french)} · ${nameOf(of.doctorCode)}`}
       size="40rem"
     >
-      {of && <Items {...of} />}
-    </Modal>
+      <Items {...of} />
+    </Dialog>
   );
 }
 
-function Items({ doctorCode, patientId, category }: NonNullable<Props['of']>) {
+function Items({ doctorCode, patientId, category }: Props['of']) {
   const items = useAnswer('get-patient-usage-details', { id: patientId, category }, { doctor: doctorCode });
   return (
     <Answered by={items}>
