@@ -50,7 +50,7 @@ const byKeyboard = (page: Page) => ({
     await page.keyboard.down('Control');
     await page.keyboard.press('k');
     await page.keyboard.up('Control');
-    await page.waitForSelector('[role=dialog] input');
+    await page.waitForSelector('[role=dialog] input[placeholder^="Nom, matricule"]:focus');
     await page.keyboard.type(text);
   },
   sees: (text: string) => page.waitForSelector(`::-p-text(${text})`),
