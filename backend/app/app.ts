@@ -42,12 +42,9 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
   mkdirSync(dataFolder, { recursive: true });
   setUserDataFolder(dataFolder);
 
-  let show = () => {};
+  let show = () => 'its window is about to open';
   const only = await beTheOnlyOne(dataFolder, () => show());
-  if (!only) {
-    console.log('Vuzo already runs on this data folder; its window is shown.');
-    return;
-  }
+  if (!only) return;
 
   startLog();
 
@@ -75,11 +72,12 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     for (const feature of [...features].reverse()) await attempt('stop', () => feature.stop?.());
     await stopWorks();
     await attempt('close the windows', () => desktop.close());
-    closeAllDatabases();
+    await attempt('close the databases', closeAllDatabases);
     only.release();
   });
+  const quit = () => void stop().finally(() => process.exit(0));
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.on(signal, () => void stop().then(() => process.exit(0)));
+    process.on(signal, quit);
   }
 
   // A fault that nobody caught must not take a whole practice's work down with it.
@@ -102,18 +100,21 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
   // With a window, its first page creates the practice and shows how far it is.
   if (isNewDemo && !desktop.hasDisplay) await attempt('create the demo practice', createDemoPractice);
   if (!desktop.hasDisplay) {
+    show = () => 'it has no window, and told the address for a browser when it started';
     // Not by the console, whose words are kept in the log: this address lets in whoever has it.
     process.stdout.write(`Vuzo runs. Open it in a browser: ${desktop.address()}\n`);
     return;
   }
-  const quit = () => void stop().then(() => process.exit(0));
   // On macOS a program stays in its bar until somebody ends it there.
   if (process.platform !== 'darwin') desktop.windows.onAllClosed(quit);
   desktop.system.onSessionEnd(async () => {
     await saveAllWindows();
     await stop();
   });
-  show = () => void showMainWindow(desktop);
+  show = () => {
+    void showMainWindow(desktop);
+    return 'its window is shown';
+  };
   try {
     await showMainWindow(desktop, isNewDemo ? '/demo' : '/');
   } catch (error) {

@@ -8,7 +8,7 @@ test('a second start shows the running window; one that meets the end of the fir
   const folder = mkdtempSync(join(tmpdir(), 'vuzo-one-'));
   const otherName = `${folder}-link`;
   symlinkSync(folder, otherName, 'junction');
-  const show = vi.fn();
+  const show = vi.fn(() => 'its window is shown');
   // Two clicks on the icon.
   const starts = await Promise.all([beTheOnlyOne(folder, show), beTheOnlyOne(otherName, show)]);
   const [first, ...others] = starts.filter((one) => one !== null);

@@ -17,9 +17,9 @@ const PATIENCE = 20_000;
 
 /**
  * One back end per data folder. The first one holds a lock there, which the system takes back from a killed process,
- * and listens. A second start asks it to show its window, and ends. Answers nothing when another one runs.
+ * and listens. A second start asks it to show its window, says what came of it, and ends: it is answered nothing.
  */
-export async function beTheOnlyOne(dataFolder: string, show: () => void): Promise<OnlyOne | null> {
+export async function beTheOnlyOne(dataFolder: string, show: () => string): Promise<OnlyOne | null> {
   const folder = realpathSync.native(dataFolder);
   const address = addressOf(folder);
   for (const end = Date.now() + PATIENCE; Date.now() < end; await wait(200)) {
@@ -30,7 +30,11 @@ export async function beTheOnlyOne(dataFolder: string, show: () => void): Promis
       const server = await listen(address, show);
       return { leave: () => server.close(), release: () => lock.close() };
     }
-    if (await askToShow(address)) return null;
+    const outcome = await askToShow(address);
+    if (outcome) {
+      console.log(`Vuzo already runs on this data folder; ${outcome}.`);
+      return null;
+    }
   }
   throw new Error(`The data folder ${dataFolder} is held by a program that does not answer.`);
 }
@@ -55,24 +59,23 @@ function addressOf(folder: string): string {
   return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`);
 }
 
-function listen(address: string, show: () => void): Promise<Server> {
+function listen(address: string, show: () => string): Promise<Server> {
   return new Promise((settle, fail) => {
     const server = createServer((caller) => {
       caller.on('error', () => {});
-      caller.end('shown');
-      show();
+      caller.end(show());
     });
     server.once('error', fail);
     server.listen(address, () => settle(server));
   });
 }
 
-function askToShow(address: string): Promise<boolean> {
+function askToShow(address: string): Promise<string | null> {
   return new Promise((settle) => {
     const caller = connect(address);
     caller.setTimeout(5000, () => caller.destroy());
-    caller.on('data', () => settle(true));
-    caller.on('error', () => settle(false));
-    caller.on('close', () => settle(false));
+    caller.on('data', (outcome) => settle(String(outcome)));
+    caller.on('error', () => settle(null));
+    caller.on('close', () => settle(null));
   });
 }
