@@ -146,3 +146,30 @@ test('patients are found, made, corrected, related, removed, brought back and jo
   await sees('Reuter');
   expect(await page.$$eval('[role=dialog] [role=option] b', (names) => names.length)).toBe(1);
 });
+
+test('two people correct one card at the same moment, and both corrections stay', async () => {
+  const pages = [
+    await application.openPage('/patients/patient-search', 'Dr Marc Thill'),
+    await application.openPage('/patients/patient-search', 'Dr Marc Thill'),
+  ];
+  for (const page of pages) {
+    await page.bringToFront();
+    await page.keyboard.type('kief');
+    await page.waitForSelector('::-p-text(1985 07 14 12341)');
+    await page.keyboard.press('Enter');
+    await page.locator('::-p-aria(Modifier)').click();
+    await page.waitForSelector('select:focus');
+  }
+  for (const [place, [label, text]] of [
+    ['E-mail', 'jean@post.example'],
+    ['Autre téléphone', '26 12 34 56'],
+  ].entries()) {
+    const page = pages[place]!;
+    await page.bringToFront();
+    await page.locator(`::-p-aria(${label})`).fill(text!);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+  }
+  await pages[1]!.waitForSelector('dd ::-p-text(jean@post.example)');
+  await pages[1]!.waitForSelector('dd ::-p-text(26 12 34 56)');
+});

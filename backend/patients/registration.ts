@@ -118,7 +118,7 @@ function ownPseudoNumber(here: DoctorData, stored: PatientRow, card: PatientCard
   const day = (card.birthDate ?? '').replace(/\D/g, '');
   const fits = stored.no_matricule === 1 && String(stored.matricule).startsWith(day);
   if (card.matricule !== '' || fits) return {};
-  return resolvePseudoMatricule(here, card) ?? refuse('birth_date_missing');
+  return resolvePseudoMatricule(here, { ...personOf(stored), ...card }) ?? refuse('birth_date_missing');
 }
 
 /** Writes a card from what the patient app or the agenda knows, which is often less than the card holds. */
@@ -181,7 +181,7 @@ function objectionTo(
   },
 ): NumberInUse | SameNumberOwner | null {
   const { db, colleagues, stored, card, options } = change;
-  const persons = [card, personOf(stored)];
+  const persons = [{ ...personOf(stored), ...card }, personOf(stored)];
   const { conflicts, samePersonHolders } = findMatriculeHolders(colleagues, matricule, persons);
   const others = [...ownHolders(db, matricule), ...conflicts];
   if (others.length) return { error: 'exists', conflicts: others };

@@ -70,16 +70,31 @@ function streetAndNumber(street: string, houseNumber: string): { address: string
     : { address: street, houseNumber };
 }
 
-/** What the back end gets; it works out what title and number tell. A number left alone isn't looked at again. */
-export function cardOfValues(values: CardValues, before: CardValues, other: string) {
-  const { matricule, birthDate, ...card } = values;
-  const isRenumbered = matricule !== before.matricule || birthDate !== before.birthDate;
-  return {
-    ...card,
-    ...(isRenumbered && { matricule, noMatricule: matricule === '', birthDate }),
+/** What one choice or one place tells: it is sent as a whole. */
+const together: readonly (readonly string[])[] = [
+  ['matricule', 'noMatricule', 'birthDate'],
+  ['title', 'sex'],
+  addressKeys,
+];
+
+/**
+ * What the back end gets, which works out what title and number tell. Of a stored card only what was changed here, so
+ * that two people may correct it at once.
+ */
+export function cardOfValues(values: CardValues, before: CardValues | null, other: string) {
+  const card = {
+    ...values,
+    noMatricule: values.matricule === '',
     sex: values.sex === sexOfTitle(values.title) ? '' : values.sex,
     additionalInsurance: storedAdditionalInsurance(values.additionalInsurance, other),
   };
+  if (!before) return card;
+  const keys = Object.keys(emptyCard) as (keyof CardValues)[];
+  const changed = keys.filter((key) => values[key].trim() !== before[key].trim());
+  const sent = changed.flatMap((key) => together.find((group) => group.includes(key)) ?? [key]);
+  return Object.fromEntries(Object.entries(card).filter(([key]) => sent.includes(key))) as Partial<
+    typeof card
+  >;
 }
 
 /** A new card for somebody who was searched in vain: his number, his phone, or "weber jean". */

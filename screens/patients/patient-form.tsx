@@ -147,7 +147,7 @@ interface Values extends CardValues {
 
 type Refused = Extract<AnswerOf<'create-patient'>, object>;
 
-function CardForm({ start, patientId, onCancel, onSaved, onChanged }: FormProps & { start: Values }) {
+function CardForm({ start: stored, patientId, onCancel, onSaved, onChanged }: FormProps & { start: Values }) {
   const { t } = useTranslation();
   const request = useRequest();
   const saveFamily = useSaveFamily();
@@ -166,15 +166,17 @@ function CardForm({ start, patientId, onCancel, onSaved, onChanged }: FormProps 
     form.setFieldValue('relatives', (before) => [...before, { ...relative, detail: '' }]);
   });
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
+  // What stood here when the typing began: others may change the card meanwhile.
+  const [start] = useState<Values>({
+    ...stored,
+    additionalInsurance: additionalInsuranceLabel(stored.additionalInsurance, other),
+  });
 
   /** What old cards lack doesn't keep anybody from correcting them. */
   const needed = (key: keyof CardValues, message: string) => (value: string) =>
     value.trim() === '' && (!patientId || start[key] !== '') ? message : null;
   const form = useForm<Values>({
-    initialValues: {
-      ...start,
-      additionalInsurance: additionalInsuranceLabel(start.additionalInsurance, other),
-    },
+    initialValues: start,
     validate: {
       title: needed('title', t('addOrUpdatePatient.titleMissing', 'Le titre est requis')),
       surname: needed('surname', t('addOrUpdatePatient.surnameMissing', 'Le nom est requis')),
@@ -202,7 +204,7 @@ function CardForm({ start, patientId, onCancel, onSaved, onChanged }: FormProps 
 
   /** The card decides; what belongs to it follows and tells its own failures. */
   const save = async (confirmSameNumberOwner = false): Promise<void> => {
-    const card = cardOfValues(values, patientId ? start : emptyCard, other);
+    const card = cardOfValues(values, patientId ? start : null, other);
     const answer = patientId
       ? await request('update-patient', { id: patientId, ...card, confirmSameNumberOwner })
       : await request('create-patient', card);

@@ -33,12 +33,12 @@ export function useSaveFamily() {
   ): Promise<void> => {
     const steps: [boolean, () => Promise<unknown>, string][] = [
       [
-        before.relatives !== after.relatives,
+        !isSame(before.relatives.map(relationOf), after.relatives.map(relationOf)),
         () => saveRelatives(id, before.relatives, after.relatives),
         t('patientRelations.saveRelationsError', 'La famille n’a pas pu être enregistrée.'),
       ],
       [
-        before.payers !== after.payers,
+        !isSame(before.payers, after.payers),
         () =>
           request('set-patient-payer-organizations', {
             id,
@@ -67,3 +67,5 @@ const relationOf = ({ relatedPatientId, relatedContactId, relationType }: Relati
   relatedContactId,
   relationType: relationType as RelationType,
 });
+
+const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
