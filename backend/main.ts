@@ -1,11 +1,12 @@
 import { parseArgs } from 'node:util';
 import { startBackEnd } from './app/app.ts';
 
-const { values } = parseArgs({
-  options: { data: { type: 'string' }, headless: { type: 'boolean' }, demo: { type: 'boolean' } },
-});
-
-startBackEnd(values).catch((error: Error) => {
-  console.error(error.message);
+try {
+  const { values } = parseArgs({
+    options: { data: { type: 'string' }, headless: { type: 'boolean' }, demo: { type: 'boolean' } },
+  });
+  await startBackEnd(values);
+} catch (error) {
+  console.error((error as Error).message);
   process.exit(1);
-});
+}
