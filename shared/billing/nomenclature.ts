@@ -40,9 +40,23 @@ export interface NomenclatureProblem {
   row: number;
   column: string;
   value: string;
-  /** What belongs there. */
-  rule: string;
+  rule: NomenclatureRule;
 }
+
+/** What belongs into a cell. */
+export type NomenclatureRule =
+  | 'column'
+  | 'code'
+  | 'codeOnce'
+  | 'label'
+  | 'number'
+  | 'price'
+  | 'nomenclature'
+  | 'letters'
+  | 'page'
+  | 'utf8'
+  | 'version'
+  | 'date';
 
 /**
  * Reads a list of acts saved from a spreadsheet; resources/nomenclature/README.md tells its columns. A list with
@@ -73,7 +87,7 @@ export function parseNomenclatureFile(text: string): {
     },
     problems: [
       ...headProblems(text, head),
-      ...missing.map(([column]) => ({ row: headerAt + 1, column, value: '', rule: 'une colonne de ce nom' })),
+      ...missing.map(([column]) => ({ row: headerAt + 1, column, value: '', rule: 'column' as const })),
       ...(missing.length ? [] : actProblems(acts)),
     ],
   };
@@ -83,22 +97,22 @@ export function parseNomenclatureFile(text: string): {
 const nameOf = (cell = '') => removeDiacritics(cell).toLowerCase().replace(/\W+/g, '_').replace(/^_|_$/g, '');
 
 interface Column {
-  rule: string;
+  rule: NomenclatureRule;
   admits: RegExp;
   /** Without this column the file is refused. */
   required?: boolean;
 }
 
-const free: Column = { rule: '', admits: /^/ };
-const amount: Column = { rule: 'un nombre, comme 11,95', admits: /^(\d+([.,]\d+)?)?$/ };
-const letters: Column = { rule: 'des lettres, comme EN', admits: /^[A-Z]*$/ };
+const free: Column = { rule: 'label', admits: /^/ };
+const amount: Column = { rule: 'number', admits: /^(\d+([.,]\d+)?)?$/ };
+const letters: Column = { rule: 'letters', admits: /^[A-Z]*$/ };
 
 const columns: Record<keyof NomenclatureAct, Column> = {
-  code: { rule: '1 à 10 caractères, sans espace, « + » ni « * »', admits: /^[^\s+*]{1,10}$/, required: true },
-  libelle: { rule: 'le libellé de l’acte', admits: /./, required: true },
+  code: { rule: 'code', admits: /^[^\s+*]{1,10}$/, required: true },
+  libelle: { rule: 'label', admits: /./, required: true },
   coefficient: { ...amount, required: true },
   montant: amount,
-  nomenclature: { rule: 'le numéro de la nomenclature, comme 90', admits: /^[1-9]\d*$/, required: true },
+  nomenclature: { rule: 'nomenclature', admits: /^[1-9]\d*$/, required: true },
   partie: free,
   chapitre: free,
   section: free,
@@ -106,7 +120,7 @@ const columns: Record<keyof NomenclatureAct, Column> = {
   suffixes: letters,
   majorations: letters,
   marques: free,
-  page: { rule: 'un numéro de page', admits: /^\d*$/ },
+  page: { rule: 'page', admits: /^\d*$/ },
   exemple: free,
 };
 
@@ -117,33 +131,26 @@ function readAct(names: string[], cells: string[]): NomenclatureAct {
 
 function headProblems(text: string, head: Record<string, string>): NomenclatureProblem[] {
   const { version = '', valable_depuis = '' } = head;
-  const checks: [holds: boolean, column: string, value: string, rule: string][] = [
-    [!text.includes('\uFFFD'), 'fichier', '', 'un fichier enregistré en UTF-8'],
-    [!!version, 'version', '', 'la version de la liste, en tête du fichier'],
-    [
-      !!parseDateInput(valable_depuis),
-      'valable_depuis',
-      valable_depuis,
-      'une date comme 01/09/2026, en tête du fichier',
-    ],
+  const checks: [holds: boolean, column: string, value: string, rule: NomenclatureRule][] = [
+    [!text.includes('\uFFFD'), 'fichier', '', 'utf8'],
+    [!!version, 'version', '', 'version'],
+    [!!parseDateInput(valable_depuis), 'valable_depuis', valable_depuis, 'date'],
   ];
   return checks.flatMap(([holds, column, value, rule]) => (holds ? [] : [{ row: 1, column, value, rule }]));
 }
 
 function actProblems(acts: { row: number; act: NomenclatureAct }[]): NomenclatureProblem[] {
-  const rowByCode = new Map<string, number>();
+  const codes = new Set<string>();
   return acts.flatMap(({ row, act }) => {
-    const found = (Object.keys(columns) as (keyof NomenclatureAct)[])
+    const found: NomenclatureProblem[] = (Object.keys(columns) as (keyof NomenclatureAct)[])
       .filter((column) => !columns[column].admits.test(act[column]))
-      .map((column) => ({ row, column: column as string, value: act[column], rule: columns[column].rule }));
+      .map((column) => ({ row, column, value: act[column], rule: columns[column].rule }));
     if (!act.coefficient && !act.montant) {
-      found.push({ row, column: 'coefficient', value: '', rule: 'un coefficient ou un montant' });
+      found.push({ row, column: 'coefficient', value: '', rule: 'price' });
     }
     const code = act.code.toUpperCase();
-    const other = rowByCode.get(code);
-    if (other)
-      found.push({ row, column: 'code', value: act.code, rule: `un autre code qu’à la ligne ${other}` });
-    else rowByCode.set(code, row);
+    if (codes.has(code)) found.push({ row, column: 'code', value: act.code, rule: 'codeOnce' });
+    codes.add(code);
     return found;
   });
 }

@@ -1,10 +1,26 @@
 import { Button, FileButton, Group, Stack, Table, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { NomenclatureProblem } from '#shared/billing/nomenclature.ts';
+import type { NomenclatureProblem, NomenclatureRule } from '#shared/billing/nomenclature.ts';
 import { useAction } from '../../ui/data.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { tellDone } from '../../ui/notice.ts';
+import { text, type Text as Wording } from '../../ui/text.ts';
+
+const rules: Record<NomenclatureRule, Wording> = {
+  column: text('nomenclature.rule.column', 'une colonne de ce nom'),
+  code: text('nomenclature.rule.code', '1 à 10 caractères, sans espace, « + » ni « * »'),
+  codeOnce: text('nomenclature.rule.codeOnce', 'un code qui n’est pas déjà plus haut'),
+  label: text('nomenclature.rule.label', 'le libellé de l’acte'),
+  number: text('nomenclature.rule.number', 'un nombre, comme 11,95'),
+  price: text('nomenclature.rule.price', 'un coefficient ou un montant'),
+  nomenclature: text('nomenclature.rule.nomenclature', 'le numéro de la nomenclature, comme 90'),
+  letters: text('nomenclature.rule.letters', 'des lettres, comme EN'),
+  page: text('nomenclature.rule.page', 'un numéro de page'),
+  utf8: text('nomenclature.rule.utf8', 'un fichier enregistré en UTF-8'),
+  version: text('nomenclature.rule.version', 'la version de la liste, en tête du fichier'),
+  date: text('nomenclature.rule.date', 'une date comme 01/09/2026, en tête du fichier'),
+};
 
 /** Takes over the official list of acts from a file. One with mistakes changes nothing and is shown what is wrong. */
 export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClose(): void }) {
@@ -48,7 +64,7 @@ export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClos
                       <Table.Td>{t('nomenclature.row', 'Ligne {{row}}', { row })}</Table.Td>
                       <Table.Td>{column}</Table.Td>
                       <Table.Td>{value}</Table.Td>
-                      <Table.Td c="dimmed">{rule}</Table.Td>
+                      <Table.Td c="dimmed">{t(rules[rule].key, rules[rule].french)}</Table.Td>
                     </Table.Tr>
                   ))}
                 </Table.Tbody>
