@@ -141,6 +141,7 @@ test('acts are put right without touching what was paid, and never below it', as
   await priceAt('80,00');
   await see('Un paiement est déjà noté');
   await press('Escape');
+  await confirm('Abandonner');
   await gone('[role=dialog]');
 
   await click('::-p-aria(Retirer)');

@@ -173,3 +173,31 @@ test('two people correct one card at the same moment, and both corrections stay'
   await pages[1]!.waitForSelector('dd ::-p-text(jean@post.example)');
   await pages[1]!.waitForSelector('dd ::-p-text(26 12 34 56)');
 });
+
+test('what was typed is kept, or asked about, whatever way leads off the page', async () => {
+  const page = await application.openPage('/settings/interface');
+  const { press, type, sees } = byKeyboard(page);
+  await page.locator('::-p-aria(Nom affiché)').fill('Cabinet Weber');
+  await press('F5');
+  await sees('Cabinet Weber');
+
+  await page.locator('nav a[href="/patients/patient-search"]').click();
+  await page.waitForSelector('h1 ::-p-text(Patients)');
+  await type('nouvelle');
+  await sees('Aucun patient trouvé');
+  await press('Enter');
+  await page.waitForSelector('select:focus');
+  await press('Tab', 'Tab');
+  await type('Lea');
+  for (const leave of [() => page.evaluate(() => history.back()), () => press('F5'), () => press('Escape')]) {
+    await leave();
+    await sees('Abandonner ce que vous avez saisi');
+    await press('Escape');
+    await page.waitForFunction(() => !document.body.textContent.includes('Abandonner ce que'));
+  }
+  expect(await page.$eval('::-p-aria(Prénom)', (field) => (field as HTMLInputElement).value)).toBe('Lea');
+  await page.evaluate(() => history.back());
+  await sees('Abandonner ce que vous avez saisi');
+  await press('Enter');
+  await page.waitForSelector('h1 ::-p-text(Patients)', { hidden: true });
+});

@@ -9,6 +9,7 @@ import { FormRow } from '../ui/form-row.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
+import { useUnsaved } from '../ui/unsaved.ts';
 import { DoctorForm, focusFirst, useDoctorRules } from './doctor-form.tsx';
 import { OnEsantePortal } from './on-esante-portal.tsx';
 
@@ -100,7 +101,9 @@ function DoctorRecord({ doctor }: { doctor: Doctor }) {
   });
   const update = useAction('update-doctor', {
     done: t('updateDoctorPage.updateSuccess', 'Fiche enregistrée.'),
+    onSuccess: () => form.resetDirty(),
   });
+  useUnsaved(form.isDirty());
   const save = form.onSubmit(({ specialty, ...values }) => {
     update.mutate({ ...values, specialty: specialty ? Number(specialty) : null });
   }, focusFirst(form));

@@ -5,6 +5,7 @@ import { SearchPalette } from '../patients/search-palette.tsx';
 import { useAnswer, WindowDoctor } from '../ui/data.ts';
 import { Failed } from '../ui/states.tsx';
 import { speak } from '../ui/text.ts';
+import { useUnsavedGuard } from '../ui/unsaved.ts';
 import { AppShell } from './app-shell.tsx';
 import { AppShellNavbar } from './app-shell-navbar.tsx';
 import { InstallationContext, useInstallation, usePages } from './context.ts';
@@ -24,6 +25,7 @@ export function App() {
   const isSpoken = useLanguage(installation.data?.lang);
   useWindowTitle(installation.data);
   usePagesAhead();
+  useUnsavedGuard();
 
   if (installation.error && !installation.data) {
     return (

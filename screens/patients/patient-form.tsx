@@ -15,6 +15,7 @@ import { Dialog } from '../ui/dialog.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { tellDone, tellFailed, tellWarning } from '../ui/notice.ts';
 import { Answered } from '../ui/states.tsx';
+import { useUnsaved } from '../ui/unsaved.ts';
 import { AddressFields } from './address-fields.tsx';
 import {
   addressOf,
@@ -68,12 +69,13 @@ interface Props extends Start {
 export function PatientFormModal(props: Props) {
   const { t } = useTranslation();
   const [isChanged, setChanged] = useState(false);
+  const unsaved = useUnsaved(props.opened && isChanged);
   const close = async () => {
-    const question = {
-      title: t('addOrUpdatePatient.leaveTitle', 'Abandonner ce que vous avez saisi ?'),
-      yes: t('addOrUpdatePatient.leave', 'Abandonner'),
-    };
-    if (!isChanged || (await confirm(question))) props.onClose();
+    if (await unsaved.giveUp()) props.onClose();
+  };
+  const saved = (patientId: number) => {
+    unsaved.forget();
+    props.onSaved(patientId);
   };
   return (
     <Dialog
@@ -94,6 +96,7 @@ export function PatientFormModal(props: Props) {
           key={props.patientId}
           {...props}
           patientId={props.patientId}
+          onSaved={saved}
           onCancel={close}
           onChanged={setChanged}
         />
@@ -101,6 +104,7 @@ export function PatientFormModal(props: Props) {
         <CardForm
           {...props}
           start={{ ...emptyCard, ...props.values, relatives: [], payers: [] }}
+          onSaved={saved}
           onCancel={close}
           onChanged={setChanged}
         />

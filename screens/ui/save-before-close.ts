@@ -1,6 +1,9 @@
+import type { Mutation } from '@tanstack/react-query';
 import { useEffect, useRef, useSyncExternalStore } from 'react';
 import { onBackEndEvent } from './bridge.ts';
-import { makeRequest } from './data.ts';
+import { answers, makeRequest } from './data.ts';
+import { tellFailed } from './notice.ts';
+import { giveUpForClose } from './unsaved.ts';
 
 type State = 'open' | 'saving' | 'failed';
 
@@ -24,14 +27,27 @@ export function useSaveBeforeClose(save: () => Promise<unknown>): void {
 /** Outside of React, so that a page that has failed doesn't hold the window open. */
 export function followCloseRequests(): void {
   onBackEndEvent('save-before-close', saveAndClose);
+  addEventListener('keydown', (event) => {
+    const isReload =
+      event.key === 'F5' || ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'r');
+    if (!isReload) return;
+    event.preventDefault();
+    if (!event.repeat) void saveAndReload();
+  });
+}
+
+async function saveAndReload(): Promise<void> {
+  if (!(await giveUpForClose())) return;
+  await saveAll().then(() => location.reload(), tellFailed);
 }
 
 export async function saveAndClose(): Promise<void> {
   void makeRequest('data-saved', { outcome: 'saving' });
   if (state === 'saving') return;
+  if (!(await giveUpForClose(() => makeRequest('show-window', {}).catch(() => {})))) return stayOpen();
   setState('saving');
   try {
-    await Promise.all([...drafts].map((save) => save()));
+    await saveAll();
     // Should another window keep the program open, this one goes on too.
     setState('open');
     await closeWindow();
@@ -41,9 +57,34 @@ export async function saveAndClose(): Promise<void> {
   }
 }
 
+async function saveAll(): Promise<void> {
+  // Many texts are kept as soon as their field is left.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  await Promise.all([...[...drafts].map((save) => save()), finishActions()]);
+}
+
+let failed: Mutation<unknown, Error, unknown>[] = [];
+
+/** Waits for what is being written, and tries again what failed when the window was to close before. */
+async function finishActions(): Promise<void> {
+  const actions = answers.getMutationCache();
+  for (const action of failed) action.execute(action.state.variables).catch(() => {});
+  const running = actions.findAll({ status: 'pending' }) as typeof failed;
+  const isDone = () => running.every(({ state }) => state.status !== 'pending');
+  let unfollow = () => {};
+  await new Promise<void>((settle) => {
+    unfollow = actions.subscribe(() => isDone() && settle());
+    if (isDone()) settle();
+  });
+  unfollow();
+  failed = running.filter(({ state }) => state.status === 'error');
+  if (failed[0]) throw failed[0].state.error;
+}
+
 export const closeWindow = () => makeRequest('data-saved', { outcome: 'close' });
 
 export async function stayOpen(): Promise<void> {
+  failed = [];
   setState('open');
   await makeRequest('data-saved', { outcome: 'stay' });
 }

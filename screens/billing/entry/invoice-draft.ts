@@ -1,10 +1,12 @@
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import { askBeforeClose } from '../../ui/unsaved.ts';
 
 /**
  * The invoice that is being entered in this window. It waits while the user looks elsewhere, until it is written or
  * another patient's is begun.
  */
 let draft: { doctor?: string; state: InvoiceStepState } | null = null;
+askBeforeClose(() => Boolean(draft?.state.codesCNS?.length));
 
 /** The draft of this doctor, if it is the patient's; without a patient, whosever it is. */
 export function getInvoiceDraft(doctor: string | undefined, patientId?: number): InvoiceStepState | null {

@@ -1,4 +1,5 @@
 import { Alert, Button, Group, Stack, Text } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isFilled, totalOf } from '#shared/billing/act-line.ts';
 import { readInvoiceData } from '#shared/billing/invoice-data.ts';
@@ -7,6 +8,7 @@ import { type AnswerOf, useAction } from '../../ui/data.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { errorText } from '../../ui/refusals.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
 import { useActLines } from '../entry/act-lines.ts';
 import { LineEditor } from '../entry/line-editor.tsx';
 import { usePricing, useShortcuts } from '../entry/reference-data.ts';
@@ -22,10 +24,19 @@ interface Props {
 export function EditActsModal({ document, onClose }: Props) {
   const { t } = useTranslation();
   const { pricing, error, retry, isRetrying } = usePricing(document.patient_insurance);
+  const [isChanged, setChanged] = useState(false);
+  const unsaved = useUnsaved(isChanged);
+  const close = async () => {
+    if (await unsaved.giveUp()) onClose();
+  };
+  const saved = () => {
+    unsaved.forget();
+    onClose();
+  };
   return (
-    <Dialog onClose={onClose} size="72rem" title={t('invoiceHistory.editActs', 'Modifier les actes')}>
+    <Dialog onClose={close} size="72rem" title={t('invoiceHistory.editActs', 'Modifier les actes')}>
       {pricing ? (
-        <ActsForm {...{ document, onClose, pricing }} />
+        <ActsForm {...{ document, pricing, setChanged }} onCancel={close} onSaved={saved} />
       ) : error ? (
         <Failed error={error} retry={retry} retrying={isRetrying} />
       ) : (
@@ -35,7 +46,15 @@ export function EditActsModal({ document, onClose }: Props) {
   );
 }
 
-function ActsForm({ document, onClose, pricing }: Props & { pricing: Pricing }) {
+interface FormProps {
+  document: Props['document'];
+  pricing: Pricing;
+  setChanged(isChanged: boolean): void;
+  onCancel(): void;
+  onSaved(): void;
+}
+
+function ActsForm({ document, pricing, setChanged, onCancel, onSaved }: FormProps) {
   const { t } = useTranslation();
   const before = readInvoiceData(document.invoice_data)?.lines ?? [];
   const [lines, change] = useActLines(before);
@@ -44,7 +63,7 @@ function ActsForm({ document, onClose, pricing }: Props & { pricing: Pricing }) 
   const save = useAction('update-invoice-codes', {
     done: t('invoiceHistory.actsSaved', 'Actes enregistrés.'),
     onError: () => {},
-    onSuccess: onClose,
+    onSuccess: onSaved,
   });
   const submit = () => {
     if (acts.length && !save.isPending) save.mutate({ invoiceId: document.invoice_id, codes: acts });
@@ -62,7 +81,7 @@ function ActsForm({ document, onClose, pricing }: Props & { pricing: Pricing }) 
           )}
         </Alert>
       )}
-      <div className={classes.editor}>
+      <div className={classes.editor} onInput={() => setChanged(true)}>
         <LineEditor autoFocus {...{ lines, change, pricing }} shortcuts={shortcuts.all} onDone={submit} />
       </div>
       {save.error && (
@@ -80,7 +99,7 @@ function ActsForm({ document, onClose, pricing }: Props & { pricing: Pricing }) 
             </Text>
           )}
         </Text>
-        <Button variant="default" onClick={onClose}>
+        <Button variant="default" onClick={onCancel}>
           {t('ui.cancel', 'Annuler')}
         </Button>
         <Button loading={save.isPending} disabled={!acts.length} onClick={submit}>
