@@ -2,7 +2,7 @@ import type { z } from 'zod';
 import type { Permission } from '#shared/permissions.ts';
 import { logActivity } from '../core/activity-log.ts';
 import { announce } from '../core/events.ts';
-import { count, filled, listOf, moment, rowId } from '../core/fields.ts';
+import { count, filled, flag, listOf, moment, rowId } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { type Database, type Sql, sql } from '../db/database.ts';
 import { cnsBankAccountIdOf } from './bank-accounts.ts';
@@ -13,7 +13,7 @@ import { otherPayer } from './payers.ts';
 interface Change<Shape extends z.ZodRawShape> {
   input?: Shape;
   needs?: Permission;
-  only?: Sql;
+  only?: Sql | ((values: z.output<z.ZodObject<Shape>>) => Sql);
   /** Why the change is refused outright. */
   refusals?: Refusals;
   set(values: z.output<z.ZodObject<Shape>>, db: Database): Sql;
@@ -25,7 +25,13 @@ const isClassic = sql`is_pid = 0`;
 const isPid = sql`is_pid = 1`;
 /** The CNS pays direct payments, and the invoices of its own payers. */
 const isPaidByCns = sql`(is_pid = 1 OR other_payer_id IN (SELECT id FROM other_payers WHERE is_cns = 1))`;
-const payment = { time: moment, paymentMethod: filled, bankAccountId: rowId.nullable() };
+const payment = {
+  time: moment,
+  paymentMethod: filled,
+  bankAccountId: rowId.nullable(),
+  /** Money that comes in now doesn't replace what somebody else has noted meanwhile. */
+  unlessPaid: flag.default(false),
+};
 
 const setPayment = ({ time, paymentMethod, bankAccountId }: z.output<z.ZodObject<typeof payment>>) =>
   sql`paid_by_patient_at = ${time}, payment_method = ${paymentMethod}, bank_account_id = ${bankAccountId}`;
@@ -70,7 +76,11 @@ export const invoiceChanges = {
   'change-invoice-paid-by-patient-at': changeOfOne(
     'PUT invoices/:id/change-paid-by-patient',
     'changeInvoicePaidByPatientAt',
-    { input: payment, set: setPayment },
+    {
+      input: payment,
+      only: ({ unlessPaid }) => (unlessPaid ? sql`paid_by_patient_at IS NULL` : sql`1`),
+      set: setPayment,
+    },
   ),
   'change-pid-invoice-paid-by-patient-at': changeOfOne(
     'PUT invoices/:id/change-pid-paid-by-patient',
@@ -83,7 +93,10 @@ export const invoiceChanges = {
     'changeInvoicePaidByPatientAt2',
     {
       input: payment,
-      only: sql`${isClassic} AND paid_by_patient_at IS NOT NULL AND patient_amount < total_amount`,
+      only: ({
+        unlessPaid,
+      }) => sql`${isClassic} AND paid_by_patient_at IS NOT NULL AND patient_amount < total_amount
+        AND (paid_by_patient_at_2 IS NULL OR NOT ${unlessPaid})`,
       set: ({ time, paymentMethod, bankAccountId }) => sql`
         patient_amount_2 = total_amount - patient_amount, paid_by_patient_at_2 = ${time},
         payment_method_2 = ${paymentMethod}, bank_account_id_2 = ${bankAccountId}`,
@@ -260,9 +273,10 @@ function applyChange<Shape extends z.ZodRawShape>(
   logged: object,
 ): { changes: number } {
   const { db, doctor } = call;
+  const which = typeof only === 'function' ? only(values) : only;
   const touched = table === 'invoices' ? sql`, updated_at = ${now}` : sql.none;
   const { changes } = db.run`
-    UPDATE ${sql.named(table)} SET ${set(values, db)}${touched} WHERE id IN ${sql.list(changed)} AND ${only}`;
+    UPDATE ${sql.named(table)} SET ${set(values, db)}${touched} WHERE id IN ${sql.list(changed)} AND ${which}`;
   if (changes) announce('invoices', doctor);
   logActivity(call, 'invoices', action, { ...logged, ...values, rowsAffected: changes });
   return { changes };

@@ -106,6 +106,14 @@ test('a payment on account and the rest pay an invoice of 43 acts, and can be ta
     paid_by_patient_at: null,
     payment_method: null,
   });
+  // Two people note the money at the same moment.
+  const now = { ...rest, unlessPaid: true };
+  const two = ['bank', 'card'].map((paymentMethod) =>
+    ask('change-invoice-paid-by-patient-at', { ...now, paymentMethod }),
+  );
+  expect(await Promise.all(two)).toEqual([{ changes: 1 }, { changes: 0 }]);
+  expect(stored(practice, id)?.payment_method).toBe('bank');
+  await ask('reset-invoice-paid-by-patient-at', { id });
   // Nothing was paid yet that a second payment could complete.
   expect(await ask('change-invoice-paid-by-patient-at-2', rest)).toEqual({ changes: 0 });
   await expect(

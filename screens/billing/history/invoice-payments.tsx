@@ -4,11 +4,13 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { type PaymentChoice, paymentChoices } from '#shared/billing/payments.ts';
-import { localDay, printedDay, utcMoment } from '#shared/dates.ts';
+import { printedDay, utcMoment } from '#shared/dates.ts';
 import type { Cents } from '#shared/money.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { useAction, useAnswer } from '../../ui/data.ts';
 import { DateField } from '../../ui/date-field.tsx';
+import { tellDone, tellWarning } from '../../ui/notice.ts';
+import { useToday } from '../../ui/today.ts';
 import { usePaymentName } from '../payment-names.ts';
 import { shownAmount } from './amounts.ts';
 import classes from './history.module.css';
@@ -72,6 +74,18 @@ function paymentsOf(row: InvoiceHistoryRow): Payment[] {
   return payments.flatMap((payment) => (payment.at ? { ...payment, at: payment.at } : []));
 }
 
+/** Somebody else may have taken the invoice further since it was shown here. */
+function useOutcome(done: string) {
+  const { t } = useTranslation();
+  const unchanged = t(
+    'invoiceHistory.changedMeanwhile',
+    'Rien n’a été enregistré : un collègue vient de modifier cette facture.',
+  );
+  return {
+    onSuccess: ({ changes }: { changes: number }) => (changes ? tellDone(done) : tellWarning(unchanged)),
+  };
+}
+
 const removals = {
   first: 'reset-invoice-paid-by-patient-at',
   second: 'reset-invoice-paid-by-patient-at-2',
@@ -83,9 +97,10 @@ function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; canGo: b
   const { t } = useTranslation();
   const nameOf = usePaymentName();
   const accounts = useAnswer('get-doctor-bank-accounts', {}).data;
-  const remove = useAction(removals[payment.place], {
-    done: t('invoiceHistory.paymentRemoved', 'Paiement retiré.'),
-  });
+  const remove = useAction(
+    removals[payment.place],
+    useOutcome(t('invoiceHistory.paymentRemoved', 'Paiement retiré.')),
+  );
   const account = accounts?.find(({ id }) => id === payment.bankAccountId)?.short;
   const amount = `${shownAmount(payment.amount)} €`;
   const removeIt = async () => {
@@ -113,22 +128,25 @@ function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; canGo: b
 function NewPayment({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const nameOf = usePaymentName();
-  const [day, setDay] = useState<string | null>(localDay());
+  const today = useToday();
+  const [chosen, setDay] = useState<string | null>();
+  const day = chosen === undefined ? today : chosen;
   const methods = useAnswer('get-payment-methods-interface-settings', {}).data ?? [];
   const accounts = useAnswer('get-doctor-bank-accounts', {}).data ?? [];
   const done = t('invoiceHistory.paymentAdded', 'Paiement enregistré.');
-  const first = useAction('change-invoice-paid-by-patient-at', { done });
-  const second = useAction('change-invoice-paid-by-patient-at-2', { done });
-  const byPayer = useAction('change-invoice-paid-by-cns-at', { done });
+  const tell = useOutcome(done);
+  const first = useAction('change-invoice-paid-by-patient-at', tell);
+  const second = useAction('change-invoice-paid-by-patient-at-2', tell);
+  const byPayer = useAction('change-invoice-paid-by-cns-at', tell);
   const isBusy = first.isPending || second.isPending || byPayer.isPending;
   const id = row.invoice_id!;
   /** Of today, the hour is known as well. */
-  const time = day === localDay() ? utcMoment() : day;
+  const timeOf = (paidOn: string) => (paidOn === today ? utcMoment() : paidOn);
 
   const pay = ({ method, bankAccountId }: PaymentChoice) => {
-    if (!time) return;
+    if (!day) return;
     const rest = row.invoice_paid_by_patient_at ? second : first;
-    rest.mutate({ id, time, paymentMethod: method, bankAccountId });
+    rest.mutate({ id, time: timeOf(day), paymentMethod: method, bankAccountId, unlessPaid: true });
   };
   const isOwedByCns = row.invoice_cns_amount > 0;
   const cnsAccount = accounts.find(({ is_cns }) => is_cns)?.id;
@@ -152,8 +170,8 @@ function NewPayment({ row }: { row: InvoiceHistoryRow }) {
         {isOwedByCns ? (
           <Button
             variant="default"
-            disabled={!time || isBusy}
-            onClick={() => time && byPayer.mutate({ id, time, bankAccountId: cnsAccount })}
+            disabled={!day || isBusy}
+            onClick={() => day && byPayer.mutate({ id, time: timeOf(day), bankAccountId: cnsAccount })}
           >
             {t('invoiceHistory.paidByPayer', 'Payé par {{payer}}', { payer: row.invoice_other_payer })}
           </Button>
@@ -162,7 +180,7 @@ function NewPayment({ row }: { row: InvoiceHistoryRow }) {
             <Button
               key={`${choice.method} ${choice.bankAccountId}`}
               variant="default"
-              disabled={!time || isBusy}
+              disabled={!day || isBusy}
               onClick={() => pay(choice)}
             >
               {nameOf(choice.method, choice.label)}
