@@ -46,6 +46,16 @@ test('a call without a doctor is refused when it asks for his data', async () =>
   expect(await runOperation(read, {}, caller)).toBe(1);
 });
 
+test('a write that finds no room on the disk is refused in words that help', async () => {
+  const write = operation('PUT x', {
+    run(_, { db }) {
+      db.script(`PRAGMA max_page_count = 1; CREATE TABLE big AS SELECT zeroblob(1000000)`);
+    },
+  });
+  expect(await refusalOf(runOperation(write, {}, caller))).toBe('disk_full');
+  databaseOf(doctor).script('PRAGMA max_page_count = 1000000');
+});
+
 test('numbers are read from the text of an address as well', async () => {
   const show = operation('GET x/:id', { input: { id: rowId, q: text('') }, run: (input) => input });
   expect(await runOperation(show, { id: '12' }, caller)).toEqual({ id: 12, q: '' });

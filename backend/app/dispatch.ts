@@ -6,6 +6,7 @@ import type { Call, Caller, Operation, Operations, RequestUser } from '../core/o
 import { Refusal, refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
 import type { Database } from '../db/database.ts';
+import { isDiskFull } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { operations } from '../operations.ts';
 import { askPracticeServer } from '../server/client.ts';
@@ -49,7 +50,11 @@ export async function runOperation<Answer>(
   caller: Caller,
 ): Promise<Answer> {
   const user = operation.access || operation.road === 'here' ? null : await authorise(operation, caller);
-  return operation.run(readInput(operation, input), callOf(caller, user));
+  try {
+    return await operation.run(readInput(operation, input), callOf(caller, user));
+  } catch (error) {
+    throw isDiskFull(error) ? new Refusal('disk_full') : error;
+  }
 }
 
 /** Refuses the call unless the caller's password belongs to a user who holds the right that it needs. */

@@ -47,6 +47,10 @@ export function asRefusal(error: unknown, file: string): unknown {
   return refusal ? new Refusal(refusal, { file }) : error;
 }
 
+/** A write that found no room left nothing half done, so whoever asked for it may simply try again. */
+export const isDiskFull = (error: unknown): boolean =>
+  /^(ENOSPC|SQLITE_FULL)$/.test(String((error as { code?: unknown } | null)?.code));
+
 const refusals: [RegExp, string][] = [
   [/^ENOENT$/, 'database_missing'],
   [/^(SQLITE_NOTADB|SQLITE_CORRUPT.*)$/, 'database_damaged'],
