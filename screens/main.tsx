@@ -17,7 +17,7 @@ import './ui/theme.css';
 import { cssVariables, theme } from './ui/theme.ts';
 
 void document.fonts.load('1em "IBM Plex Sans Variable"');
-void followChanges();
+followChanges();
 followCloseRequests();
 createRoot(document.getElementById('root')!).render(
   <MantineProvider theme={theme} cssVariablesResolver={cssVariables} defaultColorScheme="light">

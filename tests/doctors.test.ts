@@ -29,7 +29,7 @@ afterAll(async () => {
 const go = (on: Page, path: string) => on.goto(new URL(path, on.url()).href, { waitUntil: 'networkidle0' });
 const press = (on: Page, name: string) => on.locator(`button ::-p-text(${name})`).click();
 const fill = (on: Page, label: string, text: string) => on.locator(`::-p-aria(${label})`).fill(text);
-const sees = (on: Page, text: string) => on.waitForSelector(`::-p-text(${text})`);
+const sees = (on: Page, text: string) => on.waitForSelector(`::-p-text(${text})`, { visible: true });
 
 async function type(...fields: string[]): Promise<void> {
   for (const text of fields) {

@@ -56,7 +56,7 @@ function invoice(id: number) {
 const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
-const see = (text: string) => page.waitForSelector(`::-p-text(${text})`);
+const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
 const gone = (selector: string) => page.waitForSelector(selector, { hidden: true });
 const click = (selector: string) => page.locator(selector).click();
 /** Types into the search and goes to the first row of what is found. */

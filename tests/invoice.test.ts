@@ -24,7 +24,7 @@ const openEntry = () =>
 const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
-const see = (text: string) => page.waitForSelector(`::-p-text(${text})`);
+const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
 /** Enter, once the button is there that takes it. */
 const confirm = async (button: string) => {
   await page.waitForFunction((name) => document.activeElement?.textContent?.includes(name), {}, button);

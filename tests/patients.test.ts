@@ -53,7 +53,7 @@ const byKeyboard = (page: Page) => ({
     await page.waitForSelector('[role=dialog] input[placeholder^="Nom, matricule"]:focus');
     await page.keyboard.type(text);
   },
-  sees: (text: string) => page.waitForSelector(`::-p-text(${text})`),
+  sees: (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true }),
   /** Nobody fits all that was typed, which Enter then takes for a new card. */
   findsNobody: () => page.waitForSelector('[role=listbox][aria-busy=false] ::-p-text(Aucun patient trouvé)'),
 });

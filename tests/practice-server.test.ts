@@ -3,7 +3,8 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeJson } from '#backend/core/files.ts';
 import { freePort } from '#backend/server/testing.ts';
-import { type Application, addDoctor, startApplication } from './application.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
 
 const doctor = '90000001';
 const token = 'a-token-of-twenty';
@@ -13,7 +14,7 @@ let workstation: Application;
 beforeAll(async () => {
   const port = await freePort();
   server = await startApplication((data) => {
-    addDoctor(data, doctor);
+    addPractice(data);
     writeJson(join(data, 'isServer.json'), { isServer: true });
     const entry = { port, codePrestataire: doctor, serverToken: token };
     writeJson(join(data, 'multiPorts.json'), { [port]: entry });
@@ -34,6 +35,9 @@ afterAll(async () => {
 });
 
 const shownName = (page: Page) => page.locator('::-p-aria(Nom affiché)');
+const railSays = (page: Page, name: string) =>
+  page.waitForSelector(`nav ::-p-text(${name})`, { visible: true });
+
 test('a change on one computer shows on the other within a fifth of a second', async () => {
   const pages = [
     await server.openPage('/settings/interface'),
@@ -42,7 +46,7 @@ test('a change on one computer shows on the other within a fifth of a second', a
   const delays: number[] = [];
   for (let turn = 0; turn < 5; turn++) {
     const [writer, reader] = turn % 2 ? pages : pages.toReversed();
-    const shown = reader!.waitForSelector(`nav ::-p-text(Cabinet ${turn})`).then(() => performance.now());
+    const shown = railSays(reader!, `Cabinet ${turn}`).then(() => performance.now());
     await shownName(writer!).fill(`Cabinet ${turn}`);
     const saved = performance.now();
     await writer!.keyboard.press('Tab');
@@ -50,6 +54,27 @@ test('a change on one computer shows on the other within a fifth of a second', a
   }
   // The middle one: other programs are at work on a machine that tests.
   expect(delays.sort((one, other) => one - other)[2]).toBeLessThan(200);
+});
+
+test('a form that is opened again begins with what another computer has changed since', async () => {
+  const here = await server.openPage('/settings/update-doctor');
+  const there = await workstation.openPage('/settings/update-doctor');
+  await there.waitForSelector('::-p-aria(Identifiant eSanté)');
+  await there.locator('nav a[href="/misc"]').click();
+  await there.waitForSelector('main a[href="/settings/update-doctor"]');
+  await here.locator('::-p-aria(Identifiant eSanté)').fill('2612345');
+  await here.keyboard.press('Enter');
+  await here.waitForSelector('::-p-text(Fiche enregistrée.)');
+  // Changes arrive in their order: once this one shows, the other is known there as well.
+  await here.goto(new URL('/settings/interface', here.url()).href);
+  await shownName(here).fill('Cabinet Weber');
+  await here.keyboard.press('Tab');
+  await railSays(there, 'Cabinet Weber');
+  await there.locator('main a[href="/settings/update-doctor"]').click();
+  const number = there
+    .locator('::-p-aria(Identifiant eSanté)')
+    .map((input) => (input as HTMLInputElement).value);
+  expect(await number.wait()).toContain('2612345');
 });
 
 test('when the server is killed, the workstation says so, keeps what was typed and goes on', async () => {
@@ -67,7 +92,7 @@ test('when the server is killed, the workstation says so, keeps what was typed a
   ).toBe('En cours de saisie');
   await shownName(page).click();
   await page.keyboard.press('Tab');
-  await page.waitForSelector('nav ::-p-text(En cours de saisie)');
+  await railSays(page, 'En cours de saisie');
   const there = await server.openPage('/settings/interface');
-  await there.waitForSelector('nav ::-p-text(En cours de saisie)');
+  await railSays(there, 'En cours de saisie');
 });

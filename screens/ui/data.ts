@@ -1,4 +1,5 @@
 import {
+  type Query,
   QueryClient,
   type UseMutationOptions,
   type UseMutationResult,
@@ -99,16 +100,23 @@ export const answers = new QueryClient({
  * Asks again for what a change touches, as the operations declare it. After a gap, of the back end itself or of one
  * doctor's practice server, for everything.
  */
-export async function followChanges(): Promise<void> {
+export function followChanges(): void {
   onBackEndEvent('disconnected', () => setTrouble('backEnd'));
   onBackEndEvent<string | null>('reconnected', (doctor) => {
-    if (doctor) return answers.invalidateQueries({ predicate: ({ queryKey }) => queryKey[2] === doctor });
-    setTrouble(null);
-    return answers.invalidateQueries();
+    if (!doctor) setTrouble(null);
+    askAgain(({ queryKey }) => !doctor || queryKey[2] === doctor);
   });
-  const readers = await makeRequest('get-readers-of-changes', {});
-  onBackEndEvent<Change>('change', (change) => {
-    const touched = readers[change.kind] ?? [];
-    void answers.invalidateQueries({ predicate: ({ queryKey }) => touched.includes(queryKey[0] as string) });
+  const readers = { ...question('get-readers-of-changes', {}, undefined), staleTime: Infinity };
+  void answers.prefetchQuery(readers);
+  onBackEndEvent<Change>('change', async ({ kind }) => {
+    // Should this fail, the connection is lost, and everything is asked again once it is back.
+    const touched = (await answers.fetchQuery(readers).catch(() => null))?.[kind] ?? [];
+    askAgain(({ queryKey }) => touched.includes(queryKey[0] as string));
   });
+}
+
+/** What no page shows is forgotten, so that none begins, least of all with a form, by what has changed since. */
+function askAgain(predicate: (query: Query) => boolean): void {
+  answers.removeQueries({ predicate, type: 'inactive', fetchStatus: 'idle' });
+  void answers.invalidateQueries({ predicate });
 }
