@@ -3,11 +3,11 @@ import { useTranslation } from 'react-i18next';
 import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
 import { richText } from '#shared/documents/rich-text.ts';
 import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
+import { KeptText } from '../ui/kept-text.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { type Text, text } from '../ui/text.ts';
-import { KeptText } from './payers/kept-text.tsx';
 
 type Settings = AnswerOf<'get-billing-settings'>;
 type Doctor = NonNullable<AnswerOf<'get-doctor'>>;

@@ -1,8 +1,8 @@
-import { Select, Switch, TextInput } from '@mantine/core';
-import { useState } from 'react';
+import { Select, Switch } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Refusal } from '../ui/bridge.ts';
 import { useAction, useAnswer } from '../ui/data.ts';
+import { KeptText } from '../ui/kept-text.tsx';
 import { errorText } from '../ui/refusals.ts';
 
 /** The appointments that the doctor takes in another agenda, shown in this one. */
@@ -14,31 +14,20 @@ export function CalendarIcsSettings() {
   const saveUrl = useAction('save-calendar-ics-url', { onError: () => {} });
   const saveRefresh = useAction('save-calendar-ics-refresh');
   const saveBoth = useAction('save-calendar-ics-lite-and-full');
-  const [typed, setTyped] = useState<string | null>(null);
-  const save = () => {
-    const address = typed?.trim();
-    if (address === undefined || address === url.data) return setTyped(null);
-    saveUrl.mutate({ value: address }, { onSuccess: () => setTyped(null) });
-  };
   const isInvalid = saveUrl.error instanceof Refusal && saveUrl.error.code === 'invalid_input';
   return (
     <>
-      <TextInput
+      <KeptText
         id="interface-calendar-ics-url"
         label={t('interfacePage.calendarIcsUrl', 'Adresse du calendrier (ICS)')}
         placeholder="https://…"
-        value={typed ?? url.data ?? ''}
+        value={url.data ?? ''}
         error={
           isInvalid
             ? t('interfacePage.calendarIcsUrlInvalid', 'Ce n’est pas une adresse web.')
             : saveUrl.error && errorText(saveUrl.error)
         }
-        onChange={(event) => {
-          setTyped(event.currentTarget.value);
-          saveUrl.reset();
-        }}
-        onBlur={save}
-        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        onKeep={(value) => saveUrl.mutate({ value })}
       />
       {url.data && (
         <>

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { isBuiltInPaymentMethod, usePaymentName } from '../billing/payment-names.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
+import { KeptText } from '../ui/kept-text.tsx';
 import { wordRefusals } from '../ui/refusals.ts';
 import { Answered } from '../ui/states.tsx';
 import { text } from '../ui/text.ts';
@@ -102,7 +103,23 @@ function MethodRow({ method, name, isTaken }: RowProps) {
   };
   return (
     <Table.Tr>
-      <Table.Td>{isOwn ? <OwnName {...{ name, isTaken, method }} onRename={save} /> : name}</Table.Td>
+      <Table.Td>
+        {isOwn ? (
+          <KeptText
+            aria-label={t('interfacePage.method', 'Moyen de paiement')}
+            maxLength={40}
+            value={name}
+            isNeeded
+            errorOf={(label) =>
+              isTaken(label, method) &&
+              t('interfacePage.paymentMethodExists', 'Ce moyen de paiement existe déjà.')
+            }
+            onKeep={(label) => save({ label })}
+          />
+        ) : (
+          name
+        )}
+      </Table.Td>
       {places.map(({ place, title }) => (
         <Table.Td key={place}>
           <Checkbox
@@ -125,28 +142,6 @@ function MethodRow({ method, name, isTaken }: RowProps) {
         )}
       </Table.Td>
     </Table.Tr>
-  );
-}
-
-function OwnName(props: RowProps & { onRename(change: { label: string }): void }) {
-  const { name, method, isTaken, onRename } = props;
-  const { t } = useTranslation();
-  const [label, setLabel] = useState(name);
-  const taken = isTaken(label, method);
-  const rename = () => {
-    if (label.trim() && !taken && label.trim() !== name) onRename({ label });
-    else setLabel(name);
-  };
-  return (
-    <TextInput
-      aria-label={t('interfacePage.method', 'Moyen de paiement')}
-      maxLength={40}
-      value={label}
-      error={taken && t('interfacePage.paymentMethodExists', 'Ce moyen de paiement existe déjà.')}
-      onChange={(event) => setLabel(event.currentTarget.value)}
-      onBlur={rename}
-      onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
-    />
   );
 }
 

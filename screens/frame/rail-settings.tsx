@@ -1,17 +1,10 @@
-import {
-  Avatar,
-  Button,
-  ColorInput,
-  FileButton,
-  Group,
-  SegmentedControl,
-  Text,
-  TextInput,
-} from '@mantine/core';
+import { Avatar, Button, ColorInput, FileButton, Group, SegmentedControl, Text } from '@mantine/core';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction } from '../ui/data.ts';
 import { FormRow } from '../ui/form-row.tsx';
+import { KeptText } from '../ui/kept-text.tsx';
+import { tellFailed } from '../ui/notice.ts';
 import { scaledPhoto } from './scaled-photo.ts';
 
 type Look = AnswerOf<'get-navbar-personalization'>;
@@ -40,12 +33,11 @@ export function RailSettings({ look }: { look: Look }) {
   );
   return (
     <>
-      <TextInput
+      <KeptText
         label={t('interfacePage.displayName', 'Nom affiché')}
         maxLength={60}
-        value={shown.displayName}
-        onChange={(event) => show({ ...shown, displayName: event.currentTarget.value })}
-        onBlur={() => shown.displayName !== look.displayName && save({})}
+        value={look.displayName}
+        onKeep={(displayName) => save({ displayName })}
       />
       <div>
         <Text size="sm" fw={500}>
@@ -56,8 +48,8 @@ export function RailSettings({ look }: { look: Look }) {
           <FileButton
             accept="image/*"
             onChange={async (file) => {
-              const photo = file && (await scaledPhoto(file));
-              if (photo) save({ avatarPhoto: photo });
+              const avatarPhoto = file && (await scaledPhoto(file).catch(tellFailed));
+              if (avatarPhoto) save({ avatarPhoto });
             }}
           >
             {(props) => (
@@ -78,6 +70,7 @@ export function RailSettings({ look }: { look: Look }) {
           {t('interfacePage.avatarPosition', 'Place dans la barre')}
         </Text>
         <SegmentedControl
+          aria-label={t('interfacePage.avatarPosition', 'Place dans la barre')}
           data={[
             { value: 'top', label: t('interfacePage.top', 'En haut') },
             { value: 'bottom', label: t('interfacePage.bottom', 'En bas') },

@@ -1,9 +1,18 @@
+import { Refusal } from '../ui/bridge.ts';
+import { wordRefusals } from '../ui/refusals.ts';
+import { text } from '../ui/text.ts';
+
+wordRefusals({
+  not_a_picture: text('interfacePage.notAPicture', 'Ce fichier n’est pas une image lisible.'),
+});
+
 const LONGEST = 128;
 
-/** A chosen picture as a small JPEG data address; nothing for a file that is no picture. */
-export async function scaledPhoto(file: File): Promise<string | null> {
-  if (!file.type.startsWith('image/')) return null;
-  const picture = await createImageBitmap(file);
+/** A chosen picture as a small JPEG data address. */
+export async function scaledPhoto(file: File): Promise<string> {
+  const picture = await createImageBitmap(file).catch(() => {
+    throw new Refusal('not_a_picture');
+  });
   const { width, height } = fitted(picture.width, picture.height);
   const canvas = document.createElement('canvas');
   Object.assign(canvas, { width, height });

@@ -14,6 +14,7 @@ import {
   Table,
   Tooltip,
 } from '@mantine/core';
+import type { MouseEvent } from 'react';
 
 /** The one accent: what can be done next, and where one is. Red, yellow and green only carry a meaning. */
 const petrol: MantineColorsTuple = [
@@ -84,6 +85,16 @@ export const theme = createTheme({
     Badge: Badge.extend({ defaultProps: { variant: 'light', radius: 'sm', tt: 'none', fw: 500 } }),
     Button: Button.extend({ defaultProps: { size: 'sm' } }),
     Card: Card.extend({ defaultProps: { withBorder: true, padding: 'lg' } }),
+    // So that a file can be chosen again after it was corrected.
+    FileButton: {
+      defaultProps: {
+        inputProps: {
+          onClick: ({ currentTarget }: MouseEvent<HTMLInputElement>) => {
+            currentTarget.value = '';
+          },
+        },
+      },
+    },
     // What explains a field stands below it, so that the fields of a row stay in line.
     InputWrapper: Input.Wrapper.extend({
       defaultProps: { inputWrapperOrder: ['label', 'input', 'error', 'description'] },

@@ -3,10 +3,10 @@ import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../../ui/data.ts';
 import { FormRow } from '../../ui/form-row.tsx';
+import { KeptText } from '../../ui/kept-text.tsx';
 import { PageFrame } from '../../ui/page-frame.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
-import { KeptText } from './kept-text.tsx';
 
 type Account = AnswerOf<'get-doctor-bank-accounts'>[0];
 

@@ -4,10 +4,10 @@ import { useTranslation } from 'react-i18next';
 import type { OtherPayer } from '#shared/billing/payments.ts';
 import { useAction, useAnswer } from '../../ui/data.ts';
 import { FormRow } from '../../ui/form-row.tsx';
+import { KeptText } from '../../ui/kept-text.tsx';
 import { PageFrame } from '../../ui/page-frame.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
-import { KeptText } from './kept-text.tsx';
 
 const LONGEST_NAME = 10;
 
@@ -54,10 +54,6 @@ function PayerRow({ payer, isTaken }: Names & { payer: OtherPayer }) {
   const save = useAction('update-payer', { done: t('diversPage.payerUpdated', 'Payeur enregistré.') });
   const keep = (card: { short_name?: string; address?: string }) =>
     save.mutate({ id: payer.id, short_name: payer.short_name, address: payer.address ?? '', ...card });
-  const nameError = (name: string) => {
-    if (!name) return t('diversPage.shortNameRequired', 'Indiquez un nom court.');
-    return isTaken(name, payer) ? t('diversPage.shortNameExists', 'Ce nom est déjà pris.') : undefined;
-  };
   return (
     <FormRow columns="8rem 1fr">
       {payer.is_cns ? (
@@ -72,7 +68,8 @@ function PayerRow({ payer, isTaken }: Names & { payer: OtherPayer }) {
           aria-label={t('diversPage.shortName', 'Nom court')}
           maxLength={LONGEST_NAME}
           value={payer.short_name}
-          errorOf={nameError}
+          isNeeded
+          errorOf={(name) => isTaken(name, payer) && t('diversPage.shortNameExists', 'Ce nom est déjà pris.')}
           onKeep={(short_name) => keep({ short_name })}
         />
       )}
