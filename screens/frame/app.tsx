@@ -1,7 +1,6 @@
-import { useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { Outlet, useLocation } from 'react-router';
 import type { Language } from '#shared/languages.ts';
-import { SearchPalette } from '../patients/search-palette.tsx';
 import { useAnswer, WindowDoctor } from '../ui/data.ts';
 import { Failed } from '../ui/states.tsx';
 import { speak } from '../ui/text.ts';
@@ -18,6 +17,11 @@ import { ServerConnectionWatchdog } from './server-connection-watchdog.tsx';
 import { ServerStartFailureNotice } from './server-start-failure-notice.tsx';
 import { type StartStage, startStage } from './start.ts';
 import { StartFrame } from './start-frame.tsx';
+
+/** The choice of an account doesn't wait for the card of a patient. */
+const SearchPalette = lazy(async () => ({
+  default: (await import('../patients/search-palette.tsx')).SearchPalette,
+}));
 
 /** One window: what is still missing before work can begin, then the pages in their frame. */
 export function App() {
@@ -41,7 +45,14 @@ export function App() {
       <ServerStartFailureNotice />
       {doctor ? (
         <WindowDoctor key={doctor} value={doctor}>
-          <AppShell navbar={<AppShellNavbar />} head={<SearchPalette />}>
+          <AppShell
+            navbar={<AppShellNavbar />}
+            head={
+              <Suspense>
+                <SearchPalette />
+              </Suspense>
+            }
+          >
             <Outlet />
           </AppShell>
           <ServerConnectionWatchdog />
