@@ -178,7 +178,7 @@ test('what was typed is kept, or asked about, whatever way leads off the page', 
   const page = await application.openPage('/settings/interface');
   const { press, type, sees } = byKeyboard(page);
   await page.locator('::-p-aria(Nom affiché)').fill('Cabinet Weber');
-  await press('F5');
+  await Promise.all([page.waitForNavigation(), press('F5')]);
   await sees('Cabinet Weber');
 
   await page.locator('nav a[href="/patients/patient-search"]').click();

@@ -1,7 +1,8 @@
-import { Button, Group, PasswordInput, Stack, Switch, Text, TextInput } from '@mantine/core';
-import { type FormEvent, useState } from 'react';
+import { PasswordInput, Switch, Text, TextInput } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
+import { Form } from '../ui/form.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
@@ -34,42 +35,39 @@ function SignIn({ stored }: { stored: AnswerOf<'get-esante-auth-state'> }) {
   const keep = (change: { auto?: boolean; autoPortal?: boolean }) =>
     save.mutate({ auto, autoPortal, ...change, username: username.trim(), password });
   const complete = username.trim() !== '' && (password !== '' || stored.hasPassword);
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (complete) keep({});
+  const submit = () => {
+    keep({});
   };
   return (
-    <form onSubmit={submit}>
-      <Stack>
-        <TextInput
-          label={t('esanteAutoLogin.matricule', 'Matricule')}
-          autoComplete="off"
-          value={username}
-          onChange={(event) => setUsername(event.currentTarget.value)}
-        />
-        <PasswordInput
-          label={t('esanteAutoLogin.password', 'Mot de passe eSanté')}
-          autoComplete="off"
-          placeholder={stored.hasPassword ? '••••••••' : undefined}
-          value={password}
-          onChange={(event) => setPassword(event.currentTarget.value)}
-        />
-        <Switch
-          label={t('esanteAutoLogin.autoLoginSaas', 'Pour les services de Vuzo')}
-          checked={auto}
-          onChange={(event) => keep({ auto: event.currentTarget.checked })}
-        />
-        <Switch
-          label={t('esanteAutoLogin.autoLoginPortal', 'Sur les pages du portail ouvertes dans Vuzo')}
-          checked={autoPortal}
-          onChange={(event) => keep({ autoPortal: event.currentTarget.checked })}
-        />
-        <Group justify="end">
-          <Button type="submit" disabled={!complete} loading={save.isPending}>
-            {t('ui.save', 'Enregistrer')}
-          </Button>
-        </Group>
-      </Stack>
-    </form>
+    <Form
+      submit={t('ui.save', 'Enregistrer')}
+      onSubmit={submit}
+      isComplete={complete}
+      isBusy={save.isPending}
+    >
+      <TextInput
+        label={t('esanteAutoLogin.matricule', 'Matricule')}
+        autoComplete="off"
+        value={username}
+        onChange={(event) => setUsername(event.currentTarget.value)}
+      />
+      <PasswordInput
+        label={t('esanteAutoLogin.password', 'Mot de passe eSanté')}
+        autoComplete="off"
+        placeholder={stored.hasPassword ? '••••••••' : undefined}
+        value={password}
+        onChange={(event) => setPassword(event.currentTarget.value)}
+      />
+      <Switch
+        label={t('esanteAutoLogin.autoLoginSaas', 'Pour les services de Vuzo')}
+        checked={auto}
+        onChange={(event) => keep({ auto: event.currentTarget.checked })}
+      />
+      <Switch
+        label={t('esanteAutoLogin.autoLoginPortal', 'Sur les pages du portail ouvertes dans Vuzo')}
+        checked={autoPortal}
+        onChange={(event) => keep({ autoPortal: event.currentTarget.checked })}
+      />
+    </Form>
   );
 }

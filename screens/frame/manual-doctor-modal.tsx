@@ -1,8 +1,9 @@
-import { Button, Group, NumberInput, PasswordInput, Stack, TextInput } from '@mantine/core';
-import { type FormEvent, useState } from 'react';
+import { NumberInput, PasswordInput, TextInput } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
+import { Form } from '../ui/form.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { errorText } from '../ui/refusals.ts';
 
@@ -26,53 +27,48 @@ export function ManualDoctorModal({
     },
   });
   const complete = host.trim() !== '' && password.trim() !== '' && Number(port) > 0;
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (complete) add.mutate({ host, port: Number(port), password });
+  const submit = () => {
+    add.mutate({ host, port: Number(port), password });
   };
   const close = () => !add.isPending && onClose();
   return (
     <Dialog onClose={close} title={t('manualDoctorModal.title', 'Médecin à une autre adresse')}>
-      <form onSubmit={submit}>
-        <Stack>
-          <FormRow columns="1fr 7rem">
-            <TextInput
-              data-autofocus
-              label={t('manualDoctorModal.fields.host', 'Adresse du serveur')}
-              placeholder="192.168.1.20"
-              value={host}
-              disabled={add.isPending}
-              onChange={(event) => setHost(event.currentTarget.value)}
-            />
-            <NumberInput
-              label={t('manualDoctorModal.fields.port', 'Port')}
-              min={1}
-              max={65535}
-              allowDecimal={false}
-              hideControls
-              value={port}
-              disabled={add.isPending}
-              onChange={setPort}
-            />
-          </FormRow>
-          <PasswordInput
-            label={t('serverPassword.label', 'Mot de passe du serveur')}
-            autoComplete="off"
-            value={password}
+      <Form
+        submit={t('serverPassword.connect', 'Connecter')}
+        onSubmit={submit}
+        isComplete={complete}
+        isBusy={add.isPending}
+        onCancel={onClose}
+      >
+        <FormRow columns="1fr 7rem">
+          <TextInput
+            data-autofocus
+            label={t('manualDoctorModal.fields.host', 'Adresse du serveur')}
+            placeholder="192.168.1.20"
+            value={host}
             disabled={add.isPending}
-            onChange={(event) => setPassword(event.currentTarget.value)}
-            error={add.error && errorText(add.error)}
+            onChange={(event) => setHost(event.currentTarget.value)}
           />
-          <Group justify="end">
-            <Button variant="default" disabled={add.isPending} onClick={close}>
-              {t('ui.cancel', 'Annuler')}
-            </Button>
-            <Button type="submit" disabled={!complete} loading={add.isPending}>
-              {t('serverPassword.connect', 'Connecter')}
-            </Button>
-          </Group>
-        </Stack>
-      </form>
+          <NumberInput
+            label={t('manualDoctorModal.fields.port', 'Port')}
+            min={1}
+            max={65535}
+            allowDecimal={false}
+            hideControls
+            value={port}
+            disabled={add.isPending}
+            onChange={setPort}
+          />
+        </FormRow>
+        <PasswordInput
+          label={t('serverPassword.label', 'Mot de passe du serveur')}
+          autoComplete="off"
+          value={password}
+          disabled={add.isPending}
+          onChange={(event) => setPassword(event.currentTarget.value)}
+          error={add.error && errorText(add.error)}
+        />
+      </Form>
     </Dialog>
   );
 }

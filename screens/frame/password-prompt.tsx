@@ -1,9 +1,10 @@
-import { Button, Checkbox, Group, PasswordInput, Stack, Text } from '@mantine/core';
-import { type FormEvent, useState } from 'react';
+import { Button, Checkbox, PasswordInput, Text } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { useAction } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
+import { Form } from '../ui/form.tsx';
 import { errorText } from '../ui/refusals.ts';
 import { setTrouble } from '../ui/trouble.ts';
 
@@ -27,56 +28,51 @@ export function PasswordPrompt({
   const openDoctor = useAction('open-doctor', { onError: () => {}, onSuccess: onOpen });
   const enter = useAction('enter-password', { onError: () => {}, onSuccess: onOpen });
   const open = doctor ? openDoctor : enter;
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (!password.trim()) return;
+  const submit = () => {
     if (doctor) openDoctor.mutate({ doctor: doctor.codePrestataire, password, remember });
     else enter.mutate({ password, remember });
   };
   return (
     <Dialog onClose={onClose} title={doctor?.name ?? t('multiDb.enterPassword', 'S’identifier')} size="24rem">
-      <form onSubmit={submit}>
-        <Stack>
-          {!onClose && (
-            <Text>
-              {t(
-                'userManagement.passwordChanged',
-                'Votre mot de passe n’est plus reconnu : il a sans doute été changé. Vos saisies restent en place.',
-              )}
-            </Text>
-          )}
-          <PasswordInput
-            data-autofocus
-            label={t('multiDb.password', 'Votre mot de passe')}
-            autoComplete="current-password"
-            value={password}
-            onChange={(event) => {
-              setPassword(event.currentTarget.value);
-              open.reset();
-            }}
-            error={open.error && errorText(open.error)}
-          />
-          <Checkbox
-            label={t('multiDb.remember', 'Ne plus le demander sur cet ordinateur')}
-            checked={remember}
-            onChange={(event) => setRemember(event.currentTarget.checked)}
-          />
-          <Group justify="end">
-            {onClose ? (
-              <Button variant="default" onClick={onClose}>
-                {t('ui.cancel', 'Annuler')}
-              </Button>
-            ) : (
-              <Button variant="default" component={Link} to="/leave" onClick={() => setTrouble(null)}>
-                {t('connection.otherDoctor', 'Changer de compte')}
-              </Button>
-            )}
-            <Button type="submit" disabled={!password.trim()} loading={open.isPending}>
-              {t('multiDb.open', 'Ouvrir')}
+      <Form
+        submit={t('multiDb.open', 'Ouvrir')}
+        onSubmit={submit}
+        isComplete={password.trim() !== ''}
+        isBusy={open.isPending}
+        onCancel={onClose}
+        beside={
+          !onClose && (
+            <Button variant="default" component={Link} to="/leave" onClick={() => setTrouble(null)}>
+              {t('connection.otherDoctor', 'Changer de compte')}
             </Button>
-          </Group>
-        </Stack>
-      </form>
+          )
+        }
+      >
+        {!onClose && (
+          <Text>
+            {t(
+              'userManagement.passwordChanged',
+              'Votre mot de passe n’est plus reconnu : il a sans doute été changé. Vos saisies restent en place.',
+            )}
+          </Text>
+        )}
+        <PasswordInput
+          data-autofocus
+          label={t('multiDb.password', 'Votre mot de passe')}
+          autoComplete="current-password"
+          value={password}
+          onChange={(event) => {
+            setPassword(event.currentTarget.value);
+            open.reset();
+          }}
+          error={open.error && errorText(open.error)}
+        />
+        <Checkbox
+          label={t('multiDb.remember', 'Ne plus le demander sur cet ordinateur')}
+          checked={remember}
+          onChange={(event) => setRemember(event.currentTarget.checked)}
+        />
+      </Form>
     </Dialog>
   );
 }

@@ -1,8 +1,9 @@
-import { Button, Group, PasswordInput, Stack, Text } from '@mantine/core';
-import { type FormEvent, useState } from 'react';
+import { PasswordInput, Text } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
+import { Form } from '../ui/form.tsx';
 import { errorText, wordRefusals } from '../ui/refusals.ts';
 import { text } from '../ui/text.ts';
 
@@ -24,45 +25,37 @@ export function ServerPasswordPrompt({ doctor, address, onConnected, onClose }: 
   const { t } = useTranslation();
   const [token, setToken] = useState('');
   const connect = useAction('connect-doctor', { onError: () => {}, onSuccess: onConnected });
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (!token.trim()) return;
+  const submit = () => {
     const addresses = address ? [address] : [];
     connect.mutate({ doctor: doctor.codePrestataire, token: token.trim(), addresses });
   };
   return (
     <Dialog onClose={onClose} title={doctor.name}>
-      <form onSubmit={submit}>
-        <Stack>
-          <Text>
-            {t(
-              'serverPassword.where',
-              'Il se trouve sur l’ordinateur qui garde les données, sous « Connecter un autre poste ».',
-            )}
-          </Text>
-          <PasswordInput
-            data-autofocus
-            label={t('serverPassword.label', 'Mot de passe du serveur')}
-            autoComplete="off"
-            value={token}
-            onChange={(event) => {
-              setToken(event.currentTarget.value);
-              connect.reset();
-            }}
-            error={connect.error && errorText(connect.error)}
-          />
-          <Group justify="end">
-            {onClose && (
-              <Button variant="default" onClick={onClose}>
-                {t('ui.cancel', 'Annuler')}
-              </Button>
-            )}
-            <Button type="submit" disabled={!token.trim()} loading={connect.isPending}>
-              {t('serverPassword.connect', 'Connecter')}
-            </Button>
-          </Group>
-        </Stack>
-      </form>
+      <Form
+        submit={t('serverPassword.connect', 'Connecter')}
+        onSubmit={submit}
+        isComplete={token.trim() !== ''}
+        isBusy={connect.isPending}
+        onCancel={onClose}
+      >
+        <Text>
+          {t(
+            'serverPassword.where',
+            'Il se trouve sur l’ordinateur qui garde les données, sous « Connecter un autre poste ».',
+          )}
+        </Text>
+        <PasswordInput
+          data-autofocus
+          label={t('serverPassword.label', 'Mot de passe du serveur')}
+          autoComplete="off"
+          value={token}
+          onChange={(event) => {
+            setToken(event.currentTarget.value);
+            connect.reset();
+          }}
+          error={connect.error && errorText(connect.error)}
+        />
+      </Form>
     </Dialog>
   );
 }

@@ -1,5 +1,5 @@
 import { Button, Group, PasswordInput, Select, Stack, TextInput, Text as Words } from '@mantine/core';
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   type ExternalSystem,
@@ -8,6 +8,7 @@ import {
   externalSystems,
 } from '#shared/external-systems.ts';
 import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
+import { Form } from '../ui/form.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
@@ -70,8 +71,7 @@ function OtherProgram({ stored }: { stored: AnswerOf<'get-external-system'> }) {
   const save = useAction('save-external-system', {
     done: t('systemPage.configSaved', 'Réglages enregistrés.'),
   });
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     save.mutate({ name, settings: settings as Record<string, string> });
   };
   const fieldProps = (field: ExternalSystemField) => ({
@@ -81,38 +81,31 @@ function OtherProgram({ stored }: { stored: AnswerOf<'get-external-system'> }) {
       setSettings({ ...settings, [field]: event.currentTarget.value }),
   });
   return (
-    <form onSubmit={submit}>
-      <Stack>
-        <Select
-          label={t('systemPage.program', 'Logiciel')}
-          data={Object.entries(externalSystems).map(([value, { name: label }]) => ({ value, label }))}
-          placeholder={t('systemPage.none', 'Aucun')}
-          clearable
-          value={name}
-          onChange={(value) => {
-            setName(value as ExternalSystem | null);
-            setSettings(value === stored.name ? stored.settings : {});
-          }}
-        />
-        {name &&
-          externalSystems[name].fields.map((field) =>
-            field === 'password' ? (
-              <PasswordInput
-                key={field}
-                {...fieldProps(field)}
-                autoComplete="off"
-                placeholder={name === stored.name && stored.hasPassword ? '••••••••' : undefined}
-              />
-            ) : (
-              <TextInput key={field} {...fieldProps(field)} />
-            ),
-          )}
-        <Group justify="end">
-          <Button type="submit" loading={save.isPending}>
-            {t('ui.save', 'Enregistrer')}
-          </Button>
-        </Group>
-      </Stack>
-    </form>
+    <Form submit={t('ui.save', 'Enregistrer')} onSubmit={submit} isBusy={save.isPending}>
+      <Select
+        label={t('systemPage.program', 'Logiciel')}
+        data={Object.entries(externalSystems).map(([value, { name: label }]) => ({ value, label }))}
+        placeholder={t('systemPage.none', 'Aucun')}
+        clearable
+        value={name}
+        onChange={(value) => {
+          setName(value as ExternalSystem | null);
+          setSettings(value === stored.name ? stored.settings : {});
+        }}
+      />
+      {name &&
+        externalSystems[name].fields.map((field) =>
+          field === 'password' ? (
+            <PasswordInput
+              key={field}
+              {...fieldProps(field)}
+              autoComplete="off"
+              placeholder={name === stored.name && stored.hasPassword ? '••••••••' : undefined}
+            />
+          ) : (
+            <TextInput key={field} {...fieldProps(field)} />
+          ),
+        )}
+    </Form>
   );
 }

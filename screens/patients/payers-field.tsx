@@ -1,11 +1,12 @@
-import { ActionIcon, Button, Group, Input, Stack, Text, TextInput } from '@mantine/core';
+import { ActionIcon, Input, Stack, Text, TextInput } from '@mantine/core';
 import { useDisclosure } from '@mantine/hooks';
 import { IconPencil, IconX } from '@tabler/icons-react';
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { addressLines, joined } from '#shared/documents/people.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
+import { Form } from '../ui/form.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { tellFailed } from '../ui/notice.ts';
 import { SearchSelect } from '../ui/search-select.tsx';
@@ -124,48 +125,40 @@ function PayerForm(props: { start: Payer | string; onClose(): void; onSaved(paye
   const create = useAction('add-payer-organization', { onSuccess: props.onSaved });
   const update = useAction('update-payer-organization', { onSuccess: props.onSaved });
   const change = (changes: Partial<typeof values>) => setValues({ ...values, ...changes });
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    // The patient's own form lies around this one.
-    event.stopPropagation();
+  const submit = () => {
     const { postalCode: postal_code, houseNumber: house_number, ...rest } = values;
     const card = { ...rest, postal_code, house_number };
     if (known) update.mutate({ id: known.id, ...card });
     else create.mutate(card);
   };
   return (
-    <form onSubmit={submit}>
-      <Stack>
-        <FormRow columns="2fr 1fr 1fr">
-          <TextInput
-            data-autofocus
-            required
-            label={t('payerOrganizations.name', 'Nom')}
-            value={values.name}
-            onChange={(event) => change({ name: event.currentTarget.value })}
-          />
-          <TextInput
-            type="email"
-            label={t('addOrUpdatePatient.email', 'E-mail')}
-            value={values.email}
-            onChange={(event) => change({ email: event.currentTarget.value })}
-          />
-          <TextInput
-            label={t('addOrUpdatePatient.phone', 'Téléphone')}
-            value={values.phone}
-            onChange={(event) => change({ phone: event.currentTarget.value })}
-          />
-        </FormRow>
-        <AddressFields value={values} onChange={change} />
-        <Group justify="end">
-          <Button variant="default" onClick={props.onClose}>
-            {t('ui.cancel', 'Annuler')}
-          </Button>
-          <Button type="submit" loading={create.isPending || update.isPending}>
-            {t('ui.save', 'Enregistrer')}
-          </Button>
-        </Group>
-      </Stack>
-    </form>
+    <Form
+      submit={t('ui.save', 'Enregistrer')}
+      onSubmit={submit}
+      isBusy={create.isPending || update.isPending}
+      onCancel={props.onClose}
+    >
+      <FormRow columns="2fr 1fr 1fr">
+        <TextInput
+          data-autofocus
+          required
+          label={t('payerOrganizations.name', 'Nom')}
+          value={values.name}
+          onChange={(event) => change({ name: event.currentTarget.value })}
+        />
+        <TextInput
+          type="email"
+          label={t('addOrUpdatePatient.email', 'E-mail')}
+          value={values.email}
+          onChange={(event) => change({ email: event.currentTarget.value })}
+        />
+        <TextInput
+          label={t('addOrUpdatePatient.phone', 'Téléphone')}
+          value={values.phone}
+          onChange={(event) => change({ phone: event.currentTarget.value })}
+        />
+      </FormRow>
+      <AddressFields value={values} onChange={change} />
+    </Form>
   );
 }

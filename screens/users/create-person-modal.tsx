@@ -1,9 +1,10 @@
-import { Alert, Button, Checkbox, Group, PasswordInput, Stack, TextInput } from '@mantine/core';
-import { type FormEvent, useState } from 'react';
+import { Alert, Checkbox, PasswordInput, Stack, TextInput } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { allPermissions, type Permission } from '#shared/permissions.ts';
 import { useAction } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
+import { Form } from '../ui/form.tsx';
 import { errorText } from '../ui/refusals.ts';
 import { type PracticeUsers, usePracticeDoctor } from './practice.ts';
 import { isOfPassword, permissionWords, personDisplayName, tellUnlessOfPassword } from './words.ts';
@@ -28,10 +29,9 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
     onSuccess: onClose,
   });
   const isComplete = name.trim() !== '' && password.trim() !== '' && (firstUser || doctors.length > 0);
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     const deniedPermissions = allPermissions.filter((key) => !granted.includes(key)) as Permission[];
-    if (isComplete) create.mutate({ name, password, doctors, deniedPermissions });
+    create.mutate({ name, password, doctors, deniedPermissions });
   };
   const unprotected = offered.filter(({ code, hasUsers }) => !hasUsers && doctors.includes(code));
   return (
@@ -39,94 +39,84 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
       onClose={() => !create.isPending && onClose()}
       title={t('userManagement.createTitle', 'Ajouter une personne')}
     >
-      <form onSubmit={submit}>
-        <Stack>
-          <TextInput
-            data-autofocus
-            label={t('userManagement.userName', 'Nom')}
-            autoComplete="off"
-            value={name}
-            onChange={(event) => setName(event.currentTarget.value)}
-          />
-          <PasswordInput
-            label={t('userManagement.password', 'Mot de passe')}
-            description={t(
-              'userManagement.passwordAlone',
-              'Il suffit pour s’identifier : il doit être différent de tous les autres.',
-            )}
-            autoComplete="new-password"
-            value={password}
-            onChange={(event) => {
-              setPassword(event.currentTarget.value);
-              create.reset();
-            }}
-            error={isOfPassword(create.error) && errorText(create.error)}
-          />
-          {firstUser ? (
-            <Alert color="yellow">
-              {t(
-                'userManagement.firstAdminWarn',
-                'Dès maintenant, Vuzo demandera un mot de passe à chacun. Cette personne pourra tout faire et ajouter les autres.',
-              )}
-            </Alert>
-          ) : (
-            <>
-              <Checkbox.Group
-                label={t('userManagement.doctors', 'Travaille pour')}
-                value={doctors}
-                onChange={setDoctors}
-              >
-                <Stack gap="xs" mt="xs">
-                  {offered.map(({ code, name: doctor, archived }) => (
-                    <Checkbox
-                      key={code}
-                      value={code}
-                      label={[doctor, archived && t('multiDb.archived', 'Archivé')]
-                        .filter(Boolean)
-                        .join(' · ')}
-                    />
-                  ))}
-                </Stack>
-              </Checkbox.Group>
-              {unprotected.length > 0 && (
-                <Alert color="yellow">
-                  {t(
-                    'userManagement.firstUserWarn',
-                    'Pour {{d}}, un mot de passe sera demandé dès maintenant, et {{a}} en devient administrateur.',
-                    {
-                      d: unprotected.map(({ shortName }) => shortName).join(', '),
-                      a: view.admin && personDisplayName(t, view.admin),
-                    },
-                  )}
-                </Alert>
-              )}
-              <Checkbox.Group
-                label={t('userManagement.rights', 'Peut')}
-                value={granted}
-                onChange={setGranted}
-              >
-                <Stack gap="xs" mt="xs">
-                  {allPermissions.map((key) => (
-                    <Checkbox
-                      key={key}
-                      value={key}
-                      label={t(permissionWords[key].key, permissionWords[key].french)}
-                    />
-                  ))}
-                </Stack>
-              </Checkbox.Group>
-            </>
+      <Form
+        submit={t('userManagement.createButton', 'Ajouter')}
+        onSubmit={submit}
+        isComplete={isComplete}
+        isBusy={create.isPending}
+        onCancel={onClose}
+      >
+        <TextInput
+          data-autofocus
+          label={t('userManagement.userName', 'Nom')}
+          autoComplete="off"
+          value={name}
+          onChange={(event) => setName(event.currentTarget.value)}
+        />
+        <PasswordInput
+          label={t('userManagement.password', 'Mot de passe')}
+          description={t(
+            'userManagement.passwordAlone',
+            'Il suffit pour s’identifier : il doit être différent de tous les autres.',
           )}
-          <Group justify="end">
-            <Button variant="default" disabled={create.isPending} onClick={onClose}>
-              {t('ui.cancel', 'Annuler')}
-            </Button>
-            <Button type="submit" disabled={!isComplete} loading={create.isPending}>
-              {t('userManagement.createButton', 'Ajouter')}
-            </Button>
-          </Group>
-        </Stack>
-      </form>
+          autoComplete="new-password"
+          value={password}
+          onChange={(event) => {
+            setPassword(event.currentTarget.value);
+            create.reset();
+          }}
+          error={isOfPassword(create.error) && errorText(create.error)}
+        />
+        {firstUser ? (
+          <Alert color="yellow">
+            {t(
+              'userManagement.firstAdminWarn',
+              'Dès maintenant, Vuzo demandera un mot de passe à chacun. Cette personne pourra tout faire et ajouter les autres.',
+            )}
+          </Alert>
+        ) : (
+          <>
+            <Checkbox.Group
+              label={t('userManagement.doctors', 'Travaille pour')}
+              value={doctors}
+              onChange={setDoctors}
+            >
+              <Stack gap="xs" mt="xs">
+                {offered.map(({ code, name: doctor, archived }) => (
+                  <Checkbox
+                    key={code}
+                    value={code}
+                    label={[doctor, archived && t('multiDb.archived', 'Archivé')].filter(Boolean).join(' · ')}
+                  />
+                ))}
+              </Stack>
+            </Checkbox.Group>
+            {unprotected.length > 0 && (
+              <Alert color="yellow">
+                {t(
+                  'userManagement.firstUserWarn',
+                  'Pour {{d}}, un mot de passe sera demandé dès maintenant, et {{a}} en devient administrateur.',
+                  {
+                    d: unprotected.map(({ shortName }) => shortName).join(', '),
+                    a: view.admin && personDisplayName(t, view.admin),
+                  },
+                )}
+              </Alert>
+            )}
+            <Checkbox.Group label={t('userManagement.rights', 'Peut')} value={granted} onChange={setGranted}>
+              <Stack gap="xs" mt="xs">
+                {allPermissions.map((key) => (
+                  <Checkbox
+                    key={key}
+                    value={key}
+                    label={t(permissionWords[key].key, permissionWords[key].french)}
+                  />
+                ))}
+              </Stack>
+            </Checkbox.Group>
+          </>
+        )}
+      </Form>
     </Dialog>
   );
 }

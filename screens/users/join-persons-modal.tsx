@@ -1,8 +1,9 @@
-import { Button, Group, Radio, Select, Stack, Text } from '@mantine/core';
+import { Radio, Select, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
+import { Form } from '../ui/form.tsx';
 import { type PracticePerson, type PracticeUsers, usePracticeDoctor } from './practice.ts';
 import { personDisplayName } from './words.ts';
 
@@ -38,7 +39,12 @@ export function JoinPersonsModal({ view, person, candidates, onClose }: Props) {
       onClose={onClose}
       title={t('userManagement.joinTitle', 'Réunir {{p}} avec une autre personne', { p })}
     >
-      <Stack>
+      <Form
+        submit={t('userManagement.joinButton', 'Réunir')}
+        onSubmit={() => join.mutate({ uuid: person.uuid, otherUuid: other, passwordOf })}
+        isBusy={join.isPending}
+        onCancel={onClose}
+      >
         <Text>
           {t(
             'userManagement.joinHint',
@@ -68,18 +74,7 @@ export function JoinPersonsModal({ view, person, candidates, onClose }: Props) {
             ))}
           </Stack>
         </Radio.Group>
-        <Group justify="end">
-          <Button variant="default" disabled={join.isPending} onClick={onClose}>
-            {t('ui.cancel', 'Annuler')}
-          </Button>
-          <Button
-            loading={join.isPending}
-            onClick={() => join.mutate({ uuid: person.uuid, otherUuid: other, passwordOf })}
-          >
-            {t('userManagement.joinButton', 'Réunir')}
-          </Button>
-        </Group>
-      </Stack>
+      </Form>
     </Dialog>
   );
 }

@@ -1,8 +1,9 @@
-import { Button, Group, PasswordInput, Select, Stack, Text } from '@mantine/core';
-import { type FormEvent, useState } from 'react';
+import { PasswordInput, Select, Text } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
+import { Form } from '../ui/form.tsx';
 import { errorText } from '../ui/refusals.ts';
 import { type PracticeDoctor, type PracticePerson, usePracticeDoctor } from './practice.ts';
 import { isOfPassword, personDisplayName, tellUnlessOfPassword } from './words.ts';
@@ -26,49 +27,44 @@ export function SeparateSignInModal({
     onError: tellUnlessOfPassword,
     onSuccess: onClose,
   });
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (password.trim()) separate.mutate({ uuid: person.uuid, doctor, password });
+  const submit = () => {
+    separate.mutate({ uuid: person.uuid, doctor, password });
   };
   const p = personDisplayName(t, person);
   return (
     <Dialog onClose={onClose} title={t('userManagement.separateTitle', 'Séparer un accès de {{p}}', { p })}>
-      <form onSubmit={submit}>
-        <Stack>
-          <Text>
-            {t(
-              'userManagement.separateHint',
-              'Quelqu’un d’autre travaille sous ce nom ? Son accès deviendra celui d’une autre personne.',
-            )}
-          </Text>
-          <Select
-            label={t('userManagement.doctor', 'Médecin')}
-            data={doctors.map(({ code, name }) => ({ value: code as string, label: name }))}
-            value={doctor}
-            allowDeselect={false}
-            onChange={(value) => value && setDoctor(value)}
-          />
-          <PasswordInput
-            data-autofocus
-            label={t('userManagement.newPasswordLabel', 'Nouveau mot de passe')}
-            autoComplete="new-password"
-            value={password}
-            onChange={(event) => {
-              setPassword(event.currentTarget.value);
-              separate.reset();
-            }}
-            error={isOfPassword(separate.error) && errorText(separate.error)}
-          />
-          <Group justify="end">
-            <Button variant="default" disabled={separate.isPending} onClick={onClose}>
-              {t('ui.cancel', 'Annuler')}
-            </Button>
-            <Button type="submit" disabled={!password.trim()} loading={separate.isPending}>
-              {t('userManagement.separateButton', 'Séparer')}
-            </Button>
-          </Group>
-        </Stack>
-      </form>
+      <Form
+        submit={t('userManagement.separateButton', 'Séparer')}
+        onSubmit={submit}
+        isComplete={password.trim() !== ''}
+        isBusy={separate.isPending}
+        onCancel={onClose}
+      >
+        <Text>
+          {t(
+            'userManagement.separateHint',
+            'Quelqu’un d’autre travaille sous ce nom ? Son accès deviendra celui d’une autre personne.',
+          )}
+        </Text>
+        <Select
+          label={t('userManagement.doctor', 'Médecin')}
+          data={doctors.map(({ code, name }) => ({ value: code as string, label: name }))}
+          value={doctor}
+          allowDeselect={false}
+          onChange={(value) => value && setDoctor(value)}
+        />
+        <PasswordInput
+          data-autofocus
+          label={t('userManagement.newPasswordLabel', 'Nouveau mot de passe')}
+          autoComplete="new-password"
+          value={password}
+          onChange={(event) => {
+            setPassword(event.currentTarget.value);
+            separate.reset();
+          }}
+          error={isOfPassword(separate.error) && errorText(separate.error)}
+        />
+      </Form>
     </Dialog>
   );
 }
