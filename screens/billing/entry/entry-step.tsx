@@ -6,7 +6,8 @@ import { type Pricing, repriceLine } from '#shared/billing/pricing.ts';
 import { localDay } from '#shared/dates.ts';
 import { isDentist } from '#shared/doctors/specialities.ts';
 import { usePatient } from '../../patients/current-patient.ts';
-import { useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { fetchAnswer, useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { tellFailed } from '../../ui/notice.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { linesOfFastText, useActLines } from './act-lines.ts';
 import { classicInvoice } from './classic-invoice.ts';
@@ -35,8 +36,8 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
   const [problem, setProblem] = useState<string | null>(null);
   /** Counts how often the editor is to take the cursor. */
   const [turn, setTurn] = useState(start.patientId ? 1 : 0);
-  const patient = usePatient(state.patientId ?? null).data;
-  const { pricing, settings, error, retry, isRetrying } = usePricing(patient?.insurance);
+  const card = usePatient(state.patientId ?? null).data;
+  const { pricing, settings, error, retry, isRetrying } = usePricing(card?.insurance);
   const shortcuts = useShortcuts();
   const doctorCard = useAnswer('get-doctor', {}).data;
 
@@ -50,7 +51,11 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
   const acts = useMemo(() => lines.filter(isFilled), [lines]);
   useEffect(() => setInvoiceDraft(doctor, { ...state, codesCNS: acts }), [doctor, state, acts]);
 
-  const goOn = () => {
+  const goOn = async () => {
+    // Who types fast is here before the card of the patient whom he chose.
+    const { patientId } = state;
+    const patient =
+      card ?? (patientId && (await fetchAnswer('get-patient', { id: patientId }, doctor).catch(tellFailed)));
     const wrong = step.current?.querySelector<HTMLElement>('td [aria-invalid=true]');
     const unpriced = acts.find(({ tarif }) => !tarif);
     if (!patient) setProblem(t('invoiceStep1Page.noPatient', 'Choisissez d’abord le patient.'));
