@@ -6,6 +6,7 @@ import {
   invoicePaymentState,
   isAmountBeingTyped,
   paymentChoices,
+  typedAmount,
 } from './payments.ts';
 
 const unpaid = {
@@ -113,7 +114,16 @@ test('the invoice of a joined row is reckoned with like any other', () => {
   expect(invoiceOf({ ...row, patient_id: 7 })).toEqual(deposit);
 });
 
-test('an amount on account takes a comma and two decimals', () => {
-  expect(['', '12', '12,', '12,3', '12,34'].every(isAmountBeingTyped)).toBe(true);
-  expect(['12,345', '12.5', 'a', ',5'].some(isAmountBeingTyped)).toBe(false);
+test('an amount is read as people type it', () => {
+  for (const [typed, amount] of [
+    ['12,5', 1250],
+    ['12.50', 1250],
+    ['1.234,50', 123450],
+    ['1.234', 123400],
+  ] as const) {
+    const steps = [...typed].map((_, end) => typed.slice(0, end + 1));
+    expect(steps.every(isAmountBeingTyped)).toBe(true);
+    expect(typedAmount(typed)).toBe(amount);
+  }
+  expect(['12,345', '1,234.5', 'a', ',5', '-5'].some(isAmountBeingTyped)).toBe(false);
 });

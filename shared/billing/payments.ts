@@ -125,5 +125,12 @@ export function paymentChoices(
   return [...byMethod, ...byAccount];
 }
 
-/** What may stand in the field of a payment on account while it is typed: "12", "12,", "12,34". */
-export const isAmountBeingTyped = (text: string): boolean => /^(\d+(,\d{0,2})?)?$/.test(text);
+/**
+ * What may stand in the field of an amount while it is typed: "12,34", "12.34" from the keys beside the numbers, or
+ * "1.234,50". A key that was refused there would make twelve euros fifty into 1250.
+ */
+export const isAmountBeingTyped = (text: string): boolean =>
+  /^(\d+([.,]\d{0,2})?|\d{1,3}\.\d{3}(,\d{0,2})?)?$/.test(text);
+
+/** Such an amount, where a point before three digits parts the thousands. */
+export const typedAmount = (text: string): Cents => cents(text.replace(/\.(?=\d{3}(,|$))/, ''));

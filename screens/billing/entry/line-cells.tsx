@@ -1,8 +1,9 @@
 import { type InputHTMLAttributes, useState } from 'react';
 import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
+import { typedAmount } from '#shared/billing/payments.ts';
 import { readSuffixes } from '#shared/billing/suffixes.ts';
 import { localDay, printedShortDay } from '#shared/dates.ts';
-import { cents, euros } from '#shared/money.ts';
+import { euros } from '#shared/money.ts';
 import { typedDay } from '../../ui/date-typing.ts';
 import type { Column } from './line-columns.ts';
 import classes from './line-editor.module.css';
@@ -13,11 +14,12 @@ type InputProps = Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange'>;
 /** A field of an act. What can't be right is not taken while it is typed. */
 export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine; onChange: Change }) {
   const { column, line, onChange, ...input } = props;
-  const { field, admits } = column;
+  const { field, admits, plain } = column;
   const isPrice = field === 'tarif';
   const take = (typed: string) => {
-    if (field === 'suffixes') onChange({ suffixes: readSuffixes(typed) });
-    else if (admits?.(typed) ?? true) onChange({ [field]: typed });
+    const text = plain?.(typed) ?? typed;
+    if (field === 'suffixes') onChange({ suffixes: readSuffixes(text) });
+    else if (admits?.(text) ?? true) onChange({ [field]: text });
   };
   return (
     <input
@@ -30,7 +32,7 @@ export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine
       onFocus={(event) => event.currentTarget.select()}
       onChange={(event) => take(event.currentTarget.value)}
       onBlur={() => {
-        const written = euros(cents(line.tarif));
+        const written = euros(typedAmount(line.tarif));
         if (isPrice && line.tarif && line.tarif !== written) onChange({ tarif: written });
       }}
     />

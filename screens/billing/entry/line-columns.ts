@@ -11,6 +11,8 @@ export interface Column {
   hint?: Text;
   width?: string;
   align?: 'end';
+  /** The typed text without what only its writing adds. */
+  plain?: (typed: string) => string;
   /** Keystrokes that lead to nothing else are refused. */
   admits?: (typed: string) => boolean;
 }
@@ -28,6 +30,7 @@ const number: Column = {
   hint: text('invoiceLines.numberHint', 'Nombre de fois'),
   width: '3.5rem',
   align: 'end',
+  plain: (typed) => typed.trim().replace('.', ','),
   admits: (typed) => /^\d{0,3}(,\d{0,2})?$/.test(typed),
 };
 const label: Column = { field: 'desc', title: text('invoiceLines.desc', 'Libellé') };
@@ -36,6 +39,7 @@ const price: Column = {
   title: text('invoiceLines.price', 'Montant €'),
   width: '6rem',
   align: 'end',
+  plain: (typed) => typed.replace(/[\s€]/g, ''),
   admits: isAmountBeingTyped,
 };
 const digits = (most: number) => (typed: string) => new RegExp(`^\\d{0,${most}}$`).test(typed);

@@ -10,8 +10,9 @@ import {
   type OtherPayer,
   type PaymentChoice,
   paymentChoices,
+  typedAmount,
 } from '#shared/billing/payments.ts';
-import { cents, euros } from '#shared/money.ts';
+import { euros } from '#shared/money.ts';
 import { useAnswer } from '../../ui/data.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { shownAmount } from '../history/amounts.ts';
@@ -46,7 +47,7 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
   const [deposit, setDeposit] = useState<string | null>(null);
   const buttons = useRef<HTMLFieldSetElement>(null);
   const [isAccident, setAccident] = useState(false);
-  const paidByPatient = deposit === null ? total : cents(deposit);
+  const paidByPatient = deposit === null ? total : typedAmount(deposit);
   const isPossible = paidByPatient <= total && (paidByPatient > 0 || total === 0);
 
   const reads = [methods, accounts, payers];
