@@ -176,7 +176,7 @@ test('two people correct one card at the same moment, and both corrections stay'
 
 test('what was typed is kept, or asked about, whatever way leads off the page', async () => {
   const page = await application.openPage('/settings/interface');
-  const { press, type, sees } = byKeyboard(page);
+  const { press, type, sees, findsNobody } = byKeyboard(page);
   await page.locator('::-p-aria(Nom affiché)').fill('Cabinet Weber');
   await Promise.all([page.waitForNavigation(), press('F5')]);
   await sees('Cabinet Weber');
@@ -184,7 +184,7 @@ test('what was typed is kept, or asked about, whatever way leads off the page', 
   await page.locator('nav a[href="/patients/patient-search"]').click();
   await page.waitForSelector('h1 ::-p-text(Patients)');
   await type('nouvelle');
-  await sees('Aucun patient trouvé');
+  await findsNobody();
   await press('Enter');
   await page.waitForSelector('select:focus');
   await press('Tab', 'Tab');

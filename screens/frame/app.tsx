@@ -2,6 +2,7 @@ import { lazy, Suspense, useEffect, useState } from 'react';
 import { Outlet, useLocation } from 'react-router';
 import type { Language } from '#shared/languages.ts';
 import { useAnswer, WindowDoctor } from '../ui/data.ts';
+import { tellFailed } from '../ui/notice.ts';
 import { Failed } from '../ui/states.tsx';
 import { speak } from '../ui/text.ts';
 import { useUnsavedGuard } from '../ui/unsaved.ts';
@@ -114,7 +115,11 @@ function useWindowTitle(installation?: Installation): void {
 function useLanguage(lang: Language | null | undefined): boolean {
   const [isSpoken, setSpoken] = useState(false);
   useEffect(() => {
-    if (lang) void speak(lang).then(() => setSpoken(true));
+    if (!lang) return;
+    // Words that didn't arrive stay French.
+    void speak(lang)
+      .catch(tellFailed)
+      .then(() => setSpoken(true));
   }, [lang]);
   return isSpoken || lang === null;
 }

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { type RelationType, relationTypes } from '#shared/patients/relations.ts';
-import { type AnswerOf, useAnswer, useRequest } from '../ui/data.ts';
+import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
 import { FormRow } from '../ui/form-row.tsx';
 import { tellFailed } from '../ui/notice.ts';
 import { SearchSelect } from '../ui/search-select.tsx';
@@ -182,17 +182,14 @@ function NewContact(props: {
   onCard(typed: string): void;
 }) {
   const { t } = useTranslation();
-  const request = useRequest();
   const [name, setName] = useState(props.name);
   const [email, setEmail] = useState('');
-  const [isRefused, setRefused] = useState(false);
-  const add = async () => {
-    const contact = await request('create-patient-contact', { name, email }).catch(tellFailed);
-    if (contact) props.onAdd(contact);
-    else setRefused(contact === null);
-  };
+  const create = useAction('create-patient-contact', {
+    onSuccess: (contact) => contact && props.onAdd(contact),
+  });
+  const add = () => !create.isPending && create.mutate({ name, email });
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Enter') void add();
+    if (event.key === 'Enter') add();
     else if (event.key === 'Escape') props.onAdd(null);
     else return;
     event.preventDefault();
@@ -212,14 +209,16 @@ function NewContact(props: {
           autoFocus
           label={t('addOrUpdatePatient.email', 'E-mail')}
           value={email}
-          error={isRefused && t('patientRelations.invalidEmail', 'Cette adresse n’est pas valable.')}
+          error={
+            create.data === null && t('patientRelations.invalidEmail', 'Cette adresse n’est pas valable.')
+          }
           onChange={(event) => setEmail(event.currentTarget.value)}
           onKeyDown={onKeyDown}
           data-mantine-stop-propagation
         />
       </FormRow>
       <Group gap="sm">
-        <Button variant="default" onClick={add}>
+        <Button variant="default" loading={create.isPending} onClick={add}>
           {t('patientRelations.skipDossier', 'Ajouter sans fiche')}
         </Button>
         <Button variant="subtle" onClick={() => props.onCard(name)}>

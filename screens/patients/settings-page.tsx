@@ -9,7 +9,7 @@ import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { decidePermission } from '#shared/permissions.ts';
 import { useInstallation } from '../frame/context.ts';
 import { type AnswerOf, type InputOf, useAnswer } from '../ui/data.ts';
-import { type Key, LongTable, type Order, type TableColumn } from '../ui/long-table.tsx';
+import { type Key, keysAround, LongTable, type Order, type TableColumn } from '../ui/long-table.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { useFilterField } from '../ui/row-filter.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
@@ -190,14 +190,10 @@ function ActivePatients() {
   );
 }
 
-/** Rows come by the hundred, so that the ones around a row are here when somebody moves on. */
-const TOGETHER = 100;
-
 function useRow(ids: readonly number[], index: number) {
-  const start = index - (index % TOGETHER);
   const { data, error } = useAnswer(
     'get-patient-rows',
-    { ids: ids.slice(start, start + TOGETHER) },
+    { ids: keysAround(ids, index) },
     { placeholderData: keepPreviousData },
   );
   return { data: data?.find(({ id }) => id === ids[index]), error };

@@ -9,7 +9,7 @@ export function useFirstFound(list: ComboboxStore) {
     onKeyDownCapture: (event: KeyboardEvent) => {
       if (event.key !== 'Enter') {
         isAwaited.current = false;
-      } else if (!isSettled.current) {
+      } else if (!isSettled.current && list.dropdownOpened) {
         event.preventDefault();
         event.stopPropagation();
         isAwaited.current = true;

@@ -50,6 +50,12 @@ interface Props<Row> {
 
 const ROW_HEIGHT = 34;
 
+/** Rows are asked for by the hundred, so that the ones around a row are here when somebody moves on. */
+export function keysAround<Of extends Key>(keys: readonly Of[], index: number): Of[] {
+  const start = index - (index % 100);
+  return keys.slice(start, start + 100);
+}
+
 /**
  * Rows in columns, as many as there are, of which only those in sight are asked for. The arrow keys move through them,
  * Enter opens one, the space bar marks it, and the title of a column orders them by it.

@@ -6,6 +6,7 @@ import {
 } from '#shared/billing/invoice-history.ts';
 import { decodeNumber, invoiceNumber } from '#shared/billing/invoice-number.ts';
 import { type InputOf, useAnswer } from '../../ui/data.ts';
+import { keysAround } from '../../ui/long-table.tsx';
 
 /**
  * The list that somebody asks for. The one before stays until it is here; a page that was just opened begins with the
@@ -18,15 +19,11 @@ export function useFoundInvoices(search: InputOf<'get-invoices'>, isWhole: boole
   return { ...found, data: found.data ?? (isWhole && !found.error ? begun : undefined) };
 }
 
-/** Rows come by the hundred, so that the ones around a row are here when somebody moves on. */
-const TOGETHER = 100;
-
 /** The row at a place of the list. It shows as it was until it has come again, so that nothing flickers. */
 export function useHistoryRow(keys: readonly HistoryKey[], index: number) {
-  const start = index - (index % TOGETHER);
   const { data, error } = useAnswer(
     'get-invoice-rows',
-    { keys: keys.slice(start, start + TOGETHER) },
+    { keys: keysAround(keys, index) },
     { placeholderData: keepPreviousData },
   );
   return { data: data?.find((row) => invoiceHistoryRowKey(row) === keys[index]), error };

@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import { printedDay } from '#shared/dates.ts';
 import { shownAmount } from './amounts.ts';
-import classes from './history.module.css';
 import { usePayerWords } from './payer-words.ts';
 
 /** One entry of an invoice's own record of changes. */
@@ -28,7 +27,7 @@ export function InvoiceChanges({ changes }: { changes: string | null }) {
       <Title order={3} mb="xs">
         {t('invoiceHistory.changes', 'Corrections')}
       </Title>
-      <ul className={classes.changes}>
+      <ul>
         {told.map(({ words, at }, index) => (
           <li key={`${at} ${index}`}>
             <Text span c="dimmed">

@@ -53,7 +53,9 @@ export function InvoicePanel({ historyKey, actions, onClose, onListPatient }: Pr
               <Amounts row={row} />
               {row.pid_history_id && <RefusedActs data={row.invoice_data} />}
               {row.invoice_preview_id && <PreviewActs id={row.invoice_preview_id} />}
-              {row.invoice_id && !row.pid_history_id ? <InvoiceDetails row={row} /> : null}
+              {row.invoice_id && !row.pid_history_id ? (
+                <InvoiceDetails key={row.invoice_id} row={row} />
+              ) : null}
             </Stack>
           )
         }
@@ -66,7 +68,7 @@ function InvoiceDetails({ row }: { row: InvoiceHistoryRow }) {
   const invoice = useAnswer('get-invoice', { id: row.invoice_id! });
   return (
     <>
-      {row.invoice_is_pid === 0 && <InvoicePayments key={row.invoice_id} row={row} />}
+      {row.invoice_is_pid === 0 && <InvoicePayments row={row} />}
       <InvoiceFacts row={row} />
       <Answered by={invoice}>
         {(document) => (
