@@ -82,7 +82,7 @@ test('when the server is killed, the workstation says so, keeps what was typed a
   await shownName(page).fill('En cours de saisie');
   await server.kill();
   await page.keyboard.press('Tab');
-  await page.waitForSelector('::-p-text(Le serveur du cabinet ne répond pas.)');
+  await page.waitForSelector('[role=dialog] ::-p-text(Le serveur du cabinet ne répond pas.)');
   await server.start();
   await page.waitForSelector('[role=dialog]', { hidden: true });
   expect(
