@@ -4,23 +4,21 @@ import { useDisclosure } from '@mantine/hooks';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isDay } from '#shared/dates.ts';
-import { fullName, joined } from '#shared/documents/people.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { sexOfTitle } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel, additionalInsurances, insurances } from '#shared/patients/insurance.ts';
 import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { type AnswerOf, useAnswer, useRequest } from '../ui/data.ts';
+import { useAnswer, useRequest } from '../ui/data.ts';
 import { DateField } from '../ui/date-field.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { FormRow } from '../ui/form-row.tsx';
-import { tellDone, tellFailed, tellWarning } from '../ui/notice.ts';
+import { tellFailed } from '../ui/notice.ts';
 import { Answered } from '../ui/states.tsx';
 import { useUnsaved } from '../ui/unsaved.ts';
 import { AddressFields } from './address-fields.tsx';
 import {
   addressOf,
   type CardValues,
-  cardOfValues,
   emptyCard,
   isSameAddress,
   valuesFromSearch,
@@ -29,9 +27,9 @@ import {
 import { usePatient } from './current-patient.ts';
 import { MatriculeField } from './matricule-field.tsx';
 import { NumberInUse } from './number-in-use.tsx';
-import { type Payer, PayersField } from './payers-field.tsx';
-import { type Relative, RelativesField, relativeOf } from './relatives-field.tsx';
-import { useSaveFamily } from './save-family.ts';
+import { PayersField } from './payers-field.tsx';
+import { RelativesField, relativeOf } from './relatives-field.tsx';
+import { type FullCard, type Holders, useSaveCard } from './save-card.ts';
 
 interface Start {
   /** The card to change; without one, a new card begins with the given values. */
@@ -144,19 +142,18 @@ function StoredCard(props: FormProps & { patientId: number }) {
   );
 }
 
-interface Values extends CardValues {
-  relatives: Relative[];
-  payers: Payer[];
-}
-
-type Refused = Extract<AnswerOf<'create-patient'>, object>;
-
-function CardForm({ start: stored, patientId, onCancel, onSaved, onChanged }: FormProps & { start: Values }) {
+function CardForm({
+  start: stored,
+  patientId,
+  onCancel,
+  onSaved,
+  onChanged,
+}: FormProps & { start: FullCard }) {
   const { t } = useTranslation();
   const request = useRequest();
-  const saveFamily = useSaveFamily();
+  const saveCard = useSaveCard(patientId);
   const [isSaving, setSaving] = useState(false);
-  const [inUse, setInUse] = useState<Refused['conflicts'] | null>(null);
+  const [inUse, setInUse] = useState<Holders | null>(null);
   const [movesFamily, setMovesFamily] = useState(false);
   const [newRelative, openNewRelative] = usePatientForm(async (id) => {
     const card = await request('get-patient', { id }).catch(tellFailed);
@@ -171,7 +168,7 @@ function CardForm({ start: stored, patientId, onCancel, onSaved, onChanged }: Fo
   });
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
   // What stood here when the typing began: others may change the card meanwhile.
-  const [start] = useState<Values>({
+  const [start] = useState<FullCard>({
     ...stored,
     additionalInsurance: additionalInsuranceLabel(stored.additionalInsurance, other),
   });
@@ -179,7 +176,7 @@ function CardForm({ start: stored, patientId, onCancel, onSaved, onChanged }: Fo
   /** What old cards lack doesn't keep anybody from correcting them. */
   const needed = (key: keyof CardValues, message: string) => (value: string) =>
     value.trim() === '' && (!patientId || start[key] !== '') ? message : null;
-  const form = useForm<Values>({
+  const form = useForm<FullCard>({
     initialValues: start,
     validate: {
       title: needed('title', t('addOrUpdatePatient.titleMissing', 'Le titre est requis')),
@@ -206,49 +203,14 @@ function CardForm({ start: stored, patientId, onCancel, onSaved, onChanged }: Fo
   const hasMoved = !isSameAddress(values, start);
   const family = values.relatives.flatMap(({ relatedPatientId }) => relatedPatientId ?? []);
 
-  /** The card decides; what belongs to it follows and tells its own failures. */
-  const save = async (confirmSameNumberOwner = false): Promise<void> => {
-    const card = cardOfValues(values, patientId ? start : null, other);
-    const answer = patientId
-      ? await request('update-patient', { id: patientId, ...card, confirmSameNumberOwner })
-      : await request('create-patient', card);
-    if (typeof answer === 'object' && 'error' in answer) return setInUse(answer.conflicts);
-    if (typeof answer === 'object' && 'warning' in answer) {
-      const question = {
-        title: t('addOrUpdatePatient.samePersonTitle', 'Est-ce la même personne ?'),
-        message: t('addOrUpdatePatient.samePerson', 'Ce numéro est aussi celui de {{holders}}.', {
-          holders: answer.holders
-            .map((holder) => `${joined(' ', holder.surname, holder.name)} (${holder.doctorName})`)
-            .join(', '),
-        }),
-        yes: t('addOrUpdatePatient.isSamePerson', 'Oui, la même'),
-      };
-      return (await confirm(question)) ? save(true) : undefined;
-    }
-    const id = typeof answer === 'number' ? answer : patientId!;
-    const failures = typeof answer === 'number' ? [] : (answer.matriculePropagationFailures ?? []);
-    await saveFamily(id, {
-      before: start,
-      after: values,
-      movers: hasMoved && movesFamily ? family : [],
-    });
-    if (failures.length > 0) {
-      tellWarning(
-        t('patient.matriculePropagationFailed', 'La fiche n’a pas pu être corrigée chez {{doctors}}.', {
-          doctors: failures.map(({ doctorName, code }) => doctorName ?? code).join(', '),
-        }),
-      );
-    } else {
-      tellDone(
-        patientId
-          ? t('patient.updateSuccess', 'Fiche enregistrée.')
-          : t('patient.addSuccess', 'Patient ajouté.'),
-      );
-    }
-    onSaved(id);
+  const save = async () => {
+    const saved = await saveCard({ start, values, movers: hasMoved && movesFamily ? family : [] });
+    if (typeof saved === 'number') onSaved(saved);
+    else if (saved) setInUse(saved);
   };
   const submit = form.onSubmit(async (_, event) => {
     event?.stopPropagation();
+    if (isSaving) return;
     setSaving(true);
     await save().catch(tellFailed);
     setSaving(false);

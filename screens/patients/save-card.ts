@@ -1,0 +1,78 @@
+import { useTranslation } from 'react-i18next';
+import { joined } from '#shared/documents/people.ts';
+import { confirm } from '../ui/confirm.tsx';
+import { type AnswerOf, useRequest } from '../ui/data.ts';
+import { tellDone, tellWarning } from '../ui/notice.ts';
+import { type CardValues, cardOfValues } from './card-values.ts';
+import type { Payer } from './payers-field.tsx';
+import type { Relative } from './relatives-field.tsx';
+import { useSaveFamily } from './save-family.ts';
+
+/** A card with what belongs to it. */
+export interface FullCard extends CardValues {
+  relatives: Relative[];
+  payers: Payer[];
+}
+
+/** Whose cards stand in the way of a number. */
+export type Holders = Extract<AnswerOf<'create-patient'>, object>['conflicts'];
+
+interface Change {
+  start: FullCard;
+  values: FullCard;
+  /** The relatives who get the new address as well. */
+  movers: readonly number[];
+}
+
+/**
+ * Saves a new card or a changed one; what belongs to it follows and tells its own failures. Answers the card's id, or
+ * who stands in its way, or nothing when the user turned back.
+ */
+export function useSaveCard(patientId: number | undefined) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const saveFamily = useSaveFamily();
+  const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
+
+  const save = async (
+    change: Change,
+    confirmSameNumberOwner = false,
+  ): Promise<number | Holders | undefined> => {
+    const { start, values, movers } = change;
+    const card = cardOfValues(values, patientId ? start : null, other);
+    const answer = patientId
+      ? await request('update-patient', { id: patientId, ...card, confirmSameNumberOwner })
+      : await request('create-patient', card);
+    if (typeof answer === 'object' && 'error' in answer) return answer.conflicts;
+    if (typeof answer === 'object' && 'warning' in answer) {
+      const question = {
+        title: t('addOrUpdatePatient.samePersonTitle', 'Est-ce la même personne ?'),
+        message: t('addOrUpdatePatient.samePerson', 'Ce numéro est aussi celui de {{holders}}.', {
+          holders: answer.holders
+            .map((holder) => `${joined(' ', holder.surname, holder.name)} (${holder.doctorName})`)
+            .join(', '),
+        }),
+        yes: t('addOrUpdatePatient.isSamePerson', 'Oui, la même'),
+      };
+      return (await confirm(question)) ? save(change, true) : undefined;
+    }
+    const id = typeof answer === 'number' ? answer : patientId!;
+    const failures = typeof answer === 'number' ? [] : (answer.matriculePropagationFailures ?? []);
+    await saveFamily(id, { before: start, after: values, movers });
+    if (failures.length > 0) {
+      tellWarning(
+        t('patient.matriculePropagationFailed', 'La fiche n’a pas pu être corrigée chez {{doctors}}.', {
+          doctors: failures.map(({ doctorName, code }) => doctorName ?? code).join(', '),
+        }),
+      );
+    } else {
+      tellDone(
+        patientId
+          ? t('patient.updateSuccess', 'Fiche enregistrée.')
+          : t('patient.addSuccess', 'Patient ajouté.'),
+      );
+    }
+    return id;
+  };
+  return (change: Change) => save(change);
+}
