@@ -6,17 +6,16 @@ import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { foldName } from '#shared/patients/names.ts';
-import { confirm } from '../../ui/confirm.tsx';
 import { type AnswerOf, makeRequest, useAnswer, WindowDoctor } from '../../ui/data.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { tellDone, tellFailed } from '../../ui/notice.ts';
-import { wordRefusals } from '../../ui/refusals.ts';
 import { Answered } from '../../ui/states.tsx';
 import { text, type Text as Words } from '../../ui/text.ts';
 import { useDoctorName } from '../not-all-answered.tsx';
 import { PatientFormModal } from '../patient-form.tsx';
 import classes from './card-comparison.module.css';
 import { DeleteCards } from './delete-cards.tsx';
+import { MergeButtons } from './merge-buttons.tsx';
 import { UsageDetails } from './usage-details.tsx';
 import { type UsageCategory, usageNames } from './usage-names.ts';
 
@@ -207,46 +206,3 @@ const isOutdated = (placed: PlacedCard, newest: PlacedCard): boolean =>
   placed.doctorCode !== newest.doctorCode &&
   placed.card?.matricule === newest.card?.matricule &&
   momentOf(placed) < momentOf(newest);
-
-/** Two cards of one doctor are two halves of a record. */
-function MergeButtons({ all }: { all: readonly PlacedCard[] }) {
-  const { t } = useTranslation();
-  const nameOf = useDoctorName();
-  const doctors = [...new Set(all.map(({ doctorCode }) => doctorCode))];
-  const merge = async (doctor: string, [first, ...others]: readonly PlacedCard[]) => {
-    const question = {
-      title: t('practicePatients.mergeTitle', 'Réunir ces fiches en une ?'),
-      message: t(
-        'practicePatients.mergeMessage',
-        'La fiche qui a le matricule reste et reprend tout le dossier : consultations, factures, documents.',
-      ),
-      yes: t('practicePatients.merge', 'Réunir'),
-    };
-    if (!first || !(await confirm(question))) return;
-    try {
-      let id = first.patientId;
-      for (const { patientId: otherId } of others)
-        id = (await makeRequest('merge-patients', { id, otherId }, doctor)).patientId;
-      tellDone(t('practicePatients.merged', 'Les fiches sont réunies.'));
-    } catch (error) {
-      tellFailed(error);
-    }
-  };
-  return doctors.map((doctor) => {
-    const cards = all.filter(({ doctorCode }) => doctorCode === doctor);
-    return (
-      cards.length > 1 && (
-        <Button key={doctor} onClick={() => merge(doctor, cards)}>
-          {t('practicePatients.mergeAt', 'Réunir les fiches chez {{doctor}}', { doctor: nameOf(doctor) })}
-        </Button>
-      )
-    );
-  });
-}
-
-wordRefusals({
-  patients_differ: text(
-    'practicePatients.differ',
-    'Ces fiches sont celles de deux personnes : leurs noms ou leurs matricules diffèrent.',
-  ),
-});
