@@ -11,6 +11,7 @@ export default defineConfig({
           name: 'unit',
           include: unit.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
           testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {

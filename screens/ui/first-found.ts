@@ -15,6 +15,10 @@ export function useFirstFound(list: ComboboxStore) {
         isAwaited.current = true;
       }
     },
+    /** To be told at each change of the typed text where the list may appear only after it. */
+    ask: (typed: string) => {
+      isSettled.current = !typed;
+    },
     /** To be told whenever the list has changed: whether it answers what is typed, and how many were found. */
     settle: (isAnswer: boolean, found: number) => {
       isSettled.current = isAnswer;

@@ -71,8 +71,9 @@ export function SearchSelect<Item>({
           {...input}
           ref={field}
           value={typed ?? name}
-          onChange={(event) => {
-            setTyped(event.currentTarget.value);
+          onChange={({ currentTarget: { value } }) => {
+            setTyped(value);
+            first.ask(value);
             list.openDropdown();
           }}
           onFocus={(event) => event.currentTarget.select()}
@@ -118,10 +119,10 @@ function Found<Item>(props: FoundProps<Item>) {
   if (data) last.current = data;
   const items = last.current;
 
-  // Only a new answer chooses its first item anew, not each rendering.
+  // Only a new question or answer chooses the first item anew, not each rendering.
   useEffect(() => {
     onAnswer(data !== undefined, data?.length ?? 0);
-  }, [data]);
+  }, [data, typed]);
 
   if (error) return <Combobox.Empty role="alert">{errorText(error)}</Combobox.Empty>;
   if (!items) {
