@@ -182,6 +182,14 @@ export function renewAgreement(type: string, version: number, file: string): Ste
   };
 }
 
+/** A printed document on the sheet that all of them share: its title and own rules go to the head, the rest on the paper. */
+export function readTemplate(file: string): string {
+  const [head = '', body = ''] = readResource(file).split(/(?<=<\/style>\n)/);
+  return readResource('templates/sheet.html')
+    .replace('<!--head-->\n', () => head)
+    .replace('<!--body-->\n', () => body);
+}
+
 /** Adds a printed document to the list of templates, with the file as its text. */
 export function storeTemplate(
   name: string,
@@ -199,7 +207,7 @@ export function storeTemplate(
 /** Makes the file's text the current one of a printed document, unless it is already. */
 export function renewTemplate(name: string, file: string): Step {
   return (db) => {
-    const html = readResource(file);
+    const html = readTemplate(file);
     const current = db.value<string>`
       SELECT html FROM template_history WHERE template_name = ${name} ORDER BY updated_at DESC, id DESC LIMIT 1`;
     if (current === html) return;

@@ -3,6 +3,7 @@ import type { Database } from '../database.ts';
 import {
   addColumns,
   inOrder,
+  readTemplate,
   type Step,
   type Surroundings,
   script,
@@ -15,7 +16,7 @@ export const steps1To45: Record<number, Step> = {
     const agreement = readResource('agreements/user-agreement.html');
     db.run`INSERT INTO user_agreement (text, version, created_at) VALUES (${agreement}, 1, datetime('now'))`;
     for (const name of ['facture-classique', 'rappel1', 'rappel2', 'tribunal', 'facture-pid']) {
-      db.run`INSERT OR IGNORE INTO templates (name, html) VALUES (${name}, ${readResource(`templates/${name}.html`)})`;
+      db.run`INSERT OR IGNORE INTO templates (name, html) VALUES (${name}, ${readTemplate(`templates/${name}.html`)})`;
     }
   },
 
