@@ -73,7 +73,11 @@ const find = async (typed: string, found: string) => {
 };
 /** Enter, once the button is there that takes it. */
 const confirm = async (button: string) => {
-  await page.waitForFunction((name) => document.activeElement?.textContent?.includes(name), {}, button);
+  await page.waitForFunction(
+    (name) => document.querySelector('button:focus')?.textContent?.includes(name),
+    {},
+    button,
+  );
   await press('Enter');
 };
 

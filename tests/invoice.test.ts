@@ -27,7 +27,11 @@ const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
 const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
 /** Enter, once the button is there that takes it. */
 const confirm = async (button: string) => {
-  await page.waitForFunction((name) => document.activeElement?.textContent?.includes(name), {}, button);
+  await page.waitForFunction(
+    (name) => document.querySelector('button:focus')?.textContent?.includes(name),
+    {},
+    button,
+  );
   await press('Enter');
 };
 

@@ -90,7 +90,8 @@ function columnsOf(card: PatientCard, keep: readonly CardKey[] = []): Record<str
   const columns: Record<string, string | number | null> = {};
   for (const [column, key] of fields) {
     const value = card[key];
-    const text = typeof value === 'string' ? value.trim() : '';
+    // A text that was copied from a table or a letter brings tabs and line ends along.
+    const text = typeof value === 'string' ? value.replace(/[\t\r\n]+/g, ' ').trim() : '';
     if (value === undefined || (!text && keep.includes(key))) continue;
     columns[column] = text || (needed.has(column) ? '' : null);
     if (key === 'noMatricule') columns[column] = value ? 1 : null;

@@ -23,9 +23,12 @@ export function useCurrentPatient(): { patientId: number | null; patient: Patien
 
 const recordPath = '/patients/patient';
 
-/** Where the rail leads: back to the open record, or to the search. */
-export const usePatientTarget = (): string =>
-  useCurrentPatient().patientId === null ? '/patients/patient-search' : recordPath;
+/** Where the rail leads: back to the open record, or to the search, also when somebody removed the card since. */
+export function usePatientTarget(): string {
+  const { patientId } = useCurrentPatient();
+  const isRemoved = usePatient(patientId).data === null;
+  return patientId === null || isRemoved ? '/patients/patient-search' : recordPath;
+}
 
 /**
  * Leads to a patient's record. The last choice wins, unsaved work may hold it back like any other way off a page,

@@ -2,7 +2,7 @@ import { ActionIcon, Anchor, Button, Paper, Tooltip } from '@mantine/core';
 import { IconPencil, IconPin, IconPinFilled, IconTrash } from '@tabler/icons-react';
 import { type ReactNode, useContext, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Navigate, useLocation, useNavigate } from 'react-router';
+import { Link, Navigate, useLocation, useNavigate } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { monthsOn, shownIdentity } from '#shared/patients/card.ts';
@@ -29,15 +29,28 @@ import { useRemovePatient } from './remove-patient.tsx';
 
 /** The record of the patient whom the address names, or of the one who was open last. */
 export function PatientPage() {
-  const { t } = useTranslation();
   const current = useCurrentPatient().patientId;
   const patientId = (useLocation().state as { patientId?: number } | null)?.patientId ?? current;
   const card = usePatient(patientId);
   if (patientId === null) return <Navigate to="/patients/patient-search" replace />;
   return (
-    <Answered by={card} empty={<Empty>{t('patients.missing', 'Ce patient n’a plus de fiche.')}</Empty>}>
+    <Answered by={card} empty={<Removed />}>
       {(patient) => <PatientCard patient={patient} />}
     </Answered>
+  );
+}
+
+function Removed() {
+  const { t } = useTranslation();
+  const search = (
+    <Button component={Link} to="/patients/patient-search">
+      {t('patients.find', 'Rechercher un patient')}
+    </Button>
+  );
+  return (
+    <PageFrame width="form">
+      <Empty action={search}>{t('patients.missing', 'Ce patient n’a plus de fiche.')}</Empty>
+    </PageFrame>
   );
 }
 
