@@ -30,9 +30,11 @@ function BankAccounts({ accounts }: { accounts: readonly Account[] }) {
   const save = useAction('save-doctor-bank-accounts', {
     done: t('bankAccountsPage.saved', 'Comptes enregistrés.'),
   });
-  // The list is saved as a whole, so a change must know of the one before it, answered or not.
+  // The list is saved as a whole, so a change must know of the one before it, also until that comes back.
   const latest = useRef(accounts);
-  latest.current = save.isPending ? latest.current : accounts;
+  const read = useRef(accounts);
+  if (read.current !== accounts && !save.isPending) latest.current = accounts;
+  read.current = accounts;
   const change = (changed: (account: Account) => Partial<Account>) => {
     const data = latest.current.map((account) => ({ ...account, ...changed(account) }));
     latest.current = data;
