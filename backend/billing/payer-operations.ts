@@ -60,10 +60,10 @@ export const payerOperations = {
   'set-payment-methods-interface-settings': operation('PUT settings/payment-methods-interface-settings/:id', {
     input: {
       id: rowId,
-      history_pid: flag,
-      history_classic: flag,
-      new_pid: flag,
-      new_classic: flag,
+      history_pid: flag.optional(),
+      history_classic: flag.optional(),
+      new_pid: flag.optional(),
+      new_classic: flag.optional(),
       label: z.string().optional(),
     },
     run: ({ id, ...settings }, call) => setPaymentMethodSettings(call, id, settings),

@@ -22,11 +22,9 @@ test('a payer has a name of his own, and the CNS keeps the names of its payers',
 
 test('a method of the doctor’s own can be renamed, and deleted until somebody pays by it', async () => {
   const { ask } = billingPractice();
-  const everywhere = { history_pid: true, history_classic: true, new_pid: true, new_classic: true };
   const cash = (await ask('get-payment-methods-interface-settings', {})).find(({ name }) => name === 'cash')!;
   const changed = await ask('set-payment-methods-interface-settings', {
     id: cash.id,
-    ...everywhere,
     new_pid: false,
     label: 'Espèces',
   });
@@ -36,9 +34,7 @@ test('a method of the doctor’s own can be renamed, and deleted until somebody 
   const payconiq = await ask('add-payment-method', { label: ' Mobile ' });
   const { id } = payconiq;
   expect(payconiq).toMatchObject({ label: 'Mobile', new_classic: 1 });
-  expect(
-    await ask('set-payment-methods-interface-settings', { id, ...everywhere, label: 'Téléphone' }),
-  ).toMatchObject({
+  expect(await ask('set-payment-methods-interface-settings', { id, label: 'Téléphone' })).toMatchObject({
     label: 'Téléphone',
     name: payconiq.name,
   });

@@ -16,16 +16,17 @@ const methodOf = (db: Database, id: number): PaymentMethod =>
   db.get<PaymentMethod>`SELECT * FROM settings_interface_payment_methods WHERE id = ${id}` ??
   refuse('payment_method_not_found');
 
-/** Where a method is offered, and the label of a method of the doctor's own. */
+/** Where a method is offered, and the label of a method of the doctor's own. What isn't sent stays. */
 export function setPaymentMethodSettings(
   { db, doctor }: DoctorData,
   id: number,
-  { label, ...offered }: Record<PaymentPlace, boolean> & { label?: string },
+  { label, ...offered }: Partial<Record<PaymentPlace, boolean>> & { label?: string },
 ): PaymentMethod {
   const method = methodOf(db, id);
   db.run`
-    UPDATE settings_interface_payment_methods SET history_pid = ${offered.history_pid},
-      history_classic = ${offered.history_classic}, new_pid = ${offered.new_pid}, new_classic = ${offered.new_classic},
+    UPDATE settings_interface_payment_methods SET history_pid = coalesce(${offered.history_pid}, history_pid),
+      history_classic = coalesce(${offered.history_classic}, history_classic),
+      new_pid = coalesce(${offered.new_pid}, new_pid), new_classic = coalesce(${offered.new_classic}, new_classic),
       label = ${(isOwn(method) && label?.trim()) || method.label}
     WHERE id = ${id}`;
   announce('payers', doctor);

@@ -90,10 +90,8 @@ function MethodRow({ method, name, isTaken }: RowProps) {
   const change = useAction('set-payment-methods-interface-settings');
   const remove = useAction('delete-payment-method');
   const isOwn = !method.bank_id && !isBuiltInPaymentMethod(method.name);
-  const save = (changes: Partial<Record<Place, boolean>> & { label?: string }) => {
-    const offered = Object.fromEntries(places.map(({ place }) => [place, method[place] === 1]));
-    change.mutate({ id: method.id, ...(offered as Record<Place, boolean>), ...changes });
-  };
+  const save = (changes: Partial<Record<Place, boolean>> & { label?: string }) =>
+    change.mutate({ id: method.id, ...changes });
   const deleteIt = async () => {
     const question = {
       title: t('interfacePage.deletePaymentMethodTitle', 'Supprimer « {{name}} » ?', { name }),

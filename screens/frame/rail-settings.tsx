@@ -13,8 +13,11 @@ type Look = AnswerOf<'get-navbar-personalization'>;
 export function RailSettings({ look }: { look: Look }) {
   const { t } = useTranslation();
   const [shown, show] = useState(look);
-  useEffect(() => show(look), [look]);
-  const { mutate } = useAction('save-navbar-personalization');
+  const { mutate, isPending } = useAction('save-navbar-personalization');
+  // All of it is saved at once: what comes back from an earlier change doesn't undo the next one.
+  useEffect(() => {
+    if (!isPending) show(look);
+  }, [look]);
   const save = (change: Partial<Look>) => {
     const next = { ...shown, ...change };
     show(next);
