@@ -14,12 +14,16 @@ import { writeClassicInvoice } from './write-classic.ts';
 
 type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 
-/** Corrects the act lines of a classic invoice that hasn't left the practice. */
-export function updateInvoiceCodes(call: Here, id: number, lines: CnsCodeLine[]): void {
+/**
+ * Corrects the act lines of a classic invoice that hasn't left the practice. `before` is the data that the editor began
+ * with: what somebody else has corrected since isn't written over.
+ */
+export function updateInvoiceCodes(call: Here, id: number, lines: CnsCodeLine[], before?: string): void {
   refuseInvoice(call.db, id, {
     invoice_is_pid: sql`is_pid = 1`,
     invoice_sent: sql`mail_at IS NOT NULL`,
     invoice_at_cns: sql`econnector_response IS NOT NULL`,
+    invoice_changed: sql`${before} <> data`,
   });
   logActivity(call, 'invoices', 'updateInvoiceCodes', replaceLines(call, id, lines));
 }

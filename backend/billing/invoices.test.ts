@@ -190,6 +190,12 @@ test('corrected acts leave payments, payer and accident as they are', async () =
   expect(JSON.parse(row.changes_history!)).toMatchObject([
     { field: 'codes', old_value: [{ tarif: '50,00' }], new_value: [{ tarif: '12,50' }, { tarif: '7,50' }] },
   ]);
+  // Two people correct the acts that both of them have before them.
+  const before = (await ask('get-invoice', { id: atWork.invoiceId })).invoice_data!;
+  const correct = (tarif: string) =>
+    ask('update-invoice-codes', { invoiceId: atWork.invoiceId, codes: [line(tarif)], before });
+  await correct('15,00');
+  await expect(correct('16,00')).rejects.toThrow('invoice_changed');
   await ask('mark-invoices-as-mail-sent', { ids: [atWork.invoiceId] });
   await expect(edit(atWork.invoiceId, '1,00')).rejects.toThrow('invoice_sent');
 });

@@ -62,8 +62,8 @@ const invoiceWrites = {
   }),
   /** Corrects the act lines of an invoice that hasn't been sent. */
   'update-invoice-codes': operation('PUT invoices/:invoiceId/codes', {
-    input: { invoiceId: rowId, codes: listOf(actLine) },
-    run: ({ invoiceId, codes }, call) => updateInvoiceCodes(call, invoiceId, codes),
+    input: { invoiceId: rowId, codes: listOf(actLine), before: z.string().optional() },
+    run: ({ invoiceId, codes, before }, call) => updateInvoiceCodes(call, invoiceId, codes, before),
   }),
   /** One more act as an invoice of its own beside its parent. */
   'add-or-update-child-invoice': operation('POST invoices/child', {

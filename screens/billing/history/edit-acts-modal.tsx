@@ -56,7 +56,8 @@ interface FormProps {
 
 function ActsForm({ document, pricing, setChanged, onCancel, onSaved }: FormProps) {
   const { t } = useTranslation();
-  const before = readInvoiceData(document.invoice_data)?.lines ?? [];
+  const [data] = useState(document.invoice_data);
+  const before = readInvoiceData(data)?.lines ?? [];
   const [lines, change] = useActLines(before);
   const shortcuts = useShortcuts();
   const acts = lines.filter(isFilled);
@@ -66,7 +67,8 @@ function ActsForm({ document, pricing, setChanged, onCancel, onSaved }: FormProp
     onSuccess: onSaved,
   });
   const submit = () => {
-    if (acts.length && !save.isPending) save.mutate({ invoiceId: document.invoice_id, codes: acts });
+    if (acts.length && !save.isPending)
+      save.mutate({ invoiceId: document.invoice_id, codes: acts, before: data ?? undefined });
   };
   const stored = document.invoice_total_amount;
   const total = totalOf(acts);

@@ -11,6 +11,10 @@ wordRefusals({
     'invoiceHistory.isSent',
     'Cette facture est déjà envoyée : ses actes ne peuvent plus être modifiés.',
   ),
+  invoice_changed: text(
+    'invoiceHistory.actsChanged',
+    'Un collègue vient de modifier ces actes. Fermez, puis reprenez à partir des siens.',
+  ),
   invoice_at_cns: text(
     'invoiceHistory.isAtCns',
     'La CNS a déjà reçu ce mémoire : il ne peut plus être modifié.',
