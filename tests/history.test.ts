@@ -148,6 +148,14 @@ test('acts are put right without touching what was paid, and never below it', as
   await confirm('Abandonner');
   await gone('[role=dialog]');
 
+  // An unknown code doesn't hold the Escape key.
+  await click('::-p-aria(Modifier les actes)');
+  await page.waitForSelector('[role=dialog] [data-field=code]:focus');
+  await page.keyboard.type('??');
+  await press('Escape');
+  await confirm('Abandonner');
+  await gone('[role=dialog]');
+
   await click('::-p-aria(Retirer)');
   await confirm('Retirer');
   await gone('[role=dialog]');

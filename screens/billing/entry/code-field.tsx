@@ -32,7 +32,8 @@ export function CodeField({ value, completionsOf, onStart, onType, onTake, ...in
     setTyped(text);
     setMarked(0);
     onType(text);
-    if (text.trim()) list.openDropdown();
+    // An open list takes the Escape key, also one that nobody sees because nothing fits.
+    if (text.trim() && completionsOf(text).length) list.openDropdown();
     else list.closeDropdown();
   };
   const take = (text: string, isDone: boolean) => {
