@@ -49,7 +49,7 @@ export const payerOperations = {
   }),
   'update-payer': operation('PUT other-payers/:id', {
     needs: 'settings.access',
-    input: { id: rowId, ...payer },
+    input: { id: rowId, short_name: filled.optional(), address: z.string().optional() },
     run: ({ id, ...card }, call) => changeOtherPayer(call, id, card),
   }),
 

@@ -13,6 +13,9 @@ test('a payer has a name of his own, and the CNS keeps the names of its payers',
   expect(await ask('update-payer', { id: foyer.id, short_name: 'Foyer', address: 'L-2' })).toMatchObject({
     address: 'L-2',
   });
+  expect(await ask('update-payer', { id: foyer.id, short_name: 'Foyer S.A.' })).toMatchObject({
+    address: 'L-2',
+  });
   expect(await ask('update-payer', { id: 2, short_name: 'Autre', address: 'L-3' })).toMatchObject({
     short_name: 'AAA',
     address: 'L-3',

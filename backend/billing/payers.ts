@@ -22,11 +22,16 @@ export function addOtherPayer({ db, doctor }: DoctorData, { short_name, address 
   return otherPayer(db, id);
 }
 
-/** The CNS's own payers keep their names: invoices and statements go by them. */
-export function changeOtherPayer({ db, doctor }: DoctorData, id: number, card: PayerCard): OtherPayer {
-  refuseTakenName(db, card.short_name, id);
+/** What isn't sent stays. The CNS's own payers keep their names: invoices and statements go by them. */
+export function changeOtherPayer(
+  { db, doctor }: DoctorData,
+  id: number,
+  card: Partial<PayerCard>,
+): OtherPayer {
+  if (card.short_name) refuseTakenName(db, card.short_name, id);
   db.run`
-    UPDATE other_payers SET short_name = iif(is_cns, short_name, ${card.short_name}), address = ${card.address}
+    UPDATE other_payers SET short_name = iif(is_cns, short_name, coalesce(${card.short_name}, short_name)),
+      address = coalesce(${card.address}, address)
     WHERE id = ${id}`;
   announce('payers', doctor);
   return otherPayer(db, id);

@@ -52,8 +52,7 @@ interface Names {
 function PayerRow({ payer, isTaken }: Names & { payer: OtherPayer }) {
   const { t } = useTranslation();
   const save = useAction('update-payer', { done: t('diversPage.payerUpdated', 'Payeur enregistré.') });
-  const keep = (card: { short_name?: string; address?: string }) =>
-    save.mutate({ id: payer.id, short_name: payer.short_name, address: payer.address ?? '', ...card });
+  const keep = (card: { short_name?: string; address?: string }) => save.mutate({ id: payer.id, ...card });
   return (
     <FormRow columns="8rem 1fr">
       {payer.is_cns ? (
