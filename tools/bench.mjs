@@ -2,11 +2,12 @@
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { buildAll } from './build.mjs';
-import { needBrowser, setUp, top } from './setup.mjs';
+import { needBrowser, setUp, top, wantTestTools } from './setup.mjs';
 
 setUp();
 await buildAll();
 await needBrowser();
+await wantTestTools();
 const { createServer } = await import('vite');
 const wanted = process.argv[2];
 const benches = ['backend', 'desktop', 'rules', 'screens', 'shared', 'tests']

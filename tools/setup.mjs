@@ -1,5 +1,5 @@
-// Brings a fresh clone to the point where it can run: packages, and a Chromium-based browser.
-import { execFileSync, spawnSync } from 'node:child_process';
+// Brings a fresh clone to the point where it can run: packages, a Chromium-based browser, the tools of the tests.
+import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -50,19 +50,7 @@ export async function needBrowser() {
     }
   };
   if (found()) return;
-  if (process.platform === 'linux' && process.getuid?.() === 0 && has('apt-get')) {
-    console.log('Installing Chromium …');
-    for (let attempt = 1; attempt <= 3 && !found(); attempt++) {
-      const quiet = {
-        stdio: ['ignore', 'ignore', 'inherit'],
-        env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-      };
-      spawnSync('apt-get', ['update', '-qq'], quiet);
-      spawnSync('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-liberation'], quiet);
-      if (!found()) await wait(5000 * attempt);
-    }
-    if (found()) return;
-  }
+  if (await installOnDebian(['chromium', 'fonts-liberation'], found)) return;
   const how = {
     win32: 'Install Google Chrome or Microsoft Edge.',
     darwin: 'Install Google Chrome: https://www.google.com/chrome',
@@ -75,14 +63,42 @@ export async function needBrowser() {
   );
 }
 
-function has(program) {
-  try {
-    execFileSync(program, ['--version'], { stdio: 'ignore' });
-    return true;
-  } catch {
-    return false;
-  }
+/** The programs by which tests and benches see real windows, read 2D codes and make certificates, with their packages. */
+const testTools = {
+  Xvfb: 'xvfb',
+  openbox: 'openbox',
+  xdotool: 'xdotool',
+  dmtxread: 'dmtx-utils',
+  openssl: 'openssl',
+};
+
+export async function wantTestTools() {
+  const missing = () => Object.entries(testTools).flatMap(([program, name]) => (has(program) ? [] : [name]));
+  const complete = () => !missing().length;
+  if (complete() || (await installOnDebian(missing(), complete))) return;
+  console.warn(
+    `Some tests can't run on this machine. On Debian: sudo apt-get install ${missing().join(' ')}`,
+  );
 }
+
+/** Only where that is allowed. Answers whether what was wanted `isThere` afterwards. */
+async function installOnDebian(packages, isThere) {
+  if (process.platform !== 'linux' || process.getuid() !== 0 || !has('apt-get')) return false;
+  console.log(`Installing ${packages.join(', ')} …`);
+  const quiet = {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  };
+  for (let attempt = 0; attempt < 3; attempt++) {
+    await wait(5000 * attempt);
+    spawnSync('apt-get', ['update', '-qq'], quiet);
+    spawnSync('apt-get', ['install', '-y', '-qq', ...packages], quiet);
+    if (isThere()) return true;
+  }
+  return false;
+}
+
+const has = (program) => !spawnSync(program, ['--version']).error;
 
 function stop(message) {
   console.error(message);

@@ -1,7 +1,7 @@
 // npm test: sets up what is missing, then formatting, types, walls, unit tests and journeys.
 import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
-import { needBrowser, setUp, top } from './setup.mjs';
+import { needBrowser, setUp, top, wantTestTools } from './setup.mjs';
 
 setUp();
 const { buildAll } = await import('./build.mjs');
@@ -13,6 +13,7 @@ run('walls', join(top, 'tools', 'walls.mjs'));
 run('translations', join(top, 'tools', 'translations.mjs'));
 await buildAll();
 await needBrowser();
+await wantTestTools();
 run('tests', bin('vitest/vitest.mjs'), 'run', ...process.argv.slice(2));
 
 function run(what, script, ...options) {
