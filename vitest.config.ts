@@ -4,6 +4,7 @@ const unit = ['backend', 'desktop', 'rules', 'screens', 'shared', 'stand-ins', '
 
 export default defineConfig({
   test: {
+    globalSetup: 'tools/temporary-folder.ts',
     silent: 'passed-only',
     projects: [
       {
