@@ -7,14 +7,14 @@ import { IconCalendar } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, printedDay } from '#shared/dates.ts';
-import { typedDay } from './date-typing.ts';
+import { typedDay, typedRecentDay } from './date-typing.ts';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   /** "2026-04-03", or nothing. */
   value: string | null;
   onChange(day: string | null): void;
-  /** For birthdays and the like: no day to come. */
-  past?: boolean;
+  /** No day to come: birthdays, or what happened `'lately'`, such as a payment. */
+  past?: boolean | 'lately';
 }
 
 /** A day, typed in any usual form or picked from a calendar (Alt + arrow down). */
@@ -32,7 +32,7 @@ export function DateField({ value, onChange, past = false, error, ...input }: Pr
 
   const take = () => {
     if (typed === null) return;
-    const day = typed.trim() ? typedDay(typed, localDay(), past) : null;
+    const day = past === 'lately' ? typedRecentDay(typed, localDay()) : typedDay(typed, localDay(), past);
     const unread = typed.trim() !== '' && (!day || (past && day > localDay()));
     setWrong(unread);
     if (unread) return;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { typedDay } from './date-typing.ts';
+import { typedDay, typedRecentDay } from './date-typing.ts';
 
 const today = '2026-03-14';
 
@@ -30,4 +30,14 @@ test.each([
   ['1/5', '2025-05-01'],
 ])('%j of a person’s past is %j', (typed, day) => {
   expect(typedDay(typed, today, true)).toBe(day);
+});
+
+test.each([
+  ['14', today],
+  ['20', '2026-02-20'],
+  ['30', null],
+  ['28/12', '2025-12-28'],
+  ['15/3/26', '2026-03-15'],
+])('%j of an act is %j', (typed, day) => {
+  expect(typedRecentDay(typed, today)).toBe(day);
 });

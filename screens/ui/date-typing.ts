@@ -31,3 +31,12 @@ export function typedDay(typed: string, today: string, past = false): string | n
   }
   return isDay(day) ? day : null;
 }
+
+/** The day of an act or a payment: "30" is the last 30th, and "1/2/27" never lies in the last century. */
+export function typedRecentDay(typed: string, today: string): string | null {
+  const alone = /^\s*(\d{1,2})[/.]?\s*$/.exec(typed)?.[1];
+  const dayOfMonth = Number(today.slice(8));
+  if (Number(alone) > dayOfMonth) return typedDay(typed, addDays(today, -dayOfMonth));
+  const day = typedDay(typed, today, true);
+  return day && day < addDays(today, -70 * 365) ? typedDay(typed, today) : day;
+}

@@ -4,7 +4,7 @@ import { typedAmount } from '#shared/billing/payments.ts';
 import { readSuffixes } from '#shared/billing/suffixes.ts';
 import { localDay, printedShortDay } from '#shared/dates.ts';
 import { euros } from '#shared/money.ts';
-import { typedDay } from '../../ui/date-typing.ts';
+import { typedRecentDay } from '../../ui/date-typing.ts';
 import type { Column } from './line-columns.ts';
 import classes from './line-editor.module.css';
 
@@ -46,7 +46,7 @@ export function DayCell(props: InputProps & { day: string; usual: string; onChan
   const [isWrong, setWrong] = useState(false);
   const take = () => {
     if (typed === null) return;
-    const read = typed.trim() ? typedDay(typed, localDay(), true) : '';
+    const read = typed.trim() ? typedRecentDay(typed, localDay()) : '';
     setWrong(read === null);
     if (read === null) return;
     setTyped(null);

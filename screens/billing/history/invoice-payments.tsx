@@ -159,7 +159,7 @@ function NewPayment({ row }: { row: InvoiceHistoryRow }) {
           })}
         </Text>
         <DateField
-          past
+          past="lately"
           w="8.5rem"
           aria-label={t('invoiceHistory.paymentDay', 'Date du paiement')}
           value={day}
