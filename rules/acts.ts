@@ -4,7 +4,8 @@ import type { Act, NomenclatureEntry, RuleContext, RuleRow } from './types.ts';
 /** What kind of act a row bills, as the nomenclature's chapters, labels and amounts tell. */
 
 export function actsOf(context: RuleContext): Act[] {
-  return context.rows.map((row, index) => ({ ...row, index }));
+  // An invoice line keeps its unused suffix slots as empty texts.
+  return context.rows.map((row, index) => ({ ...row, suffixes: row.suffixes.filter(Boolean), index }));
 }
 
 export function actUnits(rows: Pick<RuleRow, 'quantity'>[]): number {
@@ -99,6 +100,9 @@ export const isVascularSurgeryAct = (row: RuleRow) =>
   row.info?.ch === SURGERY && Boolean(row.info.se?.includes('Chirurgie vasculaire'));
 export const isInterventionalRadiologyAct = (row: RuleRow) =>
   Boolean(row.info?.ch?.startsWith('Chapitre 8') && row.info.se?.includes('Radiologie interventionnelle'));
+export const isNuclearMedicine = (row: RuleRow) => /^8N\d+$/.test(row.code);
+export const isScintigraphy = (row: RuleRow) =>
+  isNuclearMedicine(row) && !['8N01', '8N02'].includes(row.code);
 export const isEndoluminalAct = (row: RuleRow) =>
   isInterventionalRadiologyAct(row) && row.code.startsWith('H');
 

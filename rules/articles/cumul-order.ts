@@ -1,4 +1,4 @@
-import { IMAGING, isDental, isMainTechnicalAct, isMedical, ROLES } from '../acts.ts';
+import { actUnits, IMAGING, isDental, isMainTechnicalAct, isMedical, ROLES } from '../acts.ts';
 import { FULL_RATE_PARTNERS } from '../codes.ts';
 import { type PointFinding, tell } from '../points.ts';
 import type { Act, RuleContext, RuleRow } from '../types.ts';
@@ -59,7 +59,7 @@ function rank(acts: Act[], context: RuleContext): PointFinding[] {
   const positions = ranked
     .filter((act) => !set.includes(act))
     .sort((a, b) => coefficient(b) - coefficient(a) || Number(isReduced(b)) - Number(isReduced(a)))
-    .flatMap((act) => Array<Act>(act.quantity || 1).fill(act));
+    .flatMap((act) => Array.from({ length: Math.ceil(actUnits([act])) }, () => act));
   return set.length && set.every(isDental)
     ? rankBesideDentalSet(set, positions, context)
     : rankWithRadiographs(set, positions, context);
