@@ -4,9 +4,10 @@ export function codes(list: string): string[] {
 }
 
 function expandRange(item: string): string[] {
-  const range = /^(.*\D)(\d+)(\D*)-\1(\d+)\3$/.exec(item);
-  if (!range) return [item];
-  const [, letters, first, end, last] = range as unknown as [string, string, string, string, string];
+  if (/^[0-9A-Z]+$/.test(item)) return [item];
+  const [, letters, first = '', end, last] = /^([0-9]?[A-Z]+)(\d+)([A-Z]*)-\1(\d+)\3$/.exec(item) ?? [];
+  // A slip in a list would otherwise make a rule that never speaks.
+  if (!(Number(first) < Number(last))) throw new Error(`Neither a code nor a range of codes: ${item}`);
   return Array.from(
     { length: Number(last) - Number(first) + 1 },
     (_, step) => letters + String(Number(first) + step).padStart(first.length, '0') + end,
@@ -21,6 +22,8 @@ export const CONTRACEPTION_VISIT_CODES = 'NZA11 NZA12 NZA13 NZD11 NZD12 NZD13';
 /** Bile duct surgery. */
 export const REM061_LS_CODES = 'LSC01-LSC09 LSR01-LSR09 LSA01-LSA09 LSQ01';
 export const HEART_SURGERY_HOSPITAL_CODES = 'HQA02 HQC01 HSA01 HSA21 HTA01 HLA08 2C21 2C22';
+export const APPLICATOR_CODES = 'KQD11 KQD12 KQQ12 KQQ13';
+export const BRACHYTHERAPY_CODES = 'KRQ11 KRB11';
 export const NEURO_CAC_CODES = '1N11 1N32 1N33 1N34';
 export const NEUROSURGERY_SERVICE_CODES =
   'YJQ11 YJA12 YJD13 YNC15 YNH16 YNA17-YNA19 YNA21-YNA27 YNP29 YPD11 YPD12 YPA13-YPA15 YQC16 YQA27 YRA11-YRA15 YRH16-YRH19 YRH21-YRH28 YTA11 YUA11-YUA17 YVQ11-YVQ13 YVA14';

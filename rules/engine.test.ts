@@ -1,9 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { pdfPageFromRef, runAllChecks } from './engine.ts';
-import { initNomenclature, isNomenclatureLoaded, pdfPageFromLine } from './nomenclature.ts';
-import { RULES_LEVEL2 } from './remarks.ts';
+import { blankCodeLine } from '#shared/billing/act-line.ts';
+import { codes } from './codes.ts';
+import {
+  initNomenclature,
+  isNomenclatureLoaded,
+  pdfPageFromLine,
+  pdfPageFromRef,
+  RULES_LEVEL2,
+  type RuleContext,
+  runAllChecks,
+} from './rules.ts';
 import { requireTeeth } from './tooth-pass.ts';
-import type { RuleContext } from './types.ts';
 import { formatAge, joinFrench } from './wording.ts';
 
 const rowsOf = (...codes: string[]) => codes.map((code) => ({ code, suffixes: [], info: null }));
@@ -11,6 +18,26 @@ const rule = (id: string) => RULES_LEVEL2.find((one) => one.id.startsWith(id))!;
 
 beforeEach(() => initNomenclature({ codes: {} }));
 afterEach(() => vi.restoreAllMocks());
+
+test('articles speak first, then remarks, then circumstances, each with its level and reference', () => {
+  const found = runAllChecks({ rows: rowsOf('PAP11'), age: 17 });
+  expect(found.map(({ ruleId, level, ruleRef }) => [ruleId, level, ruleRef])).toEqual([
+    ['L1-CODE-FIN-VIGUEUR', 1, 'Règlement grand-ducal du 9 janvier 2026'],
+    ['L2-REM020-PAP11-CONDITIONS', 2, 'REM #20 / PDF l. 2243'],
+    ['L2-REM020-PAP11-CONDITIONS', 2, 'REM #20 / PDF l. 2243'],
+    ['L2-CTX-AGE', 2, 'PDF l. 2210-2211'],
+  ]);
+});
+
+test('the empty suffix slots of an invoice line are no suffixes', () => {
+  const { suffixes } = blankCodeLine();
+  expect(runAllChecks({ rows: [{ code: 'GPD13', suffixes, info: null }] })).toEqual([]);
+});
+
+test.each(['GXA11, GXD11', 'gxa11', 'GXD11-GXE19', 'GXD19-GXD11', 'GXD11-19', 'GXD11 - GXD19'])(
+  'a slip in a list of codes is refused: %s',
+  (list) => expect(() => codes(list)).toThrow('Neither a code nor a range'),
+);
 
 test('a rule that fails costs its own findings only, and the log names it', () => {
   const log = vi.spyOn(console, 'error').mockReturnValue();

@@ -90,7 +90,7 @@ export const unitCap = (max: number, rows: Rows, message: string, how?: How) =>
   });
 
 /** The unit cap of one code for each of those who bill it: operator, assistants, anaesthetist. */
-export function unitCapByRole(max: number, code: string, text: string, how?: How): Point {
+export function unitCapByRole(max: number, code: Rows, text: string, how?: How): Point {
   const message = `{code} : ${text} — {n} unités mises en compte, ${max} au plus.`;
   return all(
     unitCap(max, where(code, isOwnAct), message, how),

@@ -1,7 +1,10 @@
-import { runAllChecks } from './engine.ts';
-import { initNomenclature } from './nomenclature.ts';
-import { RULES_LEVEL2 } from './remarks.ts';
-import type { NomenclatureEntry, RuleContext } from './types.ts';
+import {
+  initNomenclature,
+  type NomenclatureEntry,
+  RULES_LEVEL2,
+  type RuleContext,
+  runAllChecks,
+} from './rules.ts';
 
 /** How long the whole list of rules takes: on a day's invoices in one go, and on one invoice while typing. */
 export async function bench() {

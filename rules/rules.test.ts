@@ -1,11 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, describe, expect, test } from 'vitest';
-import { RULES_LEVEL1 } from './articles.ts';
-import { runAllChecks } from './engine.ts';
-import { initNomenclature } from './nomenclature.ts';
-import { RULES_LEVEL2 } from './remarks.ts';
-import type { NomenclatureEntry, RuleContext } from './types.ts';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import {
+  initNomenclature,
+  type NomenclatureEntry,
+  RULES_LEVEL1,
+  RULES_LEVEL2,
+  type RuleContext,
+  runAllChecks,
+} from './rules.ts';
 
 /** The cases stand in cases.txt, which says how to read it. Codes that need more than their name are here. */
 
@@ -57,11 +60,14 @@ const CODES: Record<string, NomenclatureEntry> = {
   T10b: { ...surgery, c: 10 },
   TE: { ...surgery, as: ['E', 'C', 'K', 'Z'], ms: ['N'], c: 5 },
   TC: { ...surgery, c: 5, m: ['CAC'] },
+  TT: { ...surgery, c: 5, m: ['CAT'] },
+  TP: { ...surgery, c: 5, d: 'Psychothérapie' },
   TB: { ...surgery, d: 'Cure de hernie bilatérale' },
   TS: { ...surgery, d: 'Ablation du rein, avec curage bilatéral' },
   ACM1: { ...surgery, d: 'Greffe. APCM pour une pathologie maligne ; ACM', m: ['APCM', 'ACM'] },
   T40X: { ...surgery, t: 30 },
   T40M: { ...surgery, t: 12 },
+  FILM: { ...radiograph, d: 'Film 24 x 30' },
   C1: { ...consultation, c: 5 },
   C2: consultation,
   C14: consultation,
@@ -79,6 +85,7 @@ const CODES: Record<string, NomenclatureEntry> = {
   F31: { ...hospital, se: 'Section 3 - Traitement hospitalier', d: '3e jour' },
   F32: { ...hospital, se: 'Section 3 - Traitement hospitalier', d: 'du 2e au 5e jour' },
   F33: { ...hospital, se: 'Section 3 - Traitement hospitalier', d: '1er jour' },
+  F34: { ...hospital, se: 'Section 12 - Soins intensifs', d: '5e jour' },
   F44: hospital,
   F45: hospital,
   F85: { ...hospital, se: 'Section 8 - Soins palliatifs' },
@@ -114,6 +121,9 @@ const CODES: Record<string, NomenclatureEntry> = {
   '8V95': { ...radiograph, d: 'Contrôle radioscopique' },
   '8N50': { ...imaging, se: 'Section 4 - Diagnostic par les isotopes radioactifs' },
   UE1: { ...surgery, d: 'Ponction sous contrôle échographique' },
+  UR1: { ...surgery, d: 'Pose de sonde, avec contrôle par imagerie' },
+  UN1: { ...surgery, d: 'Ponction échoguidée, échographie non comprise' },
+  '1S31': { ...medical, ch: 'Chapitre 1 - Médecine générale - Spécialités non chirurgicales' },
   '1M45': { ...medical, ch: 'Chapitre 1 - Médecine générale - Spécialités non chirurgicales' },
   '1N51': { ...medical, ch: 'Chapitre 1 - Médecine générale - Spécialités non chirurgicales' },
   GND99: { ...ent, se: 'Section 2 - Nez et sinus' },
@@ -226,7 +236,8 @@ function contextOf(invoice: string): RuleContext {
       .filter((part) => !isCircumstance(part))
       .map((row) => {
         const [, code = '', suffixes = '', units, dent] =
-          /^(\w+)(?:\+(\w+))?(?:\*(\d+))?(?:@(.+))?$/.exec(row) ?? [];
+          /^(\w+)(?:\+(\w+))?(?:\*([\d.]+))?(?:@(.+))?$/.exec(row) ?? [];
+        if (!code) throw new Error(`Not a row: ${row}`);
         const quantity = units ? Number(units) : undefined;
         return { code, suffixes: [...suffixes], info: CODES[code] ?? null, quantity, dent };
       }),
@@ -241,7 +252,14 @@ function contextOf(invoice: string): RuleContext {
 
 const CASES = readCases();
 
-beforeAll(() => initNomenclature({ codes: CODES }));
+beforeEach(() => {
+  initNomenclature({ codes: CODES });
+  // The engine only logs a rule that fails, which would pass here for one that stays silent.
+  const log = vi.spyOn(console, 'error').mockImplementation((_rule, error) => {
+    throw error;
+  });
+  return () => log.mockRestore();
+});
 
 describe.each(CASES)('%s', (id, cases) => {
   test.each(cases)('$invoice', ({ invoice, findings }) => {

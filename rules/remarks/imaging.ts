@@ -3,9 +3,11 @@ import {
   distinctCodes,
   isEndoluminalAct,
   isInterventionalRadiologyAct,
+  isNuclearMedicine,
+  isScintigraphy,
   isVascularSurgeryAct,
 } from '../acts.ts';
-import { codes, KNQ11_LAST_DAY, REM061_LS_CODES } from '../codes.ts';
+import { APPLICATOR_CODES, BRACHYTHERAPY_CODES, codes, KNQ11_LAST_DAY, REM061_LS_CODES } from '../codes.ts';
 import {
   beside,
   between,
@@ -26,17 +28,13 @@ import type { Act, RuleContext, RuleRow } from '../types.ts';
 const RADIOTHERAPY_CODES = 'KNQ11-KNQ19 KNQ21-KNQ29 KNQ31-KNQ37 KQD11 KQD12 KQQ11 KQQ12 KZQ11 KRQ11';
 const CONTOURING_CODES =
   'KNQ12 KNQ13 KNQ14 KNQ16 KNQ17 KNQ18 KNQ21 KNQ22 KNQ23 KNQ25 KNQ26 KNQ27 KNQ29 KNQ31 KNQ32';
-const APPLICATOR_CODES = 'KQD11 KQD12 KQQ12 KQQ13';
-const BRACHYTHERAPY_CODES = 'KRQ11 KRB11';
 /** Bones that a pair of limbs has twice. */
 const PAIRED_BONE_CODES = codes('8S01-8S06 8S13-8S16 8S18 8S22-8S26 8S81-8S83');
 const CT_SCAN_CODES = codes('8A21 8A31-8A37 8A41 8A45');
 const OUTSIDE_ENDOLUMINAL_SESSION_CODES =
   'HGA11 HKQ12 HSA25 HSQ11 HSQ12 HSQ23-HSQ27 HTA11-HTA16 HTF11 HTF12 HUA11 HUA12 HUA16 HUQ11 HUQ12 HUQ14';
 
-const isNuclearMedicine = (row: RuleRow) => /^8N\d+$/.test(row.code);
-const isScan = (row: RuleRow) =>
-  (isNuclearMedicine(row) && !['8N01', '8N02'].includes(row.code)) || CT_SCAN_CODES.includes(row.code);
+const isScan = (row: RuleRow) => isScintigraphy(row) || CT_SCAN_CODES.includes(row.code);
 const isSkeletonRadiograph = (row: RuleRow) =>
   row.info?.se === 'Section 1 - Radiodiagnostic' && row.code.startsWith('8S');
 const isImagingControl = ({ info }: RuleRow) =>

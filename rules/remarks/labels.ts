@@ -1,4 +1,4 @@
-import { isMainTechnicalAct, isOwnAct } from '../acts.ts';
+import { isMainTechnicalAct, isOwnAct, isScintigraphy } from '../acts.ts';
 import { codes } from '../codes.ts';
 import { beside, type PointFinding, rowByRow, tell, when } from '../points.ts';
 import { where } from '../rows.ts';
@@ -38,8 +38,6 @@ const RADIOLOGY_LABELS: [code: string, others: string, label: string, sev?: Seve
   ],
 ];
 
-const isOrganScan = ({ code }: Act) => /^8N\d+$/.test(code) && !['8N01', '8N02'].includes(code);
-
 /** Conditions that the label of an act states. */
 export const LABEL_RULES = [
   wordingRule('LIBELLE-RADIO-NON-CUMUL', 'Libellé ; Art. 9 al. 3', [
@@ -61,7 +59,7 @@ export const LABEL_RULES = [
       ),
       beside(
         where('8N01', isOwnAct),
-        where(isOrganScan, isOwnAct),
+        where(isScintigraphy, isOwnAct),
         "8N01 : non cumulable avec l'imagerie scintigraphique du même organe (libellé) — à vérifier pour {others}.",
         { sev: 'warning' },
       ),

@@ -22,6 +22,7 @@ const YXQ26_COMPANIONS =
   'YHK11 YXA42 YXA66 YXA67 YXA54 YXA57 YXA58 YXA59 YXF12 YXA61 YXA62 YXA63 YXA64 YXF13 YXF14 YXF15 YXF16 YXA68 YXQ24 YXQ25 YXF19';
 const LENS_EXTRACTION_CODES = 'YXA61 YXA62 YXA63 YXF19';
 const APPLIANCE_FEE_CODES = 'YCJ11 YCJ12 YCJ21 YCJ22 YCJ31 YCJ32';
+const ONE_PER_EYE = 'mis en compte « par œil » (libellé) : une unité par œil';
 
 /** Chapter 4 of the technical acts, section by section. */
 export const OPHTHALMOLOGY_RULES = [
@@ -51,9 +52,7 @@ export const OPHTHALMOLOGY_RULES = [
     ),
     when('YXD17', injectionsTogether),
     neverWith('YXA46', 'YXA61 YXA62 YXA63', 'REMARQUE Section 3 pt 7 et Section 4 pt 5'),
-    eachCode('YXA33 YXA35 YXA41', (code) =>
-      unitCapByRole(2, code, 'mis en compte « par œil » (libellé) : une unité par œil'),
-    ),
+    eachCode('YXA33 YXA35 YXA41', (code) => unitCapByRole(2, code, ONE_PER_EYE)),
     beside(
       'YXA52',
       'YXQ15 YXQ16',
@@ -125,16 +124,13 @@ function isExamination(row: RuleRow) {
 function examinationsOnce(acts: Act[], context: RuleContext): PointFinding[] {
   return distinctCodes(acts.filter(isExamination))
     .filter((code) => code !== 'YGA11')
-    .flatMap((code) =>
-      (code === 'YZQ12'
-        ? unitCapByRole(2, code, 'mis en compte « par œil » (libellé) : une unité par œil')
-        : unitCapByRole(
-            1,
-            code,
-            'les codes de la section 1 ne sont pas cumulables avec eux-mêmes (REMARQUE pt 15)',
-          )
-      ).find(acts, context),
-    );
+    .flatMap((code) => {
+      const [max, text] =
+        code === 'YZQ12'
+          ? [2, ONE_PER_EYE]
+          : [1, 'les codes de la section 1 ne sont pas cumulables avec eux-mêmes (REMARQUE pt 15)'];
+      return unitCapByRole(max, (act) => act.code === code, text).find(acts, context);
+    });
 }
 
 /** Two injections a session at most, if the remark means both codes together. */

@@ -1,0 +1,26 @@
+/** What the rest of the application may use of the billing rules. */
+
+export { suffixMultipliers as SUFFIX_MULT } from '#shared/billing/suffixes.ts';
+export { actUnits } from './acts.ts';
+export { RULES_LEVEL1 } from './articles.ts';
+export { runContextChecks } from './context-checks.ts';
+export { pdfPageFromRef, runAllChecks } from './engine.ts';
+export { getNomenclature, initNomenclature, isNomenclatureLoaded, pdfPageFromLine } from './nomenclature.ts';
+export {
+  establishmentLabel,
+  establishmentMatches,
+  HOSPITAL_ESTABLISHMENTS,
+  SPECIALTY_GROUPS,
+  specialtyLabel,
+  specialtyMatches,
+} from './practice.ts';
+export { RULES_LEVEL2 } from './remarks.ts';
+export type {
+  NomenclatureData,
+  NomenclatureEntry,
+  RuleContext,
+  RuleDefinition,
+  RuleFinding,
+  RuleRow,
+  Severity,
+} from './types.ts';
