@@ -31,6 +31,8 @@ test('what an appointment knows goes into the card, and nobody stays without a n
   expect(readCard(here.db, id)).toMatchObject(made);
   updateAppointmentPatient(here, id, { ...jean, matricule: '1985 0714 00000', city: 'Wiltz' });
   expect(readCard(here.db, id)).toMatchObject(made);
+  updateAppointmentPatient(here, id, { ...jean, matricule: '1990010112385' });
+  expect(readCard(here.db, id)).toMatchObject({ no_matricule: null, birth_date: '1990-01-01' });
   writeCard(here.db, null, { ...jean, name: 'Luc' });
   expect(() => updateAppointmentPatient(here, id, jean)).toThrow('matricule_in_use');
 });

@@ -1,4 +1,4 @@
-import { normalizeMatricule } from '#shared/patients/matricule.ts';
+import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
 import { refuse } from '../core/refusal.ts';
 import type { DoctorData } from '../db/doctor-databases.ts';
@@ -51,8 +51,10 @@ export function updateAppointmentPatient(
   options: UpdateOptions = {},
 ): { success: true; patientId: number } | ({ success: false; patientId: number } & SameNumberOwner) {
   const stored = readCard(here.db, patientId) ?? refuse('patient_missing');
-  const birthDate = card.birthDate?.trim() || stored.birth_date;
   const matricule = card.matricule?.replace(/\D/g, '');
+  const isNew = matricule !== normalizeMatricule(stored.matricule);
+  const birthDate =
+    card.birthDate?.trim() || (isNew && birthDateFromMatricule(matricule)) || stored.birth_date;
   const known = { ...card, birthDate, matricule, noMatricule: false };
   const isNumbered = matricule || normalizeMatricule(stored.matricule);
   const made = isNumbered ? {} : (resolvePseudoMatricule(here, known) ?? refuse('birth_date_missing'));

@@ -1,6 +1,6 @@
 import { shownIdentity } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { isSamePerson, type PersonName } from '#shared/patients/names.ts';
+import { areStrangers, isSamePerson, type PersonName } from '#shared/patients/names.ts';
 import { writeActivityLog } from '../core/activity-log.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce, tellFollowers } from '../core/events.ts';
@@ -53,6 +53,7 @@ export function findPropagationBlockers(
   newMatricule: string,
   persons: readonly PersonName[],
 ): NumberHolder[] {
+  if (isZeroMatricule(oldMatricule)) return [];
   return colleagues.flatMap((colleague) => {
     const [holder, stale] = [liveCard(colleague, newMatricule), liveCard(colleague, oldMatricule)];
     return holder && stale && isSharedCard(stale, persons) ? holderAt(colleague, holder) : [];
@@ -91,7 +92,8 @@ type Done = Record<string, unknown> | null;
 function carryTo(colleague: DoctorData, card: PatientRow, change: CardChange, outcome: Propagation): void {
   const { doctor: code, db } = colleague;
   const newMatricule = String(card.matricule);
-  const oldMatricule = change.oldMatricule === newMatricule ? null : change.oldMatricule;
+  const isRenumbered = change.oldMatricule !== newMatricule && !isZeroMatricule(change.oldMatricule);
+  const oldMatricule = isRenumbered ? change.oldMatricule : null;
   const persons = [change.formerly, personOf(card)];
   const steps: { action: string; about: object; run(): Done }[] = [
     {
@@ -174,12 +176,15 @@ function takeIdentity(colleague: DoctorData, card: PatientRow, persons: readonly
 }
 
 /**
- * A national number is one person's everywhere. A number that a practice made up may be somebody else's at another
- * doctor, so there the names decide as well.
+ * A national number is one person's everywhere, unless it was entered for a stranger. A number that a practice made up
+ * may well be somebody else's at another doctor, so there the whole name has to fit.
  */
 export function isSharedCard(card: PatientRow, persons: readonly PersonName[]): boolean {
   const isNational = shownIdentity(card).no_matricule === 0;
-  return isNational || persons.some((person) => isSamePerson(person, personOf(card)));
+  const holder = personOf(card);
+  return persons.some((person) =>
+    isNational ? !areStrangers(person, holder) : isSamePerson(person, holder),
+  );
 }
 
 /** The colleague who holds the number, for an appointment whose patient is unknown here. */

@@ -46,7 +46,8 @@ export function addPatientContactRelation(
 ): { created: boolean } {
   const { changes } = db.run`INSERT OR IGNORE INTO patient_relations
       (patient_id, related_contact_id, relation_type, created_at, updated_at)
-    VALUES (${patientId}, ${contactId}, ${relationType}, datetime('now'), datetime('now'))`;
+    SELECT patients.id, patient_contacts.id, ${relationType}, datetime('now'), datetime('now')
+    FROM patients, patient_contacts WHERE patients.id = ${patientId} AND patient_contacts.id = ${contactId}`;
   if (changes) announce('patients', doctor);
   return { created: changes > 0 };
 }

@@ -1,6 +1,7 @@
 import {
   birthDateFromMatricule,
   isCheckedRealMatricule,
+  isPlaceholder,
   normalizeMatricule,
 } from '#shared/patients/matricule.ts';
 import { isSamePerson, nameKeys, type PersonName } from '#shared/patients/names.ts';
@@ -40,8 +41,6 @@ export function buildPatientMatchIndex(db: Database): PatientMatchIndex {
   }
   return index;
 }
-
-const isPlaceholder = (matricule: string): boolean => /^(0+|99999999\d{5})$/.test(matricule);
 
 export interface DocumentIdentity {
   matricule?: string | null;

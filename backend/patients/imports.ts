@@ -1,4 +1,5 @@
 import { parseMoment, utcMoment } from '#shared/dates.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { announce } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';
@@ -102,18 +103,22 @@ export function listActivePatientIdentities(db: Database) {
     FROM patients WHERE deleted_at IS NULL`;
 }
 
-/** Copies a card that another doctor of the practice has, unless the one here was changed since. */
+/**
+ * Copies a card that another doctor of the practice has, unless the one here was changed since. Under a national number
+ * it takes the place of any name; with `spareStranger`, only of one that may be the same person's.
+ */
 export function upsertPatientIfNewer(
   db: Database,
   card: PatientCard & { updatedAt?: string | null; keepBirthDate?: boolean },
-  { insertOnly = false } = {},
+  { insertOnly = false, spareStranger = false } = {},
 ): number | null {
   const matricule = normalizeMatricule(card.matricule);
   if (!matricule) return null;
   const stored = cardOfMatricule(db, matricule);
   if (!stored) return writeCard(db, null, withCapital({ ...card, matricule }));
   if (stored.deleted_at) return refuse('patient_removed', { patientId: stored.id });
-  if (insertOnly || !isSharedCard(stored, [card])) return null;
+  const isNumberEnough = !spareStranger && shownIdentity(stored).no_matricule === 0;
+  if (insertOnly || !(isNumberEnough || isSharedCard(stored, [card]))) return null;
   if (isOlder(card.updatedAt, stored.updated_at)) return stored.id;
   const moment = parseMoment(card.updatedAt);
   const birthDate = card.noMatricule || card.keepBirthDate ? card.birthDate : undefined;
@@ -126,7 +131,7 @@ export function upsertPatientIfNewer(
 export function syncPatientCard(
   { db, doctor }: DoctorData,
   card: Parameters<typeof upsertPatientIfNewer>[1],
-  options: { insertOnly?: boolean } = {},
+  options: Parameters<typeof upsertPatientIfNewer>[2] = {},
 ): PatientRow | null {
   const id = db.transaction(() => upsertPatientIfNewer(db, card, options));
   if (id === null) return null;

@@ -30,6 +30,10 @@ export function listPatientsWithCounts(db: Database, ids?: readonly number[]) {
 const payerNames = sql`(SELECT group_concat(payer_organizations.name) FROM patient_payer_organizations
   JOIN payer_organizations ON payer_organizations.id = organization_id WHERE patient_id = patients.id)`;
 
+/** "14/07/1985", also of a card that has it in its number only. */
+const bornOn = sql`coalesce(strftime('%d/%m/%Y', birth_date),
+  concat_ws('/', substr(matricule, 7, 2), substr(matricule, 5, 2), substr(matricule, 1, 4)))`;
+
 /** What a list of patients can be ordered by. Whoever has nothing there comes last in both directions. */
 const orders = {
   newest: sql`id`,
@@ -55,7 +59,7 @@ export function findListedPatients(
 ): number[] {
   const all = sql`lower(remove_diacritics(concat_ws(' ', surname, maiden_name, name, matricule, phone, additional_phone,
     email, house_number, address, postal_code, city, country, insurance, additional_insurance,
-    strftime('%d/%m/%Y', birth_date), ${payerNames})))`;
+    phone_clean, ${bornOn}, ${payerNames})))`;
   const words = foldName(q).split(' ').filter(Boolean);
   const found = db.value<string>`
     SELECT json_group_array(id ORDER BY ${orders[order]} ${descending ? sql`DESC` : sql`ASC`} NULLS LAST, id DESC)

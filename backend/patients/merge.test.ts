@@ -12,7 +12,7 @@ test('two cards of one person become one, with all that either held', () => {
   const { here } = testPractice();
   const { db } = here;
   const [twice, id, child, wife] = [
-    unnumbered,
+    { ...unnumbered, additionalInsurance: 'DKV' },
     numbered,
     { ...jean, name: 'Luc', matricule: '1' },
     { ...jean, name: 'Anna', matricule: '2' },
@@ -25,7 +25,11 @@ test('two cards of one person become one, with all that either held', () => {
     VALUES (${id}, 1, 'Asthme'), (${twice}, 1, 'Allergie'), (${twice}, 2, 'Père diabétique')`;
 
   expect(mergePatients(here, twice, id)).toEqual({ patientId: id });
-  expect(readCard(db, id)).toMatchObject({ matricule: 1893120105732, email: 'jean@beispiel.lu' });
+  expect(readCard(db, id)).toMatchObject({
+    matricule: 1893120105732,
+    email: 'jean@beispiel.lu',
+    additional_insurance: 'DKV',
+  });
   expect(listDeletedPatients(db)).toMatchObject([{ id: twice }]);
   expect(db.all`SELECT text FROM texts WHERE patient_id = ${id}`).toEqual([{ text: 'Dafalgan' }]);
   expect(db.all`SELECT text FROM fixed_data WHERE patient_id = ${id}`).toEqual([
@@ -43,6 +47,7 @@ test('two cards of one person become one, with all that either held', () => {
 
 test.each([
   ['two valid national numbers', { ...jean, matricule: '1985071412341' }],
+  ['two birth dates', { ...unnumbered, birthDate: '1923-12-01' }],
   ['another name', { ...unnumbered, name: 'Paul' }],
 ])('%s mean two persons', (_, other) => {
   const { here } = testPractice();

@@ -1,11 +1,10 @@
-import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
-import { isSamePerson } from '#shared/patients/names.ts';
+import { areOnePerson, trustOfNumber } from '#shared/patients/card.ts';
 import { announce, tellFollowers } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';
 import { type Database, sql } from '../db/database.ts';
 import type { DoctorData } from '../db/doctor-databases.ts';
 import { setPatientBackendId } from './app-account.ts';
-import { cardOf, type PatientRow, personOf, readCard } from './card.ts';
+import { cardOf, type PatientRow, readCard, writeCard } from './card.ts';
 import { fillMissingPatientFields } from './imports.ts';
 import { movePatientToDeleted } from './removal.ts';
 
@@ -19,26 +18,20 @@ export function mergePatients(here: DoctorData, id: number, otherId: number): { 
     PatientRow,
     PatientRow,
   ];
-  const areTwo = trustOf(one) === 2 && trustOf(other) === 2;
-  if (id === otherId || areTwo || !isSamePerson(personOf(one), personOf(other))) refuse('patients_differ');
-  const [kept, gone] = trustOf(other) > trustOf(one) ? [other, one] : [one, other];
+  if (id === otherId || !areOnePerson(one, other)) refuse('patients_differ');
+  const [kept, gone] = trustOfNumber(other) > trustOfNumber(one) ? [other, one] : [one, other];
   db.transaction(() => {
     joinFixedData(db, kept.id, gone.id);
     moveRecord(db, kept.id, gone.id);
     movePatientToDeleted(here, gone.id);
     fillMissingPatientFields(db, kept.id, cardOf(gone));
+    writeCard(db, kept.id, { additionalInsurance: kept.additional_insurance || gone.additional_insurance });
     if (gone.backend_patient_id && !kept.backend_patient_id)
       setPatientBackendId(here, kept.id, gone.backend_patient_id);
     tellFollowers('patient-changed', db, { doctor, patientId: kept.id });
   });
   for (const kind of ['patients', 'pinnedPatients', 'invoices'] as const) announce(kind, doctor);
   return { patientId: kept.id };
-}
-
-/** A valid national number is its person's; a mistyped one still says more than one that a practice made up. */
-function trustOf({ matricule, no_matricule }: PatientRow): 0 | 1 | 2 {
-  if (no_matricule === 1) return 0;
-  return isCheckedRealMatricule(String(matricule)) ? 2 : 1;
 }
 
 /** A card has one text of each kind: where both have one, the second follows the first. */

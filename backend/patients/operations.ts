@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
-import { relationTypes } from '#shared/patients/relations.ts';
+import { isRelationType, relationTypes } from '#shared/patients/relations.ts';
 import { logActivity } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { filled, flag, listOf, number, oneOf, rowId, text } from '../core/fields.ts';
@@ -40,13 +40,24 @@ import { getPatientUsage, getPatientUsageDetails, usageCategories } from './usag
 /** A text of a card: one that isn't sent stays as it is, an empty one is cleared. */
 const field = z.string().nullish();
 
+/** Programs send a card back as they have read it: its number as a number, a mark as 1, 0 or null. */
+const numberField = z.union([z.string(), z.int().transform(String)]).nullish();
+const mark = z.union([flag, z.literal([0, 1, null]).transform(Boolean)]).optional();
+
+/** What can't be read of a list is left out, and the rest goes on. */
+const usableOf = <Item extends z.ZodType>(item: Item) =>
+  z.preprocess(
+    (given) => (Array.isArray(given) ? given.filter((each) => item.safeParse(each).success) : undefined),
+    z.array(item).optional(),
+  ) as unknown as z.ZodOptional<z.ZodArray<Item>>;
+
 const patientCard = {
   title: field,
   surname: field,
   maidenName: field,
   name: field,
-  matricule: field,
-  noMatricule: flag.optional(),
+  matricule: numberField,
+  noMatricule: mark,
   birthDate: field,
   sex: field,
   address: field,
@@ -67,7 +78,7 @@ const first = <Field extends z.ZodType>(field: Field) =>
 
 const searchPatients = operation('GET patients/search', {
   reads: 'patients',
-  input: { q: text(''), limit: first(number.default(25).catch(25)) },
+  input: { q: text('').catch(''), limit: first(number.default(25).catch(25)) },
   run: async ({ q, limit }, { db }) => {
     await prepareSearch(db);
     return searchPatientCards(db, q, limit);
@@ -88,8 +99,8 @@ const patientUsage = operation('GET patients/:id/usage', {
 
 /** Takes over a card of another doctor, unless the one here was changed since. */
 const syncPatient = operation('POST patients/sync', {
-  input: { ...patientCard, updatedAt: field, keepBirthDate: flag.optional() },
-  run: (card, call) => syncPatientCard(call, card),
+  input: { ...patientCard, updatedAt: field, keepBirthDate: mark, spareStranger: mark },
+  run: ({ spareStranger, ...card }, call) => syncPatientCard(call, card, { spareStranger }),
 });
 
 const lists = askWorker<typeof listTasks>('patients-lists');
@@ -135,13 +146,19 @@ const practiceOperations = {
   }),
   /** Gives the doctor who asks the newest card of a colleague's patient. Answers its id there. */
   'bring-patient': operation('here', {
-    input: { fromDoctor: filled, patientId: rowId },
-    run: async ({ fromDoctor, patientId }, call) => {
+    // Only who has seen both cards may put one over that of another first name.
+    input: { fromDoctor: filled, patientId: rowId, isCompared: flag.default(false) },
+    run: async ({ fromDoctor, patientId, isCompared }, call) => {
       const doctor = DoctorCode.parse(fromDoctor) ?? refuse('no_doctor');
       if (doctor === call.doctor) return { patientId };
       const card = (await call.ask(readPatient, { id: patientId }, doctor)) ?? refuse('patient_missing');
       const { matricule, updated_at: updatedAt } = card;
-      const copy = await call.ask(syncPatient, { ...cardOf(card), matricule: String(matricule), updatedAt });
+      const copy = await call.ask(syncPatient, {
+        ...cardOf(card),
+        matricule,
+        updatedAt,
+        spareStranger: !isCompared,
+      });
       return { patientId: copy?.id ?? refuse('patient_number_taken') };
     },
   }),
@@ -168,30 +185,32 @@ const relationOperations = {
   'set-patient-relations': operation('PUT patients/:id/relations', {
     input: {
       id: rowId,
-      relations: listOf(relation).default([]),
-      accepted: listOf(inferred).default([]),
-      base: listOf(relation).nullish(),
+      relations: usableOf(relation),
+      accepted: usableOf(inferred),
+      base: usableOf(relation),
     },
-    run: ({ id, ...family }, call) => setPatientRelations(call, id, family),
+    run: ({ id, relations = [], ...family }, call) => setPatientRelations(call, id, { relations, ...family }),
   }),
   'preview-patient-relations': operation('POST patients/:id/relations/preview', {
-    input: { id: rowId, relations: listOf(relation).default([]) },
-    run: ({ id, relations }, { db }) => previewPatientRelations(db, id, relations),
+    input: { id: rowId, relations: usableOf(relation) },
+    run: ({ id, relations = [] }, { db }) => previewPatientRelations(db, id, relations),
   }),
   'search-patient-contacts': operation('GET patients/contacts/search', {
     reads: 'patients',
-    input: { q: text('') },
+    input: { q: text('').catch('') },
     run: ({ q }, { db }) => searchPatientContacts(db, q),
   }),
   'create-patient-contact': operation('POST patients/contacts', {
     status: 201,
-    input: { name: text(''), email: text('') },
+    input: { name: text('').catch(''), email: text('').catch('') },
     run: (contact, { db }) => createPatientContact(db, contact),
   }),
   'add-patient-contact-relation': operation('POST patients/:id/contact-relations', {
-    input: { id: rowId, contactId: rowId, relationType: oneOf(...relationTypes) },
+    input: { id: rowId, contactId: rowId.catch(0), relationType: text('').catch('') },
     run: ({ id, contactId, relationType }, call) =>
-      addPatientContactRelation(call, id, contactId, relationType),
+      isRelationType(relationType)
+        ? addPatientContactRelation(call, id, contactId, relationType)
+        : { created: false },
   }),
 };
 
@@ -218,8 +237,8 @@ const recordOperations = {
   }),
   'get-patients-by-ids': operation('POST patients/by-ids', {
     reads: 'patients',
-    input: { ids: listOf(rowId).default([]) },
-    run: ({ ids }, { db }) => getPatientsByIds(db, ids),
+    input: { ids: usableOf(rowId) },
+    run: ({ ids = [] }, { db }) => getPatientsByIds(db, ids),
   }),
   'get-patient-id-by-matricule': operation('GET patients/by-matricule/:matricule', {
     reads: 'patients',
@@ -264,7 +283,7 @@ const removalOperations = {
   }),
   /** `appAccount` answers the question that "appAccountHeld" asks. */
   'restore-patient': operation('POST patients/:id/restore', {
-    input: { id: rowId, appAccount: oneOf('withAccount', 'withoutAccount').optional() },
+    input: { id: rowId, appAccount: oneOf('withAccount', 'withoutAccount').optional().catch(undefined) },
     run: ({ id, appAccount }, call) => restorePatientFromDeleted(call, id, appAccount),
   }),
 };
@@ -309,11 +328,11 @@ export const patientOperations = {
   /** Answers the new card's id, or the cards that hold the number already. */
   'create-patient': operation('POST patients', {
     status: 201,
-    input: patientCard,
-    run: (card, call) => addPatient(call, card),
+    input: { ...patientCard, isNamesake: mark },
+    run: ({ isNamesake, ...card }, call) => addPatient(call, card, { isNamesake }),
   }),
   'update-patient': operation('PUT patients/:id', {
-    input: { id: rowId, ...patientCard, confirmSameNumberOwner: flag.optional() },
+    input: { id: rowId, ...patientCard, confirmSameNumberOwner: mark },
     run: ({ id, confirmSameNumberOwner, ...card }, call) =>
       updatePatient(call, id, card, { confirmSameNumberOwner, userId: call.user?.userId }),
   }),

@@ -1,5 +1,5 @@
 import { isZeroMatricule } from '#shared/patients/matricule.ts';
-import { foldName } from '#shared/patients/names.ts';
+import { areStrangers, foldName } from '#shared/patients/names.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getDoctorName } from '../core/installation.ts';
 import type { searchRow } from './search.ts';
@@ -34,7 +34,7 @@ export function mergeFoundPatients(
   const persons = new Map<string, Found[]>();
   for (const { doctor, answer } of answers) {
     for (const card of answer) {
-      const key = personKey(doctor, card);
+      const key = personKey(doctor, card, persons.get(String(card.matricule))?.[0]?.card);
       persons.set(key, [...(persons.get(key) ?? []), { doctor, card }]);
     }
   }
@@ -43,10 +43,12 @@ export function mergeFoundPatients(
     .sort((one, other) => one.label.localeCompare(other.label, language));
 }
 
-/** A national number is one person's. A number that a practice made up may stand for several, so the name counts. */
-function personKey(doctor: DoctorCode, { id, matricule, no_matricule, surname, name }: FoundCard): string {
+/** The name counts where a number may stand for several: one that a practice made up, or that a stranger holds. */
+function personKey(doctor: DoctorCode, card: FoundCard, holder: FoundCard | undefined): string {
+  const { id, matricule, no_matricule, surname, name } = card;
   if (isZeroMatricule(matricule)) return `__${doctor}_${id}`;
-  return no_matricule ? `${matricule} ${foldName(`${surname} ${name}`)}` : String(matricule);
+  const isAmbiguous = no_matricule || (holder && areStrangers(holder, card));
+  return isAmbiguous ? `${matricule} ${foldName(`${surname} ${name}`)}` : String(matricule);
 }
 
 function foundPerson(key: string, cards: readonly Found[], own: DoctorCode | null): FoundPerson {

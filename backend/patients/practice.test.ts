@@ -58,6 +58,22 @@ test('strangers who share a made-up number, or have none, stay apart', async () 
   await expect(ask('bring-patient', bring)).rejects.toThrow('patient_number_taken');
 });
 
+test('a baby under the number of his mother takes her card only when somebody has compared the two', async () => {
+  const practice = testPractice();
+  const { here, colleague } = practice;
+  const ask = asked(practice);
+  const mother = writeCard(here.db, null, { ...jean, name: 'Ana' }, { also: { updated_at: null } });
+  const bring = { fromDoctor: colleague.doctor, patientId: writeCard(colleague.db, null, jean) };
+  expect((await ask<Found>('search-practice-patients', { q: 'müller' })).persons).toMatchObject([
+    { localPatientId: mother, needsSync: false },
+    { localPatientId: null },
+  ]);
+  await expect(ask('bring-patient', bring)).rejects.toThrow('patient_number_taken');
+  expect(readCard(here.db, mother)?.name).toBe('Ana');
+  await ask('bring-patient', { ...bring, isCompared: true });
+  expect(readCard(here.db, mother)?.name).toBe('Jean');
+});
+
 test('pinned and recent patients keep their order, each once', async () => {
   const practice = testPractice();
   const { here } = practice;

@@ -85,13 +85,14 @@ test.each<
   [
     who: string,
     known: PatientCard & { isRemoved?: true },
-    comes: PatientCard,
+    comes: PatientCard & { isNamesake?: true },
     here: unknown,
     atColleague: unknown,
   ]
 >([
   ['the same number', jean, { ...jean, name: 'Paul' }, 'exists', 'exists'],
   ['the same name and birth date', ana, ana, 'exists', 1985071400000],
+  ['who is said to be another', ana, { ...ana, isNamesake: true }, 1985071400001, 1985071400001],
   ['her twin', ana, { ...ana, name: 'Ana Maria' }, 1985071400001, 1985071400001],
   [
     'under her married name',
@@ -108,7 +109,7 @@ test.each<
   const first = addPatient(here, known) as number;
   if (known.isRemoved) deletePatient(here, first);
   const outcomes = [here, colleague].map((at) => {
-    const answer = addPatient(at, comes);
+    const answer = addPatient(at, comes, comes);
     if (typeof answer === 'object') return answer.error;
     const { matricule } = readCard(at.db, answer)!;
     // So that the colleague meets the first card only.
@@ -167,18 +168,19 @@ test('a corrected name and a new number reach the colleague who knows the person
   expect(readCard(colleague.db, theirs)?.city).toBe('Esch');
 });
 
-test('a made-up number that a colleague gave to somebody else ties no cards together', () => {
+test.each<[string, PatientCard, PatientCard]>([
+  ['a made-up number', { matricule: '1985071400000', noMatricule: true }, { surname: 'Schmit' }],
+  ['the national number of his mother', { matricule: '1990010112385' }, { name: 'Ana' }],
+  ['a number of zeros', zeros, {}],
+])('%s ties a card to nobody else at a colleague', (_, number, stranger) => {
   const { here, colleague } = testPractice();
-  const unnumbered = { ...jean, matricule: '1985071400000', noMatricule: true };
-  const id = writeCard(here.db, null, unnumbered);
-  const stranger = writeCard(colleague.db, null, { ...unnumbered, surname: 'Schmit', name: 'Luc' });
-  updatePatient(here, id, { ...unnumbered, city: 'Wiltz' });
-  updatePatient(here, id, { ...jean, surname: 'Weber' });
-  expect(readCard(colleague.db, stranger)).toMatchObject({
-    surname: 'Schmit',
-    matricule: 1985071400000,
-    city: 'Luxembourg',
-  });
+  const id = writeCard(here.db, null, { ...jean, ...number });
+  const theirs = writeCard(colleague.db, null, { ...jean, ...number, ...stranger });
+  const before = readCard(colleague.db, theirs);
+  updatePatient(here, id, { city: 'Wiltz' });
+  updatePatient(here, id, { ...jean, noMatricule: false });
+  expect(readCard(here.db, id)?.matricule).toBe(1985071412345);
+  expect(readCard(colleague.db, theirs)).toEqual(before);
 });
 
 test('a change that the back end was killed over reaches the colleague at the next start', async () => {

@@ -37,15 +37,28 @@ export function getPatient({ db, doctor, user }: Call, id: number): PatientRow |
   return readCard(db, id) ?? null;
 }
 
-/** Makes a card. A person without a matricule gets a number of his own when the card brings none. */
-export function addPatient(here: DoctorData, card: PatientCard): number | NumberInUse {
+/**
+ * Makes a card. A person without a matricule gets a number of his own when the card brings none. `isNamesake` says that
+ * he is none of those who have his name and birth date.
+ */
+export function addPatient(
+  here: DoctorData,
+  card: PatientCard,
+  { isNamesake = false } = {},
+): number | NumberInUse {
   const { db, doctor } = here;
   const matricule = normalizeMatricule(card.matricule);
   const answer = db.transaction(() => {
-    const conflicts = matricule ? holdersOf(here, matricule) : namesakesBornSameDay(db, card);
-    if (conflicts.length) return { error: 'exists' as const, conflicts };
-    const number = matricule ? { matricule } : resolvePseudoMatricule(here, card);
-    return writeCard(db, null, { ...card, ...(number ?? refuse('birth_date_missing')) });
+    // Under no name, he is nobody whom a card or a colleague knows already.
+    const person = isNamesake ? { birthDate: card.birthDate } : card;
+    const number = matricule
+      ? { matricule }
+      : (resolvePseudoMatricule(here, person) ?? refuse('birth_date_missing'));
+    const known = matricule ? holdersOf(here, matricule) : namesakesBornSameDay(db, person);
+    const conflicts = known.length ? known : ownHolders(db, number.matricule);
+    return conflicts.length
+      ? { error: 'exists' as const, conflicts }
+      : writeCard(db, null, { ...card, ...number });
   });
   if (typeof answer === 'number') announce('patients', doctor);
   return answer;

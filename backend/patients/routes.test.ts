@@ -18,6 +18,8 @@ test('other programs reach the patients of a doctor by their addresses', async (
   const ana = { ...jean, name: 'Ana', matricule: '1990010112385', additionalInsurance: 'DKV' };
   const contact = { name: 'Paul Kirsch', email: 'paul@kirsch.example' };
   const ofJean = { relatedPatientId: 1, relationType: 'guardian' };
+  const unknown = { ...ofJean, relationType: 'friend' };
+  const asRead = { ...ana, matricule: 1990010112385, noMatricule: null };
 
   const cases: [call: string, body: unknown, status: number, answer: unknown][] = [
     ['POST patients', jean, 201, 1],
@@ -27,7 +29,7 @@ test('other programs reach the patients of a doctor by their addresses', async (
     ['GET patients/search?q=mull&limit=1&limit=30', undefined, 200, [{ id: 2 }]],
     ['GET patients/search?q=mull&limit=many', undefined, 200, [{ id: 2 }, { id: 1 }]],
     ['GET patients/search', undefined, 200, []],
-    ['POST patients/by-ids', { ids: [1] }, 200, [{ id: 1 }]],
+    ['POST patients/by-ids', { ids: [1, '1', 0, null, 'x'] }, 200, [{ id: 1 }]],
     ['POST patients/by-ids', {}, 200, []],
     ['GET patients/by-matricule/1990010112385', undefined, 200, { id: 2 }],
     ['GET patients/by-matricule/1990010112393', undefined, 200, { id: null }],
@@ -38,8 +40,15 @@ test('other programs reach the patients of a doctor by their addresses', async (
     ['POST patients/contacts', { name: 'Paul' }, 201, null],
     ['GET patients/contacts/search?q=kirsch', undefined, 200, [{ id: 1 }]],
     ['POST patients/2/contact-relations', { contactId: '1', relationType: 'other' }, 200, { created: true }],
+    ['POST patients/1/contact-relations', { contactId: 1, relationType: 'friend' }, 200, { created: false }],
+    ['POST patients/1/contact-relations', { contactId: 9, relationType: 'other' }, 200, { created: false }],
     ['POST patients/2/relations/preview', { relations: [ofJean] }, 200, []],
-    ['PUT patients/2/relations', { relations: [ofJean], base: [] }, 200, { success: true, added: 0 }],
+    [
+      'PUT patients/2/relations',
+      { relations: [unknown, ofJean], base: 'none' },
+      200,
+      { success: true, added: 0 },
+    ],
     ['GET patients/1/relations', undefined, 200, [{ relatedPatientId: 2, relationType: 'ward' }]],
     ['GET patients/2/payer-organizations', undefined, 200, []],
     ['PUT patients/2/payer-organizations', { organizationIds: [] }, 200, { success: true }],
@@ -49,10 +58,10 @@ test('other programs reach the patients of a doctor by their addresses', async (
     ['PUT patients/2', { ...ana, additionalInsurance: '' }, 200, { changes: 1 }],
     ['GET patients/2', undefined, 200, { additional_insurance: null }],
     ['POST patients/sync', [ana], 200, null],
-    ['POST patients/sync', { ...ana, city: 'Vianden' }, 200, { id: 2, city: 'Vianden' }],
+    ['POST patients/sync', { ...asRead, name: 'Anne' }, 200, { id: 2, name: 'Anne' }],
 
     ['POST pinned-patients/2', undefined, 200, null],
-    ['GET pinned-patients', undefined, 200, [{ patient_id: 2, patient_name: 'Ana' }]],
+    ['GET pinned-patients', undefined, 200, [{ patient_id: 2, patient_name: 'Anne' }]],
     ['DELETE pinned-patients/2', undefined, 200, null],
     ['DELETE pinned-patients', undefined, 200, null],
     ['GET patients/2/invoices-count', undefined, 200, { count: 0 }],

@@ -1,16 +1,27 @@
 import { localDay } from '../dates.ts';
-import { birthDateFromMatricule, normalizeMatricule } from './matricule.ts';
+import {
+  birthDateFromMatricule,
+  isCheckedRealMatricule,
+  isPlaceholder,
+  normalizeMatricule,
+} from './matricule.ts';
+import { isSamePerson } from './names.ts';
 
 type Text = string | null | undefined;
 
-/** What a card tells of a person, worked out where the stored columns leave it open. */
-export function shownIdentity(card: {
+interface Card {
   matricule: unknown;
   birth_date?: Text;
   no_matricule?: unknown;
   sex?: Text;
   title?: Text;
-}): { birth_date: string | null; no_matricule: 0 | 1; sex: string } {
+  surname?: Text;
+  maiden_name?: Text;
+  name?: Text;
+}
+
+/** What a card tells of a person, worked out where the stored columns leave it open. */
+export function shownIdentity(card: Card): { birth_date: string | null; no_matricule: 0 | 1; sex: string } {
   const hasNumber =
     normalizeMatricule(card.matricule).length === 13 && birthDateFromMatricule(card.matricule);
   return {
@@ -18,6 +29,20 @@ export function shownIdentity(card: {
     no_matricule: card.no_matricule !== 1 && hasNumber ? 0 : 1,
     sex: card.sex?.trim() || sexOfTitle(card.title),
   };
+}
+
+/** A valid national number is its person's (2); a mistyped one (1) still says more than one that was made up (0). */
+export function trustOfNumber({ matricule, no_matricule }: Card): 0 | 1 | 2 {
+  if (no_matricule === 1 || isPlaceholder(matricule)) return 0;
+  return isCheckedRealMatricule(String(matricule)) ? 2 : 1;
+}
+
+/** Whether two cards of one doctor may be joined. Two national numbers, or two birth dates, are two persons. */
+export function areOnePerson(one: Card, other: Card): boolean {
+  const [born, otherBorn] = [one, other].map((card) => shownIdentity(card).birth_date?.slice(0, 10));
+  if (born && otherBorn && born !== otherBorn) return false;
+  if (trustOfNumber(one) === 2 && trustOfNumber(other) === 2) return false;
+  return isSamePerson({ ...one, maidenName: one.maiden_name }, { ...other, maidenName: other.maiden_name });
 }
 
 export const sexOfTitle = (title: Text): 'male' | 'female' | '' =>

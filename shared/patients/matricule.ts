@@ -39,6 +39,10 @@ export const compactMatricule = (text: string): string => text.replace(/[\s.\-/]
 /** Zeros only: written where nobody knew the number. It names no one. */
 export const isZeroMatricule = (matricule: unknown): boolean => /^0*$/.test(normalizeMatricule(matricule));
 
+/** Zeros, or nines and a counter: what other programs write for somebody without a number. */
+export const isPlaceholder = (matricule: unknown): boolean =>
+  /^(0*|9{8}\d{5})$/.test(normalizeMatricule(matricule));
+
 /** "1985 07 14 12345", as screens and prints show it. */
 export function formatMatricule(matricule: unknown): string {
   return normalizeMatricule(matricule).replace(/^(\d{4})(\d{2})(\d{2})(\d{5})$/, '$1 $2 $3 $4');
