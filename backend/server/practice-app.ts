@@ -8,6 +8,7 @@ import { type Caller, type Operation, type Operations, operation } from '../core
 import { Refusal, refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
 import { callerOf, cameTo, isAuthError, portOf, refuseRequest, requireToken } from './authentication.ts';
+import { BODY_LIMIT, readBodies } from './bodies.ts';
 import type { PracticeServerPort } from './ports.ts';
 
 /** Checks the person's right and the input, then does the work: the same road as a window's call. */
@@ -28,7 +29,7 @@ export async function createPracticeApp(
   run: RunOperation,
 ): Promise<(port: PracticeServerPort) => RequestListener> {
   const app = fastify({
-    bodyLimit: 30 * 1024 * 1024,
+    bodyLimit: BODY_LIMIT,
     exposeHeadRoutes: false,
     routerOptions: {
       caseSensitive: false,
@@ -44,6 +45,7 @@ export async function createPracticeApp(
     zlibOptions: { level: 1 },
   });
   await app.register(cors, { methods: ['GET', 'POST', 'PUT', 'DELETE'], exposedHeaders: 'x-auth-error' });
+  readBodies(app);
   app.addHook('onRequest', requireToken);
   app.setErrorHandler(refuseOrFail);
 
@@ -80,6 +82,8 @@ function refuseOrFail(
   // The request itself was wrong: not JSON, too large, of an unknown type.
   if (error.statusCode && error.statusCode < 500) {
     const code = error.statusCode === 413 ? 'too_large' : 'invalid_input';
+    // Closed now, the connection would break under a sender who isn't done, and he would never read why.
+    reply.removeHeader('connection');
     return reply.code(error.statusCode).send(failure(new Refusal(code)));
   }
   console.error(`[server] ${request.method} ${request.routeOptions.url} failed:`, error);

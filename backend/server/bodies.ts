@@ -1,0 +1,52 @@
+import type { FastifyInstance } from 'fastify';
+
+/** Documents and imports come whole. */
+export const BODY_LIMIT = 30 * 1024 * 1024;
+const MOST_FIELDS = 1000;
+
+/** A body is a record of fields, as JSON or as a form; an empty one has none. */
+export function readBodies(app: FastifyInstance): void {
+  const readJson = app.getDefaultJsonParser('error', 'error');
+  app.removeAllContentTypeParsers();
+  app.addContentTypeParser<string>('application/json', { parseAs: 'string' }, (request, text, done) => {
+    if (text === '') done(null, {});
+    // Told by its first sign: taking a huge list or text for fields would hold up the whole practice.
+    else if (/^\s*\{/.test(text)) void readJson(request, text, done);
+    else done(badRequest(400));
+  });
+  app.addContentTypeParser<string>(
+    'application/x-www-form-urlencoded',
+    { parseAs: 'string' },
+    (_, text, done) => {
+      if (text.split('&', MOST_FIELDS + 1).length > MOST_FIELDS) done(badRequest(413));
+      else done(null, fieldsOfForm(text));
+    },
+  );
+}
+
+const badRequest = (statusCode: number) => Object.assign(new Error('unreadable body'), { statusCode });
+
+interface Fields {
+  [name: string]: string | Fields | (string | Fields)[];
+}
+
+/** "a[b]=1&c[]=2&c[]=3" is {a: {b: "1"}, c: ["2", "3"]}. The records have no prototype that a name could reach. */
+function fieldsOfForm(text: string): Fields {
+  const fields: Fields = Object.create(null);
+  for (const [name, value] of new URLSearchParams(text)) {
+    const path = name.split('[', 6).map((step) => step.replace(/]$/, ''));
+    let place = fields;
+    for (const [depth, step] of path.entries()) {
+      const key = Array.isArray(place) ? String(indexIn(place, step)) : step;
+      const next = path[depth + 1];
+      if (next === undefined) place[key] = value;
+      else if (typeof place[key] !== 'object') place[key] = /^\d{0,3}$/.test(next) ? [] : Object.create(null);
+      place = place[key] as Fields;
+    }
+  }
+  return fields;
+}
+
+/** A list has no gaps: whatever names none of its items adds one. */
+const indexIn = (list: unknown[], step: string): number =>
+  /^\d+$/.test(step) ? Math.min(Number(step), list.length) : list.length;
