@@ -6,8 +6,8 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import type { Caller } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
-import { findUserFrom, hasUsers } from '../users/users.ts';
-import { getMultiPorts, type PracticeServerPort } from './ports.ts';
+import { attempts, findUserFrom, hasUsers, isPasswordInUse } from '../users/users.ts';
+import { type PracticeServerPort, servedPorts } from './ports.ts';
 import { readOthersHeader, readPasswordHeader } from './routes.ts';
 
 /** Why a workstation isn't let in. It asks its user for what is missing. */
@@ -71,7 +71,13 @@ export async function refuseRequest(
 ): Promise<FastifyReply> {
   const { authorization, 'user-agent': userAgent = null } = request.headers;
   const password = passwordOf(request);
-  await logAccessAttempt(portOf(request).codePrestataire, userId, {
+  const doctor = portOf(request).codePrestataire;
+  // A password that opens a colleague's account is no guess, and its quick digest would give it away.
+  const isGuess =
+    code === 'invalid_user_password' &&
+    password !== null &&
+    !(await isPasswordInUse({ doctor, db: databaseOf(doctor) }, password, null));
+  await logAccessAttempt(doctor, userId, {
     authError: code,
     method: request.method,
     path: request.originalUrl,
@@ -81,7 +87,7 @@ export async function refuseRequest(
     hasUserPassword: password !== null,
     ...details,
     ...(code === 'invalid_token' && authorization && { authorizationHash: digestOf(authorization) }),
-    ...(code === 'invalid_user_password' && password && { userPasswordHash: digestOf(password) }),
+    ...(isGuess && { userPasswordHash: digestOf(password) }),
   });
   return reply.code(403).header('x-auth-error', code).send({ authError: code });
 }
@@ -95,7 +101,7 @@ export async function authorizeTargetDoctor(
   targetDoctor: DoctorCode,
   { token, password }: { token: string | null; password: string | null },
 ): Promise<TargetOutcome> {
-  const target = getMultiPorts().find(({ codePrestataire }) => codePrestataire === targetDoctor);
+  const target = servedPorts.get(targetDoctor);
   if (!target) return { ok: false, code: 'target_doctor_not_on_server' };
 
   const deny = async (authError: string): Promise<TargetOutcome> => {
@@ -117,6 +123,7 @@ export async function authorizeTargetDoctor(
   const db = databaseOf(targetDoctor);
   if (!hasUsers(db)) return { ok: true };
   if (!password) return deny('missing_target_user_password');
+  if (!attempts.allowsAttempt(request.ip)) return { ok: false, code: 'target_doctor_unauthorized' };
   const user = await findUserFrom(request.ip, db, password);
   return user ? { ok: true } : deny('invalid_target_user_password');
 }

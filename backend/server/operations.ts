@@ -14,7 +14,7 @@ import { refuse } from '../core/refusal.ts';
 import { sendErrorReport } from '../core/reports.ts';
 import { version } from '../core/version.ts';
 import type { Database } from '../db/database.ts';
-import { getMultiPorts } from './ports.ts';
+import { getMultiPorts, servedPorts } from './ports.ts';
 import { serverStartFailures } from './practice-server.ts';
 
 /** What other workstations ask of a practice server before they know it, and what it shows of itself. */
@@ -32,7 +32,7 @@ export const serverOperations = {
     access: 'anyone',
     input: { challenge: filled, address: filled },
     run: ({ challenge, address }, { doctor }) => {
-      const served = getMultiPorts().find(({ codePrestataire }) => codePrestataire === doctor);
+      const served = servedPorts.get(doctor);
       if (!served || !ownAddresses(served.port).includes(address)) refuse('not_my_address');
       return { proof: proofOfServer(served.serverToken, challenge, address) };
     },

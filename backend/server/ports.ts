@@ -54,6 +54,9 @@ export function getMultiPorts(): PracticeServerPort[] {
   );
 }
 
+/** The doctors who are served at this moment. Requests go by these: the file may be out of reach for a while. */
+export const servedPorts = new Map<DoctorCode, PracticeServerPort>();
+
 export function setMultiPortsConfig(ports: readonly PracticeServerPort[]): void {
   writeJson(getMultiPortsConfigPath(), Object.fromEntries(ports.map((entry) => [entry.port, entry])));
 }

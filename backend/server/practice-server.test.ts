@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { request as httpRequest } from 'node:http';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { z } from 'zod';
 import { readActivityLog } from '../core/activity-log.ts';
 import { rowId } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
@@ -15,6 +16,7 @@ const routes = {
   settings: operation('GET delicate', { needs: 'settings.access', run: () => 'settings' }),
   chat: operation('GET chat', { needs: 'chat.access', run: () => 'chat' }),
   row: operation('GET rows/:id', { input: { id: rowId }, run: ({ id }) => id }),
+  echo: operation('POST echo', { input: { a: z.unknown().optional() }, run: (input) => input }),
   fault: operation('GET fault', { run: () => Promise.reject(new Error('secret detail')) }),
   everybody: operation('GET everybody', { run: (_, call) => call.ofPractice(whose, {}) }),
 };
@@ -121,6 +123,8 @@ test('malformed, huge and odd requests get an answer, and the server goes on', a
 
   expect(await post('{"name": ')).toBe(400);
   expect(await post('{"__proto__": {"isAdmin": true}}')).toBe(400);
+  expect(await post(JSON.stringify('a'.repeat(29_000_000)))).toBe(400);
+  expect(await post('a'.repeat(29_000_000), { ...headers, 'content-type': 'text/plain' })).toBe(415);
   expect(await post('<name/>', { ...headers, 'content-type': 'text/xml' })).toBe(415);
   expect(await post(Buffer.alloc(31 * 1024 * 1024, ' '))).toBe(413);
   expect(await post(Buffer.alloc(31 * 1024 * 1024, ' '), {})).toBe(403);
@@ -134,6 +138,30 @@ test('malformed, huge and odd requests get an answer, and the server goes on', a
   const encoded = { ...headers, 'x-user-password': "utf-8''%zz", 'x-other-doctors': 'bnVsbA' };
   expect((await ask('/api/delicate', { headers: encoded })).status).toBe(403);
   expect(await get('/api/delicate')).toBe(200);
+});
+
+test.each([
+  ['json', '', {}],
+  ['x-www-form-urlencoded', 'a=L%C3%A9a+T', { a: 'Léa T' }],
+  ['x-www-form-urlencoded', 'a[b][]=1&a[b][]=2&a[c]=3', { a: { b: ['1', '2'], c: '3' } }],
+  ['x-www-form-urlencoded', 'a[0][b]=1&a[0][c]=2&a[999]=3', { a: [{ b: '1', c: '2' }, '3'] }],
+  ['x-www-form-urlencoded', '__proto__[a]=1&constructor[prototype][a]=1', {}],
+])('a body as %s: %s', async (type, body, fields) => {
+  const headers = {
+    authorization: practice.doctors[0].token,
+    'x-user-password': 'chef de cabinet',
+    'content-type': `application/${type}`,
+  };
+  expect((await ask('/api/echo', { method: 'POST', headers, body })).body).toEqual(fields);
+});
+
+test('a password that opens a colleague’s account leaves no digest where it is refused', async () => {
+  const [{ token: authorization, doctor }] = practice.doctors;
+  const headers = { authorization, 'x-user-password': passwordHeader('remplaçante') };
+  expect(await outcome('/api/delicate', headers)).toBe(refused('invalid_user_password'));
+  const log = await readActivityLog(new Date().toISOString().slice(0, 10), doctor);
+  expect(log.at(-1)?.details).toMatchObject({ authError: 'invalid_user_password' });
+  expect(log.at(-1)?.details).not.toHaveProperty('userPasswordHash');
 });
 
 test('whoever guesses passwords has to wait, also with the right one', async () => {

@@ -14,6 +14,7 @@ import {
   getMultiPortsConfigPath,
   otherPorts,
   type PracticeServerPort,
+  servedPorts,
   setMultiPortsConfig,
 } from './ports.ts';
 import { createPracticeApp, type RunOperation } from './practice-app.ts';
@@ -146,6 +147,7 @@ async function serve(
   console.log(`Port: ${entry.port}, CodePrestataire: ${doctor}`);
   server.on('error', (error) => tellFailures([...failures, failureOf(doctor, error.message, entry.port)]));
   served.set(doctor, { ...entry, server, hub });
+  servedPorts.set(doctor, entry);
   console.log('Server started on', entry.port);
   try {
     databaseOf(doctor);
@@ -195,6 +197,7 @@ async function listen(
 
 async function stopServing({ codePrestataire, server, hub }: Served): Promise<void> {
   served.delete(codePrestataire);
+  servedPorts.delete(codePrestataire);
   hub.close();
   const closed = once(server, 'close');
   server.close();

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsServer } from '../core/installation.ts';
 import { closeDatabase } from '../db/doctor-databases.ts';
+import { provesToken } from './discovery.ts';
 import { addPorts, getMultiPorts, getMultiPortsConfigPath, setMultiPortsConfig } from './ports.ts';
 import { serverStartFailures, startPracticeServer } from './practice-server.ts';
 import { startTestServer } from './testing.ts';
@@ -84,6 +85,15 @@ test('the port is that of the key, and a damaged entry costs the others nothing'
   );
   expect(getMultiPorts()).toEqual([{ port: 54391, codePrestataire: '1', serverToken: 'kept' }]);
   writeFileSync(getMultiPortsConfigPath(), whole);
+});
+
+test('workstations are let in while the file of the ports is out of reach', async () => {
+  const [, { port, token }] = practice.doctors;
+  const whole = readFileSync(getMultiPortsConfigPath(), 'utf8');
+  writeFileSync(getMultiPortsConfigPath(), '{');
+  const proven = await provesToken(`127.0.0.1:${port}`, token);
+  writeFileSync(getMultiPortsConfigPath(), whole);
+  expect(proven).not.toBe(null);
 });
 
 test('an unreadable file of the ports is left as it is, and nobody is served', async () => {

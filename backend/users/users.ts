@@ -4,8 +4,10 @@ import type { RequestUser } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import type { Database } from '../db/database.ts';
 import { type DoctorData, otherDoctors } from '../db/doctor-databases.ts';
-import { limitAttempts } from './attempts.ts';
+import { attempts, limitAttempts } from './attempts.ts';
 import { makeVerifier, methodOf, newMethod } from './passwords.ts';
+
+export { attempts };
 
 /** A practice user as the back end knows him. The verifier of his password never leaves this folder. */
 export interface UserRecord {
