@@ -106,17 +106,20 @@ export function createDoctor(
   tellName({ doctor, db });
 }
 
-/** Only the given fields change. */
-export function updateDoctorDetails({ doctor, db }: DoctorData, card: DoctorCard): void {
-  writeCard(db, card);
+/** Only the given fields change. Answers how many rows did. */
+export function updateDoctorDetails({ doctor, db }: DoctorData, card: DoctorCard): number {
+  if (!getDoctorRow(db)) refuse('doctor_not_found');
+  const changes = writeCard(db, card);
   tellName({ doctor, db });
+  return changes;
 }
 
-export function setDoctorArchived({ doctor, db }: DoctorData, archived: boolean): void {
+export function setDoctorArchived({ doctor, db }: DoctorData, archived: boolean): { archived: boolean } {
   const { changes } = db.run`UPDATE doctors SET archived = ${archived} WHERE id = ${current}`;
   if (!changes) refuse('doctor_not_found');
   setIsDoctorArchived(archived, doctor);
   announce('doctors', doctor);
+  return { archived };
 }
 
 /** Takes the doctor off this installation. His data stay in their place, and are his again when he is added anew. */
@@ -148,13 +151,14 @@ function setUpDatabase(doctor: DoctorCode): Database {
   }
 }
 
-function writeCard(db: Database, card: DoctorCard): void {
+function writeCard(db: Database, card: DoctorCard): number {
   const changes = Object.entries(columns).flatMap(([field, column]) => {
     const value = card[field as keyof DoctorCard];
     if (value === undefined) return [];
     return sql`${sql.named(column)} = ${typeof value === 'string' ? value.trim() : value}`;
   });
-  if (changes.length) db.run`UPDATE doctors SET ${sql.join(changes, ', ')} WHERE id = ${current}`;
+  if (!changes.length) return 0;
+  return db.run`UPDATE doctors SET ${sql.join(changes, ', ')} WHERE id = ${current}`.changes;
 }
 
 /** The list of doctors shows him by the name that he has now. */

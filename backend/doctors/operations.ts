@@ -10,9 +10,10 @@ import {
   heldDoctors,
   knownDoctors,
 } from '../core/installation.ts';
-import { operation } from '../core/operation.ts';
+import { operation, type Road } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
 import { sendSetupInstructions } from './activation.ts';
 import type { activationTasks } from './activation.worker.ts';
 import { getDoctorDirectory, searchDoctorDirectory } from './directory.ts';
@@ -32,7 +33,7 @@ import type { pkcs12Tasks } from './pkcs12.worker.ts';
 const pkcs12 = askWorker<typeof pkcs12Tasks>('doctors-pkcs12');
 const activation = askWorker<typeof activationTasks>('doctors-activation');
 
-const field = z.string().optional();
+const field = z.string().nullish();
 const doctorCard = {
   title: filled,
   name: filled,
@@ -41,7 +42,7 @@ const doctorCard = {
     .string()
     .regex(/^\s*\d*\s*$/)
     .optional(),
-  specialty: whole.nullable().optional(),
+  specialty: whole.or(z.literal('').transform(() => null)).nullish(),
   specialty_text: field,
   address: field,
   numeroRue: field,
@@ -62,6 +63,7 @@ export const doctorOperations = {
   /** Only where the data shall lie. The first doctor is there before anybody could sign in. */
   'add-doctor': operation('POST doctors', {
     needs: 'settings.access',
+    refusals: { invalid_input: [403, { authError: 'permission_denied' }] },
     input: { codePrestataire: filled, ...doctorCard },
     run: ({ codePrestataire, ...card }, { address, doctorIfAny }) => {
       if (address) refuse('permission_denied');
@@ -84,7 +86,7 @@ export const doctorOperations = {
   }),
   'update-doctor': operation('PUT doctors', {
     needs: 'settings.access',
-    input: doctorCard,
+    input: z.object(doctorCard).partial().shape,
     run: (card, call) => updateDoctorDetails(call, card),
   }),
   'update-doctor-health-id': operation('PUT doctors/health-id', {
@@ -132,7 +134,20 @@ export const doctorOperations = {
     reads: 'doctors',
     run: (_, { db }) => getDoctorKeysAndCert(db) !== null,
   }),
-  'save-doctor-key': operation('POST doctors/private-key', {
+  'save-doctor-key': keyOperation('POST doctors/private-key'),
+  'replace-doctor-key': keyOperation('PUT doctors/private-key'),
+  /** Whether a doctor's database opens on this computer. None is made by asking. */
+  'open-doctor-database': operation('GET doctors/:code_prestataire', {
+    input: { code_prestataire: filled },
+    run: ({ code_prestataire: code }) => {
+      databaseOf(heldDoctors().find((doctor) => doctor === code) ?? refuse('not_found'));
+    },
+  }),
+};
+
+/** A computer holds one pair for a doctor, so giving one and replacing it are the same. */
+function keyOperation(road: Road) {
+  return operation(road, {
     needs: 'settings.access',
     input: { p12: fileBytes, password: text(), anyHolder: flag.default(false) },
     run: async ({ p12, password, anyHolder }, { db, doctor }) => {
@@ -142,5 +157,5 @@ export const doctorOperations = {
       saveMachineKeys(db, keys);
       announce('doctors', doctor);
     },
-  }),
-};
+  });
+}

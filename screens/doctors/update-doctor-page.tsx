@@ -25,7 +25,7 @@ export function UpdateDoctorPage() {
       width="form"
       actions={
         isArchived && (
-          <Badge variant="outline" color="gray">
+          <Badge variant="outline" color="gray" data-testid="doctor-archived-badge">
             {t('multiDb.archived', 'Archivé')}
           </Badge>
         )
@@ -104,8 +104,11 @@ function DoctorRecord({ doctor }: { doctor: Doctor }) {
     onSuccess: () => form.resetDirty(),
   });
   useUnsaved(form.isDirty());
-  const save = form.onSubmit(({ specialty, ...values }) => {
-    update.mutate({ ...values, specialty: specialty ? Number(specialty) : null });
+  const save = form.onSubmit((values) => {
+    // What a colleague has changed of the other fields meanwhile stays.
+    const changed = Object.entries(values).filter(([field]) => form.isDirty(field));
+    const { specialty, ...card } = Object.fromEntries(changed);
+    update.mutate({ ...card, specialty: specialty ? Number(specialty) : (specialty as '' | undefined) });
   }, focusFirst(form));
   return (
     <form onSubmit={save}>
