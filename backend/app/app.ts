@@ -28,7 +28,7 @@ import { resolveDoctorOfCall } from './doctor-of-call.ts';
 import { startLog } from './log.ts';
 import { beTheOnlyOne } from './one-instance.ts';
 import { saveAllWindows, saveBeforeClose } from './save-before-close.ts';
-import { forgetWindow, sessionOf } from './sessions.ts';
+import { forgetWindow, passwordsSettled, sessionOf } from './sessions.ts';
 
 export interface StartOptions {
   data?: string;
@@ -57,6 +57,7 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
       setCurrentPatient(window, null);
     },
     answer: async (window, call, input, doctor) => {
+      await passwordsSettled();
       const { doctor: own, password: typed } = sessionOf(window);
       const asked = resolveDoctorOfCall(own, doctor);
       const password = asked && asked !== own ? (getStoredUserPassword(asked) ?? typed) : typed;

@@ -12,7 +12,6 @@ import { operations } from '../operations.ts';
 import { askPracticeServer } from '../server/client.ts';
 import { findUserByPassword, findUserFrom, hasUsers, requestUserOf } from '../users/users.ts';
 import { ofPractice } from './of-practice.ts';
-import { takeNewPassword } from './sessions.ts';
 
 const byName: Operations = operations;
 
@@ -20,15 +19,12 @@ const byName: Operations = operations;
 export async function dispatch(name: string, input: unknown, caller: Caller): Promise<unknown> {
   const operation = Object.hasOwn(byName, name) ? byName[name] : undefined;
   if (!operation) refuse('unknown_operation', { name });
-  const answer = await run(operation, input, caller).catch((error) => {
+  return run(operation, input, caller).catch((error) => {
     if (error instanceof Refusal) throw error;
     console.error(`[call] ${name} failed:`, error);
     reportError(error, name, caller.doctor);
     throw error;
   });
-  const own = operation.newPassword?.(input as never, answer as never);
-  if (own && caller.window) takeNewPassword(caller.window, own);
-  return answer;
 }
 
 /** On a client workstation the data lie elsewhere, but for what concerns this computer itself. */

@@ -20,6 +20,7 @@ import { cancelWork, workState } from '../core/work.ts';
 import { errorReportsOperations } from './error-reports.ts';
 import { esanteSignInOperations } from './esante-sign-in.ts';
 import { interfaceSettingsOperations } from './interface-settings.ts';
+import { practicePeopleOperations } from './practice-people.ts';
 import { serverConnectionOperations } from './server-connection.ts';
 import { sessionOf } from './sessions.ts';
 import { signInOperations } from './sign-in.ts';
@@ -29,6 +30,7 @@ import { thisComputerOperations } from './this-computer.ts';
 export const appOperations = {
   ...signInOperations,
   ...signedInPeopleOperations,
+  ...practicePeopleOperations,
   ...interfaceSettingsOperations,
   ...serverConnectionOperations,
   ...thisComputerOperations,

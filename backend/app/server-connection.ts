@@ -12,6 +12,7 @@ import {
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { doctorAt, findServedDoctors, findServerAgain, provesToken } from '../server/discovery.ts';
+import { alternativeServerPort } from '../server/ports.ts';
 
 /** How a client workstation comes to the practice servers that hold its doctors' data. */
 export const serverConnectionOperations = {
@@ -36,8 +37,10 @@ export const serverConnectionOperations = {
   'add-manual-doctor': operation('here', {
     input: { host: filled, port: whole.refine((port) => port > 0 && port < 65536), password: filled },
     run: async ({ host, port, password }) => {
-      const address = `${hostIn(host)}:${port}`;
-      const { codePrestataire } = (await doctorAt(address)) ?? refuse('server_not_found');
+      // The port that somebody noted may have been taken since, and the doctor moved to its twin.
+      const ports = [port, alternativeServerPort(port) ?? []].flat();
+      const found = await Promise.all(ports.map((each) => doctorAt(`${hostIn(host)}:${each}`)));
+      const { codePrestataire, address } = found.find((served) => served) ?? refuse('server_not_found');
       await connectDoctor(codePrestataire, password, [address]);
       return { codePrestataire };
     },

@@ -1,7 +1,7 @@
 import { onChange } from '../core/events.ts';
 import type { RequestUser } from '../core/operation.ts';
 import { dispatch } from './dispatch.ts';
-import { sessionOf, sessionsAt, setSession } from './sessions.ts';
+import { passwordsSettled, sessionOf, sessionsAt, setSession } from './sessions.ts';
 
 /** Whoever gets other rights or another name sees it at once in the windows that he has open. */
 export function followSessionUsers(): void {
@@ -12,6 +12,7 @@ export function followSessionUsers(): void {
 }
 
 async function refreshUser(window: string): Promise<void> {
+  await passwordsSettled();
   const { doctor, password, user: known } = sessionOf(window);
   const caller = { window, address: null, doctor, password };
   // A password that no longer fits is told at the next call, where a new one can be typed.

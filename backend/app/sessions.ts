@@ -1,7 +1,7 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/installation.ts';
-import type { OwnPassword, RequestUser } from '../core/operation.ts';
+import type { RequestUser } from '../core/operation.ts';
 
 /**
  * What the back end knows of each window: whose account it has open, who signed in there, and with which
@@ -27,18 +27,36 @@ export function setSession(window: string, session: Session | null): void {
   announce('session', null);
 }
 
-/** The person at a window has another password: his other windows, and what this computer remembers, follow. */
-export function takeNewPassword(window: string, { password, user }: OwnPassword): void {
-  const old = sessionOf(window).password;
-  for (const doctor of old ? knownDoctors() : []) {
+/** Somebody has another password: his windows, and what this computer remembers, follow. */
+export function replacePassword(old: string, password: string): void {
+  for (const doctor of knownDoctors()) {
     if (getStoredUserPassword(doctor) === old) setStoredUserPassword(doctor, password);
   }
-  for (const [each, session] of sessions) {
-    if (each === window) sessions.set(each, { ...session, password, user: user ?? session.user });
-    else if (old && session.password === old) sessions.set(each, { ...session, password });
+  for (const [window, session] of sessions) {
+    if (session.password === old) sessions.set(window, { ...session, password });
   }
   announce('session', null);
 }
+
+/** A password opens more doctors now. It is remembered for them only if it is remembered already. */
+export function spreadPassword(password: string, doctors: readonly DoctorCode[]): void {
+  const known = knownDoctors();
+  if (!known.some((doctor) => getStoredUserPassword(doctor) === password)) return;
+  for (const doctor of doctors) if (known.includes(doctor)) setStoredUserPassword(doctor, password);
+}
+
+let settled: Promise<unknown> = Promise.resolve();
+
+/**
+ * A change of people is told to the windows before its answer is here. Their calls wait for it: with the password of
+ * before they would be refused.
+ */
+export function changingPasswords(change: () => Promise<void>): Promise<void> {
+  const changed = change();
+  settled = Promise.allSettled([settled, changed]).then(() => {});
+  return changed;
+}
+export const passwordsSettled = (): Promise<unknown> => settled;
 
 /** Whoever has the password is signed out of this computer. */
 export function forgetPassword(password: string): void {

@@ -15,7 +15,8 @@ import {
 } from '../core/installation.ts';
 import { closeAllDatabases, databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { testSurroundings } from '../db/testing.ts';
-import { createUser, setUserName } from '../users/users.ts';
+import { createDoctor } from '../doctors/doctors.ts';
+import { createUser, findUserByPassword, setUserName } from '../users/users.ts';
 import { dispatch } from './dispatch.ts';
 import { followSessionUsers } from './session-users.ts';
 import { forgetWindow, sessionOf } from './sessions.ts';
@@ -76,4 +77,17 @@ test('new rights hold at once in the windows of the person who gets them', async
   const practice = { doctor: weber, db: databaseOf(weber) };
   setUserName(practice, sessionOf('w').user!.userId!, 'Léa Thill');
   await expect.poll(() => sessionOf('w').user?.userName).toBe('Léa Thill');
+});
+
+test('whoever changes a colleague’s password stays himself, also where hers is remembered', async () => {
+  for (const doctor of [weber, klein]) createDoctor(doctor, { title: 'Dr', name: 'X', surname: doctor });
+  const ask = (name: string, input: object) =>
+    dispatch(name, input, { window: 'w', address: null, ...sessionOf('w') });
+  await openDoctor(weber, { password: 'partout' });
+  await ask('create-practice-user', { name: 'Max', password: 'max', doctors: [weber, klein] });
+  setStoredUserPassword(klein, 'max');
+  const { practiceUserUuid: uuid } = (await findUserByPassword(databaseOf(klein), 'max'))!;
+  await ask('save-practice-user', { uuid, password: 'neuf' });
+  expect(await findUserByPassword(databaseOf(klein), 'neuf')).toMatchObject({ name: 'Max' });
+  expect(sessionOf('w').password).toBe('partout');
 });

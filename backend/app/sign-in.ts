@@ -1,9 +1,10 @@
 import { writeActivityLog } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { filled, flag, text } from '../core/fields.ts';
-import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/installation.ts';
+import { getStoredUserPassword, setStoredUserPassword } from '../core/installation.ts';
 import { type Call, operation, type RequestUser } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
+import { doctorsOnHostOf } from '../server/discovery.ts';
 import { sendDebugSnapshot } from './debug-reports.ts';
 import { sessionOf, setSession } from './sessions.ts';
 
@@ -12,7 +13,7 @@ const signIn = operation('POST users/signed-in', {
   run: (_, { doctor, user }) => {
     const person = { person: user?.userName, number: user?.userId };
     if (user) void writeActivityLog('userSignedIn', doctor, user.userId, 'users', person);
-    return user;
+    return { success: true, user };
   },
 });
 
@@ -25,7 +26,7 @@ export const signInOperations = {
     run: async ({ doctor: code, password: typed, remember }, call) => {
       const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
       const { user, password } = typed
-        ? { user: await call.ask(signIn, {}, doctor, typed), password: typed }
+        ? { ...(await call.ask(signIn, {}, doctor, typed)), password: typed }
         : await signInByHeldPassword(doctor, call);
       if (remember !== undefined) setStoredUserPassword(doctor, remember ? password : null);
       setSession(call.window ?? '', { doctor, user, password });
@@ -47,11 +48,13 @@ async function signInByHeldPassword(
   { ask, window }: Call,
 ): Promise<{ user: RequestUser | null; password: string | null }> {
   const own = getStoredUserPassword(doctor);
-  const held = [own, sessionOf(window ?? '').password, ...knownDoctors().map(getStoredUserPassword)];
+  // What is remembered for the doctors of another server doesn't go to this one.
+  const beside = doctorsOnHostOf(doctor).map(getStoredUserPassword);
+  const held = [own, sessionOf(window ?? '').password, ...beside];
   const tries = [...new Set(held.filter((password) => password !== null))];
   for (const password of tries.length ? tries : [null]) {
     try {
-      return { user: await ask(signIn, {}, doctor, password), password };
+      return { ...(await ask(signIn, {}, doctor, password)), password };
     } catch (error) {
       const refused = error instanceof Refusal && error.code === 'invalid_user_password';
       if (!refused) throw error;

@@ -5,7 +5,7 @@ import { type Call, operation, type RequestUser } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { forgetPassword, sessionOf, setSession } from './sessions.ts';
 
-const whoAmI = operation('GET users/signed-in', { run: (_, { user }) => user });
+export const whoAmI = operation('GET users/signed-in', { run: (_, { user }) => user });
 
 /** Who is known at this computer: by what he typed in this window, or left here to be remembered. */
 export const signedInPeopleOperations = {

@@ -137,6 +137,8 @@ export function getStoredUserPassword(code: DoctorCode): string | null {
   try {
     return desktop().secure.decrypt(sealed);
   } catch (error) {
+    // Earlier versions kept it in the clear. A sealed text is a long run of Base64.
+    if (!/^[A-Za-z\d+/]{55,}={0,2}$/.test(sealed)) return sealed;
     console.error('[vuzo] a remembered password could not be read:', (error as Error).message);
     return null;
   }

@@ -85,15 +85,7 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   status?: 201;
   /** How long a client workstation waits for the answer: 30 seconds when not said. */
   seconds?: number;
-  /** For work that may give the caller himself another password: his window goes on under it. */
-  newPassword?(input: z.input<z.ZodObject<Shape>>, answer: Awaited<Answer>): OwnPassword | null;
   run(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;
-}
-
-export interface OwnPassword {
-  password: string;
-  /** The caller in the account that he has open, when he wasn't known there before. */
-  user: RequestUser | null;
 }
 
 export interface Operation<Shape extends z.ZodRawShape = z.ZodRawShape, Answer = unknown>

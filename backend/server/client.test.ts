@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
@@ -30,11 +31,12 @@ const folder = mkdtempSync(join(tmpdir(), 'vuzo-client-'));
 const doctor = DoctorCode.from('90000001');
 const told: string[] = [];
 let server: Server;
+let refusesPasswords = false;
 
 /** A machine at the address that knows the token, or says so. */
 async function listen(port: number, token: string): Promise<void> {
-  server = createServer((request, response) => {
-    told.push(`${request.url} ${JSON.stringify(request.headers)}`);
+  server = createServer(async (request, response) => {
+    told.push(`${request.url} ${await text(request)} ${JSON.stringify(request.headers)}`);
     const { pathname, searchParams } = new URL(request.url!, 'http://x');
     const proof = proofOfServer(
       token,
@@ -45,6 +47,8 @@ async function listen(port: number, token: string): Promise<void> {
       '/api/doctor/proof': { proof },
       '/api/doctor/name': { code_prestataire: doctor },
     };
+    if (refusesPasswords && !answers[pathname])
+      return response.writeHead(403).end('{"authError":"invalid_user_password"}');
     response.end(JSON.stringify(answers[pathname] ?? 'data'));
   });
   await once(server.listen(port, '127.0.0.1'), 'listening');
@@ -91,6 +95,15 @@ test('secrets of other doctors go along only to the machine that serves them too
     [doctor]: { token: 's3cret', password: `p4ssword at ${doctor}` },
     [beside]: { token: 'beside', password: `p4ssword at ${beside}` },
   });
+
+  // Nor when the people are asked for, or when every remembered password is tried.
+  const caller = { window: 'w', address: null, doctor: null, password: null };
+  refusesPasswords = true;
+  await dispatch('get-practice-users', {}, caller).catch(() => {});
+  await dispatch('open-doctor', { doctor }, caller).catch(() => {});
+  refusesPasswords = false;
+  expect(told.filter((request) => request.includes(`p4ssword at ${beside}`))).toHaveLength(2);
+  expect(told.join()).not.toContain(elsewhere);
   await close();
 });
 

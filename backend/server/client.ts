@@ -2,10 +2,10 @@ import { type IncomingMessage, type RequestOptions, request } from 'node:http';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { getDoctorClientToken, getStoredUserPassword, knownDoctors } from '../core/installation.ts';
+import { getDoctorClientToken, getStoredUserPassword } from '../core/installation.ts';
 import type { Operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { addressOfDoctor } from './discovery.ts';
+import { doctorsOnHostOf } from './discovery.ts';
 import { endProof, provenServer } from './proven-server.ts';
 import { type OtherDoctors, othersHeader, passwordHeader, requestOf } from './routes.ts';
 
@@ -66,10 +66,8 @@ async function textOf(response: IncomingMessage): Promise<string> {
 
 /** What this workstation holds for the doctors on the same machine. Other servers' secrets don't go there. */
 function doctorsBeside(doctor: DoctorCode): OtherDoctors {
-  const hostOf = (each: DoctorCode) => addressOfDoctor(each).split(':')[0];
-  const beside = knownDoctors().filter((each) => hostOf(each) === hostOf(doctor));
   return Object.fromEntries(
-    beside.map((each) => [
+    doctorsOnHostOf(doctor).map((each) => [
       each,
       { token: getDoctorClientToken(each), password: getStoredUserPassword(each) },
     ]),

@@ -37,6 +37,12 @@ const nameAnswer = z.object({
 export const addressOfDoctor = (doctor: DoctorCode): string =>
   getDoctorServerIpAndPort(doctor) || getServerIpAndPort();
 
+/** The doctors whose data lie on the same machine as this one's, he among them. */
+export function doctorsOnHostOf(doctor: DoctorCode): DoctorCode[] {
+  const hostOf = (each: DoctorCode) => addressOfDoctor(each).split(':')[0];
+  return knownDoctors().filter((each) => hostOf(each) === hostOf(doctor));
+}
+
 /** Who a practice server serves at an address; nothing when none answers there. */
 export async function doctorAt(address: string): Promise<ServedDoctor | null> {
   const answer = nameAnswer.safeParse(await get(`http://${address}/api/doctor/name`));

@@ -8,7 +8,7 @@ export async function* seedDemo({ doctors, people }: DemoPractice): AsyncIterabl
   const codes = doctors.map(({ doctor }) => doctor);
   const { doctor, colleague, secretary } = people;
   const denied: Permission[] = [...defaultDeniedPermissions, 'patients.profile', 'settings.access'];
-  const asDoctor = { address: null, doctorIfAny: null, passwordsAt: () => [doctor.password] };
+  const asDoctor = { address: null, passwordsAt: () => [doctor.password] };
   await createPracticeUser(asDoctor, { ...doctor, deniedPermissions: [], doctors: codes });
   yield 0.4;
   await createPracticeUser(asDoctor, { ...colleague, deniedPermissions: [], doctors: codes.slice(1) });

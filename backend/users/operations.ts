@@ -2,7 +2,7 @@ import { allPermissions } from '#shared/permissions.ts';
 import { listOf, oneOf, rowId, text } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { practiceUserOperations } from './practice-users-operations.ts';
+import { runPracticeUserOperation } from './practice-users-operations.ts';
 import {
   createUser,
   deleteUser,
@@ -16,7 +16,10 @@ import {
   setUserDeniedPermissions,
   setUserName,
   setUserPassword,
+  type UserRecord,
 } from './users.ts';
+
+export { type PracticeUserStep, practiceUserSteps } from './practice-users-operations.ts';
 
 const permissions = listOf(oneOf(...allPermissions)).default([]);
 const name = text().nullable().default(null);
@@ -25,7 +28,7 @@ const passwordInUse = { password_in_use: [409, { error: 'password_in_use' }] } a
 
 /** The practice users, of one doctor's database and of the whole practice. */
 export const userOperations = {
-  ...practiceUserOperations,
+  'practice-users': runPracticeUserOperation,
   'get-users-status': operation('GET users/status', {
     access: 'anyone',
     reads: 'users',
@@ -39,7 +42,7 @@ export const userOperations = {
       const [password = ''] = passwordsAt(doctor);
       const found = address ? findUserFrom(address, db, password) : findUserByPassword(db, password);
       const user = await found;
-      return user ? { success: true, user } : { success: false };
+      return user ? { success: true, user: withPassword(user, password, address) } : { success: false };
     },
   }),
   'get-users': operation('GET users', {
@@ -56,7 +59,7 @@ export const userOperations = {
       requireUserAdministrator(call);
       return oneChangeAtATime(async () => {
         if (await isPasswordInUse(call, password, null)) refuse('password_in_use');
-        return createUser(call, password, options);
+        return withPassword(await createUser(call, password, options), password, call.address);
       });
     },
   }),
@@ -98,6 +101,10 @@ export const userOperations = {
     },
   }),
 };
+
+/** Another program gets back the password that it has just sent, and goes on with it. No page does. */
+const withPassword = (user: UserRecord, password: string, address: string | null): UserRecord =>
+  address ? Object.assign({ password }, user) : user;
 
 /** Whoever works on a database without users may do everything, also make its first one. */
 function requireUserAdministrator({ user }: Pick<Call, 'user'>): void {

@@ -2,12 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { adminDeniablePermissions, defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { follow, tellFollowers } from '../core/events.ts';
-import type { Call, RequestUser } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import type { Database } from '../db/database.ts';
-import { databaseOf, otherDoctors } from '../db/doctor-databases.ts';
+import { otherDoctors } from '../db/doctor-databases.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
-import type { PracticeDoctorEntry, PracticeUsersScan } from './practice-users.ts';
+import type { Asking, PracticeDoctorEntry, PracticeUsersScan } from './practice-users.ts';
 import {
   addFirst,
   addPerson,
@@ -18,26 +17,29 @@ import {
   type Person,
   writePersonEverywhere,
 } from './practice-users-writing.ts';
-import { deleteUser, hasUsers, listUsers, requestUserOf } from './users.ts';
+import { deleteUser, hasUsers, listUsers } from './users.ts';
 
-type Asking = Pick<Call, 'address' | 'passwordsAt' | 'doctorIfAny'>;
-
-/** Something when the password is the caller's own: `user` is he in the account that he has open. */
-type Own = { user: RequestUser | null } | null;
+/** What a change means for the passwords that the caller's computer holds. It names none but those that he gave. */
+export interface PasswordNews {
+  passwordChanges?: { from: string; to: string }[];
+  /** Opens these doctors' accounts from now on. */
+  remember?: { password: string; doctors: DoctorCode[] };
+}
 
 /** A new person. The practice's first becomes its administrator, at every doctor. */
 export function createPracticeUser(
   call: Asking,
   asked: { name: string; password: string; deniedPermissions: Permission[]; doctors: string[] },
-): Promise<Own> {
+): Promise<PasswordNews> {
   return changePractice(call, async (practice) => {
     const isFirst = practice.active.every(({ users }) => !users.length);
     const chosen = practice.entries.filter(({ doctor, archived, users }) =>
       isFirst ? !archived || !users.length : asked.doctors.includes(doctor),
     );
-    if (!chosen.length) refuse('no_doctor');
+    if (!chosen.length) refuse('practice_changed', { what: 'doctors' });
     requireAdministrator(chosen.filter(({ users }) => users.length));
-    const admin = isFirst || chosen.every(({ users }) => users.length) ? null : administratorOf(practice);
+    const open = chosen.filter(({ users }) => !users.length).map(({ doctor }) => doctor);
+    const admin = isFirst || !open.length ? null : administratorOf(practice);
     const password = await newPassword(practice, asked.password, null);
     const person = { uuid: newUuid(), name: asked.name.trim() || null, password };
 
@@ -46,7 +48,7 @@ export function createPracticeUser(
       const by = entry.me?.id ?? addFirst(entry, admin!);
       addPerson(entry, person, asked.deniedPermissions, by);
     });
-    return isFirst ? { user: userAt(call.doctorIfAny, person.uuid) } : null;
+    return open.length ? { remember: { password: admin?.typed ?? asked.password, doctors: open } } : {};
   });
 }
 
@@ -57,7 +59,7 @@ export function savePracticeUser(
     uuid,
     ...asked
   }: { uuid: string; name?: string; password?: string; rights: Record<string, Permission[]> },
-): Promise<Own> {
+): Promise<PasswordNews> {
   return changePractice(call, async (practice) => {
     const { entries, active } = whereIs(practice, uuid);
     if (asked.name !== undefined || asked.password !== undefined) requireAdministrator(active);
@@ -82,12 +84,12 @@ export function savePracticeUser(
       logUserAction(entry, 'userRightsChanged', entry.me!.id, { ...row, ...changes });
     });
     if (Object.keys(changes).length) writePersonEverywhere(entries, { uuid, ...changes });
-    return changes.password && isCaller(practice, uuid) ? { user: userAt(call.doctorIfAny, uuid) } : null;
+    return changes.password ? newsOf(passwordsOf(practice, uuid), asked.password) : {};
   });
 }
 
 /** Takes a person out of the practice. An administrator goes only when nobody else is left. */
-export function removePracticeUser(call: Asking, uuid: string): Promise<void> {
+export function removePracticeUser(call: Asking, uuid: string): Promise<PasswordNews> {
   return changePractice(call, (practice) => {
     const { entries, active } = whereIs(practice, uuid);
     requireAdministrator(active);
@@ -104,6 +106,7 @@ export function removePracticeUser(call: Asking, uuid: string): Promise<void> {
       // An archived doctor keeps an administrator as long as the practice has one.
       if (entry.archived && entry.users.length === 1 && admin) addFirst(entry, admin);
     });
+    return {};
   });
 }
 
@@ -111,13 +114,13 @@ export function removePracticeUser(call: Asking, uuid: string): Promise<void> {
 export function joinPracticeUsers(
   call: Asking,
   { uuid, otherUuid, passwordOf }: { uuid: string; otherUuid: string; passwordOf: string },
-): Promise<void> {
+): Promise<PasswordNews> {
   return changePractice(call, (practice) => {
-    if (uuid === otherUuid) refuse('person_not_found');
+    if (uuid === otherUuid) refuse('invalid_input', { field: 'uuid' });
     const [one, other] = [whereIs(practice, uuid), whereIs(practice, otherUuid)];
     requireAdministrator([...one.active, ...other.active]);
     const both = one.entries.find((entry) => rowOf(entry, otherUuid));
-    if (both) refuse('people_overlap', { doctor: both.shortName });
+    if (both) refuse('people_overlap', { doctor: both.shortName, code: both.doctor });
     const person = personIn(one.entries[0]!.db, uuid)!;
     const joined = personIn(other.entries[0]!.db, otherUuid)!;
     const { password } = passwordOf === otherUuid ? joined : person;
@@ -127,6 +130,8 @@ export function joinPracticeUsers(
       name: person.name ?? joined.name,
       password,
     });
+    const [kept] = passwordsOf(practice, passwordOf === otherUuid ? otherUuid : uuid);
+    return newsOf([...passwordsOf(practice, uuid), ...passwordsOf(practice, otherUuid)], kept);
   });
 }
 
@@ -134,18 +139,19 @@ export function joinPracticeUsers(
 export function separateSignIn(
   call: Asking,
   { doctor, uuid, password }: { doctor: string; uuid: string; password: string },
-): Promise<void> {
+): Promise<PasswordNews> {
   return changePractice(call, async (practice) => {
     const entry = administered(practice, doctor);
     const row = rowOf(entry, uuid) ?? refuse('person_not_found');
     if (row.isAdmin) refuse('person_is_admin');
-    if (whereIs(practice, uuid).entries.length < 2) refuse('person_not_found');
+    if (whereIs(practice, uuid).entries.length < 2) refuse('practice_changed', { what: 'single' });
     const person = { uuid: newUuid(), password: await newPassword(practice, password, null) };
     everywhere([entry], ({ db }) => {
       db.run`UPDATE users SET practice_user_uuid = ${person.uuid}, password = ${person.password} WHERE id = ${row.id}`;
       tellFollowers('user-uuid-changed', db, { doctor: entry.doctor, from: uuid, to: person.uuid });
       logUserAction(entry, 'userSeparated', entry.me!.id, row);
     });
+    return {};
   });
 }
 
@@ -153,25 +159,41 @@ export function separateSignIn(
 export function addPracticeSignIn(
   call: Asking,
   { doctor, uuid }: { doctor: string; uuid: string },
-): Promise<void> {
+): Promise<PasswordNews> {
   return changePractice(call, (practice) => {
-    const entry = practice.entries.find((each) => each.doctor === doctor) ?? refuse('no_doctor');
-    const person = personIn(whereIs(practice, uuid).entries[0]!.db, uuid)!;
-    if (rowOf(entry, uuid)) return;
-    // The first user of a doctor is his administrator: the caller, and only then the person.
-    const admin = entry.users.length ? null : administratorOf(practice);
-    if (!admin) requireAdministrator([entry]);
+    const entry = administered(practice, doctor);
+    if (rowOf(entry, uuid)) refuse('practice_changed', { what: 'exists' });
+    const person = personElsewhere(practice, uuid);
+    // Accounts that were brought together from elsewhere may have given two people one password.
+    if (entry.db.value`SELECT 1 FROM users WHERE password = ${person.password}`) refuse('password_in_use');
+    everywhere([entry], (at) => addPerson(at, person, defaultDeniedPermissions, at.me!.id));
+    return {};
+  });
+}
+
+/** The first user of a doctor is his administrator: the caller, and only then the person. */
+export function addFirstSignIn(
+  call: Asking,
+  { doctor, uuid }: { doctor: string; uuid: string },
+): Promise<PasswordNews> {
+  return changePractice(call, (practice) => {
+    const entry = practice.entries.find((each) => each.doctor === doctor);
+    if (!entry || entry.users.length) refuse('practice_changed', { what: 'doctor' });
+    const admin = administratorOf(practice);
+    const person = admin.uuid === uuid ? null : personElsewhere(practice, uuid);
+    if (person?.password === admin.password) refuse('password_in_use');
     everywhere([entry], (at) => {
-      const by = admin ? addFirst(at, admin) : at.me!.id;
-      if (admin?.uuid !== uuid) addPerson(at, person, defaultDeniedPermissions, by);
+      const by = addFirst(at, admin);
+      if (person) addPerson(at, person, defaultDeniedPermissions, by);
     });
+    return { remember: { password: admin.typed, doctors: [entry.doctor] } };
   });
 }
 
 export function removePracticeSignIn(
   call: Asking,
   { doctor, uuid }: { doctor: string; uuid: string },
-): Promise<void> {
+): Promise<PasswordNews> {
   return changePractice(call, (practice) => {
     const entry = administered(practice, doctor);
     const row = rowOf(entry, uuid) ?? refuse('person_not_found');
@@ -180,6 +202,7 @@ export function removePracticeSignIn(
       deleteUser(at, row.id);
       logUserAction(at, 'userRemoved', at.me!.id, row);
     });
+    return {};
   });
 }
 
@@ -215,25 +238,36 @@ function requireAdministrator(entries: readonly PracticeDoctorEntry[]): void {
 }
 
 function administered({ entries }: PracticeUsersScan, doctor: string): PracticeDoctorEntry {
-  const entry = entries.find((each) => each.doctor === doctor) ?? refuse('no_doctor');
+  const entry = entries.find((each) => each.doctor === doctor);
+  if (!entry?.users.length) refuse('practice_changed', { what: 'doctor' });
   requireAdministrator([entry]);
   return entry;
 }
 
 /** The caller as the person who may become administrator of one more doctor. */
-function administratorOf({ active }: PracticeUsersScan): Person {
+function administratorOf({ active }: PracticeUsersScan): Person & { typed: string } {
   const entry = active.find(({ me }) => me?.isAdmin) ?? refuse('permission_denied');
-  return personIn(entry.db, entry.me!.practiceUserUuid!)!;
+  return { ...personIn(entry.db, entry.me!.practiceUserUuid!)!, typed: entry.myPassword! };
 }
 
 const personIn = (db: Database, uuid: string) =>
   db.get<Person>`SELECT practice_user_uuid AS uuid, name, password FROM users WHERE practice_user_uuid = ${uuid}`;
 
-/** The person as a user of the doctor whose account the caller has open. */
-function userAt(doctor: DoctorCode | null, uuid: string): RequestUser | null {
-  const user =
-    doctor && listUsers(databaseOf(doctor)).find(({ practiceUserUuid }) => practiceUserUuid === uuid);
-  return user ? requestUserOf(user) : null;
+/** Also somebody who is left with archived doctors only may come back to work. */
+function personElsewhere({ entries }: PracticeUsersScan, uuid: string): Person {
+  const entry = entries.find((each) => rowOf(each, uuid)) ?? refuse('person_not_found');
+  return personIn(entry.db, uuid)!;
+}
+
+/** Those of the caller's passwords that were this person's before the change. */
+const passwordsOf = ({ owners }: PracticeUsersScan, uuid: string): string[] =>
+  [...owners].flatMap(([password, rows]) =>
+    [...rows.values()].some((row) => row.practiceUserUuid === uuid) ? password : [],
+  );
+
+function newsOf(before: string[], to: string | undefined): PasswordNews {
+  const passwordChanges = before.flatMap((from) => (to && from !== to ? { from, to } : []));
+  return passwordChanges.length ? { passwordChanges } : {};
 }
 
 const newUuid = () => randomUUID().replaceAll('-', '');

@@ -4,12 +4,16 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce, tellFollowers } from '../core/events.ts';
 import { getDoctorName, heldDoctors } from '../core/installation.ts';
 import { journalled, replayJournal } from '../core/journal.ts';
-import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { sql } from '../db/database.ts';
 import { type DoctorData, databaseOf } from '../db/doctor-databases.ts';
 import { makeVerifier } from './passwords.ts';
-import { type PracticeDoctorEntry, type PracticeUsersScan, scanPracticeUsers } from './practice-users.ts';
+import {
+  type Asking,
+  type PracticeDoctorEntry,
+  type PracticeUsersScan,
+  scanPracticeUsers,
+} from './practice-users.ts';
 import { isPasswordInUse, oneChangeAtATime, practiceMethod } from './users.ts';
 
 /** What is the same in all rows of a person. */
@@ -22,7 +26,7 @@ export interface Person {
 
 /** One change at a time, decided on what the databases hold at that moment. */
 export function changePractice<Result>(
-  call: Pick<Call, 'address' | 'passwordsAt'>,
+  call: Asking,
   change: (practice: PracticeUsersScan) => Result | Promise<Result>,
 ): Promise<Result> {
   return oneChangeAtATime(async () => {
@@ -79,10 +83,20 @@ const writePerson = journalled(PERSON, (write: PersonWrite) => {
   const held = heldDoctors();
   const doctors = write.doctors.filter(({ doctor }) => held.includes(doctor));
   const { failed } = forEachDoctor(doctors, (at) => writePersonAt(at, write));
-  if (failed.length) refuse('done_later', { doctors: namesOf(failed) });
+  if (!failed.length) return;
+  replayLater();
+  refuse('done_later', { doctors: namesOf(failed) });
 });
 
-/** Makes a person the same at every doctor. Where that fails, it is made up for before the next change or start. */
+let replay: NodeJS.Timeout | undefined;
+
+/** Until it is made up for, a password that was taken from somebody still opens those doctors' accounts. */
+function replayLater(): void {
+  clearTimeout(replay);
+  replay = setTimeout(() => void oneChangeAtATime(() => replayJournal(PERSON)), 15_000).unref();
+}
+
+/** Makes a person the same at every doctor. Where that fails, it is tried again and again, also after a restart. */
 export function writePersonEverywhere(
   entries: readonly PracticeDoctorEntry[],
   write: Omit<PersonWrite, 'doctors'>,
@@ -141,7 +155,7 @@ export async function newPassword(
   owner: string | null,
 ): Promise<string> {
   if (!password.trim()) refuse('password_blank');
-  if (!entry) refuse('no_doctor');
+  if (!entry) refuse('practice_changed', { what: 'doctors' });
   if (await isPasswordInUse(entry, password, owner)) refuse('password_in_use');
   return makeVerifier(password, practiceMethod(entry));
 }

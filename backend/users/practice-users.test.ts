@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { localDay } from '#shared/dates.ts';
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
@@ -37,7 +37,7 @@ beforeEach(() => {
 });
 
 /** Somebody at a computer that holds these passwords. */
-const as = (...passwords: string[]) => ({ address: null, doctorIfAny: weber, passwordsAt: () => passwords });
+const as = (...passwords: string[]) => ({ address: null, passwordsAt: () => passwords });
 const anna = as('anna');
 
 const create = (name: string, doctors: DoctorCode[] = both, deniedPermissions: Permission[] = []) =>
@@ -56,7 +56,7 @@ const save = (
 
 test('the first person becomes administrator everywhere, and signs in at once', async () => {
   expect(await getPracticeUsers(as())).toMatchObject({ firstUser: true, people: [] });
-  expect(await create('Anna', [])).toMatchObject({ user: { userName: 'Anna', isAdmin: true } });
+  expect(await create('Anna', [])).toEqual({ remember: { password: 'anna', doctors: [klein, old, weber] } });
   expect(await owners('anna')).toEqual(['Anna', 'Anna', 'Anna']);
 
   const view = await getPracticeUsers(anna);
@@ -92,7 +92,7 @@ test('users whom each doctor had for himself become one person when name and pas
 
 test('a secretary is added with her rights, and may not change anybody', async () => {
   await create('Anna');
-  expect(await create('Léa', [weber], ['invoice.delete'])).toBe(null);
+  expect(await create('Léa', [weber], ['invoice.delete'])).toEqual({});
   const lea = as('léa');
   const seen = await getPracticeUsers(lea);
   expect(seen.doctors.map(({ code, admin }) => [code, admin])).toEqual([[weber, false]]);
@@ -124,28 +124,31 @@ test('nobody gets the password of somebody else, and a changed one holds everywh
   await create('Léa', [weber]);
   await expect(save(await uuidOf('Léa'), { password: 'anna' })).rejects.toThrow('password_in_use');
   await expect(save(await uuidOf('Léa'), { password: '  ' })).rejects.toThrow('password_blank');
-  expect(await save(await uuidOf('Anna'), { password: 'neuf' })).toMatchObject({
-    user: { userName: 'Anna' },
+  expect(await save(await uuidOf('Anna'), { password: 'neuf' })).toEqual({
+    passwordChanges: [{ from: 'anna', to: 'neuf' }],
   });
   expect(await owners('neuf')).toEqual(['Anna', 'Anna', 'Anna']);
   expect(await owners('anna')).toEqual([undefined, undefined, undefined]);
 });
 
-test('a change that one database refused is told, and made up for before the next one', async () => {
+test('a change that one database refused is told, and made up for by itself', async () => {
   await create('Anna');
   await create('Léa');
   databaseOf(klein).script(
     `CREATE TRIGGER stuck BEFORE UPDATE ON users BEGIN SELECT RAISE(ABORT, 'no'); END`,
   );
   const lea = await uuidOf('Léa');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await expect(save(lea, { name: 'Léa Thill' })).rejects.toMatchObject({
     code: 'done_later',
     detail: { doctors: 'Dr Marc Klein' },
   });
   expect(await owners('léa')).toEqual(['Léa Thill', 'Léa', undefined]);
 
+  await vi.advanceTimersToNextTimerAsync();
   databaseOf(klein).script('DROP TRIGGER stuck');
-  await save(lea, { rights: { [weber]: ['settings.access'] } });
+  await vi.advanceTimersToNextTimerAsync();
+  vi.useRealTimers();
   expect(await owners('léa')).toEqual(['Léa Thill', 'Léa Thill', undefined]);
   const renamed = async () =>
     (await readSignInLog(anna, weber, localDay())).filter(({ action }) => action === 'userRenamed');

@@ -27,6 +27,7 @@ export interface PracticeDoctorEntry {
   users: UserRecord[];
   /** The caller, when one of his passwords is known here. */
   me: UserRecord | null;
+  myPassword: string | null;
 }
 
 export interface PracticeUsersScan {
@@ -34,6 +35,8 @@ export interface PracticeUsersScan {
   active: PracticeDoctorEntry[];
   /** Doctors whose databases can't be opened. */
   unavailable: DoctorCode[];
+  /** Whose each of the caller's passwords is, doctor by doctor. */
+  owners: Map<string, Map<DoctorCode, UserRecord>>;
 }
 
 /** A person's account at one doctor. */
@@ -56,14 +59,19 @@ export interface PracticePerson {
   removable: boolean;
 }
 
-type Asking = Pick<Call, 'address' | 'passwordsAt'>;
+export type Asking = Pick<Call, 'address' | 'passwordsAt'>;
 
 /** Who works where, as far as the caller may see it: the doctors who know him, and those without users. */
 export async function getPracticeUsers(call: Asking) {
-  const { entries, active } = await scanPracticeUsers(call);
+  const practice = await scanPracticeUsers(call);
+  const { entries, active } = practice;
   if (active.some(({ users }) => users.length) && !entries.some(({ me }) => me)) {
     refuse('unknown_person', { isMissing: !entries.some(({ doctor }) => call.passwordsAt(doctor).length) });
   }
+  return buildPracticeUsersView(practice);
+}
+
+export function buildPracticeUsersView({ entries, active }: PracticeUsersScan) {
   const visible = entries
     .filter(({ users, me }) => me || !users.length)
     .sort((one, other) => Number(one.archived) - Number(other.archived));
@@ -92,16 +100,16 @@ export async function readSignInLog(call: Asking, doctor: string, date: string) 
   const entry = entries.find((each) => each.doctor === doctor);
   if (!entry?.me?.isAdmin) refuse('permission_denied');
   const names = new Map(entry.users.map(({ id, name }) => [id, name]));
-  return (await activityOfDay(date, entry.doctor)).map(
-    ({ timestamp, category, action, userId, details }) => ({
+  return (await activityOfDay(date, entry.doctor))
+    .toReversed()
+    .map(({ timestamp, category, action, userId, details }) => ({
       timestamp,
       category,
       action,
       userId,
       userName: names.get(userId ?? 0) ?? null,
       details: details as Record<string, unknown> | null,
-    }),
-  );
+    }));
 }
 
 /** Reads every database afresh, and recognises the caller by the passwords that his computer holds. */
@@ -135,12 +143,11 @@ export async function scanPracticeUsers({ address, passwordsAt }: Asking): Promi
     if (owner) owners.set(password, owner);
   }
   for (const entry of entries) {
-    const known = passwordsAt(entry.doctor).flatMap(
-      (password) => owners.get(password)?.get(entry.doctor) ?? [],
-    );
-    entry.me = known[0] ?? null;
+    const ownerOf = (password: string | null) => owners.get(password ?? '')?.get(entry.doctor) ?? null;
+    entry.myPassword = passwordsAt(entry.doctor).find(ownerOf) ?? null;
+    entry.me = ownerOf(entry.myPassword);
   }
-  return { entries, active: entries.filter(({ archived }) => !archived), unavailable };
+  return { entries, active: entries.filter(({ archived }) => !archived), unavailable, owners };
 }
 
 function readEntry(doctor: DoctorCode): PracticeDoctorEntry | null {
@@ -149,7 +156,8 @@ function readEntry(doctor: DoctorCode): PracticeDoctorEntry | null {
   if (!row) return null;
   const name = doctorDisplayName(db) ?? doctor;
   const shortName = [row.title, row.surname].filter(Boolean).join(' ') || name;
-  return { doctor, db, name, shortName, archived: row.archived === 1, users: listUsers(db), me: null };
+  const archived = row.archived === 1;
+  return { doctor, db, name, shortName, archived, users: listUsers(db), me: null, myPassword: null };
 }
 
 /** The person's row at each doctor where the password fits; nothing for a password that nobody has. */

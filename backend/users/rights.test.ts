@@ -11,7 +11,7 @@ let practice: Awaited<ReturnType<typeof startTestServer>>;
 const people: Record<string, Permission[]> = {
   chef: [],
   secrétaire: ['invoice.delete', 'settings.access', 'patient.delete'],
-  collègue: ['patient.delete'],
+  collègue: ['patient.delete', 'invoice.edit_created_at'],
 };
 
 beforeAll(async () => {
@@ -32,7 +32,7 @@ const roads: Record<string, (name: Name, input: object, password: string) => Pro
   async window(name, input, password) {
     const caller = { window: 'w', address: null, doctor: practice.doctors[0].doctor, password };
     return dispatch(name, input, caller).then(
-      () => true,
+      (answer) => (answer as { error?: string } | undefined)?.error !== 'denied',
       (error) => error.code !== 'permission_denied',
     );
   },
@@ -45,7 +45,7 @@ const roads: Record<string, (name: Name, input: object, password: string) => Pro
       ...(body && { 'content-type': 'application/json' }),
     };
     const answer = await fetch(`http://127.0.0.1:${port}/api/${path}`, { method, headers, body });
-    return answer.headers.get('x-auth-error') !== 'permission_denied';
+    return !/"(authError":"permission_|error":")denied"/.test(await answer.text());
   },
 };
 
@@ -55,24 +55,21 @@ const everybody = Object.keys(people);
 /** Who may do what: a person who isn't named is refused, in a window and over HTTP alike. */
 test.each<[Name, object, string[]]>([
   ['get-doctor', {}, everybody],
-  ['get-practice-users', {}, everybody],
   ['delete-patient', { id: 99 }, ['chef']],
   ['mark-invoices-as-deleted', { ids: [99] }, ['chef', 'collègue']],
   ['mark-invoices-as-fully-deleted', { ids: [99] }, ['chef', 'collègue']],
   ['update-doctor', anna, ['chef', 'collègue']],
   ['archive-doctor', { archived: false }, ['chef', 'collègue']],
   ['save-doctor-key', { p12: [], password: '' }, ['chef', 'collègue']],
+  ['replace-doctor-key', { p12: [], password: '' }, ['chef', 'collègue']],
+  ['change-invoice-created-at', { id: 99 }, ['chef', 'secrétaire']],
   ['save-main-page', { value: null }, ['chef', 'collègue']],
   ['set-bank-details', { value: '' }, ['chef', 'collègue']],
   ['change-billing-settings', { bankDetailsAlert: '' }, ['chef', 'collègue']],
   ['change-billing-settings', { showCodeDetails: true }, everybody],
   ['create-user', { password: '' }, ['chef']],
-  ['remove-practice-user', { uuid: 'x' }, everybody],
-  [
-    'create-practice-user',
-    { name: 'Max', password: 'max', deniedPermissions: [], doctors: ['10000001'] },
-    ['chef'],
-  ],
+  ['practice-users', { op: 'list' }, everybody],
+  ['practice-users', { op: 'create', data: { password: 'max', doctors: ['10000001'] } }, ['chef']],
 ])('%s', async (name, input, allowed) => {
   for (const [road, ask] of Object.entries(roads)) {
     for (const person of everybody) {

@@ -6,7 +6,7 @@ import { useAction } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
 import { errorText } from '../ui/refusals.ts';
-import { type PracticeUsers, usePracticeDoctor } from './practice.ts';
+import type { PracticeUsers } from './practice.ts';
 import { isOfPassword, permissionWords, personDisplayName, tellUnlessOfPassword } from './words.ts';
 
 /** A new person of the practice. The first one becomes administrator, at every doctor. */
@@ -23,7 +23,6 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
   );
   const [granted, setGranted] = useState<string[]>([...allPermissions]);
   const create = useAction('create-practice-user', {
-    doctor: usePracticeDoctor(),
     done: t('userManagement.toastUserCreated', '{{p}} peut commencer à travailler.', { p: name.trim() }),
     onError: tellUnlessOfPassword,
     onSuccess: onClose,

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useAction } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
-import { type PracticePerson, type PracticeUsers, usePracticeDoctor } from './practice.ts';
+import type { PracticePerson, PracticeUsers } from './practice.ts';
 import { personDisplayName } from './words.ts';
 
 interface Props {
@@ -21,7 +21,6 @@ export function JoinPersonsModal({ view, person, candidates, onClose }: Props) {
   const [passwordOf, setPasswordOf] = useState(person.uuid);
   const p = personDisplayName(t, person);
   const join = useAction('join-practice-users', {
-    doctor: usePracticeDoctor(),
     done: t('userManagement.toastUserSaved', 'Enregistré.'),
     onSuccess: onClose,
   });

@@ -17,12 +17,7 @@ import { confirm } from '../ui/confirm.tsx';
 import { useAction } from '../ui/data.ts';
 import classes from './people-table.module.css';
 import { PersonCard } from './person-card.tsx';
-import {
-  type PracticeDoctor,
-  type PracticePerson,
-  type PracticeUsers,
-  usePracticeDoctor,
-} from './practice.ts';
+import type { PracticeDoctor, PracticePerson, PracticeUsers } from './practice.ts';
 import { SignInLogModal } from './sign-in-log-modal.tsx';
 import { personDisplayName } from './words.ts';
 
@@ -133,13 +128,10 @@ function Cell({
   const signIn = person.signIns[doctor.code];
   const p = personDisplayName(t, person);
   const d = doctor.shortName;
-  const through = usePracticeDoctor();
-  const add = useAction('add-practice-sign-in', {
-    doctor: through,
+  const add = useAction(doctor.hasUsers ? 'add-practice-sign-in' : 'add-first-sign-in', {
     done: t('userManagement.toastUserAddedAt', '{{p}} peut travailler pour {{d}}.', { p, d }),
   });
   const remove = useAction('remove-practice-sign-in', {
-    doctor: through,
     done: t('userManagement.toastUserRemovedAt', '{{p}} ne travaille plus pour {{d}}.', { p, d }),
   });
   const label = `${p} · ${d}`;

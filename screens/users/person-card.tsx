@@ -21,12 +21,7 @@ import { FormRow } from '../ui/form-row.tsx';
 import { errorText } from '../ui/refusals.ts';
 import { JoinPersonsModal } from './join-persons-modal.tsx';
 import classes from './people-table.module.css';
-import {
-  type PracticeDoctor,
-  type PracticePerson,
-  type PracticeUsers,
-  usePracticeDoctor,
-} from './practice.ts';
+import type { PracticeDoctor, PracticePerson, PracticeUsers } from './practice.ts';
 import { SeparateSignInModal } from './separate-sign-in-modal.tsx';
 import { isOfPassword, permissionWords, personDisplayName, tellUnlessOfPassword } from './words.ts';
 
@@ -42,7 +37,6 @@ interface Props {
 export function PersonCard({ view, doctors, person, onClose }: Props) {
   const { t } = useTranslation();
   const p = personDisplayName(t, person);
-  const through = usePracticeDoctor();
   const at = doctors.filter(({ code }) => person.signIns[code]);
   const isAdminSomewhere = at.some(({ admin }) => admin);
   const [name, setName] = useState(person.name ?? '');
@@ -50,19 +44,19 @@ export function PersonCard({ view, doctors, person, onClose }: Props) {
   const [rights, setRights] = useState<Record<string, Permission[]>>({});
   const [dialog, setDialog] = useState<'join' | 'separate' | null>(null);
   const save = useAction('save-practice-user', {
-    doctor: through,
     done: t('userManagement.toastUserSaved', 'Enregistré.'),
     onError: tellUnlessOfPassword,
     onSuccess: onClose,
   });
   const remove = useAction('remove-practice-user', {
-    doctor: through,
     done: t('userManagement.toastUserRemoved', '{{p}} n’a plus d’accès.', { p }),
     onSuccess: onClose,
   });
 
+  const isNameMissing = person.name !== null && name.trim() === '';
   const submit = (event: FormEvent) => {
     event.preventDefault();
+    if (isNameMissing || save.isPending) return;
     const change = {
       ...(name.trim() !== (person.name ?? '') && { name }),
       ...(password && { password }),
@@ -112,6 +106,7 @@ export function PersonCard({ view, doctors, person, onClose }: Props) {
                 !person.editable &&
                 t('userManagement.idLocked', 'Seul un administrateur chez tous ses médecins peut le changer.')
               }
+              error={isNameMissing && t('doctorForm.surnameMissing', 'Indiquez le nom.')}
               onChange={(event) => setName(event.currentTarget.value)}
             />
             {isAdminSomewhere && (

@@ -5,7 +5,7 @@ import { useAction } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
 import { errorText } from '../ui/refusals.ts';
-import { type PracticeDoctor, type PracticePerson, usePracticeDoctor } from './practice.ts';
+import type { PracticeDoctor, PracticePerson } from './practice.ts';
 import { isOfPassword, personDisplayName, tellUnlessOfPassword } from './words.ts';
 
 /** For two people who shared a password: one doctor's account becomes a person of its own. */
@@ -22,7 +22,6 @@ export function SeparateSignInModal({
   const [doctor, setDoctor] = useState<string>(doctors[0]!.code);
   const [password, setPassword] = useState('');
   const separate = useAction('separate-practice-user', {
-    doctor: usePracticeDoctor(),
     done: t('userManagement.toastUserSaved', 'Enregistré.'),
     onError: tellUnlessOfPassword,
     onSuccess: onClose,

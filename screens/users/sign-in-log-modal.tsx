@@ -6,7 +6,7 @@ import { type AnswerOf, useAnswer } from '../ui/data.ts';
 import { DateField } from '../ui/date-field.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
-import { type PracticeDoctor, usePracticeDoctor } from './practice.ts';
+import type { PracticeDoctor } from './practice.ts';
 import { personDisplayName, wordOfAction } from './words.ts';
 
 type Entry = AnswerOf<'get-sign-in-log'>[0];
@@ -15,7 +15,7 @@ type Entry = AnswerOf<'get-sign-in-log'>[0];
 export function SignInLogModal({ doctor, onClose }: { doctor: PracticeDoctor; onClose(): void }) {
   const { t, i18n } = useTranslation();
   const [date, setDate] = useState(localDay());
-  const log = useAnswer('get-sign-in-log', { doctor: doctor.code, date }, { doctor: usePracticeDoctor() });
+  const log = useAnswer('get-sign-in-log', { doctor: doctor.code, date }, { staleTime: 0 });
   const clock = new Intl.DateTimeFormat(i18n.language, { timeStyle: 'short' });
   const timeOf = ({ timestamp }: Entry) => clock.format(new Date(timestamp));
   return (
@@ -45,7 +45,7 @@ export function SignInLogModal({ doctor, onClose }: { doctor: PracticeDoctor; on
                 </Table.Tr>
               </Table.Thead>
               <Table.Tbody>
-                {withoutRepeats(entries, timeOf).map(({ entry, time, times }, index) => (
+                {withoutRepeats(entries.toReversed(), timeOf).map(({ entry, time, times }, index) => (
                   <Table.Tr key={index}>
                     <Table.Td>{time}</Table.Td>
                     <Table.Td>

@@ -8,13 +8,12 @@ import { PageFrame } from '../ui/page-frame.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { CreatePersonModal } from './create-person-modal.tsx';
 import { PeopleTable } from './people-table.tsx';
-import { type PracticeUsers, usePracticeDoctor } from './practice.ts';
+import type { PracticeUsers } from './practice.ts';
 
 /** Who works in the practice, for which doctors, and what each may do. */
 export function PracticeUsersPage() {
   const { t } = useTranslation();
-  const doctor = usePracticeDoctor();
-  const users = useAnswer('get-practice-users', {}, { doctor });
+  const users = useAnswer('get-practice-users', {});
   const [dialog, setDialog] = useState<'create' | 'password' | null>(null);
   const isUnknown = users.error instanceof Refusal && users.error.code === 'unknown_person';
   const create = (
@@ -23,8 +22,8 @@ export function PracticeUsersPage() {
     </Button>
   );
   return (
-    <PageFrame actions={users.data?.people.length && users.data.isAdmin ? create : undefined}>
-      {isUnknown && !users.data ? (
+    <PageFrame actions={!isUnknown && users.data?.people.length && users.data.isAdmin ? create : undefined}>
+      {isUnknown ? (
         <Empty
           action={
             <Button onClick={() => setDialog('password')}>

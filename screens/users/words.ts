@@ -66,6 +66,11 @@ wordRefusals({
     'userManagement.errors.overlap',
     'Les deux travaillent déjà pour {{doctor}}. Retirez d’abord l’un des deux accès.',
   ),
+  practice_changed: text(
+    'userManagement.errors.changed',
+    'Quelqu’un vient de changer ces accès. Vérifiez-les, puis réessayez.',
+  ),
+  people_failed: text('userManagement.errors.failed', 'Cela n’a pas pu être fait. Réessayez.'),
   practice_incomplete: text(
     'userManagement.errors.incomplete',
     'Les données de {{doctors}} ne s’ouvrent pas en ce moment. Réessayez quand elles seront de retour.',
