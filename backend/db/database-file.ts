@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Refusal } from '#backend/core/refusal.ts';
 import { removeDiacritics } from '#shared/text.ts';
@@ -14,6 +14,7 @@ import { LAST_STEP } from './steps/steps.ts';
 export function openDatabaseFile(file: string): Database {
   let db: Database | undefined;
   try {
+    if (!existsSync(file)) throw new Refusal('database_missing', { file });
     accessSync(file, constants.R_OK | constants.W_OK);
     accessSync(dirname(file), constants.W_OK);
     db = new Database(file, { fileMustExist: true, timeout: 5000 });
@@ -52,7 +53,6 @@ export const isDiskFull = (error: unknown): boolean =>
   /^(ENOSPC|SQLITE_FULL)$/.test(String((error as { code?: unknown } | null)?.code));
 
 const refusals: [RegExp, string][] = [
-  [/^ENOENT$/, 'database_missing'],
   [/^(SQLITE_NOTADB|SQLITE_CORRUPT.*)$/, 'database_damaged'],
   [/^(EACCES|EPERM|EROFS|SQLITE_READONLY.*)$/, 'database_read_only'],
   [/^(ENOSPC|SQLITE_FULL)$/, 'disk_full'],

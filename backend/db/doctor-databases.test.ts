@@ -13,7 +13,8 @@ import {
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { build } from 'vite';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import * as resources from '#backend/core/resources.ts';
 import {
   closeAllDatabases,
   ensureDoctorDatabase,
@@ -34,6 +35,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(top, '.data', 'databases-'));
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   closeAllDatabases();
   rmSync(folder, { recursive: true });
 });
@@ -65,6 +67,21 @@ test('finds names and numbers however they were typed', () => {
   );
 });
 
+const notPrepared = (reason: RegExp) =>
+  expect.objectContaining({
+    code: 'database_not_prepared',
+    detail: { reason: expect.stringMatching(reason) },
+  });
+
+test('no database is made without a template that an old one would go on without', () => {
+  const { readResource } = { ...resources };
+  vi.spyOn(resources, 'readResource').mockImplementation((name) =>
+    readResource(name.replace('lettre', 'gone')),
+  );
+  expect(() => ensureDoctorDatabase('1', folder, testSurroundings)).toThrow(notPrepared(/gone\.html/));
+  expect(readdirSync(folder)).toEqual([]);
+});
+
 test('a creation that fails says why and leaves nothing behind', () => {
   const reports: Error[] = [];
   const failing = {
@@ -74,7 +91,9 @@ test('a creation that fails says why and leaves nothing behind', () => {
       throw new Error('no such folder');
     },
   };
-  expect(() => ensureDoctorDatabase('1', folder, failing)).toThrow(/^migration 39 on .*: no such folder$/);
+  expect(() => ensureDoctorDatabase('1', folder, failing)).toThrow(
+    notPrepared(/^migration 39 on .*: no such folder$/),
+  );
   expect(reports.map(({ stack }) => stack)).toEqual([
     expect.stringMatching(/no such folder\n +at .*completeClientSettings/),
   ]);

@@ -4,7 +4,7 @@ import { areColleagues } from '#backend/core/demo-practice.ts';
 import type { DoctorCode } from '#backend/core/doctor-code.ts';
 import { writeWhole } from '#backend/core/files.ts';
 import { getDbPath, getIsMulti, heldDoctors } from '#backend/core/installation.ts';
-import { refuse } from '#backend/core/refusal.ts';
+import { Refusal, refuse } from '#backend/core/refusal.ts';
 import { initDatabaseSchema } from './base-schema.ts';
 import { Database } from './database.ts';
 import { asRefusal, openDatabaseFile, registerFunctions } from './database-file.ts';
@@ -28,7 +28,7 @@ export function ensureDoctorDatabase(doctor: string, folder: string, surrounding
     return db;
   } catch (error) {
     closeDatabase(doctor);
-    throw asRefusal(error, file);
+    throw whyNotPrepared(error, file);
   }
 }
 
@@ -90,15 +90,28 @@ export function closeAllDatabases(): string[] {
 /** Builds the database in memory and puts it in place whole, so that a killed creation leaves none. */
 function createDatabaseFile(file: string, surroundings: Surroundings): void {
   const db = new Database(':memory:');
+  const passedOver: unknown[] = [];
+  const report: Surroundings['report'] = (error, type) => {
+    passedOver.push(error);
+    surroundings.report(error, type);
+  };
   try {
     registerFunctions(db);
-    fillDatabase(db, surroundings);
+    fillDatabase(db, { ...surroundings, report });
+    // An old database goes on without a template, as its patients wait; a new one would lack it for good.
+    if (passedOver.length) throw passedOver[0];
     writeWhole(file, db.connection.serialize());
   } catch (error) {
-    throw asRefusal(error, file);
+    throw whyNotPrepared(error, file);
   } finally {
     db.close();
   }
+}
+
+function whyNotPrepared(error: unknown, file: string): Refusal {
+  const known = asRefusal(error, file);
+  if (known instanceof Refusal) return known;
+  return new Refusal('database_not_prepared', { reason: (error as Error).message });
 }
 
 /** Gives an empty database the whole schema and its first rows. */

@@ -28,6 +28,10 @@ const wordings: Record<string, Text> = {
     'refusals.databaseNewer',
     'Ces données viennent d’une version plus récente de Vuzo. Installez-la pour les ouvrir.',
   ),
+  database_not_prepared: text(
+    'refusals.databaseNotPrepared',
+    'Vuzo n’a pas pu préparer les données de ce médecin et n’y a rien changé. Transmettez ceci à l’assistance : {{reason}}',
+  ),
   disk_full: text('refusals.diskFull', 'Le disque est plein. Libérez de la place, puis réessayez.'),
 };
 

@@ -55,6 +55,8 @@ export function tolerant(step: Step, message = 'migration error', type = 'migrat
     try {
       db.transaction(() => step(db, surroundings));
     } catch (error) {
+      // SQLite may answer a failing disk by undoing the whole run: later steps would be kept without the earlier ones.
+      if (!db.connection.inTransaction || (error as { code?: string }).code === 'SQLITE_FULL') throw error;
       console.error(message, error);
       surroundings.report(error, type);
     }

@@ -149,12 +149,8 @@ export const steps92To130: Record<number, Step> = {
   `),
   107: recordTable('demandes_ritalin_initiale', 'created_at DATETIME, data_json TEXT, deleted_at DATETIME'),
   108: addColumns('demandes_ritalin_initiale', { updated_at: 'DATETIME' }),
-  110: script(`
-    INSERT INTO consultation_data_types (id, name, is_active, position)
-      SELECT 9, 'Notes', 1, coalesce(max(position), 0) + 1 FROM consultation_data_types;
-    INSERT INTO consultation_data_types (id, name, is_active, position)
-      SELECT 10, 'Divers', 1, coalesce(max(position), 0) + 1 FROM consultation_data_types;
-  `),
+  // A doctor with many kinds of his own has taken these numbers, and his notes are filed under them.
+  110: inOrder(addNoteKind(9, 'Notes'), addNoteKind(10, 'Divers')),
   111: script(`
     CREATE TABLE perio_exams (
       id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -256,6 +252,14 @@ export const steps92To130: Record<number, Step> = {
     'migration-129-signed-xml',
   ),
 };
+
+function addNoteKind(id: number, name: string): Step {
+  return (db) => db.run`
+    INSERT INTO consultation_data_types (id, name, is_active, position)
+    SELECT CASE WHEN ${id} NOT IN (SELECT id FROM consultation_data_types) THEN ${id} END,
+      ${name}, 1, coalesce(max(position), 0) + 1
+    FROM consultation_data_types`;
+}
 
 /** A database may hold an earlier form of the cache, with messages that came twice. */
 function cacheChat(): Step {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { Database } from '../database.ts';
+import { Database } from '../database.ts';
 import { runMigrations } from '../migrations.ts';
 import { databaseAt, testSurroundings } from '../testing.ts';
 
@@ -37,6 +37,31 @@ test('relations between cards stay, and may lead to a contact from then on', () 
       INSERT INTO patient_relations (patient_id, related_patient_id, related_contact_id, relation_type)
       VALUES (3, 4, 5, 'other')`,
   ).toThrow('CHECK');
+});
+
+test('a doctor’s own kind of notes keeps its number when the program brings one for it', () => {
+  const db = upgraded(
+    110,
+    `INSERT INTO consultation_data_types (id, name, position) VALUES (10, 'Vaccins', 7)`,
+  );
+  expect(db.all`SELECT id, name, position FROM consultation_data_types WHERE id > 5`).toEqual([
+    { id: 9, name: 'Notes', position: 8 },
+    { id: 10, name: 'Vaccins', position: 7 },
+    { id: 11, name: 'Divers', position: 9 },
+    { id: 12, name: 'CIM-10', position: 10 },
+  ]);
+});
+
+test('a disk that fills up at any point of the run leaves the database at its step', () => {
+  const old = databaseAt(155);
+  old.script('VACUUM');
+  const bytes = old.connection.serialize();
+  for (let room = 0; room < 30; room++) {
+    const db = new Database(bytes);
+    db.script(`PRAGMA max_page_count = ${db.value<number>`PRAGMA page_count`! + room}`);
+    expect(() => runMigrations(db, testSurroundings)).toThrow('full');
+    expect(db.value`SELECT max(id) FROM migrations`).toBe(155);
+  }
 });
 
 test('a chat message that was kept twice is kept once, in its last form', () => {
