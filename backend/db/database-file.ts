@@ -43,17 +43,21 @@ export function registerFunctions({ connection }: Database): void {
 
 /** The plain "no" behind an error of the disk or of SQLite; any other error as it is. */
 export function asRefusal(error: unknown, file: string): unknown {
-  const code = String((error as { code?: unknown } | null)?.code);
-  const refusal = refusals.find(([pattern]) => pattern.test(code))?.[1];
+  const refusal = refusalOf(error);
   return refusal ? new Refusal(refusal, { file }) : error;
 }
 
 /** A write that found no room left nothing half done, so whoever asked for it may simply try again. */
-export const isDiskFull = (error: unknown): boolean =>
-  /^(ENOSPC|SQLITE_FULL)$/.test(String((error as { code?: unknown } | null)?.code));
+export const isDiskFull = (error: unknown): boolean => refusalOf(error) === 'disk_full';
+
+function refusalOf(error: unknown): string | undefined {
+  const code = String((error as { code?: unknown } | null)?.code);
+  return refusals.find(([pattern]) => pattern.test(code))?.[1];
+}
 
 const refusals: [RegExp, string][] = [
   [/^(SQLITE_NOTADB|SQLITE_CORRUPT.*)$/, 'database_damaged'],
   [/^(EACCES|EPERM|EROFS|SQLITE_READONLY.*)$/, 'database_read_only'],
-  [/^(ENOSPC|SQLITE_FULL)$/, 'disk_full'],
+  // The last one: no room for the index of the write-ahead log, which even a reader needs.
+  [/^(ENOSPC|SQLITE_FULL|SQLITE_IOERR_SHMSIZE)$/, 'disk_full'],
 ];
