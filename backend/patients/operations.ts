@@ -3,8 +3,9 @@ import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isRelationType, relationTypes } from '#shared/patients/relations.ts';
 import { logActivity } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
-import { filled, flag, listOf, number, oneOf, rowId, text } from '../core/fields.ts';
-import { operation } from '../core/operation.ts';
+import { filled, flag, listOf, number, oneOf, rowId, text, whole } from '../core/fields.ts';
+import { getDoctorName } from '../core/installation.ts';
+import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker, written } from '../core/worker.ts';
 import {
@@ -20,10 +21,10 @@ import type { comparisonTasks } from './comparison.worker.ts';
 import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './contacts.ts';
 import { previewPatientRelations } from './family-preview.ts';
 import { syncPatientCard } from './imports.ts';
+import { comparisonOrders } from './kept-comparisons.ts';
 import { getPatientsByIds, listPatientsWithCounts, patientOrders } from './lists.ts';
 import type { listTasks } from './lists.worker.ts';
 import { mergePatients } from './merge.ts';
-import type { Comparison } from './practice-comparison.ts';
 import { mergeFoundPatients } from './practice-search.ts';
 import { addPatient, getPatient, updatePatient } from './registration.ts';
 import { getPatientRelations, setPatientRelations } from './relations.ts';
@@ -111,6 +112,12 @@ const summarizePatients = operation('GET patients/summary', {
   run: (_, { db }) => lists.summarize(db.file),
 });
 
+async function comparePractice(call: Call) {
+  const { answers, failed } = await call.ofPractice(summarizePatients, {});
+  const names = Object.fromEntries(answers.map(({ doctor }) => [doctor, getDoctorName(doctor) ?? doctor]));
+  return { ...(await comparison.keep(answers, names)), failed };
+}
+
 /** Over all doctors of the practice, wherever their data lie. */
 const practiceOperations = {
   'search-practice-patients': operation('here', {
@@ -121,11 +128,24 @@ const practiceOperations = {
       return { persons: mergeFoundPatients(answers, call.doctorIfAny, call.language), failed };
     },
   }),
-  /** Everybody once, numbers that go by several names, and names that go by several numbers. */
+  /** How many numbers go by several names, and names by several numbers; and the id under which to ask for the rows. */
   'compare-practice-patients': operation('here', {
     reads: 'patients',
-    run: async (_, call) =>
-      written<Comparison>(await comparison.compare(await call.ofPractice(summarizePatients, {}))),
+    run: (_, call) => comparePractice(call),
+  }),
+  'get-compared-patients': operation('here', {
+    input: {
+      id: filled,
+      tab: oneOf('all', 'conflicts', 'duplicates'),
+      q: text(''),
+      order: oneOf(...comparisonOrders).optional(),
+      descending: flag.optional(),
+      from: whole.default(0),
+    },
+    // A comparison that nobody has looked at for a while is made again.
+    run: async ({ id, from, ...search }, call) =>
+      (await comparison.read(id, search, from)) ??
+      (await comparison.read((await comparePractice(call)).id, search, from))!,
   }),
   /** Cards of several doctors side by side, each with what hangs on it. Nothing in place of one that can't be read. */
   'get-practice-cards': operation('here', {

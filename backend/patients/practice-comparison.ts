@@ -1,5 +1,5 @@
 import { shownIdentity } from '#shared/patients/card.ts';
-import { foldName } from '#shared/patients/names.ts';
+import { foldName, nameKeys, type PersonName } from '#shared/patients/names.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import type { OfPractice } from '../core/operation.ts';
 import type { Database } from '../db/database.ts';
@@ -12,15 +12,29 @@ interface Occurrence {
   fullName: string;
   /** The name as it is compared. */
   folded: string;
+  /** Only of somebody who has a maiden name, and so may have a card under another one. */
+  married: PersonName | null;
   /** Empty for a person without a national number. */
   matricule: string;
   birthDate: string | null;
+  phone: string | null;
   prescriptionsCount: number;
   consultationsCount: number;
 }
 
+type Text = string | null;
+
 interface Summary {
-  cards: [id: number, fullName: string, matricule: string, noMatricule: 1 | null, birthDate: string | null][];
+  cards: [
+    id: number,
+    surname: Text,
+    maidenName: Text,
+    name: Text,
+    matricule: string,
+    noMatricule: 1 | null,
+    birthDate: Text,
+    phone: Text,
+  ][];
   prescriptions: [patientId: number, count: number][];
   consultations: [patientId: number, count: number][];
 }
@@ -28,7 +42,7 @@ interface Summary {
 /** What a comparison needs of one doctor's cards, as a text: it only passes through the back end. */
 export function summarizePatients(db: Database): string {
   const cards = db.value<string>`SELECT json_group_array(json_array(id,
-      concat_ws(' ', surname, nullif(maiden_name, ''), name), CAST(matricule AS TEXT), no_matricule, birth_date))
+      surname, maiden_name, name, CAST(matricule AS TEXT), no_matricule, birth_date, phone))
     FROM patients WHERE deleted_at IS NULL`;
   const [prescriptions, consultations] = [countPrescriptions(db), countConsultations(db)].map((counts) =>
     JSON.stringify([...counts]),
@@ -36,30 +50,38 @@ export function summarizePatients(db: Database): string {
   return `{"cards":${cards},"prescriptions":${prescriptions},"consultations":${consultations}}`;
 }
 
-function occurrencesIn({ doctor: doctorCode, answer }: OfPractice<string>['answers'][0]): Occurrence[] {
+export type Summaries = OfPractice<string>['answers'];
+
+function occurrencesIn({ doctor: doctorCode, answer }: Summaries[0]): Occurrence[] {
   const summary = JSON.parse(answer) as Summary;
   const [prescriptions, consultations] = [new Map(summary.prescriptions), new Map(summary.consultations)];
-  return summary.cards.map(([patientId, name, matricule, no_matricule, birth_date]) => {
-    const shown = shownIdentity({ matricule, no_matricule, birth_date });
-    return {
-      doctorCode,
-      patientId,
-      fullName: name.replace(/\s+/g, ' ').trim(),
-      folded: foldName(name),
-      matricule: shown.no_matricule ? '' : matricule,
-      birthDate: shown.birth_date,
-      prescriptionsCount: prescriptions.get(patientId) ?? 0,
-      consultationsCount: consultations.get(patientId) ?? 0,
-    };
-  });
+  return summary.cards.map(
+    ([patientId, surname, maidenName, name, matricule, no_matricule, birth_date, phone]) => {
+      const fullName = [surname, maidenName, name].filter(Boolean).join(' ');
+      const shown = shownIdentity({ matricule, no_matricule, birth_date });
+      return {
+        doctorCode,
+        patientId,
+        fullName,
+        folded: foldName(fullName),
+        married: maidenName ? { surname, maidenName, name } : null,
+        phone,
+        matricule: shown.no_matricule ? '' : matricule,
+        birthDate: shown.birth_date,
+        prescriptionsCount: prescriptions.get(patientId) ?? 0,
+        consultationsCount: consultations.get(patientId) ?? 0,
+      };
+    },
+  );
 }
 
 /** A line of a comparison: a person, or several whose cards contradict each other. */
-interface ComparedPerson {
+export interface ComparedPerson {
   fullNames: string[];
   /** An empty one for cards without a national number. */
   matricules: string[];
   birthDate: string | null;
+  phone: string | null;
   prescriptionsCount: number;
   consultationsCount: number;
   cards: { doctorCode: DoctorCode; patientId: number }[];
@@ -72,33 +94,41 @@ export interface Comparison {
   conflicts: ComparedPerson[];
   /** One name under several numbers, or twice at one doctor, unless the birth dates tell the persons apart. */
   duplicates: ComparedPerson[];
-  failed: OfPractice<string>['failed'];
 }
 
 /** Lays the cards of all doctors of a practice side by side. */
-export function comparePatients({ answers, failed }: OfPractice<string>): Comparison {
-  const cards = answers.flatMap(occurrencesIn);
-  const namesakes = [...grouped(cards, ({ folded }) => folded)]
-    .sort(([one], [other]) => (one < other ? -1 : 1))
-    .map(([, group]) => group);
+export function comparePatients(summaries: Summaries): Comparison {
+  const cards = summaries.flatMap(occurrencesIn);
   return {
     // Cards of one name and one number are one person's; without a number, those of one birth date.
-    all: namesakes
+    all: inOrder([...grouped(cards, ({ folded }) => folded)])
       .flatMap((group) => [
         ...grouped(group, ({ matricule, birthDate }) => matricule || `${birthDate}`).values(),
       ])
       .map(personOf),
-    conflicts: [...grouped(cards, ({ matricule }) => matricule)]
-      .filter(([matricule, group]) => matricule && hasSeveral(group, 'folded'))
-      .sort(([one], [other]) => (one < other ? -1 : 1))
-      .map(([, group]) => personOf(group)),
-    duplicates: namesakes
-      .filter((group) => group.length > 1 && group[0]!.folded)
+    conflicts: inOrder(
+      [...grouped(cards, ({ matricule }) => matricule)].filter(
+        ([matricule, group]) => matricule && hasSeveral(group, 'folded'),
+      ),
+    ).map(personOf),
+    duplicates: inOrder([...namesakesOf(cards)].filter(([name, group]) => name && group.length > 1))
       .flatMap(bornTogether)
       .filter((group) => hasSeveral(group, 'matricule') || !hasOneAtEach(group))
       .map(personOf),
-    failed,
   };
+}
+
+const inOrder = (groups: [key: string, Occurrence[]][]): Occurrence[][] =>
+  groups.sort(([one], [other]) => (one < other ? -1 : 1)).map(([, group]) => group);
+
+/** By name. A married woman's cards come together under either of her names, where the birth date is hers. */
+function namesakesOf(cards: readonly Occurrence[]): Map<string, Occurrence[]> {
+  const marriedNames = new Map<string, string>();
+  for (const { married, birthDate } of cards) {
+    const names = married ? nameKeys(married) : [];
+    for (const name of names) marriedNames.set(`${name} ${birthDate}`, names[0]!);
+  }
+  return grouped(cards, ({ folded, birthDate }) => marriedNames.get(`${folded} ${birthDate}`) ?? folded);
 }
 
 /** Namesakes by their birth dates, where these tell them apart. */
@@ -119,6 +149,7 @@ function personOf(cards: readonly Occurrence[]): ComparedPerson {
     fullNames: [...grouped(cards, ({ folded }) => folded).values()].map(([first]) => first!.fullName),
     matricules: [...new Set(cards.map(({ matricule }) => matricule))],
     birthDate: cards.find(({ birthDate }) => birthDate)?.birthDate ?? null,
+    phone: cards.find(({ phone }) => phone)?.phone ?? null,
     prescriptionsCount: cards.reduce((sum, card) => sum + card.prescriptionsCount, 0),
     consultationsCount: cards.reduce((sum, card) => sum + card.consultationsCount, 0),
     cards: cards.map(({ doctorCode, patientId }) => ({ doctorCode, patientId })),
@@ -128,9 +159,10 @@ function personOf(cards: readonly Occurrence[]): ComparedPerson {
 function grouped<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item[]> {
   const groups = new Map<string, Item[]>();
   for (const item of items) {
-    const group = groups.get(keyOf(item));
+    const key = keyOf(item);
+    const group = groups.get(key);
     if (group) group.push(item);
-    else groups.set(keyOf(item), [item]);
+    else groups.set(key, [item]);
   }
   return groups;
 }

@@ -1,6 +1,6 @@
-import { sexOfTitle } from '#shared/patients/card.ts';
+import { sexOfTitle, trustOfNumber } from '#shared/patients/card.ts';
 import { storedAdditionalInsurance } from '#shared/patients/insurance.ts';
-import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import type { Patient } from './current-patient.ts';
 
 /** A card as its form has it: every text is there, an empty one included. */
@@ -41,7 +41,7 @@ export const isSameAddress = (one: Address, other: Address): boolean =>
   addressKeys.every((key) => one[key].trim() === other[key].trim());
 
 export function valuesOf(card: Patient): CardValues {
-  const hasNumber = card.no_matricule !== 1 && !isZeroMatricule(card.matricule);
+  const hasNumber = trustOfNumber(card) > 0;
   return {
     title: card.title ?? '',
     surname: card.surname ?? '',
@@ -85,6 +85,8 @@ export function cardOfValues(values: CardValues, before: CardValues | null, othe
   const card = {
     ...values,
     noMatricule: values.matricule === '',
+    // A date that was typed before the number is out of sight by now.
+    birthDate: values.matricule ? '' : values.birthDate,
     sex: values.sex === sexOfTitle(values.title) ? '' : values.sex,
     additionalInsurance: storedAdditionalInsurance(values.additionalInsurance, other),
   };

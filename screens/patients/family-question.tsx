@@ -4,7 +4,7 @@ import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import type { AnswerOf } from '../ui/data.ts';
-import { relationNames } from './relation-names.ts';
+import { relationName } from './relation-names.ts';
 
 type Proposal = AnswerOf<'preview-patient-relations'>[0];
 
@@ -44,10 +44,7 @@ function FamilyQuestion(props: { proposals: readonly Proposal[]; onAnswer(accept
             key={`${proposal.patientId} ${proposal.relatedPatientId}`}
             label={nameOf(proposal.related)}
             description={t('patientRelations.proposal', '{{relation}} de {{patient}}', {
-              relation: t(
-                relationNames[proposal.relationType].key,
-                relationNames[proposal.relationType].french,
-              ),
+              relation: relationName(t, proposal.relationType),
               patient: nameOf(proposal.patient),
             })}
             checked={accepted.includes(proposal)}

@@ -54,11 +54,15 @@ const MOST_SHOWN = 30;
 
 type Person = AnswerOf<'search-practice-patients'>['persons'][0];
 
-/** By name, but those who are called like that before those who were born so or have it in the middle. */
+/** By name, but first those whose surname begins so, then first names, then who was born so or has it in the middle. */
 function nearestFirst(persons: readonly Person[], typed: string): Person[] {
-  const isMeant = ({ bestRecord: { surname, name } }: Person) =>
-    [`${surname} ${name}`, `${name} ${surname}`].some((full) => foldName(full).startsWith(foldName(typed)));
-  return persons.toSorted((one, other) => Number(isMeant(other)) - Number(isMeant(one)));
+  const wanted = foldName(typed);
+  const rankOf = ({ bestRecord: { surname, name } }: Person) =>
+    [`${surname} ${name}`, `${name} ${surname}`, wanted].findIndex((full) =>
+      foldName(full).startsWith(wanted),
+    );
+  const ranks = new Map(persons.map((person) => [person, rankOf(person)]));
+  return persons.toSorted((one, other) => ranks.get(one)! - ranks.get(other)!);
 }
 
 function foundPatient(person: Person): FoundPatient {

@@ -91,10 +91,9 @@ export function MatriculeHint({ value, focused }: { value: string; focused: bool
   }
   return (
     <span className={classes.hint} data-wrong data-testid="matricule-hint">
-      {t(issues[issue].key, issues[issue].french)}
+      {t(issues[issue].key, issues[issue].french)}{' '}
       {wrongDigits.length > 0 && (
-        <Text span inherit c="dimmed">
-          {' '}
+        <Text span inherit c="dimmed" className={classes.digits}>
           {[...digits].map((digit, position) => (
             <Fragment key={`${position} ${digit}`}>
               {[4, 6, 8].includes(position) && ' '}

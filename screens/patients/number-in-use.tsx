@@ -1,9 +1,11 @@
 import { Alert, Button, Group, Stack, Text } from '@mantine/core';
 import { IconAlertTriangle } from '@tabler/icons-react';
+import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
-import { type AnswerOf, useRequest } from '../ui/data.ts';
+import { type AnswerOf, useAnswer, useRequest } from '../ui/data.ts';
 import { tellFailed } from '../ui/notice.ts';
+import { numberOf } from './patient-line.tsx';
 
 type Holder = Extract<AnswerOf<'create-patient'>, object>['conflicts'][0];
 
@@ -12,9 +14,21 @@ export function NumberInUse(props: {
   holders: readonly Holder[];
   isNumbered: boolean;
   onChosen?(patientId: number): void;
+  /** None of them is meant. */
+  onNamesake?(): void;
 }) {
   const { t } = useTranslation();
   const request = useRequest();
+  const ids = props.holders.flatMap(({ doctorCode, patientId }) => (doctorCode ? [] : patientId));
+  const cards = useAnswer('get-patients-by-ids', { ids }).data;
+  /** What tells a card of this doctor from its namesakes. */
+  const detailsOf = ({ doctorCode, patientId }: Holder) => {
+    const card = doctorCode ? undefined : cards?.find(({ id }) => id === patientId);
+    return card ? [numberOf(card), card.phone, card.city] : [];
+  };
+  // The Tab key leads on to the answers; a second Enter gives none of them.
+  const notice = useRef<HTMLDivElement>(null);
+  useEffect(() => notice.current?.focus(), [props.holders]);
   const choose = async ({ doctorCode: fromDoctor, patientId }: Holder) => {
     try {
       const card = fromDoctor ? await request('bring-patient', { fromDoctor, patientId }) : { patientId };
@@ -24,7 +38,7 @@ export function NumberInUse(props: {
     }
   };
   return (
-    <Alert color="orange" icon={<IconAlertTriangle />} role="alert">
+    <Alert ref={notice} tabIndex={-1} color="orange" icon={<IconAlertTriangle />} role="alert">
       <Text fw={600}>
         {props.isNumbered
           ? t('patient.duplicateMatriculeError', 'Ce matricule a déjà une fiche')
@@ -33,12 +47,16 @@ export function NumberInUse(props: {
               'Une personne de ce nom, née le même jour, a déjà une fiche',
             )}
       </Text>
-      <Stack gap="xs">
+      <Stack gap="xs" mt="xs" align="start">
         {props.holders.map((holder) => (
           <Group key={`${holder.doctorCode} ${holder.patientId}`} gap="sm">
             <Text>
-              {joined(' ', holder.surname, holder.name)}
-              {holder.doctorName && ` · ${holder.doctorName}`}
+              {joined(
+                ' · ',
+                joined(' ', holder.surname, holder.name),
+                holder.doctorName,
+                ...detailsOf(holder),
+              )}
               {holder.deleted && ` · ${t('patient.removedCard', 'fiche supprimée')}`}
             </Text>
             {props.onChosen && !holder.deleted && (
@@ -48,6 +66,11 @@ export function NumberInUse(props: {
             )}
           </Group>
         ))}
+        {props.onNamesake && (
+          <Button size="compact-sm" variant="default" onClick={props.onNamesake}>
+            {t('patient.isNamesake', 'Créer la fiche d’une autre personne')}
+          </Button>
+        )}
       </Stack>
     </Alert>
   );

@@ -1,10 +1,9 @@
 import { Autocomplete, Button, Checkbox, Group, NativeSelect, Stack, TextInput } from '@mantine/core';
 import { useForm } from '@mantine/form';
 import { useDisclosure } from '@mantine/hooks';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isDay } from '#shared/dates.ts';
-import { fullName } from '#shared/documents/people.ts';
 import { sexOfTitle } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel, additionalInsurances, insurances } from '#shared/patients/insurance.ts';
 import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
@@ -28,7 +27,7 @@ import { usePatient } from './current-patient.ts';
 import { MatriculeField } from './matricule-field.tsx';
 import { NumberInUse } from './number-in-use.tsx';
 import { PayersField } from './payers-field.tsx';
-import { RelativesField, relativeOf } from './relatives-field.tsx';
+import { RelativesField, relativeOf, relativeOfCard, withRelative } from './relatives-field.tsx';
 import { type FullCard, type Holders, useSaveCard } from './save-card.ts';
 
 interface Start {
@@ -157,14 +156,8 @@ function CardForm({
   const [movesFamily, setMovesFamily] = useState(false);
   const [newRelative, openNewRelative] = usePatientForm(async (id) => {
     const card = await request('get-patient', { id }).catch(tellFailed);
-    if (!card) return;
-    const relative = {
-      relatedPatientId: id,
-      relatedContactId: null,
-      relationType: '',
-      name: fullName(card),
-    } as const;
-    form.setFieldValue('relatives', (before) => [...before, { ...relative, detail: '' }]);
+    if (card)
+      form.setFieldValue('relatives', (before) => withRelative(before, relativeOfCard(id, card), patientId));
   });
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
   // What stood here when the typing began: others may change the card meanwhile.
@@ -203,21 +196,30 @@ function CardForm({
   const hasMoved = !isSameAddress(values, start);
   const family = values.relatives.flatMap(({ relatedPatientId }) => relatedPatientId ?? []);
 
-  const save = async () => {
-    const saved = await saveCard({ start, values, movers: hasMoved && movesFamily ? family : [] });
+  const save = async (isNamesake = false) => {
+    if (isSaving) return;
+    setSaving(true);
+    const movers = hasMoved && movesFamily ? family : [];
+    const saved = await saveCard({ start, values, movers, isNamesake }).catch(tellFailed);
+    setSaving(false);
     if (typeof saved === 'number') onSaved(saved);
     else if (saved) setInUse(saved);
   };
-  const submit = form.onSubmit(async (_, event) => {
-    event?.stopPropagation();
-    if (isSaving) return;
-    setSaving(true);
-    await save().catch(tellFailed);
-    setSaving(false);
-  });
+  const element = useRef<HTMLFormElement>(null);
+  const submit = form.onSubmit(
+    (_, event) => {
+      event?.stopPropagation();
+      void save();
+    },
+    // The marks are there with the next frame.
+    () =>
+      requestAnimationFrame(() =>
+        element.current?.querySelector<HTMLElement>('[aria-invalid=true]')?.focus(),
+      ),
+  );
   return (
     <>
-      <form onSubmit={submit} onKeyDown={enterInSelect} noValidate>
+      <form ref={element} onSubmit={submit} onKeyDown={enterInSelect} noValidate>
         <Stack>
           <FormRow columns="7rem 1fr 1fr 1fr">
             <NativeSelect
@@ -266,6 +268,7 @@ function CardForm({
               holders={inUse}
               isNumbered={values.matricule !== ''}
               onChosen={patientId ? undefined : onSaved}
+              onNamesake={patientId || values.matricule ? undefined : () => save(true)}
             />
           )}
           <FormRow>

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import { formatMatricule } from '#shared/patients/matricule.ts';
+import { formatMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
 import type { FoundPatient, NamedCard } from './find.ts';
 import classes from './patient-line.module.css';
 
@@ -31,5 +31,8 @@ export function PatientLine({ card, patientId, from }: FoundPatient) {
 }
 
 /** The national number, which begins with the birth date; the date alone for those who have none. */
-export const numberOf = (card: Pick<NamedCard, 'matricule' | 'no_matricule' | 'birth_date'>): string =>
-  card.no_matricule ? printedDay(card.birth_date) : formatMatricule(card.matricule);
+export function numberOf(card: Pick<NamedCard, 'matricule' | 'no_matricule' | 'birth_date'>): string {
+  // Some national numbers tell no day of birth, and count as none.
+  const isDateAlone = isPlaceholder(card.matricule) || (card.no_matricule && card.birth_date);
+  return isDateAlone ? printedDay(card.birth_date) : formatMatricule(card.matricule);
+}

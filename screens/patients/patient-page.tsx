@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useLocation, useNavigate } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
-import { monthsOn, shownIdentity } from '#shared/patients/card.ts';
+import { monthsOn, shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { decidePermission } from '#shared/permissions.ts';
@@ -24,7 +24,7 @@ import {
 } from './current-patient.ts';
 import { usePatientForm } from './patient-form.tsx';
 import classes from './patient-page.module.css';
-import { relationNames } from './relation-names.ts';
+import { relationName } from './relation-names.ts';
 import { useRemovePatient } from './remove-patient.tsx';
 
 /** The record of the patient whom the address names, or of the one who was open last. */
@@ -63,7 +63,7 @@ function PatientCard({ patient }: { patient: Patient }) {
     if (doctor) showsPatient(doctor, patient);
   }, [doctor, patient]);
 
-  const { birth_date: birthDate, no_matricule: isUnnumbered } = shownIdentity(patient);
+  const birthDate = shownIdentity(patient).birth_date;
   const months = monthsOn(birthDate ?? '');
   const age =
     months < 24
@@ -77,7 +77,7 @@ function PatientCard({ patient }: { patient: Patient }) {
     ],
     [
       t('addOrUpdatePatient.matricule', 'Matricule'),
-      isUnnumbered ? null : formatMatricule(patient.matricule),
+      trustOfNumber(patient) ? formatMatricule(patient.matricule) : null,
     ],
     [t('addOrUpdatePatient.phone', 'Téléphone'), joined(' · ', patient.phone, patient.additional_phone)],
     [
@@ -144,11 +144,10 @@ function Relatives({ patientId }: { patientId: number }) {
   return (
     <>
       {relatives.map((relative) => {
-        const { key, french } = relationNames[relative.relationType as keyof typeof relationNames];
         const name = joined(' ', relative.surname, relative.maidenName, relative.name);
         const { relatedPatientId } = relative;
         return (
-          <Fact key={relative.id} label={t(key, french)}>
+          <Fact key={relative.id} label={relationName(t, relative.relationType)}>
             {relatedPatientId ? (
               <Anchor component="button" type="button" onClick={() => openPatient(relatedPatientId)}>
                 {name}

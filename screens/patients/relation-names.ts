@@ -1,8 +1,12 @@
-import type { RelationType } from '#shared/patients/relations.ts';
+import type { TFunction } from 'i18next';
+import { isRelationType, type RelationType } from '#shared/patients/relations.ts';
 import { type Text, text } from '../ui/text.ts';
 
-/** What somebody is to a patient. */
-export const relationNames: Record<RelationType, Text> = {
+/** What somebody is to a patient. A type that only old databases know reads as it is stored. */
+export const relationName = (t: TFunction, type: string): string =>
+  isRelationType(type) ? t(names[type].key, names[type].french) : type;
+
+const names: Record<RelationType, Text> = {
   parent: text('patientRelations.types.parent', 'Parent'),
   child: text('patientRelations.types.child', 'Enfant'),
   sibling: text('patientRelations.types.sibling', 'Frère ou sœur'),

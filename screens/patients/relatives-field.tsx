@@ -3,14 +3,14 @@ import { IconX } from '@tabler/icons-react';
 import { type KeyboardEvent, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
-import { type RelationType, relationTypes } from '#shared/patients/relations.ts';
+import { isRelationType, type RelationType, relationTypes } from '#shared/patients/relations.ts';
 import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
 import { FormRow } from '../ui/form-row.tsx';
 import { tellFailed } from '../ui/notice.ts';
 import { SearchSelect } from '../ui/search-select.tsx';
-import { type FoundPatient, usePatientSearch, useResolvePatient } from './find.ts';
+import { type FoundPatient, type NamedCard, usePatientSearch, useResolvePatient } from './find.ts';
 import { numberOf, PatientLine } from './patient-line.tsx';
-import { relationNames } from './relation-names.ts';
+import { relationName } from './relation-names.ts';
 
 /** A relative as the form has him: a patient's card, or a contact who has none. */
 export interface Relative {
@@ -37,6 +37,37 @@ export const relativeOf = (relation: AnswerOf<'get-patient-relations'>[0]): Rela
       }),
 });
 
+type Newcomer = Omit<Relative, 'relationType'>;
+
+export const relativeOfCard = (relatedPatientId: number, card: NamedCard): Newcomer => ({
+  relatedPatientId,
+  relatedContactId: null,
+  name: joined(' ', card.surname, card.maiden_name, card.name),
+  detail: numberOf(card),
+});
+
+const relativeOfContact = ({ id, name, email }: Contact): Newcomer => ({
+  relatedPatientId: null,
+  relatedContactId: id,
+  name,
+  detail: email,
+});
+
+/** A card or contact that was just made or brought here may turn out to be the patient's own, or in the list. */
+export function withRelative(
+  relatives: readonly Relative[],
+  newcomer: Newcomer,
+  patientId?: number,
+): Relative[] {
+  const isKnown =
+    newcomer.relatedPatientId === patientId ||
+    relatives.some((relative) => keyOf(relative) === keyOf(newcomer));
+  return isKnown ? [...relatives] : [...relatives, { ...newcomer, relationType: '' }];
+}
+
+const keyOf = ({ relatedPatientId, relatedContactId }: Newcomer): string =>
+  `${relatedPatientId} ${relatedContactId}`;
+
 interface Props {
   value: readonly Relative[];
   onChange(relatives: Relative[]): void;
@@ -56,19 +87,11 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
 
   /** The patient himself, and those who stand in the list. */
   const excluded = [{ relatedPatientId: patientId ?? null, relatedContactId: null }, ...value];
-  const add = (relative: Omit<Relative, 'relationType'>) =>
-    onChange([...value, { ...relative, relationType: '' }]);
+  const add = (newcomer: Newcomer) => onChange(withRelative(value, newcomer, patientId));
   const choose = async (choice: Choice | null) => {
     if (!choice) return;
-    if (!('card' in choice)) {
-      add({ relatedPatientId: null, relatedContactId: choice.id, name: choice.name, detail: choice.email });
-      return;
-    }
-    const { card } = choice;
     try {
-      const relatedPatientId = await resolve(choice);
-      const name = joined(' ', card.surname, card.maiden_name, card.name);
-      add({ relatedPatientId, relatedContactId: null, name, detail: numberOf(card) });
+      add('card' in choice ? relativeOfCard(await resolve(choice), choice.card) : relativeOfContact(choice));
     } catch (error) {
       tellFailed(error);
     }
@@ -77,7 +100,7 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
     <Input.Wrapper labelElement="div" label={t('patientRelations.sectionTitle', 'Famille et proches')}>
       <Stack gap="sm">
         {value.map((relative, index) => (
-          <FormRow key={`${relative.relatedPatientId} ${relative.relatedContactId}`} columns="10rem 1fr 2rem">
+          <FormRow key={keyOf(relative)} columns="10rem 1fr 2rem">
             <NativeSelect
               aria-label={t('patientRelations.type', 'Lien de {{name}} avec le patient', {
                 name: relative.name,
@@ -92,12 +115,9 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
                 onChange(value.with(index, { ...relative, relationType }));
               }}
               data={[
-                ...(relative.relationType ? [] : [{ value: '', label: '…' }]),
-                ...relationTypes.map((type) => ({
-                  value: type,
-                  label: t(relationNames[type].key, relationNames[type].french),
-                })),
-              ]}
+                ...(isRelationType(relative.relationType) ? [] : [relative.relationType]),
+                ...relationTypes,
+              ].map((type) => ({ value: type, label: relationName(t, type) || '…' }))}
             />
             <Text truncate lh="2rem">
               {relative.name}{' '}
@@ -134,13 +154,7 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
             onAdd={(contact) => {
               setNewContact(null);
               setBack(!contact);
-              if (contact)
-                add({
-                  relatedPatientId: null,
-                  relatedContactId: contact.id,
-                  name: contact.name,
-                  detail: contact.email,
-                });
+              if (contact) add(relativeOfContact(contact));
             }}
             onCard={(typed) => {
               setNewContact(null);

@@ -22,6 +22,8 @@ interface Change {
   values: FullCard;
   /** The relatives who get the new address as well. */
   movers: readonly number[];
+  /** The user has seen those of the same name and birth date: this is somebody else. */
+  isNamesake: boolean;
 }
 
 /**
@@ -38,11 +40,11 @@ export function useSaveCard(patientId: number | undefined) {
     change: Change,
     confirmSameNumberOwner = false,
   ): Promise<number | Holders | undefined> => {
-    const { start, values, movers } = change;
+    const { start, values, movers, isNamesake } = change;
     const card = cardOfValues(values, patientId ? start : null, other);
     const answer = patientId
       ? await request('update-patient', { id: patientId, ...card, confirmSameNumberOwner })
-      : await request('create-patient', card);
+      : await request('create-patient', { ...card, isNamesake });
     if (typeof answer === 'object' && 'error' in answer) return answer.conflicts;
     if (typeof answer === 'object' && 'warning' in answer) {
       const question = {

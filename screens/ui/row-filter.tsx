@@ -56,7 +56,10 @@ export function useFilterField(): [field: ReactNode, words: string] {
       autoFocus={document.activeElement === document.body}
       onKeyDown={(event) => {
         if (event.key === 'Escape') setTyped('');
-        if (event.key === 'ArrowDown') document.querySelector<HTMLElement>('[role=grid]')?.focus();
+        if (event.key !== 'ArrowDown') return;
+        // The key would go on to scroll the first row out of sight.
+        event.preventDefault();
+        document.querySelector<HTMLElement>('[role=grid]')?.focus();
       }}
     />
   );

@@ -1,11 +1,12 @@
 import { Anchor, Badge, Button, Group, Stack, Table, Text } from '@mantine/core';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { parseMoment, printedDay } from '#shared/dates.ts';
+import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
-import { shownIdentity } from '#shared/patients/card.ts';
+import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import { foldName } from '#shared/patients/names.ts';
+import { areStrangers, foldName } from '#shared/patients/names.ts';
+import { confirm } from '../../ui/confirm.tsx';
 import { type AnswerOf, makeRequest, useAnswer, WindowDoctor } from '../../ui/data.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { tellDone, tellFailed } from '../../ui/notice.ts';
@@ -36,7 +37,7 @@ const fields: { name: Words; value(card: Card): string }[] = [
   },
   {
     name: text('patientsPage.table.matricule', 'Matricule'),
-    value: (card) => (shownIdentity(card).no_matricule ? '' : formatMatricule(card.matricule)),
+    value: (card) => (trustOfNumber(card) ? formatMatricule(card.matricule) : ''),
   },
   {
     name: text('addOrUpdatePatient.birthDate', 'Date de naissance'),
@@ -64,6 +65,11 @@ export function CardComparison(props: { title: string; cards: readonly CardPlace
     { cards: props.cards.map(({ doctorCode, patientId }) => ({ doctorCode, patientId })) },
     { placeholderData: (before) => before },
   );
+  // A card that was deleted or joined to another leaves its column.
+  const left = placed.data?.filter(({ card, usage }) => card || !usage);
+  useEffect(() => {
+    if (left?.length === 0) props.onClose();
+  }, [left?.length]);
   return (
     <Dialog
       onClose={props.onClose}
@@ -73,12 +79,14 @@ export function CardComparison(props: { title: string; cards: readonly CardPlace
       yOffset="6vh"
       centered={false}
     >
-      <Answered by={placed}>{(all) => <Columns all={all} />}</Answered>
+      <Answered by={{ ...placed, data: left }}>
+        {(all) => <Columns all={all} onMerged={props.onClose} />}
+      </Answered>
     </Dialog>
   );
 }
 
-function Columns({ all }: { all: readonly PlacedCard[] }) {
+function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): void }) {
   const { t } = useTranslation();
   const nameOf = useDoctorName();
   const [edited, setEdited] = useState<PlacedCard | null>(null);
@@ -87,9 +95,18 @@ function Columns({ all }: { all: readonly PlacedCard[] }) {
   const newest = newestOf(all);
 
   const update = async (old: PlacedCard) => {
-    const { doctorCode: fromDoctor, patientId } = newest!;
+    const { doctorCode: fromDoctor, patientId, card } = newest!;
+    const question = {
+      title: t('addOrUpdatePatient.samePersonTitle', 'Est-ce la même personne ?'),
+      message: t('practicePatients.syncStranger', 'Tout le dossier de {{old}} sera au nom de {{name}}.', {
+        old: fullName(old.card!),
+        name: fullName(card!),
+      }),
+      yes: t('addOrUpdatePatient.isSamePerson', 'Oui, la même'),
+    };
+    if (areStrangers(old.card!, card!) && !(await confirm(question))) return;
     try {
-      await makeRequest('bring-patient', { fromDoctor, patientId }, old.doctorCode);
+      await makeRequest('bring-patient', { fromDoctor, patientId, isCompared: true }, old.doctorCode);
       tellDone(t('practicePatients.synced', 'La fiche est à jour.'));
     } catch (error) {
       tellFailed(error);
@@ -123,9 +140,8 @@ function Columns({ all }: { all: readonly PlacedCard[] }) {
               <span data-differs={values.size > 1}>{(card && value(card)) || '—'}</span>
             ));
           })}
-          {row(
-            t('practicePatients.updatedAt', 'Modifiée le'),
-            ({ card }) => printedDay(card?.updated_at) || '—',
+          {row(t('practicePatients.updatedAt', 'Modifiée le'), ({ card }) =>
+            printedMoment(parseMoment(card?.updated_at)),
           )}
           {(Object.keys(usageNames) as UsageCategory[]).map((category) =>
             row(
@@ -138,14 +154,18 @@ function Columns({ all }: { all: readonly PlacedCard[] }) {
                       0
                     </Text>
                   );
+                const last = (usage as Record<string, unknown>)[`${category}LastAt`];
                 return (
-                  <Anchor
-                    component="button"
-                    type="button"
-                    onClick={() => setDetails({ doctorCode, patientId, category })}
-                  >
-                    {usage[category]}
-                  </Anchor>
+                  <>
+                    <Anchor
+                      component="button"
+                      type="button"
+                      onClick={() => setDetails({ doctorCode, patientId, category })}
+                    >
+                      {usage[category]}
+                    </Anchor>
+                    {typeof last === 'string' && <Text span c="dimmed">{` · ${printedDay(last)}`}</Text>}
+                  </>
                 );
               },
             ),
@@ -175,7 +195,7 @@ function Columns({ all }: { all: readonly PlacedCard[] }) {
             {t('practicePatients.deleteEverywhere', 'Supprimer partout')}
           </Button>
         )}
-        <MergeButtons all={all} />
+        <MergeButtons all={all} onMerged={onMerged} />
       </Group>
       {edited && (
         <WindowDoctor value={edited.doctorCode}>
@@ -193,6 +213,9 @@ function Columns({ all }: { all: readonly PlacedCard[] }) {
   );
 }
 
+const printedMoment = (moment: Date | null): string =>
+  moment ? `${printedDay(localDay(moment))} ${moment.toTimeString().slice(0, 5)}` : '—';
+
 const momentOf = ({ card }: PlacedCard): number => parseMoment(card?.updated_at)?.getTime() ?? 0;
 
 const newestOf = (all: readonly PlacedCard[]): PlacedCard | undefined =>
@@ -201,8 +224,8 @@ const newestOf = (all: readonly PlacedCard[]): PlacedCard | undefined =>
     undefined,
   );
 
-/** An older card of the same number can take over the newest one at once. */
+/** Another doctor's card of the same number that says something else can take over the newest one at once. */
 const isOutdated = (placed: PlacedCard, newest: PlacedCard): boolean =>
   placed.doctorCode !== newest.doctorCode &&
   placed.card?.matricule === newest.card?.matricule &&
-  momentOf(placed) < momentOf(newest);
+  fields.some(({ value }) => placed.card && newest.card && value(placed.card) !== value(newest.card));

@@ -1,5 +1,6 @@
 import { Button } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
+import { areOnePerson } from '#shared/patients/card.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { makeRequest } from '../../ui/data.ts';
 import { tellDone, tellFailed } from '../../ui/notice.ts';
@@ -8,8 +9,8 @@ import { text } from '../../ui/text.ts';
 import { useDoctorName } from '../not-all-answered.tsx';
 import type { PlacedCard } from './card-comparison.tsx';
 
-/** Two cards of one doctor are two halves of a record. */
-export function MergeButtons({ all }: { all: readonly PlacedCard[] }) {
+/** Two cards of one doctor are two halves of a record, unless any two of them are known to be two persons'. */
+export function MergeButtons({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): void }) {
   const { t } = useTranslation();
   const nameOf = useDoctorName();
   const doctors = [...new Set(all.map(({ doctorCode }) => doctorCode))];
@@ -28,14 +29,19 @@ export function MergeButtons({ all }: { all: readonly PlacedCard[] }) {
       for (const { patientId: otherId } of others)
         id = (await makeRequest('merge-patients', { id, otherId }, doctor)).patientId;
       tellDone(t('practicePatients.merged', 'Les fiches sont réunies.'));
+      onMerged();
     } catch (error) {
       tellFailed(error);
     }
   };
   return doctors.map((doctor) => {
     const cards = all.filter(({ doctorCode }) => doctorCode === doctor);
+    const isOne = cards.every(({ card }, place) =>
+      cards.slice(0, place).every((other) => card && other.card && areOnePerson(card, other.card)),
+    );
     return (
-      cards.length > 1 && (
+      cards.length > 1 &&
+      isOne && (
         <Button key={doctor} onClick={() => merge(doctor, cards)}>
           {t('practicePatients.mergeAt', 'Réunir les fiches chez {{doctor}}', { doctor: nameOf(doctor) })}
         </Button>
@@ -47,6 +53,6 @@ export function MergeButtons({ all }: { all: readonly PlacedCard[] }) {
 wordRefusals({
   patients_differ: text(
     'practicePatients.differ',
-    'Ces fiches sont celles de deux personnes : leurs noms ou leurs matricules diffèrent.',
+    'Ces fiches sont celles de deux personnes : leurs noms, naissances ou matricules diffèrent.',
   ),
 });

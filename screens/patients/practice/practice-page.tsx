@@ -1,20 +1,26 @@
 import { Badge, Group, Tabs, Text } from '@mantine/core';
-import { useState } from 'react';
+import { useDebouncedValue } from '@mantine/hooks';
+import { keepPreviousData } from '@tanstack/react-query';
+import { use, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import { type AnswerOf, useAnswer } from '../../ui/data.ts';
-import { DataTable } from '../../ui/data-table.tsx';
+import { type AnswerOf, fetchAnswer, type InputOf, useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { type Key, LongTable, type Order, type TableColumn } from '../../ui/long-table.tsx';
+import { tellFailed } from '../../ui/notice.ts';
 import { PageFrame } from '../../ui/page-frame.tsx';
-import { useRowFilter } from '../../ui/row-filter.tsx';
-import { Empty } from '../../ui/states.tsx';
+import { useFilterField } from '../../ui/row-filter.tsx';
+import { Answered, Empty } from '../../ui/states.tsx';
 import { text, type Text as Words } from '../../ui/text.ts';
 import { NotAllAnswered, useDoctorName } from '../not-all-answered.tsx';
 import { CardComparison } from './card-comparison.tsx';
 
-type Compared = AnswerOf<'compare-practice-patients'>;
-type Person = Compared['all'][0];
-type Tab = Exclude<keyof Compared, 'failed'>;
+type Search = InputOf<'get-compared-patients'>;
+type Person = AnswerOf<'get-compared-patients'>['rows'][0];
+type Tab = Search['tab'];
+
+/** So many come with each answer. */
+const ROWS = 100;
 
 const tabs: Record<Tab, { title: Words; none: Words; color?: string }> = {
   all: {
@@ -33,21 +39,18 @@ const tabs: Record<Tab, { title: Words; none: Words; color?: string }> = {
   },
 };
 
-const keyOf = ({ cards: [first] }: Person): string => `${first?.doctorCode} ${first?.patientId}`;
-
 /** The patients of all doctors of a practice: everybody once, and those whose cards contradict each other. */
 export function PracticePatientsPage() {
   const { t } = useTranslation();
   const [tab, setTab] = useState<Tab>('all');
   const compared = useAnswer('compare-practice-patients', {});
-  const { none } = tabs[tab];
   return (
     <PageFrame>
       <NotAllAnswered failed={compared.data?.failed ?? []} />
       <Tabs value={tab} onChange={(value) => setTab(value as Tab)} mb="md">
         <Tabs.List>
           {Object.entries(tabs).map(([value, { title, color }]) => {
-            const count = (color && compared.data?.[value as Tab].length) || 0;
+            const count = value === 'all' ? 0 : (compared.data?.[value as Exclude<Tab, 'all'>] ?? 0);
             return (
               <Tabs.Tab
                 key={value}
@@ -60,83 +63,129 @@ export function PracticePatientsPage() {
           })}
         </Tabs.List>
       </Tabs>
-      <Persons
-        key={tab}
-        answer={{ ...compared, data: compared.data?.[tab] }}
-        none={t(none.key, none.french)}
-      />
+      <Answered by={compared}>{({ id }) => <Persons key={tab} id={id} tab={tab} />}</Answered>
     </PageFrame>
   );
 }
 
-function Persons(props: { answer: Parameters<typeof DataTable<Person>>[0]['rows']; none: string }) {
+interface Column extends TableColumn<Person> {
+  order: Search['order'];
+}
+
+function Persons({ id, tab }: Pick<Search, 'id' | 'tab'>) {
   const { t } = useTranslation();
   const nameOf = useDoctorName();
-  const [open, setOpen] = useState<string | null>(null);
-  const doctorsOf = ({ cards }: Person) =>
-    [...new Set(cards.map(({ doctorCode }) => nameOf(doctorCode)))].join(', ');
-  const matriculesOf = ({ matricules }: Person) =>
-    matricules.map((matricule) => formatMatricule(matricule) || '—').join(' / ');
-  const [filter, shown] = useRowFilter(props.answer.data, (person) => [
-    ...person.fullNames,
-    ...person.matricules,
-    matriculesOf(person),
-    printedDay(person.birthDate),
-    doctorsOf(person),
-  ]);
-  const compared = open === null ? undefined : props.answer.data?.find((person) => keyOf(person) === open);
+  const doctor = use(WindowDoctor);
+  const [filter, words] = useFilterField();
+  const [q] = useDebouncedValue(words, 120);
+  const [order, setOrder] = useState<Order | null>(null);
+  // Rows are known by their places, which mean others in another list.
+  const [choice, setChoice] = useState<{ place: Key; q: string; order: Order | null } | null>(null);
+  const chosen = choice?.q === q && choice.order === order ? choice.place : null;
+  const [open, setOpen] = useState<Person | null>(null);
+
+  const columns: Column[] = [
+    {
+      order: 'name',
+      title: t('patientsPage.table.fullName', 'Nom'),
+      show: ({ fullNames }) => fullNames.join(' / '),
+    },
+    {
+      order: 'matricule',
+      title: t('patientsPage.table.matricule', 'Matricule'),
+      show: ({ matricules }) => matricules.map((matricule) => formatMatricule(matricule) || '—').join(' / '),
+    },
+    {
+      order: 'birthDate',
+      title: t('addOrUpdatePatient.birthDate', 'Date de naissance'),
+      show: ({ birthDate }) => printedDay(birthDate),
+      width: '10rem',
+      room: 'medium',
+    },
+    {
+      order: 'phone',
+      title: t('patientsPage.table.phone', 'Téléphone'),
+      show: ({ phone }) => phone,
+      width: '8.5rem',
+      room: 'wide',
+    },
+    {
+      order: 'doctors',
+      title: t('practicePatients.columns.doctor', 'Médecins'),
+      show: ({ cards }) => [...new Set(cards.map(({ doctorCode }) => nameOf(doctorCode)))].join(', '),
+    },
+    {
+      order: 'prescriptions',
+      title: t('patientsPage.table.prescriptionsCount', 'Ordonnances'),
+      show: ({ prescriptionsCount }) => prescriptionsCount,
+      align: 'end',
+      width: '8rem',
+      room: 'medium',
+    },
+    {
+      order: 'consultations',
+      title: t('patientsPage.table.consultationsCount', 'Consultations'),
+      show: ({ consultationsCount }) => consultationsCount,
+      align: 'end',
+      width: '8.5rem',
+      room: 'medium',
+    },
+  ];
+  const list = {
+    tab,
+    q,
+    order: order ? columns[order.column]?.order : undefined,
+    descending: order?.descending,
+  };
+  const around = (place: number) => ({ id, ...list, from: place - (place % ROWS) });
+  const useRows = (place: number) =>
+    useAnswer('get-compared-patients', around(place), { placeholderData: keepPreviousData });
+  const useRow = (place: number) => {
+    const { data, error } = useRows(place);
+    return { data: data?.rows[place % ROWS], error };
+  };
+  const openRow = (place: number) =>
+    fetchAnswer('get-compared-patients', around(place), doctor).then(
+      ({ rows }) => setOpen(rows[place % ROWS] ?? null),
+      tellFailed,
+    );
+
+  const first = useRows(0);
+  const total = first.data?.total;
+  const places = useMemo(() => (total === undefined ? total : [...Array(total).keys()]), [total]);
+  const { none } = tabs[tab];
   return (
     <>
       <Group mb="sm">
         {filter}
         <Text c="dimmed">
-          {shown &&
+          {total !== undefined &&
             t('patientsPage.totalPatients', {
-              count: shown.length,
+              count: total,
               defaultValue_one: '{{count}} patient',
               defaultValue_other: '{{count}} patients',
             })}
         </Text>
       </Group>
-      <DataTable<Person>
-        label={t('pages.practicePatients', 'Patients du cabinet')}
-        rows={{ ...props.answer, data: shown }}
-        empty={<Empty>{props.none}</Empty>}
-        keyOf={keyOf}
-        onOpen={(person) => setOpen(keyOf(person))}
-        columns={[
-          { title: t('patientsPage.table.fullName', 'Nom'), value: ({ fullNames }) => fullNames.join(' / ') },
-          { title: t('patientsPage.table.matricule', 'Matricule'), value: matriculesOf },
-          {
-            title: t('addOrUpdatePatient.birthDate', 'Date de naissance'),
-            value: ({ birthDate }) => birthDate,
-            show: ({ birthDate }) => printedDay(birthDate),
-            width: '10rem',
-            room: 'medium',
-          },
-          { title: t('practicePatients.columns.doctor', 'Médecins'), value: doctorsOf },
-          {
-            title: t('patientsPage.table.prescriptionsCount', 'Ordonnances'),
-            value: ({ prescriptionsCount }) => prescriptionsCount,
-            align: 'end',
-            width: '8rem',
-            room: 'medium',
-          },
-          {
-            title: t('patientsPage.table.consultationsCount', 'Consultations'),
-            value: ({ consultationsCount }) => consultationsCount,
-            align: 'end',
-            width: '8.5rem',
-            room: 'medium',
-          },
-        ]}
-      />
-      {compared && (
-        <CardComparison
-          title={compared.fullNames.join(' / ')}
-          cards={compared.cards}
-          onClose={() => setOpen(null)}
-        />
+      <Answered
+        by={{ ...first, data: places }}
+        empty={
+          <Empty>{q ? t('patients.noneFound', 'Aucun patient trouvé') : t(none.key, none.french)}</Empty>
+        }
+      >
+        {(keys) => (
+          <LongTable<Person>
+            label={t('pages.practicePatients', 'Patients du cabinet')}
+            {...{ columns, keys, useRow, order, chosen }}
+            list={JSON.stringify(list)}
+            onOrder={setOrder}
+            onChoose={(place) => setChoice({ place, q, order })}
+            onOpen={(place) => openRow(Number(place))}
+          />
+        )}
+      </Answered>
+      {open && (
+        <CardComparison title={open.fullNames.join(' / ')} cards={open.cards} onClose={() => setOpen(null)} />
       )}
     </>
   );
