@@ -147,6 +147,27 @@ test('patients are found, made, corrected, related, removed, brought back and jo
   expect(await page.$$eval('[role=dialog] [role=option] b', (names) => names.length)).toBe(1);
 });
 
+test('a namesake born the same day gets a card of his own when somebody says so', async () => {
+  const page = await application.openPage('/misc');
+  const { press, type, at, search, sees } = byKeyboard(page);
+  await search('Schmit Tom');
+  await sees('03/04/1958');
+  await press('ArrowUp', 'Enter');
+  await page.waitForSelector('select:focus');
+  await type('mo');
+  await press('Enter');
+  await page.waitForSelector('input[aria-invalid=true]:focus');
+  await type('3/4/58');
+  await press('Enter');
+  await page.waitForSelector('[role=alert]:focus');
+  await at('Créer la fiche d’une autre personne');
+  await press('Enter');
+  await sees('Monsieur Schmit Tom');
+  await search('Schmit Tom');
+  await page.waitForSelector('[role=listbox][aria-busy=false]');
+  expect(await page.$$eval('[role=dialog] [role=option] b', (names) => names.length)).toBe(2);
+});
+
 test('two people correct one card at the same moment, and both corrections stay', async () => {
   const pages = [
     await application.openPage('/patients/patient-search', 'Dr Marc Thill'),

@@ -1,6 +1,8 @@
-import { Autocomplete, TextInput } from '@mantine/core';
+import { Autocomplete, type ComboboxParsedItem, TextInput } from '@mantine/core';
+import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { countryOptions, isLuxembourgCountry } from '#shared/countries.ts';
+import { foldName } from '#shared/patients/names.ts';
 import { useAnswer } from '../ui/data.ts';
 import { FormRow } from '../ui/form-row.tsx';
 import type { Address } from './card-values.ts';
@@ -14,15 +16,15 @@ export function AddressFields({
   onChange(change: Partial<Address>): void;
 }) {
   const { t } = useTranslation();
-  const known = useAnswer('get-known-addresses', {}).data ?? [];
-  const suggestions = isLuxembourgCountry(value.country) ? known : [];
+  const known = useAnswer('get-known-addresses', {}).data;
+  const suggest = useMemo(() => suggester(known ?? []), [known]);
   const field = (key: 'postalCode' | 'city' | 'address') => ({
-    data: suggestions,
-    limit: 12,
+    data: isLuxembourgCountry(value.country) ? suggest(value[key]) : [],
+    filter: ({ options }: { options: ComboboxParsedItem[] }) => options,
     value: value[key],
     onChange: (typed: string) => {
       const [city, postalCode, address, ...more] = typed.split(', ');
-      const isSuggestion = suggestions.includes(typed) && more.length === 0;
+      const isSuggestion = isLuxembourgCountry(value.country) && known?.includes(typed) && more.length === 0;
       onChange(isSuggestion ? { city, postalCode, address } : { [key]: typed });
     },
     comboboxProps: { width: '24rem', position: 'bottom-start' as const },
@@ -49,6 +51,19 @@ export function AddressFields({
       />
     </FormRow>
   );
+}
+
+/** The first addresses that hold a text. A field that was given all of them would go through them at each key. */
+function suggester(known: readonly string[]): (typed: string) => string[] {
+  const folded = known.map(foldName);
+  return (typed) => {
+    const wanted = foldName(typed);
+    const found: string[] = [];
+    for (let at = 0; at < known.length && found.length < 12; at++) {
+      if (folded[at]!.includes(wanted)) found.push(known[at]!);
+    }
+    return found;
+  };
 }
 
 const countryNames = countryOptions().map((option) => option.replace(/ \(..\)$/, ''));
