@@ -1,3 +1,5 @@
+import { removeDiacritics } from './text.ts';
+
 export interface Country {
   /** ISO 3166-1, upper case. */
   code: string;
@@ -14,14 +16,8 @@ export function findCountry(text: string | null | undefined): Country | undefine
   const wanted = text.trim();
   const code = wanted.length === 2 ? wanted.toUpperCase() : /\(([A-Z]{2})\)$/.exec(wanted)?.[1];
   if (code) return countries.find((country) => country.code === code);
-  const words = wordsOf(wanted);
-  const called = (matches: (name: string) => boolean) =>
-    countries.filter((_, index) => names[index]!.some(matches));
-  const [exact] = called((name) => name === words);
-  // "Grand-Duché de Luxembourg", then "Bosnie", but never a part of a word: Oman lies in no Romania.
-  const [said] = called((name) => words.includes(name));
-  const [meant, ...others] = called((name) => name.includes(words));
-  return exact ?? said ?? (others.length ? undefined : meant);
+  // Whole names only: Oman lies in no Romania, and Northern Ireland has other postal codes than Ireland.
+  return byName.get(wordsOf(wanted));
 }
 
 /** What a choice of a country offers, the neighbours first; `findCountry` reads it back. */
@@ -44,14 +40,13 @@ export function formatPostalCode(country: string | null | undefined, postalCode:
   return prefix && !postalCode.startsWith(`${prefix}-`) ? `${prefix}-${postalCode}` : postalCode;
 }
 
-/** " république du congo ": with a blank at both ends, only whole words are found in it. */
+/** A name, however its accents, capitals and hyphens were typed. */
 const wordsOf = (text: string) =>
-  ` ${text
+  removeDiacritics(text)
     .toLowerCase()
     .match(/\p{L}+/gu)
-    ?.join(' ')} `;
+    ?.join(' ');
 
-/** In this order everywhere: a search takes the first country that matches. */
 export const countries: readonly Country[] = [
   ['LU', 'L', 'Luxembourg', 'Luxembourg', 'Luxemburg'],
   ['FR', 'F', 'France', 'France', 'Frankreich'],
@@ -155,5 +150,26 @@ export const countries: readonly Country[] = [
   ([code, postalPrefix, nameFr, name, nameDe]) => ({ code, postalPrefix, nameFr, name, nameDe }) as Country,
 );
 
-/** Of each country. Whole lists of addresses are written at once, so they are taken apart only here. */
-const names = countries.map(({ name, nameFr, nameDe }) => [name, nameFr, nameDe].map(wordsOf));
+/** What people also write. */
+const otherNames: Record<string, string[]> = {
+  LU: [
+    'Lëtzebuerg',
+    'Grand-Duché de Luxembourg',
+    'Grand-Duché du Luxembourg',
+    'Großherzogtum Luxemburg',
+    'Luxembourg-Ville',
+  ],
+  BA: ['Bosnie', 'Bosnia', 'Bosnien'],
+  CD: ['Congo', 'Kongo'],
+  MK: ['Macédoine', 'Macedonia', 'Mazedonien'],
+  NL: ['The Netherlands'],
+  US: ['USA', 'United States of America'],
+};
+
+const byName = new Map(
+  countries.flatMap((country) =>
+    [country.name, country.nameFr, country.nameDe, ...(otherNames[country.code] ?? [])].map(
+      (name) => [wordsOf(name), country] as const,
+    ),
+  ),
+);
