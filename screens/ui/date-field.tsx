@@ -15,33 +15,52 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   onChange(day: string | null): void;
   /** No day to come: birthdays, or what happened `'lately'`, such as a payment. */
   past?: boolean | 'lately';
+  /** The field was left with a text that is no day, and `value` is still the one before. A form isn't sent then. */
+  onUnread?(): void;
 }
 
 /** A day, typed in any usual form or picked from a calendar (Alt + arrow down). */
-export function DateField({ value, onChange, past = false, error, ...input }: Props) {
+export function DateField({ value, onChange, past = false, onUnread, error, ...input }: Props) {
   const { t, i18n } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
-  const [wrong, setWrong] = useState(false);
+  const [wrong, setWrong] = useState<'unread' | 'toCome' | null>(null);
   const [open, setOpen] = useState(false);
   const field = useRef<HTMLInputElement>(null);
 
   // A day that another field gave while this one had the focus is replaced by what is typed.
   useEffect(() => {
     if (value && document.activeElement === field.current) field.current?.select();
+    if (!value || !wrong) return;
+    setTyped(null);
+    setWrong(null);
   }, [value]);
+
+  const isWrong = wrong !== null && !input.readOnly && !input.disabled;
+  useEffect(() => {
+    const form = isWrong ? field.current?.form : null;
+    const holdBack = (event: Event) => {
+      event.preventDefault();
+      event.stopPropagation();
+      field.current?.focus();
+    };
+    form?.addEventListener('submit', holdBack);
+    return () => form?.removeEventListener('submit', holdBack);
+  }, [isWrong]);
 
   const take = () => {
     if (typed === null) return;
     const day = past === 'lately' ? typedRecentDay(typed, localDay()) : typedDay(typed, localDay(), past);
-    const unread = typed.trim() !== '' && (!day || (past && day > localDay()));
-    setWrong(unread);
-    if (unread) return;
+    if (typed.trim() !== '' && (!day || (past && day > localDay()))) {
+      setWrong(day ? 'toCome' : 'unread');
+      return onUnread?.();
+    }
+    setWrong(null);
     setTyped(null);
     if (day !== value) onChange(day);
   };
   const pick = (day: string | null) => {
     setTyped(null);
-    setWrong(false);
+    setWrong(null);
     setOpen(false);
     onChange(day);
     field.current?.focus();
@@ -49,6 +68,11 @@ export function DateField({ value, onChange, past = false, error, ...input }: Pr
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter') take();
     if (event.key === 'ArrowDown' && event.altKey) setOpen(true);
+  };
+
+  const faults = {
+    unread: t('ui.dayUnread', 'Cette date n’existe pas.'),
+    toCome: t('ui.dayToCome', 'Cette date est dans le futur.'),
   };
 
   return (
@@ -60,7 +84,7 @@ export function DateField({ value, onChange, past = false, error, ...input }: Pr
           {...input}
           ref={field}
           value={typed ?? printedDay(value)}
-          error={wrong ? t('ui.dayUnread', 'Cette date n’existe pas.') : error}
+          error={isWrong ? faults[wrong] : error}
           onChange={(event) => setTyped(event.currentTarget.value)}
           onFocus={(event) => event.currentTarget.select()}
           onBlur={take}

@@ -33,7 +33,12 @@ function Pieces() {
   const [opened, open] = useState('');
   const rows = useQuery({ queryKey: ['people'], queryFn: async () => people });
   return (
-    <form onSubmit={() => open('submitted')}>
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        open('submitted');
+      }}
+    >
       <SearchSelect
         label="Patient"
         value={person}
@@ -43,6 +48,7 @@ function Pieces() {
         nameOf={({ name }) => name}
       />
       <DateField label="Date" value={day} onChange={setDay} />
+      <button type="submit">Enregistrer</button>
       <output>{JSON.stringify({ person: person?.name ?? null, day, opened })}</output>
       <Nested depth={2} />
       <div style={{ height: 300, display: 'grid' }}>

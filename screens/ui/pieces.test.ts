@@ -55,7 +55,7 @@ test('somebody is found by typing: at once with Enter, further down with the arr
   await page.waitForSelector('[role=alert]');
 });
 
-test('a day is taken as typed, and one that doesn’t exist stays to be corrected', async () => {
+test('a day is taken as typed, and one that doesn’t exist holds its form back until it is corrected', async () => {
   await page.focus('::-p-aria(Date)');
   await page.keyboard.type('03042026');
   await press('Tab');
@@ -63,9 +63,12 @@ test('a day is taken as typed, and one that doesn’t exist stays to be correcte
   await page.focus('::-p-aria(Date)');
   await page.$eval('::-p-aria(Date)', (input) => (input as HTMLInputElement).select());
   await page.keyboard.type('31/2/26');
-  await press('Tab');
-  expect((await state()).day).toBe('2026-04-03');
-  expect(await page.$eval('::-p-aria(Date)', (input) => (input as HTMLInputElement).value)).toBe('31/2/26');
+  await press('Enter');
+  await page.click('[type=submit]');
+  expect(await state()).toMatchObject({ day: '2026-04-03', opened: '' });
+  expect(await page.$eval(':focus', (input) => (input as HTMLInputElement).value)).toBe('31/2/26');
+  await page.keyboard.type('28/2/26\n');
+  expect(await state()).toMatchObject({ day: '2026-02-28', opened: 'submitted' });
 });
 
 test('a long list moves with the keys, opens with Enter and sorts by a column', async () => {

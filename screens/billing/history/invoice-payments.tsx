@@ -164,6 +164,7 @@ function NewPayment({ row }: { row: InvoiceHistoryRow }) {
           aria-label={t('invoiceHistory.paymentDay', 'Date du paiement')}
           value={day}
           onChange={setDay}
+          onUnread={() => setDay(null)}
         />
       </Group>
       <Group gap="xs">
