@@ -14,6 +14,7 @@ export function confirm(question: {
       title: question.title,
       children: question.message,
       labels: { confirm: question.yes, cancel: i18next.t('ui.cancel', 'Annuler') },
+      closeButtonProps: { 'aria-label': i18next.t('ui.close', 'Fermer') },
       confirmProps: { color: 'red', 'data-autofocus': true },
       onConfirm: () => answer(true),
       onClose: () => answer(false),

@@ -1,5 +1,6 @@
 import { Modal, type ModalProps } from '@mantine/core';
 import { useLayoutEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
 
 interface Props extends Omit<ModalProps, 'opened' | 'onClose' | 'returnFocus'> {
   /** A dialog that is only drawn while it is open needn't say so. */
@@ -13,6 +14,7 @@ interface Props extends Omit<ModalProps, 'opened' | 'onClose' | 'returnFocus'> {
  * it loses nothing that was typed, unless `closeOnClickOutside` says that there is nothing to lose.
  */
 export function Dialog({ opened = true, onClose, ...modal }: Props) {
+  const { t } = useTranslation();
   const root = useRef<HTMLDivElement>(null);
   useReturnOfFocus(opened, root);
   const close = () => {
@@ -22,6 +24,7 @@ export function Dialog({ opened = true, onClose, ...modal }: Props) {
   return (
     <Modal
       withCloseButton={onClose !== undefined}
+      closeButtonProps={{ 'aria-label': t('ui.close', 'Fermer') }}
       closeOnClickOutside={false}
       {...modal}
       ref={root}
