@@ -13,10 +13,10 @@ import { DoctorSelectionPage } from './doctor-selection-page.tsx';
 import { IsClientPage } from './is-client-page.tsx';
 import { LanguageStartPage } from './language-start-page.tsx';
 import { NavbarInit } from './navbar-init.tsx';
-import { type Installation, isOffered } from './page.ts';
+import type { Installation } from './page.ts';
 import { ServerConnectionWatchdog } from './server-connection-watchdog.tsx';
 import { ServerStartFailureNotice } from './server-start-failure-notice.tsx';
-import { type StartStage, startStage } from './start.ts';
+import { startState } from './start.ts';
 import { StartFrame } from './start-frame.tsx';
 
 /** The choice of an account doesn't wait for the card of a patient. */
@@ -59,7 +59,10 @@ export function App() {
           <ServerConnectionWatchdog />
         </WindowDoctor>
       ) : (
-        <FirstSteps stage={startStage(installation.data)} />
+        <>
+          <FirstSteps />
+          <ServerConnectionWatchdog />
+        </>
       )}
     </InstallationContext>
   );
@@ -83,23 +86,22 @@ function usePagesAhead(): void {
   }, [pages]);
 }
 
-const questions = { language: LanguageStartPage, role: IsClientPage, doctor: DoctorSelectionPage };
+const steps = { language: LanguageStartPage, role: IsClientPage, doctor: DoctorSelectionPage, page: Outlet };
 
 /** One question at a time; beside the choice of a doctor stand the pages of the whole practice. */
-function FirstSteps({ stage }: { stage: StartStage }) {
-  const pages = usePages();
-  const { pathname } = useLocation();
-  const page = pages.find(({ path, atStart }) => path === pathname && atStart);
-  const Question = questions[stage];
-  const question = (
-    <StartFrame>
-      <Question />
+function FirstSteps() {
+  const { shows, hasRail } = startState(useInstallation(), usePages(), useLocation().pathname);
+  const Step = steps[shows];
+  const framed = (
+    <StartFrame inShell={hasRail}>
+      <Step />
     </StartFrame>
   );
-  const installation = useInstallation();
-  const hasPracticePages = pages.some((each) => each.rail && each.atStart && isOffered(each, installation));
-  if (stage !== 'doctor' || !(page || hasPracticePages)) return question;
-  return <AppShell navbar={<NavbarInit />}>{page ? <Outlet /> : question}</AppShell>;
+  return hasRail ? (
+    <AppShell navbar={<NavbarInit />}>{shows === 'page' ? <Step /> : framed}</AppShell>
+  ) : (
+    framed
+  );
 }
 
 /** Of several windows, the taskbar tells whose account each has open. */

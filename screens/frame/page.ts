@@ -32,7 +32,12 @@ export interface Page {
   /** What stands around the page and may hold it back, such as agreements to be signed first. */
   gate?: () => Promise<ComponentType<PropsWithChildren>>;
   /** Opens before a doctor is chosen. With a sentence, the choice of a doctor leads to it by that. */
-  atStart?: { offer?: (installation: Installation) => Text; onlyWithoutDoctor?: boolean };
+  atStart?: {
+    offer?: (installation: Installation) => Text;
+    onlyWithoutDoctor?: boolean;
+    /** Stands where the first questions do, with no rail that leads away from it. */
+    isAlone?: (installation: Installation) => boolean;
+  };
 }
 
 export interface RailEntry {

@@ -1,12 +1,11 @@
-import { Button, Checkbox, PasswordInput, Text } from '@mantine/core';
+import { Checkbox, PasswordInput, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Link } from 'react-router';
 import { useAction } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
 import { errorText } from '../ui/refusals.ts';
-import { setTrouble } from '../ui/trouble.ts';
+import { LeaveButton } from './leave-button.tsx';
 
 /**
  * A practice has passwords, not user names: each person has his own. Without a doctor it lets him in to the pages of
@@ -40,13 +39,7 @@ export function PasswordPrompt({
         isComplete={password.trim() !== ''}
         isBusy={open.isPending}
         onCancel={onClose}
-        beside={
-          !onClose && (
-            <Button variant="default" component={Link} to="/leave" onClick={() => setTrouble(null)}>
-              {t('connection.otherDoctor', 'Changer de compte')}
-            </Button>
-          )
-        }
+        beside={!onClose && <LeaveButton />}
       >
         {!onClose && (
           <Text>

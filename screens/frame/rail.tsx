@@ -1,7 +1,7 @@
 import { Indicator } from '@mantine/core';
 import type { CSSProperties, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Link } from 'react-router';
+import { Link, useLocation } from 'react-router';
 import { useTrail } from '../ui/trail.ts';
 import type { Page } from './page.ts';
 import classes from './rail.module.css';
@@ -41,7 +41,7 @@ function Entry({ page }: { page: RailPage }) {
   const { t } = useTranslation();
   const { useCount = noCount, useTarget = () => page.path, label = page.title } = page.rail ?? {};
   const count = useCount();
-  const isHere = useTrail().some(({ path }) => path === page.path);
+  const isHere = [useLocation().pathname, ...useTrail().map(({ path }) => path)].includes(page.path);
   return (
     <Link to={useTarget()} className={classes.entry} aria-current={isHere ? 'page' : undefined}>
       <Indicator label={count} disabled={count === 0} color="red" size={16} offset={2}>

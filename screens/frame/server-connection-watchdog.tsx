@@ -1,13 +1,13 @@
 import { Button, Group, Loader, Text } from '@mantine/core';
 import { type ReactNode, use, useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Link } from 'react-router';
 import { onBackEndEvent } from '../ui/bridge.ts';
 import { answers, makeRequest, WindowDoctor } from '../ui/data.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { useIsFelt } from '../ui/felt.ts';
 import { setTrouble, useTrouble } from '../ui/trouble.ts';
 import { useInstallation } from './context.ts';
+import { LeaveButton } from './leave-button.tsx';
 import { PasswordPrompt } from './password-prompt.tsx';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 
@@ -22,7 +22,7 @@ export function ServerConnectionWatchdog() {
     void answers.invalidateQueries();
   }, []);
 
-  if (trouble === 'server') return <LostServer onFound={goOn} />;
+  if (trouble === 'server' && doctor) return <LostServer onFound={goOn} />;
   if (trouble === 'backEnd')
     return (
       <Waiting>
@@ -64,9 +64,7 @@ function LostServer({ onFound }: { onFound(): void }) {
     <Waiting
       actions={
         <>
-          <Button variant="default" component={Link} to="/leave" onClick={() => setTrouble(null)}>
-            {t('connection.otherDoctor', 'Changer de compte')}
-          </Button>
+          <LeaveButton />
           <Button loading={everywhere} onClick={() => setEverywhere(true)}>
             {t('connection.search', 'Chercher sur le réseau')}
           </Button>

@@ -6,6 +6,7 @@ import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
 import { errorText, wordRefusals } from '../ui/refusals.ts';
 import { text } from '../ui/text.ts';
+import { LeaveButton } from './leave-button.tsx';
 
 wordRefusals({
   invalid_token: text('serverPassword.refused', 'Le serveur n’accepte pas ce mot de passe.'),
@@ -37,11 +38,12 @@ export function ServerPasswordPrompt({ doctor, address, onConnected, onClose }: 
         isComplete={token.trim() !== ''}
         isBusy={connect.isPending}
         onCancel={onClose}
+        beside={!onClose && <LeaveButton />}
       >
         <Text>
           {t(
             'serverPassword.where',
-            'Il se trouve sur l’ordinateur qui garde les données, sous « Connecter un autre poste ».',
+            'Le mot de passe du serveur se trouve sur l’ordinateur qui garde les données, sous « Connecter un autre poste ».',
           )}
         </Text>
         <PasswordInput

@@ -1,12 +1,27 @@
 import { expect, test } from 'vitest';
-import { startStage } from './start.ts';
+import type { Installation, Page } from './page.ts';
+import { startState } from './start.ts';
+
+const pages = [
+  { path: '/history', rail: {} },
+  { path: '/practice', rail: {}, atStart: {}, shownTo: ({ doctors }) => doctors.length > 0 },
+  { path: '/add-doctor', atStart: {} },
+  { path: '/welcome', atStart: { isAlone: (_) => true } },
+] satisfies Partial<Page>[] as Page[];
+const doctors = [{ codePrestataire: '90000001' }];
 
 test.each([
-  [{ lang: null, isClient: null }, 'language'],
-  [{ lang: null, isClient: false }, 'language'],
-  [{ lang: 'fr', isClient: null }, 'role'],
-  [{ lang: 'fr', isClient: false }, 'doctor'],
-  [{ lang: 'fr', isClient: true }, 'doctor'],
-] as const)('an installation of which %j is known asks for the %s', (known, stage) => {
-  expect(startStage(known)).toBe(stage);
+  [{ lang: null, isClient: null }, '/', 'language', false],
+  [{ lang: null, doctors }, '/practice', 'language', false],
+  [{ isClient: null }, '/add-doctor', 'role', false],
+  [{}, '/', 'doctor', false],
+  [{ isClient: true }, '/', 'doctor', false],
+  [{}, '/add-doctor', 'page', true],
+  [{}, '/welcome', 'page', false],
+  [{ doctors }, '/', 'doctor', true],
+  [{ doctors }, '/practice', 'page', true],
+  [{ doctors }, '/history', 'doctor', true],
+])('an installation with %j shows at %s the %s', (known, path, shows, hasRail) => {
+  const installation = { lang: 'fr', isClient: false, doctors: [], ...known } as unknown as Installation;
+  expect(startState(installation, pages, path)).toEqual({ shows, hasRail });
 });

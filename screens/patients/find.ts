@@ -73,17 +73,17 @@ function foundPatient(person: Person): FoundPatient {
 }
 
 /** Those whom the doctor pinned, and those whose records were open last on this computer. */
-export function usePatientsAtHand(): { pinned: FoundPatient[]; recent: FoundPatient[] } {
+export function usePatientsAtHand(): { pinned: FoundPatient[]; recent: FoundPatient[]; isComing: boolean } {
   const doctor = use(WindowDoctor);
-  const pinned = useAnswer('get-pinned-patients', {}).data ?? [];
-  const opened = useAnswer('get-recent-patients', {}).data ?? [];
+  const { data: pinned = [], isPending: noPinnedYet } = useAnswer('get-pinned-patients', {});
+  const { data: opened = [], isPending: noRecentYet } = useAnswer('get-recent-patients', {});
   const pinnedIds = pinned.map((patient) => patient.patient_id);
   const recentIds = opened
     .filter((patient) => patient.doctorCode === doctor && !pinnedIds.includes(patient.patientId))
     .slice(0, 8)
     .map((patient) => patient.patientId);
   const ids = [...pinnedIds, ...recentIds];
-  const { data: cards = [] } = useAnswer(
+  const { data: cards = [], isLoading } = useAnswer(
     'get-patients-by-ids',
     { ids },
     { enabled: ids.length > 0, placeholderData: keepPreviousData },
@@ -93,7 +93,11 @@ export function usePatientsAtHand(): { pinned: FoundPatient[]; recent: FoundPati
       const card = cards.find(({ id }) => id === patientId);
       return card ? { key: String(patientId), card, patientId } : [];
     });
-  return { pinned: inOrder(pinnedIds), recent: inOrder(recentIds) };
+  return {
+    pinned: inOrder(pinnedIds),
+    recent: inOrder(recentIds),
+    isComing: noPinnedYet || noRecentYet || isLoading,
+  };
 }
 
 /** Answers the id of the person's card with this doctor, once the newest one has been brought here. */

@@ -28,7 +28,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
   const [isBringing, setBringing] = useState(false);
   const typed = text.trim();
   const search = usePatientSearch(typed);
-  const { pinned, recent } = usePatientsAtHand();
+  const { pinned, recent, isComing } = usePatientsAtHand();
   const resolve = useResolvePatient();
   const list = useCombobox({ opened: true });
   const first = useFirstFound(list);
@@ -81,7 +81,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
           onKeyDown={onKeyDown}
         />
       </Combobox.EventsTarget>
-      <Combobox.Options className={classes.list} aria-busy={!search.isCurrent}>
+      <Combobox.Options className={classes.list} aria-busy={!search.isCurrent} hidden={!typed && isComing}>
         {groups.map(({ label, patients }) => (
           <Combobox.Group key={label ?? ''} label={patients.length > 0 && label}>
             {patients.map((patient) => (
