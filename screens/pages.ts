@@ -189,7 +189,7 @@ export const pages: readonly Page[] = [
     needs: 'settings.access',
     shownTo: ({ isClient }) => !isClient,
     atStart: {
-      offer: () => text('pages.addDoctorOffer', 'Ses données seront gardées sur cet ordinateur.'),
+      offer: text('pages.addDoctorOffer', 'Ses données seront gardées sur cet ordinateur.'),
       onlyWithoutDoctor: true,
     },
     load: async () => (await import('./doctors/add-doctor-page.tsx')).AddDoctorPage,
@@ -201,15 +201,20 @@ export const pages: readonly Page[] = [
     group: groups.practice,
     about: text('about.demo', 'Ses mots de passe, et comment le quitter'),
     under: '/misc',
-    needs: 'settings.access',
-    shownTo: ({ isClient, isDemo, doctors }) => !isClient && (isDemo || doctors.length === 0),
-    atStart: {
-      offer: ({ isDemo }) =>
-        isDemo
-          ? text('pages.demoHelp', 'Ses mots de passe, et comment le supprimer.')
-          : text('pages.demoOffer', 'Des patients et des factures inventés, pour essayer Vuzo.'),
-    },
+    shownTo: ({ isDemo }) => isDemo,
+    atStart: { offer: text('pages.demoHelp', 'Ses mots de passe, et comment le supprimer.') },
     load: async () => (await import('./demo/demo-page.tsx')).DemoPage,
+  },
+  {
+    path: '/demo/new',
+    title: text('pages.demo', 'Cabinet de démonstration'),
+    shownTo: ({ isClient }) => !isClient,
+    atStart: {
+      offer: text('pages.demoOffer', 'Des patients et des factures inventés, pour essayer Vuzo.'),
+      onlyWithoutDoctor: true,
+      isAlone: true,
+    },
+    load: async () => (await import('./demo/new-demo-page.tsx')).NewDemoPage,
   },
   {
     path: '/settings/interface',

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -14,14 +14,22 @@ test('one click on the first page leads into a practice to try, and it goes with
   await page.waitForSelector('nav ::-p-text(Dolvan)');
   await page.locator('main input').fill('hoffmann');
   await page.waitForSelector('[role=option] ::-p-text(Hoffmann)');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('h1 ::-p-text(Hoffmann)');
 
-  // The way to it from the first page is no longer an invitation to make it.
-  await page.goto(new URL('/leave', page.url()).href, { waitUntil: 'networkidle0' });
-  await page.locator('button ::-p-text(Its passwords)').click();
+  await page.locator('header a[href="/demo"]').click();
+  await page.waitForSelector('::-p-text(Sylvie Marchal)');
   await page.locator('button ::-p-text(Remove the demo)').click();
   await page.locator('[role=dialog] button ::-p-text(Remove)').click();
   await page.waitForSelector('button ::-p-text(Add a doctor)');
-  expect(await page.$('::-p-text(Dolvan)')).toBe(null);
+  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain('hoffmann');
+
+  // No step back through the window's history makes it again.
+  for (let steps = 0; steps < 3; steps++) {
+    await page.goBack();
+    await page.waitForSelector('button ::-p-text(Add a doctor)');
+  }
+  expect(readdirSync(join(application.data, 'doctors'))).toEqual([]);
 });
 
 test('without a window, the demo serves its doctors at their ports, to this computer alone', async () => {

@@ -117,7 +117,7 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     return 'its window is shown';
   };
   try {
-    await showMainWindow(desktop, isNewDemo ? '/demo' : '/');
+    await showMainWindow(desktop, isNewDemo ? '/demo/new' : '/');
   } catch (error) {
     await stop();
     const hint = 'With the option --headless, Vuzo prints an address for any browser instead.';

@@ -1,4 +1,5 @@
 import { languages } from '#shared/languages.ts';
+import { isDemoDoctor } from '../core/demo-practice.ts';
 import { filled, flag, oneOf } from '../core/fields.ts';
 import {
   getDoctorName,
@@ -55,6 +56,7 @@ export const appOperations = {
           codePrestataire: code,
           name: getDoctorName(code) ?? code,
           archived: isDoctorArchived(code),
+          isDemo: getIsDemo() && isDemoDoctor(code),
         })),
         // Somebody may have taken him off the practice meanwhile.
         doctor: doctor && doctors.includes(doctor) ? doctor : null,

@@ -78,9 +78,9 @@ export function createDemoPractice(): Promise<DoctorCode> {
       removeDueDemoDoctors();
       throw error;
     }
-    setDemoDoctorsRemoval({ codes: [] });
     setIsDemo(true);
     setIsServer(true);
+    setDemoDoctorsRemoval({ codes: [] });
     return demoDoctors[0]!;
   });
 }

@@ -1,3 +1,4 @@
+import { demoDoctors } from '../core/demo-practice.ts';
 import { getIsDemo } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { createDemoPractice, removeDemoDoctors } from './demo.ts';
@@ -5,12 +6,16 @@ import { readPeople } from './people.ts';
 
 /** A practice to try before there is a real one. */
 export const demoOperations = {
-  /** Whether there is a demo practice, and how its people sign in. */
-  'get-demo-practice': operation('here', {
-    reads: ['installation', 'doctors'],
-    run: () => ({ isThere: getIsDemo(), people: getIsDemo() ? readPeople() : null }),
-  }),
+  /** How its people sign in, as soon as they are there. */
+  'get-demo-people': operation('here', { reads: ['installation', 'doctors'], run: readPeople }),
   /** Answers the doctor whose account comes first. */
   'create-demo-practice': operation('here', { run: createDemoPractice }),
-  'remove-demo-doctors': operation('here', { run: removeDemoDoctors }),
+  /** Answers the doctors who are gone. Without a demo, whoever has their codes is somebody else. */
+  'remove-demo-doctors': operation('here', {
+    run: () => {
+      if (!getIsDemo()) return [];
+      removeDemoDoctors();
+      return demoDoctors;
+    },
+  }),
 };

@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { type DemoPractice, demoDoctors } from '../core/demo-practice.ts';
 import { desktop } from '../core/desktop.ts';
 import { readJson, writeJson } from '../core/files.ts';
@@ -11,8 +12,8 @@ const file = () => userDataFile('doctors', demoDoctors[0]!, 'demoPeople.json');
 
 /** Who works in the demo practice. Each installation has passwords of its own, unless the settings name them. */
 export function newPeople(): People {
-  const { DEMO_DOCTOR_PASSWORD: doctor = drawn(), DEMO_SECRETARY_PASSWORD: secretary = drawn() } =
-    process.env;
+  const doctor = process.env.DEMO_DOCTOR_PASSWORD || drawn();
+  const secretary = process.env.DEMO_SECRETARY_PASSWORD || drawn();
   const people = {
     doctor: { name: 'Dr Kestra Dolvan', password: doctor },
     colleague: { name: 'Dr Joris Vantell', password: `${doctor}-2` },
@@ -22,8 +23,9 @@ export function newPeople(): People {
   return people;
 }
 
-/** For the page that tells how to sign in; nothing when this computer's secure storage has lost its key. */
+/** For the page that tells how to sign in; nothing without a demo, or when this computer's secure storage has lost its key. */
 export function readPeople(): People | null {
+  if (!existsSync(file())) return null;
   try {
     const { people } = readJson(file()) as { people: string };
     return JSON.parse(desktop().secure.decrypt(people));

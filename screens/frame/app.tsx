@@ -1,6 +1,7 @@
 import { lazy, Suspense, useEffect, useState } from 'react';
 import { Outlet, useLocation } from 'react-router';
 import type { Language } from '#shared/languages.ts';
+import { DemoBadge } from '../demo/demo-badge.tsx';
 import { useAnswer, WindowDoctor } from '../ui/data.ts';
 import { tellFailed } from '../ui/notice.ts';
 import { Failed } from '../ui/states.tsx';
@@ -13,7 +14,7 @@ import { DoctorSelectionPage } from './doctor-selection-page.tsx';
 import { IsClientPage } from './is-client-page.tsx';
 import { LanguageStartPage } from './language-start-page.tsx';
 import { NavbarInit } from './navbar-init.tsx';
-import type { Installation } from './page.ts';
+import { type Installation, openDoctorOf } from './page.ts';
 import { ServerConnectionWatchdog } from './server-connection-watchdog.tsx';
 import { ServerStartFailureNotice } from './server-start-failure-notice.tsx';
 import { startState } from './start.ts';
@@ -51,6 +52,7 @@ export function App() {
             head={
               <Suspense>
                 <SearchPalette />
+                {openDoctorOf(installation.data)?.isDemo && <DemoBadge />}
               </Suspense>
             }
           >
@@ -106,7 +108,7 @@ function FirstSteps() {
 
 /** Of several windows, the taskbar tells whose account each has open. */
 function useWindowTitle(installation?: Installation): void {
-  const open = installation?.doctors.find(({ codePrestataire }) => codePrestataire === installation.doctor);
+  const open = installation && openDoctorOf(installation);
   const title = open ? `${open.name} · Vuzo` : 'Vuzo';
   useEffect(() => {
     document.title = title;

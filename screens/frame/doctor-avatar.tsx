@@ -4,13 +4,14 @@ import { Link } from 'react-router';
 import type { AnswerOf } from '../ui/data.ts';
 import { Face, withoutTitle } from '../ui/face.tsx';
 import { useInstallation } from './context.ts';
+import { openDoctorOf } from './page.ts';
 import classes from './rail.module.css';
 
 /** Whose account is open; leads to the others of the practice. */
 export function DoctorAvatar({ look }: { look: AnswerOf<'get-navbar-personalization'> }) {
   const { t } = useTranslation();
-  const { doctor, doctors, isMulti } = useInstallation();
-  const record = doctors.find(({ codePrestataire }) => codePrestataire === doctor);
+  const installation = useInstallation();
+  const record = openDoctorOf(installation);
   const name = look.displayName || withoutTitle(record?.name ?? '');
   if (!name && !look.avatarPhoto) return null;
   const account = t('rail.account', 'Compte : {{name}}', { name: record?.name });
@@ -22,7 +23,7 @@ export function DoctorAvatar({ look }: { look: AnswerOf<'get-navbar-personalizat
   );
   return (
     <Tooltip label={account} position="right">
-      {isMulti ? (
+      {installation.isMulti ? (
         <Link
           to="/leave"
           className={classes.entry}

@@ -102,7 +102,7 @@ export function DoctorSelectionPage() {
       {offers.length > 0 && (
         <ChoiceCards>
           {offers.map(({ path, title, atStart }, index) => {
-            const offer = atStart!.offer!(installation);
+            const offer = atStart!.offer!;
             return (
               <ChoiceCard
                 key={path}

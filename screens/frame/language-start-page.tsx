@@ -22,7 +22,7 @@ export function LanguageStartPage() {
   const navigate = useNavigate();
   const chooseRole = useAction('choose-role', {
     onSuccess: () => {
-      void navigate('/demo');
+      void navigate('/demo/new');
       setLang.mutate({ lang: atHand });
     },
   });

@@ -33,10 +33,10 @@ export interface Page {
   gate?: () => Promise<ComponentType<PropsWithChildren>>;
   /** Opens before a doctor is chosen. With a sentence, the choice of a doctor leads to it by that. */
   atStart?: {
-    offer?: (installation: Installation) => Text;
+    offer?: Text;
     onlyWithoutDoctor?: boolean;
     /** Stands where the first questions do, with no rail that leads away from it. */
-    isAlone?: (installation: Installation) => boolean;
+    isAlone?: true;
   };
 }
 
@@ -51,6 +51,10 @@ export interface RailEntry {
   /** A hook: where the entry leads, when not always to its page. */
   useTarget?: () => string;
 }
+
+/** The doctor whose account the window has open. */
+export const openDoctorOf = ({ doctor, doctors }: Installation) =>
+  doctors.find(({ codePrestataire }) => codePrestataire === doctor);
 
 export function isOffered(page: Page, installation: Installation): boolean {
   return page.shownTo?.(installation) ?? true;

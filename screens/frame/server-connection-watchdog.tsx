@@ -8,6 +8,7 @@ import { useIsFelt } from '../ui/felt.ts';
 import { setTrouble, useTrouble } from '../ui/trouble.ts';
 import { useInstallation } from './context.ts';
 import { LeaveButton } from './leave-button.tsx';
+import { openDoctorOf } from './page.ts';
 import { PasswordPrompt } from './password-prompt.tsx';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 
@@ -15,8 +16,7 @@ import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 export function ServerConnectionWatchdog() {
   const { t } = useTranslation();
   const trouble = useTrouble();
-  const { doctor: code, doctors } = useInstallation();
-  const doctor = doctors.find(({ codePrestataire }) => codePrestataire === code);
+  const doctor = openDoctorOf(useInstallation());
   const goOn = useCallback(() => {
     setTrouble(null);
     void answers.invalidateQueries();

@@ -6,7 +6,7 @@ const pages = [
   { path: '/history', rail: {} },
   { path: '/practice', rail: {}, atStart: {}, shownTo: ({ doctors }) => doctors.length > 0 },
   { path: '/add-doctor', atStart: {} },
-  { path: '/welcome', atStart: { isAlone: (_) => true } },
+  { path: '/welcome', atStart: { isAlone: true } },
 ] satisfies Partial<Page>[] as Page[];
 const doctors = [{ codePrestataire: '90000001' }];
 

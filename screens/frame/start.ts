@@ -11,6 +11,6 @@ export function startState(installation: Installation, pages: readonly Page[], p
   if (installation.isClient === null) return { shows: 'role', hasRail: false };
   const atStart = pages.filter((page) => page.atStart);
   const page = atStart.find((each) => each.path === path);
-  if (page) return { shows: 'page', hasRail: !page.atStart?.isAlone?.(installation) };
+  if (page) return { shows: 'page', hasRail: !page.atStart?.isAlone };
   return { shows: 'doctor', hasRail: atStart.some((each) => each.rail && isOffered(each, installation)) };
 }

@@ -1,0 +1,76 @@
+import { Anchor, Stack, Text, Title } from '@mantine/core';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Link, Navigate, useNavigate } from 'react-router';
+import { useInstallation } from '../frame/context.ts';
+import { Refusal } from '../ui/bridge.ts';
+import { useAction, useAnswer } from '../ui/data.ts';
+import { wordRefusals } from '../ui/refusals.ts';
+import { Failed } from '../ui/states.tsx';
+import { text } from '../ui/text.ts';
+import { WorkProgress } from '../ui/work-progress.tsx';
+import { DemoPasswords } from './demo-passwords.tsx';
+
+wordRefusals({
+  not_a_new_installation: text(
+    'demo.notNew',
+    'Cet ordinateur garde déjà les données d’un médecin. La démonstration ne se mélange pas aux vrais patients.',
+  ),
+});
+
+const steps = {
+  users: text('demo.users', 'Deux médecins et une secrétaire'),
+  patients: text('demo.patients', 'Leurs patients'),
+  agenda: text('demo.agenda', 'Leurs rendez-vous'),
+  invoices: text('demo.invoices', 'Deux ans de factures'),
+};
+
+/** Opening it makes the practice to try and leads into it. It leaves the history, so that no step back makes another. */
+export function NewDemoPage() {
+  const { isDemo, doctor } = useInstallation();
+  const [wasThere] = useState(isDemo);
+  return wasThere || doctor ? <Navigate to="/" replace /> : <DemoCreation />;
+}
+
+function DemoCreation() {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const leave = () => navigate('/', { replace: true });
+  const { data: people } = useAnswer('get-demo-people', {});
+  const open = useAction('open-doctor', { onSettled: (_, error) => error && leave() });
+  const { mutate: create, error } = useAction('create-demo-practice', {
+    onSuccess: (doctor) => open.mutate({ doctor }),
+    onError: (error) => isCancelled(error) && leave(),
+  });
+  useEffect(() => create({}), [create]);
+  return (
+    <Stack gap="lg">
+      <Title order={1}>{t('pages.demo', 'Cabinet de démonstration')}</Title>
+      {error && !isCancelled(error) ? (
+        <>
+          <Failed error={error} retry={() => create({})} />
+          <Anchor component={Link} to="/" replace>
+            {t('isClientPage.back', 'Retour')}
+          </Anchor>
+        </>
+      ) : (
+        <>
+          <Text>{t('demo.creating', 'Le cabinet se prépare. Tous ses patients sont inventés.')}</Text>
+          <Stack mih="5rem">
+            <WorkProgress work="demo-practice" steps={steps} />
+          </Stack>
+        </>
+      )}
+      {people && (
+        <Stack gap="sm">
+          <Text c="dimmed">
+            {t('demo.findAgain', 'Vous retrouverez ces mots de passe sous « Démonstration ».')}
+          </Text>
+          <DemoPasswords people={people} />
+        </Stack>
+      )}
+    </Stack>
+  );
+}
+
+const isCancelled = (error: Error) => error instanceof Refusal && error.code === 'cancelled';
