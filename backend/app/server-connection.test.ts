@@ -6,7 +6,15 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { proofOfServer } from '#shared/server-proof.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
-import { getDoctorClientToken, getDoctorServerIpAndPort, setUserDataFolder } from '../core/installation.ts';
+import {
+  getDoctorClientToken,
+  getDoctorName,
+  getDoctorServerIpAndPort,
+  setDoctorClientToken,
+  setDoctorName,
+  setDoctorServerIpAndPort,
+  setUserDataFolder,
+} from '../core/installation.ts';
 import { dispatch } from './dispatch.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-connection-'));
@@ -58,4 +66,19 @@ test('only a machine that knows the token is taken for the practice server, and 
   expect(await connect('s3cret', [])).toBe('unchanged');
   expect(getDoctorServerIpAndPort(doctor)).toBe(genuine);
   expect(seen.join()).not.toContain('s3cret');
+});
+
+test('the choice of an account knows how its server stands, and takes a new name from the true one only', async () => {
+  const check = (address: string) => {
+    setDoctorServerIpAndPort(address, doctor);
+    return dispatch('check-doctor-server', {}, caller);
+  };
+  setDoctorClientToken('s3cret', doctor);
+  setDoctorName('Dr Anna Thill', doctor);
+  expect(await check('127.0.0.1:1')).toMatchObject({ isOnline: false });
+  expect(await check(await machine(() => 'guess'))).toMatchObject({ isOnline: true, requiresToken: true });
+  expect(getDoctorName(doctor)).toBe('Dr Anna Thill');
+  const genuine = await machine((challenge, address) => proofOfServer('s3cret', challenge, address));
+  expect(await check(genuine)).toMatchObject({ isOnline: true, requiresToken: false });
+  expect(getDoctorName(doctor)).toBe('Dr Anna Weber');
 });

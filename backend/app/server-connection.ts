@@ -2,7 +2,9 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import { filled, flag, listOf, text, whole } from '../core/fields.ts';
 import {
   getDoctorClientToken,
+  getDoctorName,
   getDoctorServerIpAndPort,
+  isDoctorArchived,
   setConfigDoctorArveloExternalId,
   setDoctorClientToken,
   setDoctorName,
@@ -11,7 +13,14 @@ import {
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { doctorAt, findServedDoctors, findServerAgain, provesToken } from '../server/discovery.ts';
+import {
+  addressOfDoctor,
+  doctorAt,
+  findServedDoctors,
+  findServerAgain,
+  provesToken,
+  type ServedDoctor,
+} from '../server/discovery.ts';
 import { alternativeServerPort } from '../server/ports.ts';
 
 /** How a client workstation comes to the practice servers that hold its doctors' data. */
@@ -20,6 +29,11 @@ export const serverConnectionOperations = {
   'find-server': operation('here', {
     input: { everywhere: flag },
     run: ({ everywhere }, { doctor }) => findServerAgain(doctor, everywhere),
+  }),
+  /** How a doctor's practice server stands, for the choice of an account. No token and no password goes there. */
+  'check-doctor-server': operation('here', {
+    reads: 'installation',
+    run: (_, { doctor }) => checkDoctorServer(doctor),
   }),
   /** Whom the practice servers of the local network serve, or those at one host. */
   'find-served-doctors': operation('here', {
@@ -47,6 +61,22 @@ export const serverConnectionOperations = {
   }),
 };
 
+async function checkDoctorServer(doctor: DoctorCode) {
+  const address = addressOfDoctor(doctor);
+  const served = address ? await doctorAt(address) : null;
+  if (served?.codePrestataire !== doctor) return { address, isOnline: false } as const;
+  const token = getDoctorClientToken(doctor);
+  const isProven = token && (await provesToken(address, token));
+  // He may have been renamed or archived since, but only his own server can say so.
+  if (isProven) takeOverDoctor(served);
+  return { address, isOnline: true, version: served.version, requiresToken: !isProven } as const;
+}
+
+function takeOverDoctor({ codePrestataire: doctor, name, archived }: ServedDoctor): void {
+  if (name !== getDoctorName(doctor)) setDoctorName(name, doctor);
+  if (archived !== isDoctorArchived(doctor)) setIsDoctorArchived(archived, doctor);
+}
+
 async function connectDoctor(
   doctor: DoctorCode,
   token: string,
@@ -62,8 +92,7 @@ async function connectDoctor(
       continue;
     }
     if (address === known && token === getDoctorClientToken(doctor)) return 'unchanged';
-    setDoctorName(served.name, doctor);
-    setIsDoctorArchived(served.archived, doctor);
+    takeOverDoctor(served);
     if (served.id) setConfigDoctorArveloExternalId(served.id, doctor);
     setDoctorServerIpAndPort(address, doctor);
     setDoctorClientToken(token, doctor);

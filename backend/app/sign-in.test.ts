@@ -71,6 +71,11 @@ test('a remembered password that no longer fits is forgotten, and the others are
   expect(getStoredUserPassword(klein)).toBe(null);
 });
 
+test('of two doctors chosen one after the other, the second opens, also when the first answers last', async () => {
+  await Promise.all([openDoctor(weber, { password: 'partout' }), openDoctor(open, { password: 'x' })]);
+  expect(sessionOf('w').doctor).toBe(open);
+});
+
 test('new rights hold at once in the windows of the person who gets them', async () => {
   followSessionUsers();
   await openDoctor(weber, { password: 'partout' });

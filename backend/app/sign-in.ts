@@ -4,7 +4,7 @@ import { filled, flag, text } from '../core/fields.ts';
 import { getStoredUserPassword, setStoredUserPassword } from '../core/installation.ts';
 import { type Call, operation, type RequestUser } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { doctorsOnHostOf } from '../server/discovery.ts';
+import { doctorsOnHostOf, findServerAgain } from '../server/discovery.ts';
 import { sendDebugSnapshot } from './debug-reports.ts';
 import { sessionOf, setSession } from './sessions.ts';
 
@@ -17,6 +17,9 @@ const signIn = operation('POST users/signed-in', {
   },
 });
 
+/** The doctor last chosen in each window: a slow answer for one before him opens nothing. */
+const chosenIn = new Map<string | null, DoctorCode>();
+
 /** How a window comes to a doctor's data, and leaves them. */
 export const signInOperations = {
   'sign-in': signIn,
@@ -25,9 +28,18 @@ export const signInOperations = {
     input: { doctor: filled, password: text().optional(), remember: flag.optional() },
     run: async ({ doctor: code, password: typed, remember }, call) => {
       const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
-      const { user, password } = typed
-        ? { ...(await call.ask(signIn, {}, doctor, typed)), password: typed }
-        : await signInByHeldPassword(doctor, call);
+      chosenIn.set(call.window, doctor);
+      const tryIt = async () =>
+        typed
+          ? { ...(await call.ask(signIn, {}, doctor, typed)), password: typed }
+          : await signInByHeldPassword(doctor, call);
+      const { user, password } = await tryIt().catch(async (error) => {
+        // His practice server may have got another address over night.
+        const isLost = error instanceof Refusal && error.code === 'server_unreachable';
+        if (isLost && (await findServerAgain(doctor, true))) return tryIt();
+        throw error;
+      });
+      if (chosenIn.get(call.window) !== doctor) return;
       if (remember !== undefined) setStoredUserPassword(doctor, remember ? password : null);
       setSession(call.window ?? '', { doctor, user, password });
       void sendDebugSnapshot(doctor, call.ask, password);

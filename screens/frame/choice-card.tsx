@@ -17,7 +17,7 @@ export function ChoiceCards({ label, children }: { label?: string; children: Rea
 
 interface Props {
   title: string;
-  hint?: string;
+  hint?: ReactNode;
   face?: ReactNode;
   /** What else can be done with it. */
   beside?: ReactNode;

@@ -1,8 +1,8 @@
-import { Anchor, Button, Group, Loader, Text } from '@mantine/core';
+import { Anchor, Button, Group, Loader, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { AnswerOf } from '../ui/data.ts';
-import { useAnswer } from '../ui/data.ts';
+import { type AnswerOf, useAnswer } from '../ui/data.ts';
+import { Failed } from '../ui/states.tsx';
 import { ChoiceCards } from './choice-card.tsx';
 import { useInstallation } from './context.ts';
 import { DoctorCard } from './doctor-card.tsx';
@@ -18,46 +18,51 @@ export function ClientDoctors({ onConnected }: { onConnected(doctor: string): vo
   const { doctors } = useInstallation();
   const [chosen, choose] = useState<Served | null>(null);
   const [dialog, setDialog] = useState<'paste' | 'manual' | null>(null);
-  const found = useAnswer(
-    'find-served-doctors',
-    { host: '' },
-    { enabled: doctors.length === 0, staleTime: Infinity },
-  );
+  const isNew = doctors.length === 0;
+  const found = useAnswer('find-served-doctors', { host: '' }, { enabled: isNew, staleTime: Infinity });
   const known = doctors.map(({ codePrestataire }) => codePrestataire);
   const others = found.data?.filter(({ codePrestataire }) => !known.includes(codePrestataire));
 
   return (
     <>
-      {found.isFetching && (
-        <Group gap="sm" role="status">
-          <Loader size="xs" />
-          <Text c="dimmed">{t('clientDoctors.searching', 'Recherche du serveur sur le réseau…')}</Text>
-        </Group>
-      )}
-      {!found.isFetching && others && others.length > 0 && (
-        <ChoiceCards label={t('clientDoctors.found', 'Trouvés sur le réseau')}>
-          {others.map((served) => (
-            <DoctorCard
-              key={served.codePrestataire}
-              doctor={served}
-              hint={served.address}
-              onClick={() => choose(served)}
-            />
-          ))}
-        </ChoiceCards>
-      )}
-      {!found.isFetching && others?.length === 0 && (
-        <Text c="dimmed">
-          {doctors.length
-            ? t('clientDoctors.noOther', 'Aucun autre médecin trouvé sur le réseau.')
-            : t(
-                'clientDoctors.none',
-                'Aucun médecin trouvé sur le réseau. L’ordinateur qui garde les données doit être allumé, et Vuzo y être ouvert.',
-              )}
-        </Text>
-      )}
+      {/* On a new workstation the search begins by itself: its answer has its place already. */}
+      <Stack
+        mih={isNew ? '5.5rem' : undefined}
+        display={found.isFetched || found.isFetching ? undefined : 'none'}
+      >
+        {found.isFetching && (
+          <Group gap="sm" role="status">
+            <Loader size="xs" />
+            <Text c="dimmed">{t('clientDoctors.searching', 'Recherche du serveur sur le réseau…')}</Text>
+          </Group>
+        )}
+        {!found.isFetching && others && others.length > 0 && (
+          <ChoiceCards label={t('clientDoctors.found', 'Trouvés sur le réseau')}>
+            {others.map((served, index) => (
+              <DoctorCard
+                key={served.codePrestataire}
+                doctor={served}
+                hint={served.address}
+                autoFocus={index === 0 && !dialog}
+                onClick={() => choose(served)}
+              />
+            ))}
+          </ChoiceCards>
+        )}
+        {!found.isFetching && others?.length === 0 && (
+          <Text c="dimmed">
+            {doctors.length
+              ? t('clientDoctors.noOther', 'Aucun autre médecin trouvé sur le réseau.')
+              : t(
+                  'clientDoctors.none',
+                  'Aucun médecin trouvé sur le réseau. Sur l’ordinateur qui garde les données, ouvrez Vuzo et autorisez les autres postes sous « Connecter un autre poste ».',
+                )}
+          </Text>
+        )}
+        {!found.isFetching && found.error && <Failed error={found.error} />}
+      </Stack>
       <Group gap="lg">
-        <Button variant="default" disabled={found.isFetching} onClick={() => found.refetch()}>
+        <Button variant="default" autoFocus={isNew} onClick={() => found.refetch({ cancelRefetch: false })}>
           {t('clientDoctors.search', 'Chercher')}
         </Button>
         <Anchor component="button" type="button" onClick={() => setDialog('paste')}>

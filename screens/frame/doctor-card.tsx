@@ -1,5 +1,6 @@
 import { ActionIcon, Tooltip } from '@mantine/core';
 import { IconX } from '@tabler/icons-react';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedProviderCode } from '#shared/doctors/provider-code.ts';
 import { Face } from '../ui/face.tsx';
@@ -9,6 +10,8 @@ import { ChoiceCard } from './choice-card.tsx';
 interface Props {
   doctor: { codePrestataire: string; name: string };
   hint?: string;
+  /** Ends the line below his name. */
+  status?: ReactNode;
   busy?: boolean;
   autoFocus?: boolean;
   onClick(): void;
@@ -16,7 +19,7 @@ interface Props {
   onForget?(): void;
 }
 
-export function DoctorCard({ doctor, hint, onForget, ...card }: Props) {
+export function DoctorCard({ doctor, hint, status, onForget, ...card }: Props) {
   const { t } = useTranslation();
   const forget = t('multiDb.forget', 'Retirer {{name}} de ce poste', { name: doctor.name });
   return (
@@ -24,7 +27,12 @@ export function DoctorCard({ doctor, hint, onForget, ...card }: Props) {
       {...card}
       face={<Face name={doctor.name} size={34} />}
       title={doctor.name}
-      hint={[printedProviderCode(doctor.codePrestataire), hint].filter(Boolean).join(' · ')}
+      hint={
+        <>
+          {[printedProviderCode(doctor.codePrestataire), hint].filter(Boolean).join(' · ')}
+          {status}
+        </>
+      }
       beside={
         onForget && (
           <Tooltip label={forget}>

@@ -1,5 +1,5 @@
 import { Anchor, Stack, Title } from '@mantine/core';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate, useSearchParams } from 'react-router';
 import { Refusal } from '../ui/bridge.ts';
@@ -16,6 +16,7 @@ import { OtherWorkstations } from './other-workstations.tsx';
 import { isOffered } from './page.ts';
 import { PasswordPrompt } from './password-prompt.tsx';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
+import { ServerStatus } from './server-status.tsx';
 
 /** Whose account this window shall open. */
 export function DoctorSelectionPage() {
@@ -29,8 +30,13 @@ export function DoctorSelectionPage() {
   const [withArchived, showArchived] = useState(active.length === 0);
   /** The doctor for whom something is still to be typed. */
   const [asked, ask] = useState<{ doctor: string; for: 'person' | 'server' } | null>(null);
+  const chosen = useRef('');
   const open = useAction('open-doctor', {
+    onMutate: ({ doctor }) => {
+      chosen.current = doctor;
+    },
     onError: (error, { doctor }) => {
+      if (doctor !== chosen.current) return;
       const code = error instanceof Refusal ? error.code : '';
       if (code === 'missing_user_password') ask({ doctor, for: 'person' });
       else if (['missing_token', 'invalid_token'].includes(code)) ask({ doctor, for: 'server' });
@@ -85,6 +91,7 @@ export function DoctorSelectionPage() {
               key={doctor.codePrestataire}
               doctor={doctor}
               hint={doctor.archived ? t('multiDb.archived', 'Archivé') : undefined}
+              status={isClient && <ServerStatus doctor={doctor.codePrestataire} />}
               autoFocus={index === 0}
               busy={open.isPending && open.variables.doctor === doctor.codePrestataire}
               onClick={() => openDoctor(doctor.codePrestataire)}

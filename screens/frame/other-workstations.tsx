@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { buildServerDoctorLines } from '#shared/doctor-lines.ts';
 import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
+import { Failed } from '../ui/states.tsx';
 import { useInstallation } from './context.ts';
 
 /** On the computer that keeps the data: what the practice's other workstations need to reach them. */
@@ -14,6 +15,7 @@ export function OtherWorkstations() {
   const addresses = useAnswer('get-lan-addresses', {});
   const setIsServer = useAction('set-is-server');
   const lines = buildServerDoctorLines(doctors, ports.data ?? [], addresses.data ?? []);
+  const own = addresses.data?.filter(({ junk }) => !junk).map(({ ip }) => ip);
   return (
     <Stack>
       <Switch
@@ -24,6 +26,16 @@ export function OtherWorkstations() {
       />
       {isDemo && ports.data?.length === 0 && (
         <Text c="dimmed">{t('demo.staysHere', 'La démonstration ne s’ouvre que sur cet ordinateur.')}</Text>
+      )}
+      {ports.error && <Failed error={ports.error} retry={ports.refetch} />}
+      {lines && own && (
+        <Text>
+          {own.length
+            ? t('otherWorkstations.address', 'Adresse du serveur : {{addresses}}', {
+                addresses: own.join(', '),
+              })
+            : t('otherWorkstations.noNetwork', 'Cet ordinateur n’est relié à aucun réseau local.')}
+        </Text>
       )}
       {isServer &&
         ports.data?.map((served) => (
@@ -63,7 +75,9 @@ function ServerTokenRow({ served }: { served: AnswerOf<'get-multi-ports'>[0] }) 
   const label = isShown ? t('common.hide', 'Masquer') : t('common.show', 'Afficher');
   return (
     <Group gap="xs">
-      <Text c="dimmed">{t('otherWorkstations.port', 'Port {{port}}', { port: served.port })}</Text>
+      <Text c="dimmed">
+        {t('otherWorkstations.port', 'Port {{port}} · Mot de passe', { port: served.port })}
+      </Text>
       <Code>{isShown ? served.serverToken : HIDDEN}</Code>
       <ActionIcon size="sm" aria-label={label} title={label} onClick={() => show(!isShown)}>
         {isShown ? <IconEyeOff size={16} /> : <IconEye size={16} />}
