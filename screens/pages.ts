@@ -30,6 +30,9 @@ const groups = {
   trial: text('miscPage.experimental', 'À l’essai'),
 };
 
+/** A setting that only serves another feature has its link once that has its page. */
+const hasPage = (path: string): boolean => pages.some((page) => page.path === path);
+
 /** Every page of the application. They stand on the rail and on the hubs in this order. */
 export const pages: readonly Page[] = [
   {
@@ -227,11 +230,12 @@ export const pages: readonly Page[] = [
   },
   {
     path: '/settings/system',
-    title: text('miscPage.system', 'Postes et autres logiciels'),
+    title: text('miscPage.system', 'Système'),
     icon: IconDevicesPc,
     group: groups.program,
-    about: text('about.system', 'Connecter un poste, reprendre des données'),
+    about: text('about.system', 'Connecter les autres postes du cabinet'),
     under: '/misc',
+    shownTo: ({ isClient }) => !isClient || hasPage('/misc/import'),
     needs: 'settings.access',
     load: async () => (await import('./frame/system-page.tsx')).SystemPage,
   },
@@ -250,6 +254,7 @@ export const pages: readonly Page[] = [
     group: groups.trial,
     about: text('about.esante', 'Vuzo s’identifie à votre place'),
     under: '/misc/experimental',
+    shownTo: () => hasPage('/misc/dsp'),
     needs: 'settings.access',
     load: async () => (await import('./frame/esante-auto-login-page.tsx')).EsanteAutoLoginPage,
   },

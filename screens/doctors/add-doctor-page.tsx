@@ -15,7 +15,7 @@ wordRefusals({
   doctor_exists: text('addDoctorStep3Page.exists', 'Ce médecin a déjà son compte sur cet ordinateur.'),
   one_doctor_only: text(
     'addDoctorStep3Page.single',
-    'Cet ordinateur garde les données d’un seul médecin. Permettez-en d’abord plusieurs, dans « Postes et autres logiciels ».',
+    'Cet ordinateur garde les données d’un seul médecin. Permettez-en d’abord plusieurs, dans « Système ».',
   ),
 });
 

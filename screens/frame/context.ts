@@ -5,6 +5,9 @@ import type { Installation, Page } from './page.ts';
 export const PagesContext = createContext<readonly Page[]>([]);
 export const usePages = (): readonly Page[] => useContext(PagesContext);
 
+/** What only serves another feature is offered once that has its page. */
+export const useHasPage = (path: string): boolean => usePages().some((page) => page.path === path);
+
 export const InstallationContext = createContext<Installation | null>(null);
 /** What this installation is, whose account the window has open, and who signed in. */
 export function useInstallation(): Installation {

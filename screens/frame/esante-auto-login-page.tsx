@@ -30,7 +30,9 @@ function SignIn({ stored }: { stored: AnswerOf<'get-esante-auth-state'> }) {
   const { t } = useTranslation();
   const [username, setUsername] = useState(stored.username);
   const [password, setPassword] = useState('');
-  const save = useAction('save-esante-auth-state');
+  const save = useAction('save-esante-auth-state', {
+    done: t('systemPage.configSaved', 'Réglages enregistrés.'),
+  });
   const { auto, autoPortal } = stored;
   const keep = (change: { auto?: boolean; autoPortal?: boolean }) =>
     save.mutate({ auto, autoPortal, ...change, username: username.trim(), password });

@@ -6,7 +6,7 @@ import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { CalendarIcsSettings } from './calendar-ics-settings.tsx';
-import { useInstallation, usePages } from './context.ts';
+import { useHasPage, useInstallation, usePages } from './context.ts';
 import { languageChoices } from './languages.ts';
 import { type MainPage, mainPages, useMainPage } from './main-page.tsx';
 import { PaymentMethodsTable } from './payment-methods-table.tsx';
@@ -16,7 +16,7 @@ import { RailSettings } from './rail-settings.tsx';
 export function InterfaceSettingsPage() {
   const { t } = useTranslation();
   const look = useAnswer('get-navbar-personalization', {});
-  const hasCalendar = usePages().some(({ path }) => path === mainPages.calendar);
+  const hasCalendar = useHasPage(mainPages.calendar);
   return (
     <PageFrame width="form">
       <Stack gap="xl">

@@ -13,22 +13,25 @@ import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { type Text, text } from '../ui/text.ts';
-import { useInstallation } from './context.ts';
+import { useHasPage, useInstallation } from './context.ts';
 import { OtherWorkstations } from './other-workstations.tsx';
 
 export function SystemPage() {
   const { t } = useTranslation();
   const { isMulti, isClient } = useInstallation();
-  const stored = useAnswer('get-external-system', {});
+  const hasImports = useHasPage('/misc/import');
+  const stored = useAnswer('get-external-system', {}, { enabled: hasImports });
   const convert = useAction('convert-to-several-doctors', {
     done: t('systemPage.switchedToMultiMode', 'Le cabinet peut accueillir d’autres médecins.'),
   });
   return (
     <PageFrame width="form">
       <Stack gap="xl">
-        <Section title={t('systemPage.otherProgram', 'Autre logiciel du cabinet')}>
-          <Answered by={stored}>{(system) => <OtherProgram stored={system} />}</Answered>
-        </Section>
+        {hasImports && (
+          <Section title={t('systemPage.otherProgram', 'Autre logiciel du cabinet')}>
+            <Answered by={stored}>{(system) => <OtherProgram stored={system} />}</Answered>
+          </Section>
+        )}
         {!isClient && (
           <Section title={t('otherWorkstations.title', 'Connecter un autre poste')}>
             <OtherWorkstations />
