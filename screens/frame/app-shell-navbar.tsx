@@ -1,9 +1,13 @@
+import { isLightColor } from '@mantine/core';
 import type { CSSProperties } from 'react';
 import { useAnswer } from '../ui/data.ts';
 import { useInstallation, usePages } from './context.ts';
 import { DoctorAvatar } from './doctor-avatar.tsx';
 import { isOffered } from './page.ts';
 import { Rail } from './rail.tsx';
+
+/** Lifts an entry from a ground of any colour. */
+const wash = 'color-mix(in srgb, currentcolor 18%, transparent)';
 
 /** The rail of a doctor's account, in the colours that he chose. */
 export function AppShellNavbar() {
@@ -14,8 +18,9 @@ export function AppShellNavbar() {
   );
   const colors = look?.navbarBg && {
     '--rail-ground': look.navbarBg,
-    '--rail-text': look.navbarIconColor || undefined,
-    '--rail-active-ground': look.navbarActiveBg || undefined,
+    '--rail-text': look.navbarIconColor || (isLightColor(look.navbarBg) ? 'black' : 'white'),
+    '--rail-active-ground': look.navbarActiveBg || wash,
+    '--rail-hover-ground': wash,
   };
   const avatar = look && <DoctorAvatar look={look} />;
   return (

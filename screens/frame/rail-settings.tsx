@@ -27,6 +27,7 @@ export function RailSettings({ look }: { look: Look }) {
     <ColorInput
       withEyeDropper={false}
       label={label}
+      disabled={field !== 'navbarBg' && !shown.navbarBg}
       placeholder={t('interfacePage.usual', 'Par défaut')}
       value={shown[field]}
       onChange={(value) => show({ ...shown, [field]: value })}
