@@ -6,7 +6,15 @@ import { Link } from 'react-router';
 export function DemoBadge() {
   const { t } = useTranslation();
   return (
-    <Badge component={Link} to="/demo" color="yellow" size="lg" ms="md" style={{ cursor: 'pointer' }}>
+    <Badge
+      component={Link}
+      to="/demo"
+      color="yellow"
+      c="var(--mantine-color-text)"
+      size="lg"
+      ms="md"
+      style={{ cursor: 'pointer' }}
+    >
       {t('demo.badge', 'Démonstration')}
     </Badge>
   );

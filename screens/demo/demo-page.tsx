@@ -6,7 +6,7 @@ import { confirm } from '../ui/confirm.tsx';
 import { useAction, useAnswer } from '../ui/data.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { Failed, Loading } from '../ui/states.tsx';
 import { DemoPasswords } from './demo-passwords.tsx';
 
 /** How the people of the demo practice sign in, and the way to be rid of it. */
@@ -33,16 +33,16 @@ export function DemoPage() {
     if (await confirm(question)) remove.mutate({});
   };
   if (!isDemo) return <Navigate to="/" replace />;
+  if (passwords.isPending) return <Loading />;
   return (
     <PageFrame width="form">
       <Stack gap="xl">
-        <Answered by={passwords}>
-          {(people) => (
-            <Section title={t('demo.signIn', 'Mots de passe')}>
-              <DemoPasswords people={people} />
-            </Section>
-          )}
-        </Answered>
+        {passwords.error && <Failed error={passwords.error} retry={passwords.refetch} />}
+        {passwords.data && (
+          <Section title={t('demo.signIn', 'Mots de passe')}>
+            <DemoPasswords people={passwords.data} />
+          </Section>
+        )}
         <Section title={t('demo.end', 'Travailler pour de vrai')}>
           <Text c="dimmed">
             {t(

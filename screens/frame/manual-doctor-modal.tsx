@@ -46,7 +46,7 @@ export function ManualDoctorModal({
             label={t('manualDoctorModal.fields.host', 'Adresse du serveur')}
             placeholder="192.168.1.20"
             value={host}
-            disabled={add.isPending}
+            readOnly={add.isPending}
             onChange={(event) => setHost(event.currentTarget.value)}
           />
           <NumberInput
@@ -56,7 +56,7 @@ export function ManualDoctorModal({
             allowDecimal={false}
             hideControls
             value={port}
-            disabled={add.isPending}
+            readOnly={add.isPending}
             onChange={setPort}
           />
         </FormRow>
@@ -64,7 +64,7 @@ export function ManualDoctorModal({
           label={t('serverPassword.label', 'Mot de passe du serveur')}
           autoComplete="off"
           value={password}
-          disabled={add.isPending}
+          readOnly={add.isPending}
           onChange={(event) => setPassword(event.currentTarget.value)}
           error={add.error && errorText(add.error)}
         />

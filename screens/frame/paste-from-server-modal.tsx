@@ -63,15 +63,15 @@ export function PasteFromServerModal({ onClose }: { onClose(): void }) {
           value={text}
           onChange={(event) => setText(event.currentTarget.value)}
         />
-        <List listStyleType="none">
+        <List listStyleType="none" center>
           {lines.map(({ line, doctor }) => (
             <List.Item
               key={line}
               icon={
                 doctor ? (
-                  <IconCheck size={16} color="var(--mantine-color-green-7)" />
+                  <IconCheck display="block" size={16} color="var(--mantine-color-green-7)" />
                 ) : (
-                  <IconX size={16} color="var(--mantine-color-red-7)" />
+                  <IconX display="block" size={16} color="var(--mantine-color-red-7)" />
                 )
               }
             >
