@@ -77,6 +77,29 @@ test('a form that is opened again begins with what another computer has changed 
   expect(await number.wait()).toContain('2612345');
 });
 
+test('two people change the doctor’s record at once, and each keeps the other’s change', async () => {
+  const here = await server.openPage('/settings/update-doctor');
+  const there = await workstation.openPage('/settings/update-doctor');
+  const shows = (page: Page, label: string, text: string) =>
+    page
+      .waitForSelector(`::-p-aria(${label})`)
+      .then((field) =>
+        page.waitForFunction(
+          (input, wanted) => (input as HTMLInputElement).value === wanted,
+          {},
+          field,
+          text,
+        ),
+      );
+  await there.locator('::-p-aria(Téléphone)').fill('26 11');
+  await here.locator('::-p-aria(Fax)').fill('26 22');
+  await here.keyboard.press('Enter');
+  await shows(there, 'Fax', '26 22');
+  await there.keyboard.press('Enter');
+  await shows(here, 'Téléphone', '26 11');
+  await shows(here, 'Fax', '26 22');
+});
+
 test('when the server is killed, the workstation says so, keeps what was typed and goes on', async () => {
   const page = await workstation.openPage('/settings/interface');
   await shownName(page).fill('En cours de saisie');

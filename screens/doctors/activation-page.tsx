@@ -33,7 +33,7 @@ export function ActivationInfoPage() {
                 <Instructions {...known} />
               </Section>
             )}
-            <Section title={t('activation.documentsList', 'À envoyer')}>
+            <Section title={t('activation.documentsList', 'À envoyer')} wide>
               <ToSend {...known} />
             </Section>
           </Stack>
@@ -124,14 +124,14 @@ function ToSend(known: Activation) {
           </List.Item>
         ))}
       </List>
-      <div>
+      <Stack gap="xs">
         {numbers.map(([name, value, help]) => (
           <FormRow key={name} columns="14rem 1fr">
             <Text c="dimmed">{name}</Text>
             {value ? <Text>{value}</Text> : <Text c="dimmed">{help}</Text>}
           </FormRow>
         ))}
-      </div>
+      </Stack>
     </>
   );
 }

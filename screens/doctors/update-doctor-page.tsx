@@ -1,5 +1,6 @@
 import { Anchor, Badge, Button, Group, Stack, Text, TextInput } from '@mantine/core';
-import { useForm } from '@mantine/form';
+import { type UseFormReturnType, useForm } from '@mantine/form';
+import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
 import { printedProviderCode } from '#shared/doctors/provider-code.ts';
@@ -66,26 +67,36 @@ function NoRecord() {
   );
 }
 
+const valuesOf = (doctor: Doctor) => ({
+  title: doctor.title,
+  name: doctor.name,
+  surname: doctor.surname,
+  specialty: doctor.specialty_v2 ? String(doctor.specialty_v2) : '',
+  specialty_text: doctor.specialty_v2_text ?? '',
+  numeroRue: doctor.numeroRue ?? '',
+  rue: doctor.rue ?? '',
+  codePostal: doctor.codePostal ?? '',
+  localite: doctor.localite ?? '',
+  telephone: doctor.telephone ?? '',
+  fax: doctor.fax ?? '',
+  email: doctor.email ?? '',
+  healthId: doctor.health_id,
+});
+
+type Values = ReturnType<typeof valuesOf>;
+function changedIn(form: UseFormReturnType<Values>): Partial<Values> {
+  const before: Record<string, string> = form.getInitialValues();
+  return Object.fromEntries(
+    Object.entries(form.getValues()).filter(([field, value]) => value !== before[field]),
+  );
+}
+
 function DoctorRecord({ doctor }: { doctor: Doctor }) {
   const { t } = useTranslation();
   const { data: billing } = useAnswer('get-billing-settings', {});
   const rules = useDoctorRules();
   const form = useForm({
-    initialValues: {
-      title: doctor.title,
-      name: doctor.name,
-      surname: doctor.surname,
-      specialty: doctor.specialty_v2 ? String(doctor.specialty_v2) : '',
-      specialty_text: doctor.specialty_v2_text ?? '',
-      numeroRue: doctor.numeroRue ?? '',
-      rue: doctor.rue ?? '',
-      codePostal: doctor.codePostal ?? '',
-      localite: doctor.localite ?? '',
-      telephone: doctor.telephone ?? '',
-      fax: doctor.fax ?? '',
-      email: doctor.email ?? '',
-      healthId: doctor.health_id,
-    },
+    initialValues: valuesOf(doctor),
     validateInputOnBlur: true,
     validate: {
       ...rules,
@@ -101,14 +112,21 @@ function DoctorRecord({ doctor }: { doctor: Doctor }) {
   });
   const update = useAction('update-doctor', {
     done: t('updateDoctorPage.updateSuccess', 'Fiche enregistrée.'),
-    onSuccess: () => form.resetDirty(),
   });
-  useUnsaved(form.isDirty());
-  const save = form.onSubmit((values) => {
-    // What a colleague has changed of the other fields meanwhile stays.
-    const changed = Object.entries(values).filter(([field]) => form.isDirty(field));
-    const { specialty, ...card } = Object.fromEntries(changed);
-    update.mutate({ ...card, specialty: specialty ? Number(specialty) : (specialty as '' | undefined) });
+  // What a colleague saves shows at once, but for the fields that are being changed here.
+  const takeOver = useEffectEvent((stored: Doctor) => {
+    const typed = changedIn(form);
+    form.setInitialValues(valuesOf(stored));
+    form.setValues({ ...valuesOf(stored), ...typed });
+  });
+  useEffect(() => takeOver(doctor), [doctor]);
+  useUnsaved(Object.keys(changedIn(form)).length > 0);
+  const save = form.onSubmit((sent) => {
+    const { specialty, ...card } = changedIn(form);
+    update.mutate(
+      { ...card, specialty: specialty ? Number(specialty) : (specialty as '' | undefined) },
+      { onSuccess: () => form.resetDirty(sent) },
+    );
   }, focusFirst(form));
   return (
     <form onSubmit={save}>
@@ -155,9 +173,7 @@ function Certificate() {
   return (
     <Group gap="lg">
       {isThere === true && <Text>{t('updateDoctorPage.keyInPlace', 'En place')}</Text>}
-      {isThere === false && (
-        <Badge color="yellow">{t('updateDoctorPage.keyMissing', 'Il manque sur cet ordinateur')}</Badge>
-      )}
+      {isThere === false && <Badge color="yellow">{t('updateDoctorPage.keyMissing', 'Il manque')}</Badge>}
       <Button variant="default" component={Link} to="/settings/update-doctor-key">
         {isThere ? t('updateDoctorPage.editKey', 'Remplacer') : t('updateDoctorPage.addKey', 'Ajouter')}
       </Button>
