@@ -181,12 +181,13 @@ function Cell({
     };
     if (await confirm(question)) remove.mutate(input);
   };
-  return (
-    <Checkbox
-      aria-label={label}
-      checked={signIn !== undefined}
-      disabled={add.isPending || remove.isPending}
-      onChange={() => (signIn ? takeAway() : doctor.hasUsers ? add.mutate(input) : protect())}
-    />
-  );
+  // Not disabled meanwhile, which would take the focus from whoever goes through the table by keyboard.
+  const isBusy = add.isPending || remove.isPending;
+  const toggle = () => {
+    if (isBusy) return;
+    if (signIn) void takeAway();
+    else if (doctor.hasUsers) add.mutate(input);
+    else void protect();
+  };
+  return <Checkbox aria-label={label} checked={signIn !== undefined} aria-busy={isBusy} onChange={toggle} />;
 }

@@ -1,4 +1,4 @@
-import { Button, Menu } from '@mantine/core';
+import { Button, Menu, Text } from '@mantine/core';
 import { IconLogout } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../ui/data.ts';
@@ -25,7 +25,9 @@ export function SignedInPeopleMenu() {
             fw={isOther ? 400 : undefined}
             c={isOther ? 'dimmed' : undefined}
           >
-            {name}
+            <Text span inherit truncate>
+              {name}
+            </Text>
           </Button>
         </Menu.Target>
         <Menu.Dropdown>
