@@ -91,12 +91,12 @@ test('two people change the doctor’s record at once, and each keeps the other�
           text,
         ),
       );
-  await there.locator('::-p-aria(Téléphone)').fill('26 11');
+  await there.locator('::-p-aria(Téléphone)').fill('26 00 00 01, 26 11');
   await here.locator('::-p-aria(Fax)').fill('26 22');
   await here.keyboard.press('Enter');
   await shows(there, 'Fax', '26 22');
   await there.keyboard.press('Enter');
-  await shows(here, 'Téléphone', '26 11');
+  await shows(here, 'Téléphone', '26 00 00 01, 26 11');
   await shows(here, 'Fax', '26 22');
 });
 
