@@ -17,6 +17,7 @@ const routes = {
   chat: operation('GET chat', { needs: 'chat.access', run: () => 'chat' }),
   row: operation('GET rows/:id', { input: { id: rowId }, run: ({ id }) => id }),
   echo: operation('POST echo', { input: { a: z.unknown().optional() }, run: (input) => input }),
+  word: operation('GET word', { input: { q: z.string() }, run: ({ q }) => q }),
   fault: operation('GET fault', { run: () => Promise.reject(new Error('secret detail')) }),
   everybody: operation('GET everybody', { run: (_, call) => call.ofPractice(whose, {}) }),
 };
@@ -130,7 +131,7 @@ test('malformed, huge and odd requests get an answer, and the server goes on', a
   expect(await post(Buffer.alloc(31 * 1024 * 1024, ' '), {})).toBe(403);
   expect(await get('/api/patients/%zz')).toBe(400);
   expect((await ask('/api/rows/1?id=2&id=3', { headers })).body).toBe(1);
-  expect(await get('/api/patients/search?q=a&q=b')).toBe(422);
+  expect(await get('/api/word?q=a&q=b')).toBe(422);
   expect(await ask('/api/fault', { headers })).toMatchObject({
     status: 500,
     body: { message: 'Internal Server Error' },
