@@ -44,6 +44,8 @@ export interface RailEntry {
   /** The word under the icon, when not the title. */
   label?: Text;
   end?: 'bottom';
+  /** The key that leads here from every page: "F2". */
+  hotkey?: string;
   /** For a page of the whole practice, which opens while no doctor's account is. */
   onlyAtStart?: true;
   /** A hook: the number of the red badge. */

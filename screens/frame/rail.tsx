@@ -1,7 +1,8 @@
 import { Indicator } from '@mantine/core';
+import { useHotkeys } from '@mantine/hooks';
 import type { CSSProperties, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Link, useLocation } from 'react-router';
+import { Link, useLocation, useNavigate } from 'react-router';
 import { useTrail } from '../ui/trail.ts';
 import type { Page } from './page.ts';
 import classes from './rail.module.css';
@@ -39,11 +40,22 @@ const noCount = () => 0;
 
 function Entry({ page }: { page: RailPage }) {
   const { t } = useTranslation();
-  const { useCount = noCount, useTarget = () => page.path, label = page.title } = page.rail ?? {};
+  const { useCount = noCount, useTarget = () => page.path, label = page.title, hotkey } = page.rail ?? {};
   const count = useCount();
   const isHere = [useLocation().pathname, ...useTrail().map(({ path }) => path)].includes(page.path);
+  const target = useTarget();
+  const navigate = useNavigate();
+  // The page under a dialog stays until that is closed.
+  const go = () => !document.querySelector('[aria-modal=true]') && navigate(target);
+  useHotkeys(hotkey ? [[hotkey, go]] : [], []);
   return (
-    <Link to={useTarget()} className={classes.entry} aria-current={isHere ? 'page' : undefined}>
+    <Link
+      to={target}
+      title={hotkey}
+      aria-keyshortcuts={hotkey}
+      className={classes.entry}
+      aria-current={isHere ? 'page' : undefined}
+    >
       <Indicator label={count} disabled={count === 0} color="red" size={16} offset={2}>
         {page.icon && <page.icon size={22} stroke={1.6} />}
       </Indicator>
