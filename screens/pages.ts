@@ -52,7 +52,7 @@ export const pages: readonly Page[] = [
     path: '/invoices/invoice-step-1',
     title: text('headers.invoiceStep1', 'Nouvelle facture'),
     icon: IconReceipt,
-    rail: { label: text('rail.newInvoice', 'Facture') },
+    rail: { label: text('rail.newInvoice', 'Facture'), hotkey: 'F2' },
     load: async () => (await import('./billing/entry/invoice-pages.tsx')).InvoiceEntryPage,
   },
   {
@@ -71,7 +71,7 @@ export const pages: readonly Page[] = [
     path: '/invoices/history',
     title: text('headers.invoiceHistory', 'Historique des factures'),
     icon: IconHistory,
-    rail: { label: text('rail.invoiceHistory', 'Historique') },
+    rail: { label: text('rail.invoiceHistory', 'Historique'), hotkey: 'F4' },
     load: async () => (await import('./billing/history/history-page.tsx')).InvoiceHistoryPage,
   },
   {
@@ -96,7 +96,7 @@ export const pages: readonly Page[] = [
     title: text('settingsInvoice.title', 'Présentation des factures'),
     icon: IconFileInvoice,
     group: groups.billing,
-    about: text('about.invoices', 'Numéros, demande de paiement, saisie'),
+    about: text('about.invoices', 'Numéros, demande de paiement, liste des actes'),
     under: '/misc',
     needs: 'settings.access',
     load: async () => (await import('./billing/invoice-settings-page.tsx')).InvoiceSettingsPage,

@@ -85,7 +85,9 @@ test('a deposit is found by typing, its rest taken in cash, and the memoire prin
   await find('mul', '1 facture');
   await press('Enter');
   await see('Encaisser 60,00 € le');
-  await click('aside button ::-p-text(Espèces)');
+  await page.waitForSelector('aside button ::-p-text(Espèces)');
+  await press('Tab');
+  await confirm('Espèces');
   await see('Paiement enregistré');
   expect(invoice(1)).toMatchObject({
     patient_amount: 4000,
@@ -93,7 +95,7 @@ test('a deposit is found by typing, its rest taken in cash, and the memoire prin
     patient_amount_2: 6000,
     payment_method_2: 'cash',
   });
-  await page.focus('[role=grid]');
+  await page.waitForSelector('[role=grid]:focus');
   await press('p');
   await confirm('Imprimer');
   await gone('[role=dialog]');

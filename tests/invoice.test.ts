@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -13,14 +14,15 @@ let page: Page;
 beforeAll(async () => {
   application = await startApplication(addPractice);
   page = await application.openPage('/invoices/invoice-step-1');
+  page.on('dialog', (leave) => leave.accept());
 });
 afterAll(async () => {
   await application.stop();
   printer.remove();
 });
 
-const openEntry = () =>
-  page.goto(new URL('/invoices/invoice-step-1', page.url()).href, { waitUntil: 'networkidle0' });
+const open = (path: string) => page.goto(new URL(path, page.url()).href, { waitUntil: 'networkidle0' });
+const openEntry = () => open('/invoices/invoice-step-1');
 const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
@@ -82,11 +84,21 @@ test('a lost answer makes no second invoice, and what the printer refuses isn’
   });
   await page.locator('button ::-p-text(Non payé)').click();
   await see('déjà enregistrée');
-  await page.goBack();
-  await see('Passer au paiement');
-  await page.locator('button ::-p-text(Passer au paiement)').click();
-  await see('déjà enregistrée');
+  // Even a window that begins anew knows of it, and Enter out of habit writes over nothing.
+  await openEntry();
+  await page.keyboard.type('thi');
+  await press('Enter');
+  await see('rue Basse');
+  await page.keyboard.type('c1*e+c2');
+  await press('Enter', 'Enter');
+  await page.waitForSelector('[role=alert]:focus ::-p-text(N° 2 du)');
+  await press('Enter', 'Tab', 'Tab');
+  await confirm('La corriger');
   await page.locator('button ::-p-text(Non payé)').click();
+  await see('Terminer sans imprimer');
+  await page.goBack();
+  await see('N° 2 du');
+  await page.locator('button ::-p-text(telle quelle)').click();
 
   printer.fails('no such printer');
   await confirm('Imprimer');
@@ -125,4 +137,62 @@ test('43 acts of an accident before the index changed cost what they did then, o
   );
   expect(sheets[4]).toMatch(/Total : 2233,85 /);
   expect(invoices().at(-1)).toEqual({ total: 223385, method: 'aaa', sent: 0 });
+});
+
+test('in the window, a usual visit asks for its kilometres, and another insurance pays more', async () => {
+  await open('/settings/invoice');
+  for (const choice of ['Majorer de 15', 'Encaisser dans une fenêtre']) {
+    await page.locator(`label ::-p-text(${choice})`).click();
+  }
+  await page.waitForFunction(() => document.querySelectorAll('main input:checked').length === 3);
+  await press('F2');
+  await page.waitForSelector('input[aria-label=Patient]:focus');
+  await page.keyboard.type('weyden');
+  await press('Enter');
+  await see('RCAM');
+  await page.keyboard.type('v1+k1\n12\n\n');
+  await confirm('Espèces');
+  await confirm('Imprimer');
+  await page.waitForSelector('input[aria-label=Patient]:focus');
+  expect(invoices().at(-1)?.total).toBe(9030 + 12 * 60);
+
+  // One click on the record would bill one kilometre.
+  await open('/invoices/history');
+  await press('Enter');
+  await page.locator('aside button ::-p-text(Weyden)').click();
+  await page.locator('button ::-p-text(V1+K1)').click();
+  await page.waitForSelector('[role=dialog] [data-row="1"] [data-field=number]:focus');
+});
+
+test('the official list loads once it is put right, and a failed read of the indexes costs no act its price', async () => {
+  const entry = page;
+  await openEntry();
+  await page.keyboard.type('thi');
+  await press('Enter');
+  await see('rue Basse');
+  await page.keyboard.type('c1\n');
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (frame) {
+      send.call(this, String(frame).replace('get-cns-indexes', 'get-nothing'));
+    };
+  });
+
+  page = await application.openPage('/settings/invoice');
+  await page.locator('button ::-p-text(Charger la liste)').click();
+  const file = join(application.data, 'list.csv');
+  const load = async (coefficient: string) => {
+    const head = 'version;2026-09\nvalable_depuis;01/09/2026\ncode;libelle;coefficient;nomenclature';
+    writeFileSync(file, `${head}\nC1;Consultation;${coefficient};90`);
+    await (await page.waitForSelector('input[type=file]'))?.uploadFile(file);
+  };
+  await load('vingt');
+  await see('Ligne 4');
+  await load('20');
+  await see('Liste 2026-09, valable depuis le 01/09/2026');
+
+  page = entry;
+  await page.bringToFront();
+  await see('les derniers connus restent utilisés');
+  await page.waitForSelector('output ::-p-text(104,69 €)');
 });

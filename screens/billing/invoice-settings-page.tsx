@@ -1,5 +1,7 @@
-import { Select, Stack, Switch } from '@mantine/core';
+import { Button, Group, Text as Line, Select, Stack, Switch } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
 import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
 import { richText } from '#shared/documents/rich-text.ts';
 import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
@@ -8,6 +10,8 @@ import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { type Text, text } from '../ui/text.ts';
+import { shownCount } from './history/amounts.ts';
+import { NomenclatureModal } from './nomenclature-modal.tsx';
 
 type Settings = AnswerOf<'get-billing-settings'>;
 type Doctor = NonNullable<AnswerOf<'get-doctor'>>;
@@ -79,6 +83,14 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
           onChange={(event) => change.mutate({ withoutDescriptions: event.currentTarget.checked })}
         />
       </Section>
+      <Section title={t('settingsInvoice.prices', 'Actes et tarifs')}>
+        <NomenclatureInUse />
+        <Switch
+          label={t('settingsInvoice.surcharge', 'Majorer de 15 % les actes des assurés RCAM')}
+          checked={choices.nonCnsInsuranceSurcharge}
+          onChange={(event) => change.mutate({ nonCnsInsuranceSurcharge: event.currentTarget.checked })}
+        />
+      </Section>
       <Section title={t('settingsInvoice.entry', 'Saisie')}>
         <Switch
           label={t('settingsInvoice.showCodeList', 'Proposer les actes pendant la saisie du code')}
@@ -92,6 +104,45 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
         />
       </Section>
     </Stack>
+  );
+}
+
+/** By which list the acts are priced, and since when. */
+function NomenclatureInUse() {
+  const { t } = useTranslation();
+  const list = useAnswer('get-nomenclature', {});
+  const [isLoading, setLoading] = useState(false);
+  return (
+    <Answered by={list}>
+      {({ sample, version, validFrom, acts, loadedAt }) => (
+        <Group justify="space-between">
+          <div>
+            <Line fw={500}>
+              {sample
+                ? t('invoiceStep1.sample', 'Les actes et leurs prix sont des exemples.')
+                : t('nomenclature.inUse', 'Liste {{version}}, valable depuis le {{day}}', {
+                    version,
+                    day: printedDay(validFrom),
+                  })}
+            </Line>
+            <Line c="dimmed">
+              {loadedAt
+                ? t('nomenclature.loadedAt', '{{acts}} actes, chargés le {{day}}', {
+                    acts: shownCount(acts),
+                    day: printedDay(loadedAt),
+                  })
+                : t('nomenclature.shipped', '{{acts}} actes, livrés avec le programme', {
+                    acts: shownCount(acts),
+                  })}
+            </Line>
+          </div>
+          <Button variant="default" onClick={() => setLoading(true)}>
+            {t('invoiceStep1.loadOfficial', 'Charger la liste officielle')}
+          </Button>
+          <NomenclatureModal opened={isLoading} onClose={() => setLoading(false)} />
+        </Group>
+      )}
+    </Answered>
   );
 }
 

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next';
+import { useAnswer } from '../ui/data.ts';
 import { type Text, text } from '../ui/text.ts';
 
 const brands: Record<string, string> = {
@@ -18,7 +19,9 @@ export const isBuiltInPaymentMethod = (name: string | null): boolean =>
 /** How a way to pay is called on screen: `nameOf('cash')`, or the label that the practice gave to its own. */
 export function usePaymentName(): (method: string, label?: string | null) => string {
   const { t } = useTranslation();
-  return (method, label) => {
+  const methods = useAnswer('get-payment-methods-interface-settings', {}).data;
+  return (method, label = methods?.find(({ name }) => name === method)?.label) => {
+    if (method === 'bank') return label ?? t('paymentMethods.bank', 'Virement');
     const kind = kinds[method];
     return kind ? t(kind.key, kind.french) : (brands[method] ?? label ?? method);
   };

@@ -4,6 +4,7 @@ import { memo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
 import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
+import { awaitsDistance } from '#shared/billing/travel.ts';
 import { localDay } from '#shared/dates.ts';
 import { isFastText, linesOfFastText } from './act-lines.ts';
 import { CodeField, type Completion } from './code-field.tsx';
@@ -28,12 +29,14 @@ interface Props {
   pricing: Pricing;
   completionsOf(typed: string): readonly Completion[];
   edit: EditLine;
-  goToCode(row: number): void;
+  /** The field of this line at which typing begins. */
+  startField?: string;
+  goTo(row: number, field: string): void;
 }
 
 /** One act. Only the row that is typed in is drawn anew. */
 export const ActRow = memo((props: Props) => {
-  const { line, row, isOpen, dayAbove, columns, pricing, completionsOf, edit, goToCode } = props;
+  const { line, row, isOpen, dayAbove, columns, pricing, completionsOf, edit, startField, goTo } = props;
   const { t } = useTranslation();
   /** As it was before its code was typed, so that no half-typed code leaves its price behind. */
   const before = useRef(line);
@@ -48,14 +51,23 @@ export const ActRow = memo((props: Props) => {
     const lines = isFastText(text) ? linesOfFastText(text, day(), pricing) : undefined;
     if (lines) edit(line.uuid, () => lines);
     else typeCode(text);
-    if (isDone) goToCode(row + (lines?.length ?? 1));
+    if (!isDone) return;
+    const taken = lines ?? [{ code: text, number: line.number }];
+    const travel = taken.findIndex(awaitsDistance);
+    if (travel < 0) goTo(row + taken.length, 'code');
+    else goTo(row + travel, 'number');
   };
   const change = (changed: Partial<CnsCodeLine>) =>
     edit(line.uuid, (current) => changeLine(current, changed, pricing));
 
   const cellOf = (column: Column) => {
     const { field, title, align } = column;
-    const common = { 'data-field': field, 'data-align': align, 'aria-label': t(title.key, title.french) };
+    const common = {
+      'data-field': field,
+      'data-align': align,
+      'data-autofocus': field === startField || undefined,
+      'aria-label': t(title.key, title.french),
+    };
     if (field === 'dateOfService') {
       return <DayCell {...common} day={line.dateOfService} usual={dayAbove} onChange={change} />;
     }
@@ -63,7 +75,6 @@ export const ActRow = memo((props: Props) => {
     return (
       <CodeField
         {...common}
-        data-autofocus={isOpen || undefined}
         value={line.code}
         completionsOf={completionsOf}
         onFocus={(event) => event.currentTarget.select()}

@@ -20,6 +20,9 @@ wordRefusals({
   payer_not_found: text('invoiceClassicStep2.payerNotFound', 'Ce payeur n’existe plus.'),
 });
 
+/** The key is the one that it was written under, which may be that of an earlier try. */
+export type OnWritten = (invoiceId: number, requestKey: string) => void | Promise<void>;
+
 /** How an invoice is settled; nobody has paid while nothing is given. */
 export interface Settlement {
   payment?: { paidByPatient: Cents; method: string; bankAccountId: number | null };
@@ -29,28 +32,46 @@ export interface Settlement {
 
 /**
  * Writes a classic invoice, and only one however often it is tried. The key of a write that nobody confirmed is kept
- * for the patient's next try, also when the user was elsewhere in between.
+ * for the patient's next try, also when the user was elsewhere in between or the program was started anew.
  */
-export function useClassicWrite(state: InvoiceStepState, onWritten: (invoiceId: number) => void) {
+export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
   const doctor = use(WindowDoctor);
-  const patient = `${doctor}/${state.patientId}`;
+  const unconfirmed = `unconfirmed-invoice/${doctor}/${state.patientId}`;
   const [requestKey, setRequestKey] = useState(
-    () => unconfirmed.get(patient) ?? state.requestKey ?? crypto.randomUUID(),
+    () => localStorage.getItem(unconfirmed) ?? state.requestKey ?? crypto.randomUUID(),
   );
   /** What stands under the key: after a lost answer, or when the user came back to change the payment. */
   const written = useAnswer('find-invoice-write', { requestKey }, { staleTime: 0, gcTime: 0 });
+  /** The user wrote that invoice from here, or has said that it is the one to correct. */
+  const [isMeant, setMeant] = useState(false);
   const [isWriting, setWriting] = useState(false);
   const [isUnconfirmed, setUnconfirmed] = useState(false);
   const attempts = useRef(0);
 
-  async function write({ payment, payerId, accident }: Settlement): Promise<void> {
+  async function write(settlement: Settlement): Promise<void> {
     if (isWriting) return;
     setWriting(true);
     setUnconfirmed(false);
-    const known = written.data ?? (await written.refetch({ cancelRefetch: false })).data;
-    // Who is quicker than the answer hasn't seen yet that an invoice is there, and decides once he has.
-    if (known && !written.data && !attempts.current) return setWriting(false);
-    attempts.current = Math.max(attempts.current, known?.attempt ?? 0) + 1;
+    try {
+      const known =
+        written.data ?? (await written.refetch({ cancelRefetch: false, throwOnError: true })).data;
+      // Who is quicker than the answer hasn't seen yet that an invoice is there, and decides once he has.
+      if (known && !isMeant) return;
+      setMeant(true);
+      attempts.current = Math.max(attempts.current, known?.attempt ?? 0) + 1;
+      localStorage.setItem(unconfirmed, requestKey);
+      await finish((await send(settlement)).invoiceId);
+    } catch (error) {
+      const isRefused = error instanceof Refusal && error.code !== 'server_unreachable';
+      if (isRefused) tellFailed(error);
+      setUnconfirmed(!isRefused);
+      void written.refetch();
+    } finally {
+      setWriting(false);
+    }
+  }
+
+  function send({ payment, payerId, accident }: Settlement) {
     const lines = state.codesCNS ?? [];
     const invoice = {
       patient_id: state.patientId!,
@@ -62,33 +83,20 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: (invoiceId: 
       requestKey,
       requestAttempt: attempts.current,
     };
-    unconfirmed.set(patient, requestKey);
-    try {
-      const { invoiceId } = payment
-        ? await makeRequest('add-invoice-as-paid-by-patient', { ...invoice, ...payment }, doctor)
-        : payerId
-          ? await makeRequest('add-invoice-as-other-payer', { ...invoice, payerId }, doctor)
-          : await makeRequest('add-facture-classique', invoice, doctor);
-      await finish(invoiceId);
-    } catch (error) {
-      const isRefused = error instanceof Refusal && error.code !== 'server_unreachable';
-      if (isRefused) tellFailed(error);
-      setUnconfirmed(!isRefused);
-      void written.refetch();
-    } finally {
-      setWriting(false);
-    }
+    if (payment) return makeRequest('add-invoice-as-paid-by-patient', { ...invoice, ...payment }, doctor);
+    if (payerId) return makeRequest('add-invoice-as-other-payer', { ...invoice, payerId }, doctor);
+    return makeRequest('add-facture-classique', invoice, doctor);
   }
 
   async function finish(invoiceId: number): Promise<void> {
-    unconfirmed.delete(patient);
+    localStorage.removeItem(unconfirmed);
     clearInvoiceDraft(doctor, state.patientId);
     if (state.invoicePreviewId) {
       await makeRequest('delete-invoice-preview', { ids: [state.invoicePreviewId] }, doctor).catch(
         tellFailed,
       );
     }
-    onWritten(invoiceId);
+    await onWritten(invoiceId, requestKey);
   }
 
   return {
@@ -96,17 +104,18 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: (invoiceId: 
     isWriting,
     isUnconfirmed,
     written,
+    /** An invoice is there, and nobody has said yet whether it is this one. */
+    isUndecided: !!written.data && !isMeant,
+    correct: () => setMeant(true),
     /** Goes on with the invoice that is there already. */
     takeWritten: () => written.data && finish(written.data.invoiceId),
     /** What is there already stays as it is; this is another invoice. */
     startAnew: () => {
-      unconfirmed.delete(patient);
+      localStorage.removeItem(unconfirmed);
+      setMeant(false);
       attempts.current = 0;
       setUnconfirmed(false);
       setRequestKey(crypto.randomUUID());
     },
   };
 }
-
-/** The keys of writes without an answer, by doctor and patient. */
-const unconfirmed = new Map<string, string>();

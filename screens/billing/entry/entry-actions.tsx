@@ -1,11 +1,12 @@
 import { Button, Group, Menu } from '@mantine/core';
-import { IconChevronDown } from '@tabler/icons-react';
+import { IconCheck, IconChevronDown } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
 import { generateStayLines } from '#shared/billing/hospital-stay.ts';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
+import { cents } from '#shared/money.ts';
 import { type AnswerOf, useAction } from '../../ui/data.ts';
 import type { ChangeLines } from './act-lines.ts';
 import { HospitalStayModal } from './hospital-stay-modal.tsx';
@@ -17,6 +18,7 @@ import { TemplatesMenu } from './templates-menu.tsx';
 interface Props {
   state: InvoiceStepState;
   setState(state: InvoiceStepState): void;
+  acts: readonly CnsCodeLine[];
   pricing: Pricing;
   change: ChangeLines;
   shortcuts: Shortcuts;
@@ -29,7 +31,7 @@ interface Props {
 
 /** Above the lines: what is billed often, at one click, and what is needed now and then, in a menu. */
 export function EntryActions(props: Props) {
-  const { state, setState, pricing, change, shortcuts, settings, replaceAll, goToLines } = props;
+  const { state, setState, acts, pricing, change, shortcuts, settings, replaceAll, goToLines } = props;
   const { t } = useTranslation();
   const [open, setOpen] = useState<'stay' | 'details' | null>(null);
   const changeSettings = useAction('change-billing-settings');
@@ -37,11 +39,22 @@ export function EntryActions(props: Props) {
     setOpen(null);
     goToLines();
   };
-  const setFirstClass = (flag: 'is66Percent' | 'isPlus66Percent') =>
-    change((lines) => {
-      const isSet = lines.some((line) => line[flag]);
-      return lines.map((line) => changeLine(line, { [flag]: !isSet }, pricing));
-    });
+  const firstClassItem = (flag: 'is66Percent' | 'isPlus66Percent', label: string) => {
+    const priced = acts.filter(({ tarif }) => cents(tarif));
+    const isSet = priced.length > 0 && priced.every((line) => line[flag]);
+    return (
+      <Menu.Item
+        disabled={!priced.length}
+        rightSection={isSet && <IconCheck size={14} />}
+        onClick={() => {
+          change((lines) => lines.map((line) => changeLine(line, { [flag]: !isSet }, pricing)));
+          goToLines();
+        }}
+      >
+        {label}
+      </Menu.Item>
+    );
+  };
   const hasDetails =
     !!state.customInvoiceNumber || Object.values(state.medicalDetails ?? {}).some((detail) => detail);
 
@@ -62,7 +75,8 @@ export function EntryActions(props: Props) {
         </Button>
       )}
       <TemplatesMenu templates={shortcuts.templates} onChoose={replaceAll} />
-      <Menu position="bottom-end">
+      {/* Whatever is chosen, the typing goes on in the lines. */}
+      <Menu position="bottom-end" returnFocus={false}>
         <Menu.Target>
           <Button variant="subtle" size="compact-sm" rightSection={<IconChevronDown size={14} />}>
             {t('invoiceStep1.more', 'Plus')}
@@ -76,17 +90,21 @@ export function EntryActions(props: Props) {
             {t('hospitalizationModal.title', 'Séjour à l’hôpital')}
           </Menu.Item>
           <Menu.Divider />
-          <Menu.Item onClick={() => setFirstClass('is66Percent')}>
-            {t('invoiceStep1.firstClass', '1re classe : 66 % du tarif')}
-          </Menu.Item>
-          <Menu.Item onClick={() => setFirstClass('isPlus66Percent')}>
-            {t('invoiceStep1.firstClassPlus', '1re classe : tarif + 66 %')}
-          </Menu.Item>
+          {firstClassItem('is66Percent', t('invoiceStep1.firstClass', '1re classe : 66 % du tarif'))}
+          {firstClassItem('isPlus66Percent', t('invoiceStep1.firstClassPlus', '1re classe : tarif + 66 %'))}
           <Menu.Divider />
-          <Menu.Item onClick={() => changeSettings.mutate({ showCodeDetails: !settings.showCodeDetails })}>
+          <Menu.Item
+            onClick={() => {
+              changeSettings.mutate({ showCodeDetails: !settings.showCodeDetails });
+              goToLines();
+            }}
+          >
             {settings.showCodeDetails
               ? t('invoiceStep1.fewerColumns', 'Masquer dent, heure, séance et lieu')
               : t('invoiceStep1.moreColumns', 'Afficher dent, heure, séance et lieu')}
+          </Menu.Item>
+          <Menu.Item color="red" disabled={!acts.length} onClick={() => replaceAll('')}>
+            {t('invoiceStep1.removeAll', 'Retirer tous les actes')}
           </Menu.Item>
         </Menu.Dropdown>
       </Menu>
@@ -96,10 +114,7 @@ export function EntryActions(props: Props) {
         onClose={close}
         codes={pricing.codes}
         onConfirm={(stay) =>
-          change((lines) => [
-            ...lines.filter((line: CnsCodeLine) => line.code.trim()),
-            ...generateStayLines(stay, pricing),
-          ])
+          change((lines) => [...lines.filter(isFilled), ...generateStayLines(stay, pricing)])
         }
       />
     </div>

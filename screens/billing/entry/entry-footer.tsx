@@ -2,9 +2,10 @@ import { Anchor, Button, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import { useMay } from '../../frame/context.ts';
 import { useAnswer } from '../../ui/data.ts';
 import { shownAmount } from '../history/amounts.ts';
-import { NomenclatureModal } from './nomenclature-modal.tsx';
+import { NomenclatureModal } from '../nomenclature-modal.tsx';
 import classes from './steps.module.css';
 
 /** What the acts come to, always in view, and the way on. */
@@ -61,14 +62,17 @@ export function EntryFooter({
 function SampleNote() {
   const { t } = useTranslation();
   const isSample = useAnswer('get-nomenclature', {}).data?.sample;
+  const mayLoad = useMay('settings.access');
   const [isLoading, setLoading] = useState(false);
   if (!isSample) return null;
   return (
     <Text c="dimmed">
       {t('invoiceStep1.sample', 'Les actes et leurs prix sont des exemples.')}{' '}
-      <Anchor component="button" type="button" onClick={() => setLoading(true)}>
-        {t('invoiceStep1.loadOfficial', 'Charger la liste officielle')}
-      </Anchor>
+      {mayLoad && (
+        <Anchor component="button" type="button" onClick={() => setLoading(true)}>
+          {t('invoiceStep1.loadOfficial', 'Charger la liste officielle')}
+        </Anchor>
+      )}
       <NomenclatureModal opened={isLoading} onClose={() => setLoading(false)} />
     </Text>
   );

@@ -2,14 +2,14 @@ import { use, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isFilled } from '#shared/billing/act-line.ts';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
-import { type Pricing, repriceLine } from '#shared/billing/pricing.ts';
+import { hasSurcharge, type Pricing, repriceLine } from '#shared/billing/pricing.ts';
 import { localDay } from '#shared/dates.ts';
-import { isDentist } from '#shared/doctors/specialities.ts';
 import { usePatient } from '../../patients/current-patient.ts';
-import { fetchAnswer, useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { fetchAnswer, WindowDoctor } from '../../ui/data.ts';
 import { tellFailed } from '../../ui/notice.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { linesOfFastText, useActLines } from './act-lines.ts';
+import { pointAtProblem } from './act-problem.ts';
 import { classicInvoice } from './classic-invoice.ts';
 import { EntryActions } from './entry-actions.tsx';
 import { EntryFooter } from './entry-footer.tsx';
@@ -39,7 +39,6 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
   const card = usePatient(state.patientId ?? null).data;
   const { pricing, settings, error, retry, isRetrying } = usePricing(card?.insurance);
   const shortcuts = useShortcuts();
-  const doctorCard = useAnswer('get-doctor', {}).data;
 
   const priced = useRef<Pricing>(undefined);
   useEffect(() => {
@@ -52,29 +51,23 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
   useEffect(() => setInvoiceDraft(doctor, { ...state, codesCNS: acts }), [doctor, state, acts]);
 
   const goOn = async () => {
-    // Who types fast is here before the card of the patient whom he chose.
+    // Who types fast is here before the card of the patient whom he chose, and so before his prices.
     const { patientId } = state;
     const patient =
       card ?? (patientId && (await fetchAnswer('get-patient', { id: patientId }, doctor).catch(tellFailed)));
-    const wrong = step.current?.querySelector<HTMLElement>('td [aria-invalid=true]');
-    const unpriced = acts.find(({ tarif }) => !tarif);
-    if (!patient) setProblem(t('invoiceStep1Page.noPatient', 'Choisissez d’abord le patient.'));
-    else if (!acts.some(({ code }) => code))
-      setProblem(t('invoiceStep1Page.atLeastOneCode', 'Saisissez au moins un acte.'));
-    else if (unpriced)
-      setProblem(
-        t(
-          'invoiceStep1Page.unpriced',
-          '« {{act}} » n’a pas de prix : corrigez le code ou saisissez un montant.',
-          { act: unpriced.code || unpriced.desc },
-        ),
-      );
-    else if (wrong) setProblem(t('invoiceStep1Page.toCorrect', 'Une date est à corriger.'));
-    else {
-      onClassic({ ...state, ...classicInvoice(patient, acts) });
+    if (!patient) {
+      setProblem(t('invoiceStep1Page.noPatient', 'Choisissez d’abord le patient.'));
+      step.current?.querySelector('input')?.focus();
       return;
     }
-    (patient ? wrong : step.current?.querySelector('input'))?.focus();
+    const found = acts.some(({ code }) => code)
+      ? pointAtProblem(acts, step.current)
+      : t('invoiceStep1Page.atLeastOneCode', 'Saisissez au moins un acte.');
+    setProblem(found);
+    if (found || !pricing || !settings) return;
+    const surcharge = hasSurcharge(settings.nonCnsInsuranceSurcharge, patient.insurance);
+    const his = acts.map((line) => repriceLine(line, pricing, { ...pricing, surcharge }));
+    onClassic({ ...state, ...classicInvoice(patient, his) });
   };
   const replaceAll = (text: string) => {
     if (!pricing) return;
@@ -88,7 +81,7 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
         patientId={state.patientId ?? null}
         isGiven={isPatientGiven}
         onChange={(patientId) => {
-          setState({ ...state, patientId: patientId ?? undefined });
+          setState({ ...state, patientId: patientId ?? undefined, invoicePreviewId: undefined });
           setProblem(null);
           if (patientId) setTurn(turn + 1);
         }}
@@ -96,7 +89,7 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
       {pricing && settings ? (
         <>
           <EntryActions
-            {...{ state, setState, pricing, change, shortcuts, settings, replaceAll }}
+            {...{ state, setState, acts, pricing, change, shortcuts, settings, replaceAll }}
             goToLines={() => setTurn(turn + 1)}
           />
           <LineEditor
@@ -104,8 +97,11 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
             autoFocus={turn > 0}
             {...{ lines, change, pricing }}
             shortcuts={shortcuts.all}
-            detail={settings.showCodeDetails ? 'all' : doctorCard && isDentist(doctorCard) ? 'teeth' : 'none'}
             onDone={goOn}
+            hint={t(
+              'invoiceStep1.hint',
+              'Tapez un code ou un mot du libellé, ou ↓ pour les actes habituels. Entrée sur la ligne vide mène au paiement.',
+            )}
           />
         </>
       ) : (

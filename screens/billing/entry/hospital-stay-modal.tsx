@@ -1,15 +1,16 @@
 import { Button, Group, Select, Stack, Text } from '@mantine/core';
 import { DatePicker } from '@mantine/dates';
-import { type FormEvent, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeTable } from '#shared/billing/cns-codes.ts';
 import { searchCodes } from '#shared/billing/code-search.ts';
 import { DEFAULT_STAY_KIND, type HospitalStayRequest } from '#shared/billing/hospital-stay.ts';
 import { hospitalStayGroups, hospitalStayKinds } from '#shared/billing/hospital-stay-kinds.ts';
 import { addDays, daysBetween } from '#shared/dates.ts';
-import { isPublicHoliday, isSunday } from '#shared/public-holidays.ts';
+import { isPublicHoliday } from '#shared/public-holidays.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { CodeField } from './code-field.tsx';
 import classes from './steps.module.css';
@@ -43,6 +44,9 @@ export function HospitalStayModal({ opened, onClose, ...form }: Props) {
   );
 }
 
+/** More days than these are a mistyped year. */
+const LONGEST_STAY = 366;
+
 const empty: HospitalStayRequest = {
   seriesValue: DEFAULT_STAY_KIND,
   startDate: '',
@@ -70,27 +74,34 @@ function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
     const stays = (day: string) => !!from && day >= from && day <= end;
     setStay({ ...stay, startDate: from, endDate: end, replacementDates: replacementDates.filter(stays) });
   };
-  const isReady = hasPeriod && (!replacementDates.length || !!stay.replacementCode.trim());
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (!isReady) return;
+  const isTooLong = days.length > LONGEST_STAY;
+  const isReady = hasPeriod && !isTooLong && (!replacementDates.length || !!stay.replacementCode.trim());
+  const submit = () => {
     onConfirm({ ...stay, replacementCode: stay.replacementCode.trim().toUpperCase() });
     onClose();
   };
 
   return (
-    <form onSubmit={submit}>
+    <Form
+      submit={t('hospitalizationModal.add', 'Ajouter les jours')}
+      onSubmit={submit}
+      isComplete={isReady}
+      onCancel={onClose}
+    >
       <div className={classes.stay}>
         <Stack>
           <FormRow>
             <DateField
               label={t('hospitalizationModal.periodStart', 'Du')}
+              past="lately"
               value={startDate || null}
               onChange={(day) => setPeriod(day ?? '', endDate)}
               data-autofocus
             />
             <DateField
               label={t('hospitalizationModal.periodEnd', 'Au')}
+              past="lately"
+              error={isTooLong && t('hospitalizationModal.tooLong', 'Un an au plus à la fois.')}
               value={endDate || null}
               onChange={(day) => setPeriod(startDate, day ?? '')}
             />
@@ -101,6 +112,7 @@ function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
               'hospitalizationModal.admissionHint',
               'Quand le patient est entré avant le premier jour facturé',
             )}
+            past="lately"
             value={stay.admissionDate}
             onChange={(day) =>
               setStay({ ...stay, admissionDate: day && startDate && day > startDate ? startDate : day })
@@ -140,14 +152,9 @@ function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
             value={replacementDates}
             onChange={(dates) => hasPeriod && setStay({ ...stay, replacementDates: dates })}
             getDayProps={(day) =>
-              replacementDates.includes(day)
-                ? {}
-                : {
-                    title: isPublicHoliday(day)
-                      ? t('hospitalizationModal.holidayTooltip', 'Jour férié')
-                      : undefined,
-                    'data-free': isSunday(day) || isPublicHoliday(day) || undefined,
-                  }
+              isPublicHoliday(day)
+                ? { title: t('hospitalizationModal.holidayTooltip', 'Jour férié'), 'data-holiday': true }
+                : {}
             }
           />
           <Group justify="space-between">
@@ -172,14 +179,6 @@ function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
           </Group>
         </Stack>
       </div>
-      <Group justify="end" mt="lg">
-        <Button variant="default" onClick={onClose}>
-          {t('ui.cancel', 'Annuler')}
-        </Button>
-        <Button type="submit" disabled={!isReady}>
-          {t('hospitalizationModal.add', 'Ajouter les jours')}
-        </Button>
-      </Group>
-    </form>
+    </Form>
   );
 }

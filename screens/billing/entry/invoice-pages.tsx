@@ -27,11 +27,10 @@ export function InvoiceEntryPage() {
     <PageFrame>
       <EntryStep
         key={key}
-        start={(given?.codesCNS ? given : (draft ?? given)) ?? {}}
+        start={draft ?? given ?? {}}
         onClassic={(next) =>
           openInvoice({
             flow: 'classic',
-            route: invoicePages.payment,
             state: next,
             onCompleted: () => navigate(invoicePages.entry, { replace: true }),
           })
@@ -51,7 +50,11 @@ export function ClassicPaymentPage() {
     <PageFrame title={title}>
       <PaymentStep
         state={state}
-        onWritten={(invoiceId) => navigate(invoicePages.print, { state: { ...state, invoiceId } })}
+        onWritten={async (invoiceId, requestKey) => {
+          // The way back leads to the invoice that was written, not to a second one.
+          await navigate(invoicePages.payment, { replace: true, state: { ...state, requestKey } });
+          await navigate(invoicePages.print, { state: { ...state, invoiceId } });
+        }}
       />
     </PageFrame>
   );

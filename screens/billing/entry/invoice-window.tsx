@@ -5,8 +5,9 @@ import { useNavigate } from 'react-router';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 import { useAnswer, WindowDoctor } from '../../ui/data.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import { invoicePages } from './classic-invoice.ts';
 import { EntryStep } from './entry-step.tsx';
-import { getInvoiceDraft } from './invoice-draft.ts';
+import { getInvoiceDraft, setInvoiceDraft } from './invoice-draft.ts';
 import classes from './invoice-window.module.css';
 import { PaymentStep } from './payment-step.tsx';
 import { PrintStep } from './print-step.tsx';
@@ -15,8 +16,6 @@ import { type ClassicStep, useStepTitle } from './step-title.ts';
 /** An invoice that is to be made, and where it starts: with its acts, or with the payment of given ones. */
 export interface InvoiceFlowRequest {
   flow: 'invoice' | 'classic';
-  /** The page of the same step. */
-  route: string;
   state: InvoiceStepState;
   /** Whose patient is billed, when not the window's doctor's. */
   doctor?: string;
@@ -49,13 +48,21 @@ export function useInvoicePaymentModal(): {
 /** In the window or as pages, as the practice has chosen. */
 export function useInvoiceFlow() {
   const navigate = useNavigate();
+  const own = use(WindowDoctor);
   const isInModal = useAnswer('get-billing-settings', {}).data?.paymentInModal;
   const { openPaymentModal, paymentModal } = useInvoicePaymentModal();
   return {
     paymentModal,
     openInvoice: (request: InvoiceFlowRequest) => {
-      if (isInModal || request.doctor) openPaymentModal(request);
-      else void navigate(request.route, { state: request.state });
+      const { flow, doctor } = request;
+      let { state } = request;
+      if (flow === 'invoice') {
+        // Given acts become the draft: who comes back to them finds them as he left them, or written.
+        if (state.codesCNS) setInvoiceDraft(doctor ?? own, state);
+        state = { patientId: state.patientId };
+      }
+      if (isInModal || doctor) openPaymentModal({ ...request, state });
+      else void navigate(flow === 'invoice' ? invoicePages.entry : invoicePages.payment, { state });
     },
   };
 }

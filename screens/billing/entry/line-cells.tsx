@@ -1,5 +1,5 @@
 import { type InputHTMLAttributes, useState } from 'react';
-import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { typedAmount } from '#shared/billing/payments.ts';
 import { readSuffixes } from '#shared/billing/suffixes.ts';
 import { localDay, printedShortDay } from '#shared/dates.ts';
@@ -14,7 +14,7 @@ type InputProps = Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange'>;
 /** A field of an act. What can't be right is not taken while it is typed. */
 export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine; onChange: Change }) {
   const { column, line, onChange, ...input } = props;
-  const { field, admits, plain } = column;
+  const { field, admits, plain, isWrong } = column;
   const isPrice = field === 'tarif';
   const take = (typed: string) => {
     const text = plain?.(typed) ?? typed;
@@ -27,7 +27,7 @@ export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine
       className={classes.field}
       autoComplete="off"
       spellCheck={field === 'desc'}
-      aria-invalid={isPrice && isFilled(line) && !line.tarif}
+      aria-invalid={isWrong?.(line)}
       value={field === 'suffixes' ? line.suffixes.join('') : String(line[field] ?? '')}
       onFocus={(event) => event.currentTarget.select()}
       onChange={(event) => take(event.currentTarget.value)}

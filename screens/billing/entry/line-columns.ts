@@ -1,4 +1,5 @@
-import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
+import { memoireRules } from '#shared/billing/line-checks.ts';
 import { isAmountBeingTyped } from '#shared/billing/payments.ts';
 import { type Text, text } from '../../ui/text.ts';
 
@@ -15,6 +16,8 @@ export interface Column {
   plain?: (typed: string) => string;
   /** Keystrokes that lead to nothing else are refused. */
   admits?: (typed: string) => boolean;
+  /** What stands there can't go on a memoire. */
+  isWrong?: (line: CnsCodeLine) => boolean;
 }
 
 const date: Column = { field: 'dateOfService', title: text('invoiceLines.date', 'Date'), width: '6.5rem' };
@@ -41,6 +44,7 @@ const price: Column = {
   align: 'end',
   plain: (typed) => typed.replace(/[\s€]/g, ''),
   admits: isAmountBeingTyped,
+  isWrong: (line) => isFilled(line) && !line.tarif,
 };
 const digits = (most: number) => (typed: string) => new RegExp(`^\\d{0,${most}}$`).test(typed);
 const letters = (most: number) => (typed: string) => typed.length <= most;
@@ -64,6 +68,7 @@ const details: readonly Column[] = [
     hint: text('invoiceLines.placeHint', 'Code CNS du lieu d’exécution ; 01 est le cabinet'),
     width: '3.25rem',
     admits: digits(2),
+    isWrong: (line) => !memoireRules.lieuExecution.admits.test(line.lieuExecution),
   },
   {
     field: 'identifiantExecutant',
@@ -71,11 +76,12 @@ const details: readonly Column[] = [
     hint: text('invoiceLines.executantHint', 'Code prestataire à 8 chiffres, quand un autre a fait l’acte'),
     width: '6rem',
     admits: digits(8),
+    isWrong: (line) => !memoireRules.executant.admits.test(line.identifiantExecutant),
   },
 ];
 
 /** What the lines show beside the usual columns: tooth and face, or everything there is. */
-export type LineDetail = 'none' | 'teeth' | 'all';
+type LineDetail = 'none' | 'teeth' | 'all';
 
 const usual = [date, code, suffixes, number, label];
 export const columnsOf: Record<LineDetail, readonly Column[]> = {

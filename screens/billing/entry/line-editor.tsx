@@ -1,15 +1,17 @@
-import { Paper } from '@mantine/core';
+import { Paper, Text } from '@mantine/core';
 import { type KeyboardEvent, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import type { CnsCodeTable } from '#shared/billing/cns-codes.ts';
 import { searchCodes } from '#shared/billing/code-search.ts';
 import type { Pricing } from '#shared/billing/pricing.ts';
+import { awaitsDistance } from '#shared/billing/travel.ts';
+import { isDentist } from '#shared/doctors/specialities.ts';
 import { useAnswer } from '../../ui/data.ts';
 import { type ChangeLines, isFastText } from './act-lines.ts';
 import { ActRow, type EditLine } from './act-row.tsx';
 import type { Completion } from './code-field.tsx';
-import { type Column, columnsOf, type LineDetail } from './line-columns.ts';
+import { type Column, columnsOf } from './line-columns.ts';
 import classes from './line-editor.module.css';
 
 interface Props {
@@ -19,22 +21,28 @@ interface Props {
   pricing: Pricing;
   /** Fast texts that are offered beside the codes. */
   shortcuts?: readonly Completion[];
-  detail?: LineDetail;
   autoFocus?: boolean;
+  /** Stands in the table until the first act does. */
+  hint?: string;
   /** Enter on the open line: there is nothing more to add. */
   onDone?(): void;
 }
 
 /**
  * Act lines, made for typing: Enter goes to the next line, the arrow keys move through the table, and Backspace in an
- * empty code removes its line.
+ * empty code removes its line. A travel code leads to its kilometres first.
  */
 export function LineEditor(props: Props) {
-  const { lines, change, pricing, shortcuts = [], detail = 'none', autoFocus = false, onDone } = props;
+  const { lines, change, pricing, shortcuts = [], autoFocus = false, hint, onDone } = props;
   const { t } = useTranslation();
   const table = useRef<HTMLTableElement>(null);
   const open = lines.length - 1;
-  const goal = useRef<Place | null>(autoFocus ? { row: open, field: 'code' } : null);
+  const travel = lines.findIndex(awaitsDistance);
+  const start = travel < 0 ? { row: open, field: 'code' } : { row: travel, field: 'number' };
+  const goal = useRef<Place | null>(autoFocus ? start : null);
+  const settings = useAnswer('get-billing-settings', {}).data;
+  const doctor = useAnswer('get-doctor', {}).data;
+  const detail = settings?.showCodeDetails ? 'all' : doctor && isDentist(doctor) ? 'teeth' : 'none';
   const columns = columnsOf[detail];
 
   // A line that was just added has its fields only now.
@@ -43,7 +51,7 @@ export function LineEditor(props: Props) {
     goal.current = null;
   });
 
-  const offersCodes = useAnswer('get-billing-settings', {}).data?.showCodeList ?? true;
+  const offersCodes = settings?.showCodeList ?? true;
   const completionsOf = useMemo(
     () => completer(offersCodes ? pricing.codes : {}, shortcuts),
     [offersCodes, pricing, shortcuts],
@@ -52,8 +60,8 @@ export function LineEditor(props: Props) {
     (uuid, next) => change((before) => before.flatMap((line) => (line.uuid === uuid ? next(line) : line))),
     [change],
   );
-  const goToCode = useCallback((row: number) => {
-    goal.current = { row, field: 'code' };
+  const goTo = useCallback((row: number, field: string) => {
+    goal.current = { row, field };
   }, []);
 
   const onKeyDown = (event: KeyboardEvent<HTMLTableElement>) => {
@@ -73,7 +81,7 @@ export function LineEditor(props: Props) {
       next = beside(columns, row, field, 1);
     else if (key === 'Backspace' && field === 'code' && !input.value && row < open) {
       edit(lines[row]!.uuid, () => []);
-      goToCode(row);
+      goTo(row, 'code');
     } else return;
     event.preventDefault();
     if (next) focusCell(table.current, next);
@@ -109,13 +117,19 @@ export function LineEditor(props: Props) {
           {lines.map((line, row) => (
             <ActRow
               key={line.uuid}
-              {...{ line, row, columns, pricing, completionsOf, edit, goToCode }}
+              {...{ line, row, columns, pricing, completionsOf, edit, goTo }}
+              startField={row === start.row ? start.field : undefined}
               dayAbove={lines[row - 1]?.dateOfService ?? ''}
               isOpen={row === open}
             />
           ))}
         </tbody>
       </table>
+      {open === 0 && hint && (
+        <Text c="dimmed" ta="center" p="xl">
+          {hint}
+        </Text>
+      )}
     </Paper>
   );
 }

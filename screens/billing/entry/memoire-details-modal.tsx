@@ -1,9 +1,10 @@
-import { Button, Group, Stack, Textarea, TextInput } from '@mantine/core';
+import { Textarea, TextInput } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceStepState, MedicalDetails } from '#shared/billing/invoice-steps.ts';
 import { parseDateInput, printedDay } from '#shared/dates.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 
 interface Props {
@@ -38,60 +39,51 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
       size="lg"
       title={t('invoiceStep1.medicalDetails.open', 'Détails du mémoire')}
     >
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          onClose();
-        }}
-      >
-        <Stack>
-          <FormRow columns="1fr 9rem">
-            <TextInput
-              {...field(
-                'medecin_prescripteur',
-                t('invoiceStep1.medicalDetails.prescriber', 'Médecin prescripteur'),
-              )}
-              data-autofocus
-            />
-            <DateField
-              label={t('invoiceStep1.medicalDetails.prescribedOn', 'Date de l’ordonnance')}
-              value={parseDateInput(details.date_ordonnance)}
-              onChange={(day) =>
-                setState({ ...state, medicalDetails: { ...details, date_ordonnance: printedDay(day) } })
-              }
-            />
-          </FormRow>
-          <FormRow>
-            <TextInput
-              {...field(
-                'numero_ordonnance',
-                t('invoiceStep1.medicalDetails.prescription', 'N° de l’ordonnance'),
-              )}
-            />
-            <TextInput {...field('numero_titre', t('invoiceStep1.medicalDetails.title', 'N° du titre'))} />
-          </FormRow>
-          <Textarea
-            {...field(
-              'justification',
-              t('invoiceStep1.medicalDetails.justification', 'Justification médicale'),
-            )}
-            autosize
-            minRows={3}
-          />
+      <Form submit={t('invoiceStep1.medicalDetails.close', 'Fermer')} onSubmit={onClose}>
+        <FormRow columns="1fr 11rem">
           <TextInput
-            label={t('invoiceStep1Page.customInvoiceNumber', 'N° de la facture')}
-            description={t(
-              'invoiceStep1Page.customInvoiceNumberHint',
-              'Laissé vide, le numéro suit l’ordre habituel.',
+            {...field(
+              'medecin_prescripteur',
+              t('invoiceStep1.medicalDetails.prescriber', 'Médecin prescripteur'),
             )}
-            value={state.customInvoiceNumber ?? ''}
-            onChange={(event) => setState({ ...state, customInvoiceNumber: event.currentTarget.value })}
+            data-autofocus
           />
-          <Group justify="end">
-            <Button type="submit">{t('invoiceStep1.medicalDetails.close', 'Fermer')}</Button>
-          </Group>
-        </Stack>
-      </form>
+          <DateField
+            label={t('invoiceStep1.medicalDetails.prescribedOn', 'Date de l’ordonnance')}
+            past="lately"
+            value={parseDateInput(details.date_ordonnance)}
+            onChange={(day) =>
+              setState({ ...state, medicalDetails: { ...details, date_ordonnance: printedDay(day) } })
+            }
+          />
+        </FormRow>
+        <FormRow>
+          <TextInput
+            {...field(
+              'numero_ordonnance',
+              t('invoiceStep1.medicalDetails.prescription', 'N° de l’ordonnance'),
+            )}
+          />
+          <TextInput {...field('numero_titre', t('invoiceStep1.medicalDetails.title', 'N° du titre'))} />
+        </FormRow>
+        <Textarea
+          {...field(
+            'justification',
+            t('invoiceStep1.medicalDetails.justification', 'Justification médicale'),
+          )}
+          autosize
+          minRows={3}
+        />
+        <TextInput
+          label={t('invoiceStep1Page.customInvoiceNumber', 'N° de la facture')}
+          description={t(
+            'invoiceStep1Page.customInvoiceNumberHint',
+            'Laissé vide, le numéro suit l’ordre habituel.',
+          )}
+          value={state.customInvoiceNumber ?? ''}
+          onChange={(event) => setState({ ...state, customInvoiceNumber: event.currentTarget.value })}
+        />
+      </Form>
     </Dialog>
   );
 }

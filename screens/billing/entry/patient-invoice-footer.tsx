@@ -2,11 +2,12 @@ import { Button, Group } from '@mantine/core';
 import { use, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
+import { awaitsDistance } from '#shared/billing/travel.ts';
 import { localDay } from '#shared/dates.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { WindowDoctor } from '../../ui/data.ts';
 import { linesOfFastText } from './act-lines.ts';
-import { classicInvoice, invoicePages } from './classic-invoice.ts';
+import { classicInvoice } from './classic-invoice.ts';
 import { clearInvoiceDraft, getInvoiceDraft } from './invoice-draft.ts';
 import { useInvoiceFlow } from './invoice-window.tsx';
 import { usePricing, useShortcuts } from './reference-data.ts';
@@ -30,7 +31,9 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   const bill = (text: string) => {
     if (!patient || !pricing) return;
     const lines = linesOfFastText(text, localDay(), pricing);
-    openInvoice({ flow: 'classic', route: invoicePages.payment, state: classicInvoice(patient, lines) });
+    const needsTyping = lines.some((line) => !line.tarif || awaitsDistance(line));
+    if (needsTyping) openInvoice({ flow: 'invoice', state: { patientId, codesCNS: lines } });
+    else openInvoice({ flow: 'classic', state: classicInvoice(patient, lines) });
   };
   return (
     <div className={classes.atFoot}>
@@ -54,7 +57,7 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
       <Button
         variant="light"
         size="compact-sm"
-        onClick={() => openInvoice({ flow: 'invoice', route: invoicePages.entry, state: { patientId } })}
+        onClick={() => openInvoice({ flow: 'invoice', state: { patientId } })}
       >
         {t('headers.invoiceStep1', 'Nouvelle facture')}
       </Button>

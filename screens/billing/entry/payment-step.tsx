@@ -13,18 +13,19 @@ import {
   typedAmount,
 } from '#shared/billing/payments.ts';
 import { euros } from '#shared/money.ts';
+import { moveFocus } from '../../ui/arrow-keys.ts';
 import { useAnswer } from '../../ui/data.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { usePaymentName } from '../payment-names.ts';
 import { AccidentModal } from './accident-modal.tsx';
-import { useClassicWrite } from './classic-write.ts';
+import { type OnWritten, useClassicWrite } from './classic-write.ts';
 import classes from './payment-step.module.css';
 import { WriteNotice } from './write-notice.tsx';
 
 interface Props {
   state: InvoiceStepState;
-  onWritten(invoiceId: number): void;
+  onWritten: OnWritten;
   /** While the invoice is being written, nobody may leave. */
   setLocked?(isLocked: boolean): void;
 }
@@ -39,7 +40,7 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
   // The next step prints: asked while somebody pays, the printers are there by then.
   useAnswer('get-printers', {});
   const writing = useClassicWrite(state, onWritten);
-  const { write, isWriting } = writing;
+  const { write, isWriting, isUndecided } = writing;
   useEffect(() => setLocked?.(isWriting), [isWriting, setLocked]);
 
   const total = totalOf(state.codesCNS ?? []);
@@ -49,6 +50,12 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
   const [isAccident, setAccident] = useState(false);
   const paidByPatient = deposit === null ? total : typedAmount(deposit);
   const isPossible = paidByPatient <= total && (paidByPatient > 0 || total === 0);
+
+  const goToChoices = () => buttons.current?.querySelector<HTMLElement>('button:enabled')?.focus();
+  const isReady = !!methods.data && !!accounts.data && !!payers.data;
+  useEffect(() => {
+    if (isReady && !isUndecided) goToChoices();
+  }, [isReady, isUndecided]);
 
   const reads = [methods, accounts, payers];
   if (!methods.data || !accounts.data || !payers.data) {
@@ -62,7 +69,7 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
       key={`${method} ${bankAccountId}`}
       variant="default"
       size="lg"
-      {...(index === 0 && bankAccountId === null && { autoFocus: true, 'data-autofocus': true })}
+      data-autofocus={(index === 0 && !isUndecided) || undefined}
       disabled={!isPossible}
       data-disabled={isWriting || undefined}
       onClick={() => write({ payment: { paidByPatient, method, bankAccountId } })}
@@ -72,7 +79,8 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
   );
 
   return (
-    <div className={classes.payment}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the buttons inside
+    <div className={classes.payment} onKeyDown={moveBetweenButtons}>
       <output className={classes.total} aria-label={t('invoiceStep1.total', 'Total')}>
         {shownAmount(total)} €
       </output>
@@ -83,11 +91,7 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
           className={classes.deposit}
           autoFocus
           value={deposit}
-          error={
-            !isPossible &&
-            deposit !== '' &&
-            t('invoiceClassicStep2.depositTooMuch', 'C’est plus que le total.')
-          }
+          error={paidByPatient > total && t('invoiceClassicStep2.depositTooMuch', 'C’est plus que le total.')}
           description={
             isPossible && paidByPatient < total
               ? t('invoiceClassicStep2.rest', 'Il restera {{amount}} € à payer.', {
@@ -100,7 +104,7 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
             if (event.key !== 'Enter') return;
             // Else the button that now gets the cursor would take the same keystroke.
             event.preventDefault();
-            buttons.current?.querySelector<HTMLElement>('button:enabled')?.focus();
+            goToChoices();
           }}
           onChange={({ currentTarget }) =>
             isAmountBeingTyped(currentTarget.value) && setDeposit(currentTarget.value)
@@ -111,7 +115,7 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
         ref={buttons}
         className={classes.choices}
         aria-label={t('invoiceClassicStep2.how', 'Moyen de paiement')}
-        onKeyDown={moveBetweenButtons}
+        disabled={isUndecided}
       >
         {choices.filter(({ bankAccountId }) => bankAccountId === null).map(buttonOf)}
         {deposit === null && (
@@ -129,7 +133,11 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
       <div className={classes.others}>
         <Menu position="bottom">
           <Menu.Target>
-            <Button variant="subtle" disabled={isWriting} rightSection={<IconChevronDown size={14} />}>
+            <Button
+              variant="subtle"
+              disabled={isWriting || isUndecided || deposit !== null}
+              rightSection={<IconChevronDown size={14} />}
+            >
               {t('invoiceClassicStep2.otherPayer', 'Un autre paie')}
             </Button>
           </Menu.Target>
@@ -146,7 +154,7 @@ export function PaymentStep({ state, onWritten, setLocked }: Props) {
         </Menu>
         <Button
           variant="subtle"
-          disabled={isWriting}
+          disabled={isWriting || isUndecided}
           onClick={() => setDeposit(deposit === null ? euros(total) : null)}
         >
           {deposit === null
@@ -171,11 +179,9 @@ function offeredPayers(payers: readonly OtherPayer[]): OtherPayer[] {
 }
 
 /** The arrow keys move between the choices. A key that is still held from the step before chooses nothing. */
-function moveBetweenButtons(event: KeyboardEvent<HTMLFieldSetElement>): void {
+function moveBetweenButtons(event: KeyboardEvent<HTMLElement>): void {
   if (event.key === 'Enter' && event.repeat) event.preventDefault();
-  const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
-  if (!step) return;
-  const buttons = [...event.currentTarget.querySelectorAll('button')];
-  buttons[buttons.indexOf(event.target as HTMLButtonElement) + step]?.focus();
-  event.preventDefault();
+  // The menu and the dialog that open from here have keys of their own.
+  if (event.target instanceof HTMLButtonElement && event.currentTarget.contains(event.target))
+    moveFocus(event);
 }

@@ -23,15 +23,18 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
   const printed = useAnswer('get-printed-invoice', paper);
   const invoice = useAnswer('get-invoice', { id: invoiceId });
 
-  const html = printed.data?.html;
-  const error = printed.error ?? invoice.error;
-  if (error && !html) return <Failed error={error} retry={() => [printed.refetch(), invoice.refetch()]} />;
   return (
     <div className={classes.print} data-fills-page>
-      <SheetPreview html={html} />
+      {printed.error ? (
+        <div>
+          <Failed error={printed.error} retry={printed.refetch} retrying={printed.isFetching} />
+        </div>
+      ) : (
+        <SheetPreview html={printed.data?.html} />
+      )}
       <Stack gap="md" className={classes.controls}>
         <PrintPanel
-          paper={async () => printed.data ?? fetchAnswer('get-printed-invoice', paper, doctor)}
+          paper={() => fetchAnswer('get-printed-invoice', paper, doctor)}
           sends={async () =>
             isToBeSent(await fetchAnswer('get-invoice', { id: invoiceId }, doctor)) ? [invoiceId] : []
           }

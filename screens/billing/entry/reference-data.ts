@@ -16,9 +16,12 @@ export function usePricing(insurance: string | null | undefined) {
   const codes = useAnswer('fetch-cns-codes-indexed-by-code-data', {}, kept);
   const indexes = useAnswer('get-cns-indexes', {}, kept);
   const settings = useAnswer('get-billing-settings', {}, kept);
-  const surcharge = hasSurcharge(settings.data?.nonCnsInsuranceSurcharge ?? false, insurance);
+  const surcharge = settings.data && hasSurcharge(settings.data.nonCnsInsuranceSurcharge, insurance);
   const pricing = useMemo<Pricing | undefined>(
-    () => codes.data && indexes.data && { codes: codes.data, indexes: indexes.data, surcharge },
+    () =>
+      codes.data && indexes.data && surcharge !== undefined
+        ? { codes: codes.data, indexes: indexes.data, surcharge }
+        : undefined,
     [codes.data, indexes.data, surcharge],
   );
   const reads = [codes, indexes, settings];

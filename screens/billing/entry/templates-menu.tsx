@@ -15,7 +15,7 @@ export function TemplatesMenu({
   const { t } = useTranslation();
   if (!templates.length) return null;
   return (
-    <Menu position="bottom-end">
+    <Menu position="bottom-end" returnFocus={false}>
       <Menu.Target>
         <Button variant="subtle" size="compact-sm" rightSection={<IconChevronDown size={14} />}>
           {t('invoiceStep1.templates', 'Modèles')}

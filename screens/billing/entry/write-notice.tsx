@@ -1,37 +1,20 @@
 import { Alert, Button, Group, Text } from '@mantine/core';
+import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
+import { useAnswer } from '../../ui/data.ts';
+import { shownAmount } from '../history/amounts.ts';
+import { useInvoiceNumber } from '../history/history-rows.ts';
 import type { useClassicWrite } from './classic-write.ts';
 
-type Writing = Pick<
-  ReturnType<typeof useClassicWrite>,
-  'isWriting' | 'isUnconfirmed' | 'written' | 'takeWritten' | 'startAnew'
->;
+type Writing = ReturnType<typeof useClassicWrite>;
 
 /** Says whether the invoice is there already: after an answer that never came, or when the user has come back. */
-export function WriteNotice({ isWriting, isUnconfirmed, written, takeWritten, startAnew }: Writing) {
+export function WriteNotice(writing: Writing) {
+  const { isWriting, isUnconfirmed, written } = writing;
   const { t } = useTranslation();
   if (isWriting) return null;
-  if (written.data) {
-    return (
-      <Alert color="yellow" role="alert">
-        <Text fw={600}>{t('invoiceClassicStep2.isWritten', 'Cette facture est déjà enregistrée.')}</Text>
-        <Text>
-          {t(
-            'invoiceClassicStep2.corrects',
-            'Si vous choisissez un paiement, ses actes et son paiement seront corrigés.',
-          )}
-        </Text>
-        <Group gap="sm" mt="sm">
-          <Button variant="default" onClick={takeWritten}>
-            {t('invoiceClassicStep2.printWritten', 'L’imprimer telle quelle')}
-          </Button>
-          <Button variant="subtle" onClick={startAnew}>
-            {t('invoiceClassicStep2.another', 'C’est une autre facture')}
-          </Button>
-        </Group>
-      </Alert>
-    );
-  }
+  if (written.data) return <Written invoiceId={written.data.invoiceId} {...writing} />;
   if (!isUnconfirmed) return null;
   return (
     <Alert color="red" role="alert">
@@ -46,6 +29,57 @@ export function WriteNotice({ isWriting, isUnconfirmed, written, takeWritten, st
               'Choisissez à nouveau le paiement : la facture ne sera enregistrée qu’une fois.',
             )}
       </Text>
+    </Alert>
+  );
+}
+
+function Written({
+  invoiceId,
+  isUndecided,
+  takeWritten,
+  correct,
+  startAnew,
+}: Writing & { invoiceId: number }) {
+  const { t } = useTranslation();
+  const { numberOf } = useInvoiceNumber();
+  const row = useAnswer('get-invoice-rows', { keys: [invoiceId] }).data?.[0];
+  // The notice itself takes the cursor, so that an Enter out of habit decides nothing.
+  const notice = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isUndecided) notice.current?.focus();
+  }, [isUndecided]);
+  return (
+    <Alert ref={notice} tabIndex={-1} data-autofocus color="yellow" role="alert">
+      <Text fw={600}>{t('invoiceClassicStep2.isWritten', 'Une facture est déjà enregistrée.')}</Text>
+      <Text mih="1lh">
+        {row &&
+          t('invoiceClassicStep2.written', 'N° {{number}} du {{day}}, {{amount}} €', {
+            number: numberOf(row),
+            day: printedDay(row.invoice_created_at),
+            amount: shownAmount(row.invoice_total_amount),
+          })}
+      </Text>
+      {!isUndecided && (
+        <Text>
+          {t(
+            'invoiceClassicStep2.corrects',
+            'Si vous choisissez un paiement, ses actes et son paiement seront corrigés.',
+          )}
+        </Text>
+      )}
+      <Group gap="sm" mt="sm" justify="center">
+        <Button variant="default" onClick={takeWritten}>
+          {t('invoiceClassicStep2.printWritten', 'L’imprimer telle quelle')}
+        </Button>
+        {isUndecided && (
+          <Button variant="default" onClick={correct}>
+            {t('invoiceClassicStep2.correct', 'La corriger')}
+          </Button>
+        )}
+        <Button variant="default" onClick={startAnew}>
+          {t('invoiceClassicStep2.another', 'C’est une autre facture')}
+        </Button>
+      </Group>
     </Alert>
   );
 }

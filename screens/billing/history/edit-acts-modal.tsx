@@ -1,8 +1,8 @@
 import { Alert, Button, Group, Stack, Text } from '@mantine/core';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isFilled, totalOf } from '#shared/billing/act-line.ts';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import { readInvoiceData, writeClassicData } from '#shared/billing/invoice-data.ts';
 import type { Pricing } from '#shared/billing/pricing.ts';
 import { type AnswerOf, useAction } from '../../ui/data.ts';
 import { Dialog } from '../../ui/dialog.tsx';
@@ -10,6 +10,7 @@ import { errorText } from '../../ui/refusals.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
 import { useActLines } from '../entry/act-lines.ts';
+import { pointAtProblem } from '../entry/act-problem.ts';
 import { LineEditor } from '../entry/line-editor.tsx';
 import { usePricing, useShortcuts } from '../entry/reference-data.ts';
 import { shownAmount } from './amounts.ts';
@@ -61,15 +62,22 @@ function ActsForm({ document, pricing, setChanged, onCancel, onSaved }: FormProp
   const [lines, change] = useActLines(before);
   const shortcuts = useShortcuts();
   const acts = lines.filter(isFilled);
+  const isChanged = writeClassicData(acts) !== writeClassicData(before);
+  useEffect(() => setChanged(isChanged), [isChanged, setChanged]);
+  const editor = useRef<HTMLDivElement>(null);
+  const [problem, setProblem] = useState<string | null>(null);
   const save = useAction('update-invoice-codes', {
     done: t('invoiceHistory.actsSaved', 'Actes enregistrés.'),
     onError: () => {},
     onSuccess: onSaved,
   });
   const submit = () => {
-    if (acts.length && !save.isPending)
+    const found = pointAtProblem(acts, editor.current);
+    setProblem(found);
+    if (!found && acts.length && !save.isPending)
       save.mutate({ invoiceId: document.invoice_id, codes: acts, before: data ?? undefined });
   };
+  const failure = problem ?? (save.error && errorText(save.error));
   const stored = document.invoice_total_amount;
   const total = totalOf(acts);
   return (
@@ -83,12 +91,12 @@ function ActsForm({ document, pricing, setChanged, onCancel, onSaved }: FormProp
           )}
         </Alert>
       )}
-      <div className={classes.editor} onInput={() => setChanged(true)}>
+      <div ref={editor} className={classes.editor} onInput={() => setProblem(null)}>
         <LineEditor autoFocus {...{ lines, change, pricing }} shortcuts={shortcuts.all} onDone={submit} />
       </div>
-      {save.error && (
+      {failure && (
         <Alert color="red" role="alert">
-          {errorText(save.error)}
+          {failure}
         </Alert>
       )}
       <Group justify="end">

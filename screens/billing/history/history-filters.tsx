@@ -48,7 +48,7 @@ function PaymentField({ view, change }: ViewProps) {
         },
         {
           group: t('invoiceHistory.paidBy', 'Payée par'),
-          items: [...offered, { value: 'method bank', label: t('paymentMethods.bank', 'Virement') }],
+          items: [...offered, { value: 'method bank', label: nameOf('bank') }],
         },
       ]}
       value={(view.payer && `payer ${view.payer}`) ?? (view.method && `method ${view.method}`)}

@@ -4,11 +4,14 @@ import { IconX } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
+import { readInvoiceData } from '#shared/billing/invoice-data.ts';
 import type { HistoryKey } from '#shared/billing/invoice-history.ts';
-import { useAnswer } from '../../ui/data.ts';
+import { useAnswer, useRequest } from '../../ui/data.ts';
+import { tellFailed } from '../../ui/notice.ts';
 import { PageFrame } from '../../ui/page-frame.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { invoicePages } from '../entry/classic-invoice.ts';
+import { useInvoiceFlow } from '../entry/invoice-window.tsx';
 import { ActionButtons } from './action-buttons.tsx';
 import { shownCount } from './amounts.ts';
 import classes from './history.module.css';
@@ -39,6 +42,15 @@ export function InvoiceHistoryPage() {
   useEffect(() => setMarked(new Set()), [JSON.stringify({ ...search, order: null, descending: null })]);
   const [printed, setPrinted] = useState<number[] | null>(null);
   const page = useRef<HTMLDivElement>(null);
+  const part = (selector: string) => page.current?.querySelector<HTMLElement>(selector);
+
+  const request = useRequest();
+  const { openInvoice, paymentModal } = useInvoiceFlow();
+  const bill = (invoicePreviewId: number) =>
+    request('get-invoice-preview', { id: invoicePreviewId }).then(({ patient_id, invoice_data }) => {
+      const codesCNS = readInvoiceData(invoice_data)?.lines ?? [];
+      openInvoice({ flow: 'invoice', state: { patientId: patient_id, codesCNS, invoicePreviewId } });
+    }, tellFailed);
 
   const chosen = useAnswer(
     'get-invoice-rows',
@@ -49,12 +61,14 @@ export function InvoiceHistoryPage() {
     keys: view.chosen === null ? [] : [view.chosen],
     status: chosen.data?.[0]?.invoice_status,
     onPrint: setPrinted,
+    onBill: bill,
     onDone: () => {},
   });
   const actionsOfMarked = useInvoiceActions({
     keys: [...marked],
     status: view.statuses.length === 1 ? view.statuses[0] : undefined,
     onPrint: setPrinted,
+    onBill: bill,
     onDone: () => setMarked(new Set()),
   });
 
@@ -70,10 +84,20 @@ export function InvoiceHistoryPage() {
       chosen: view.chosen ?? found.data?.keys[0] ?? null,
       isOpen: view.isOpen || goal === 'row',
     });
-    page.current?.querySelector<HTMLElement>('[role=grid]')?.focus();
+    part('[role=grid]')?.focus();
   }, [goal, isFound]);
+  // A button goes once its work is done, and the cursor would go with it.
+  useEffect(() => {
+    if (chosen.data && document.activeElement === document.body) part('[role=grid]')?.focus();
+  }, [chosen.data]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape') change({ isOpen: false });
+    if (event.key === 'Tab' && !event.shiftKey && event.target === part('[role=grid]')) {
+      // From the row straight to what is done with it: taking its money, where some is due.
+      const next = part('[data-pays] button:enabled') ?? part('[data-actions] button');
+      if (next) event.preventDefault();
+      next?.focus();
+    }
     if (event.ctrlKey || event.metaKey || event.altKey || event.repeat) return;
     const actions = marked.size ? actionsOfMarked : actionsOfChosen;
     const action = actions.find(({ shortcut }) => shortcut === event.key);
@@ -144,6 +168,7 @@ export function InvoiceHistoryPage() {
         )}
       </Answered>
       {printed && <PrintModal invoiceIds={printed} onClose={() => setPrinted(null)} />}
+      {paymentModal}
     </PageFrame>
   );
 }

@@ -1,4 +1,12 @@
-import { type Icon, IconPrinter, IconRestore, IconSend, IconTrash, IconTrashX } from '@tabler/icons-react';
+import {
+  type Icon,
+  IconPrinter,
+  IconReceipt,
+  IconRestore,
+  IconSend,
+  IconTrash,
+  IconTrashX,
+} from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { type HistoryKey, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
@@ -44,11 +52,12 @@ interface Chosen {
   /** Where all of them stand; nothing when that differs or isn't known. */
   status?: InvoiceListStatus;
   onPrint(invoiceIds: number[]): void;
+  onBill(previewId: number): void;
   onDone(): void;
 }
 
 /** What can be done with the chosen rows, the most usual first. */
-export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): InvoiceAction[] {
+export function useInvoiceActions({ keys, status, onPrint, onBill, onDone }: Chosen): InvoiceAction[] {
   const { t } = useTranslation();
   const mayDelete = useMay('invoice.delete');
   const ids = keys.filter((key) => typeof key === 'number');
@@ -116,6 +125,13 @@ export function useInvoiceActions({ keys, status, onPrint, onDone }: Chosen): In
 
   const isDeleted = status === 'deleted';
   const actions: (InvoiceAction | false)[] = [
+    count === 1 &&
+      previewIds.length === 1 && {
+        title: t('invoiceHistory.bill', 'Facturer'),
+        Icon: IconReceipt,
+        shortcut: 'f',
+        run: () => onBill(previewIds[0]!),
+      },
     ids.length > 0 && {
       title: t('invoiceHistory.print', 'Imprimer'),
       Icon: IconPrinter,

@@ -2,8 +2,10 @@ import { ActionIcon, Group, Text, Title } from '@mantine/core';
 import { IconPencil } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { quantityOf } from '#shared/billing/act-line.ts';
 import { readInvoiceData } from '#shared/billing/invoice-data.ts';
 import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import type { AnswerOf } from '../../ui/data.ts';
 import { EditActsModal } from './edit-acts-modal.tsx';
@@ -34,7 +36,7 @@ export function InvoiceActs({ row, document }: Props) {
           </ActionIcon>
         )}
       </Group>
-      <ActList data={document.invoice_data} />
+      <ActList data={document.invoice_data} day={printedDay(row.invoice_created_at)} />
       {isOpen && hasLeft && (
         <Text size="sm" c="dimmed">
           {t(
@@ -48,7 +50,8 @@ export function InvoiceActs({ row, document }: Props) {
   );
 }
 
-export function ActList({ data }: { data: string | null }) {
+/** An act of another `day` than the invoice's says so. */
+export function ActList({ data, day }: { data: string | null; day?: string }) {
   const { t } = useTranslation();
   const lines = readInvoiceData(data)?.lines;
   if (!lines) {
@@ -61,7 +64,15 @@ export function ActList({ data }: { data: string | null }) {
       {lines.map((line) => (
         <li key={line.uuid}>
           <span>{joined(' ', line.code, ...line.suffixes)}</span>
-          <span>{joined(' × ', Number(line.number) > 1 ? line.number : '', line.desc)}</span>
+          <span>
+            {joined(' × ', quantityOf(line) > 1 ? line.number : '', line.desc)}
+            {day && printedDay(line.dateOfService) !== day && (
+              <Text span c="dimmed">
+                {' '}
+                {printedDay(line.dateOfService)}
+              </Text>
+            )}
+          </span>
           <span>{line.tarif}</span>
         </li>
       ))}

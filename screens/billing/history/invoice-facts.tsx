@@ -1,9 +1,11 @@
 import { Select, Title } from '@mantine/core';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { InvoiceAccident } from '#shared/billing/invoice-data.ts';
 import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
 import { useMay } from '../../frame/context.ts';
 import { useAction, useAnswer } from '../../ui/data.ts';
 import { DateField } from '../../ui/date-field.tsx';
@@ -11,7 +13,7 @@ import classes from './history.module.css';
 import { usePayerWords } from './payer-words.ts';
 
 /** Its date, who pays it and when it was sent: fields where that can be put right, words where it can't. */
-export function InvoiceFacts({ row }: { row: InvoiceHistoryRow }) {
+export function InvoiceFacts({ row, accident }: { row: InvoiceHistoryRow; accident?: InvoiceAccident }) {
   const { t } = useTranslation();
   const isOpen = row.invoice_is_pid === 0 && row.invoice_status !== 'deleted';
   const isPaid = row.invoice_paid_by_patient_at !== null || row.invoice_paid_by_cns_at !== null;
@@ -33,6 +35,11 @@ export function InvoiceFacts({ row }: { row: InvoiceHistoryRow }) {
         <Fact title={t('columnsConfig.payer', 'Payeur')}>
           {isOpen && !isPaid ? <Payer row={row} /> : payerName(row.invoice_type)}
         </Fact>
+        {accident && (
+          <Fact title={t('invoiceHistory.accident', 'Accident')}>
+            {joined(', ', printedDay(accident.incidentDate), accident.incidentNumber)}
+          </Fact>
+        )}
         <Fact title={t('invoiceHistory.sentAt', 'Envoyée le')}>
           {isOpen && !row.invoice_rappel1_at ? <SentDay row={row} /> : printedDay(row.invoice_mail_at) || '–'}
         </Fact>

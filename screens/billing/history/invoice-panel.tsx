@@ -37,7 +37,8 @@ export function InvoicePanel({ historyKey, actions, onClose, onListPatient }: Pr
       aria-label={t('invoiceHistory.panel', 'Détails')}
       onKeyDown={({ key, target, currentTarget }) => {
         // A calendar or list that lies over the page closes alone.
-        if (key === 'Escape' && currentTarget.contains(target as Node)) onClose();
+        const field = target as HTMLElement;
+        if (key === 'Escape' && currentTarget.contains(field) && !field.dataset.expanded) onClose();
       }}
     >
       <Answered
@@ -48,7 +49,7 @@ export function InvoicePanel({ historyKey, actions, onClose, onListPatient }: Pr
           row && (
             <Stack gap="lg">
               <Heading row={row} onClose={onClose} />
-              {actions}
+              <div data-actions>{actions}</div>
               <PatientLinks row={row} onListPatient={onListPatient} />
               <Amounts row={row} />
               {row.pid_history_id && <RefusedActs data={row.invoice_data} />}
@@ -69,7 +70,7 @@ function InvoiceDetails({ row }: { row: InvoiceHistoryRow }) {
   return (
     <>
       {row.invoice_is_pid === 0 && <InvoicePayments row={row} />}
-      <InvoiceFacts row={row} />
+      <InvoiceFacts row={row} accident={readInvoiceData(invoice.data?.invoice_data)?.accident} />
       <Answered by={invoice}>
         {(document) => (
           <>

@@ -6,6 +6,7 @@ import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { type PaymentChoice, paymentChoices } from '#shared/billing/payments.ts';
 import { printedDay, utcMoment } from '#shared/dates.ts';
 import type { Cents } from '#shared/money.ts';
+import { moveFocus } from '../../ui/arrow-keys.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { useAction, useAnswer } from '../../ui/data.ts';
 import { DateField } from '../../ui/date-field.tsx';
@@ -113,7 +114,7 @@ function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; canGo: b
   return (
     <div className={classes.payment}>
       <span>{printedDay(payment.at)}</span>
-      <span>{account ?? (payment.method && nameOf(payment.method))}</span>
+      <span>{account || (payment.method && nameOf(payment.method))}</span>
       <span>{amount}</span>
       {canGo && (
         <ActionIcon size="sm" aria-label={t('invoiceHistory.removePayment', 'Retirer')} onClick={removeIt}>
@@ -167,7 +168,7 @@ function NewPayment({ row }: { row: InvoiceHistoryRow }) {
           onUnread={() => setDay(null)}
         />
       </Group>
-      <Group gap="xs">
+      <Group gap="xs" data-pays onKeyDown={moveFocus}>
         {isOwedByCns ? (
           <Button
             variant="default"

@@ -1,8 +1,9 @@
-import { Button, Group, Stack, Textarea, TextInput } from '@mantine/core';
-import { type FormEvent, useState } from 'react';
+import { Stack, Textarea, TextInput } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { OtherPayer } from '#shared/billing/payments.ts';
 import { useAction, useAnswer } from '../../ui/data.ts';
+import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { KeptText } from '../../ui/kept-text.tsx';
 import { PageFrame } from '../../ui/page-frame.tsx';
@@ -93,38 +94,32 @@ function NewPayer({ isTaken }: Names) {
   });
   const name = card.short_name.trim();
   const taken = !add.isPending && isTaken(name);
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (name && !taken && !add.isPending) add.mutate(card);
-  };
   return (
-    <form onSubmit={submit}>
-      <Stack>
-        <FormRow columns="8rem 1fr">
-          <TextInput
-            label={t('diversPage.addNew', 'Nouveau payeur')}
-            placeholder={t('diversPage.shortNamePlaceholder', 'Nom court')}
-            maxLength={LONGEST_NAME}
-            value={card.short_name}
-            error={taken && t('diversPage.shortNameExists', 'Ce nom est déjà pris.')}
-            onChange={(event) => setCard({ ...card, short_name: event.currentTarget.value })}
-          />
-          <Textarea
-            label={t('diversPage.address', 'Adresse')}
-            placeholder={t('diversPage.addressPlaceholder', 'Comme elle doit figurer sur la facture')}
-            autosize
-            minRows={2}
-            maxRows={4}
-            value={card.address}
-            onChange={(event) => setCard({ ...card, address: event.currentTarget.value })}
-          />
-        </FormRow>
-        <Group justify="end">
-          <Button type="submit" disabled={!name || taken} loading={add.isPending}>
-            {t('diversPage.add', 'Ajouter')}
-          </Button>
-        </Group>
-      </Stack>
-    </form>
+    <Form
+      submit={t('diversPage.add', 'Ajouter')}
+      onSubmit={() => add.mutate(card)}
+      isComplete={!!name && !taken}
+      isBusy={add.isPending}
+    >
+      <FormRow columns="8rem 1fr">
+        <TextInput
+          label={t('diversPage.addNew', 'Nouveau payeur')}
+          placeholder={t('diversPage.shortNamePlaceholder', 'Nom court')}
+          maxLength={LONGEST_NAME}
+          value={card.short_name}
+          error={taken && t('diversPage.shortNameExists', 'Ce nom est déjà pris.')}
+          onChange={(event) => setCard({ ...card, short_name: event.currentTarget.value })}
+        />
+        <Textarea
+          label={t('diversPage.address', 'Adresse')}
+          placeholder={t('diversPage.addressPlaceholder', 'Comme elle doit figurer sur la facture')}
+          autosize
+          minRows={2}
+          maxRows={4}
+          value={card.address}
+          onChange={(event) => setCard({ ...card, address: event.currentTarget.value })}
+        />
+      </FormRow>
+    </Form>
   );
 }

@@ -8,7 +8,7 @@ import { LAST_USED, SYSTEM_DIALOG, type useFastPrint } from './fast-print.ts';
 export function PrinterControls({ by }: { by: ReturnType<typeof useFastPrint> }) {
   const { printer, copies, setPrinter, setCopies } = by;
   return (
-    <FormRow columns="minmax(0, 1fr) 4.25rem">
+    <FormRow columns="minmax(0, 1fr) 5.5rem">
       <PrinterSelect value={printer} onChange={setPrinter} />
       <CopiesSelect value={copies} onChange={setCopies} />
     </FormRow>
@@ -18,16 +18,19 @@ export function PrinterControls({ by }: { by: ReturnType<typeof useFastPrint> })
 export function PrinterSelect({ value, onChange }: { value: string; onChange(printer: string): void }) {
   const { t } = useTranslation();
   const installed = useAnswer('get-printers', {}).data ?? [];
+  const offered = [
+    { value: LAST_USED, label: t('printers.default', 'Dernière utilisée') },
+    { value: SYSTEM_DIALOG, label: t('printers.system', 'Choisir à l’impression') },
+    ...installed.map(({ name, displayName }) => ({ value: name, label: displayName })),
+  ];
+  // A chosen printer that isn't found now still gets the paper, so it still shows.
+  if (!offered.some((printer) => printer.value === value)) offered.push({ value, label: value });
   return (
     <Select
       label={t('printers.selectPrinter', 'Imprimante')}
       allowDeselect={false}
       value={value}
-      data={[
-        { value: LAST_USED, label: t('printers.default', 'Dernière utilisée') },
-        { value: SYSTEM_DIALOG, label: t('printers.system', 'Choisir à l’impression') },
-        ...installed.map(({ name, displayName }) => ({ value: name, label: displayName })),
-      ]}
+      data={offered}
       onChange={(chosen) => onChange(chosen ?? LAST_USED)}
     />
   );

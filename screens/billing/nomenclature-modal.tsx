@@ -1,11 +1,11 @@
 import { Button, FileButton, Group, Stack, Table, Text } from '@mantine/core';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NomenclatureProblem, NomenclatureRule } from '#shared/billing/nomenclature.ts';
-import { useAction } from '../../ui/data.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { tellDone } from '../../ui/notice.ts';
-import { text, type Text as Wording } from '../../ui/text.ts';
+import { useAction } from '../ui/data.ts';
+import { Dialog } from '../ui/dialog.tsx';
+import { tellDone } from '../ui/notice.ts';
+import { text, type Text as Wording } from '../ui/text.ts';
 
 const rules: Record<NomenclatureRule, Wording> = {
   column: text('nomenclature.rule.column', 'une colonne de ce nom'),
@@ -34,8 +34,11 @@ export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClos
       onClose();
     },
   });
+  const forgetFile = useRef<() => void>(null);
   const read = async (file: File | null) => {
     if (file) load.mutate({ text: await file.text() });
+    // Else the same file, once it is put right, couldn't be chosen again.
+    forgetFile.current?.();
   };
   return (
     <Dialog
@@ -73,7 +76,7 @@ export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClos
           </>
         )}
         <Group justify="end">
-          <FileButton accept=".csv,text/csv" onChange={read}>
+          <FileButton resetRef={forgetFile} accept=".csv,text/csv" onChange={read}>
             {(button) => (
               <Button {...button} loading={load.isPending} data-autofocus>
                 {t('nomenclature.choose', 'Choisir le fichier')}
