@@ -33,8 +33,9 @@ function documentOf(db: Database, id: number, cns: CnsIdentifiers, choice: Invoi
   const invoice = getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id });
   const doctor = getDoctorRow(db) ?? refuse('no_doctor');
   const settings = { ...billingSettings(db), ...cns };
+  const child = invoice.invoice_child_id ? getInvoiceForDocument(db, invoice.invoice_child_id) : undefined;
   return {
-    document: buildInvoiceDocument(invoice, doctor, listOtherPayers(db), settings, choice),
+    document: buildInvoiceDocument(invoice, doctor, listOtherPayers(db), settings, { ...choice, child }),
     number: invoiceNumber(invoice, settings.invoiceNumberFormat, doctor.health_id),
   };
 }

@@ -1,5 +1,5 @@
 import { printedDay } from '../dates.ts';
-import { fitted } from './fit.ts';
+import { type Box, fit, fitted } from './fit.ts';
 import { type Html, html, type Printable } from './html.ts';
 import { doctorName, fullName, type PrintedDoctor, type PrintedPatient, practiceLines } from './people.ts';
 
@@ -102,13 +102,24 @@ export interface Accident {
 export function formBlockReceiver(lines: readonly string[], label?: string): Html {
   const place: Place = [90, 37.5, 101, 35];
   const look = { lines: 'trb', padding: '3mm' };
-  if (label === undefined) return box(place, look, paragraphs(lines));
+  const room = { width: label === undefined ? 94 : label ? 68 : 84, height: 30, size: 11, smallest: 6 };
+  if (label === undefined) return box(place, look, fittedParagraphs(lines, room));
   return box(
     place,
     { ...look, style: 'display:flex;gap:10mm' },
-    html`<p>${label && `${label} :`}</p><div>${paragraphs(lines)}</div>`,
+    html`<p>${label && `${label} :`}</p>${fittedParagraphs(lines, room)}`,
   );
 }
+
+/** Lines of an address in their field: smaller where there are many, or long ones. */
+export function fittedParagraphs(texts: readonly string[], room: Box & { height: number }): Html {
+  const there = texts.filter(Boolean);
+  const { size } = fit(there.join('\n'), { ...room, height: room.height - there.length * paragraphGap });
+  return html`<div style="font-size:${size}pt">${paragraphs(there)}</div>`;
+}
+
+/** Millimetres. */
+const paragraphGap = 0.53;
 
 /** One paragraph for each text that is there. */
 export function paragraphs(texts: readonly Printable[]): Printable {

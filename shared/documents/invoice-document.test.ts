@@ -122,6 +122,10 @@ test('ten lines fill one sheet, with its code and without a report', () => {
 });
 
 const paid = { invoice_paid_by_patient_at: '2026-03-06 10:00:00' };
+const withAccident = JSON.stringify({
+  codesCNS: actLines(2),
+  AAA: { incidentNumber: 'U 12', incidentDate: '2026-02-27' },
+});
 const ask = "Prière de régler le mémoire d'honoraires";
 
 test.each<[string, Partial<PrintedInvoice>, string[], string[]]>([
@@ -187,15 +191,11 @@ test.each<[string, Partial<PrintedInvoice>, string[], string[]]>([
   ],
   [
     'of an accident',
-    {
-      invoice_data: JSON.stringify({
-        codesCNS: actLines(2),
-        AAA: { incidentNumber: 'U 12', incidentDate: '2026-02-27' },
-      }),
-    },
+    { invoice_other_payer_id: 2, invoice_data: withAccident },
     ['N° Accident : U 12', 'Date Accident : 27/02/2026', 'Acte n° 2'],
     [],
   ],
+  ['that the accident insurance handed back', { invoice_data: withAccident }, ['Acte n° 2'], ['Accident']],
   ['of a patient without matricule', { patient_no_matricule: 1 }, ['Date: 15/03/1985'], ['Matricule :']],
   [
     'with a prescription',
@@ -208,6 +208,12 @@ test.each<[string, Partial<PrintedInvoice>, string[], string[]]>([
   const [sheet] = sheetsOf(invoiceWith(actLines(2), changes));
   for (const text of shown) expect(sheet).toContain(text);
   for (const text of hidden) expect(sheet).not.toContain(text);
+});
+
+test('a memoire whose number hides the count asks to quote that number', () => {
+  const hidden = { ...settings, invoiceNumberFormat: 'encrypted-number' } as const;
+  const [sheet] = sheetsOf(invoiceWith(actLines(1)), {}, hidden);
+  expect(sheet).toMatch(/N° : ([A-Z]{6}) du .* virement : \1 /);
 });
 
 test('a certified copy says what was paid and when', () => {

@@ -1,7 +1,7 @@
 import { invoiceOf } from '../billing/invoice.ts';
 import { readInvoiceData } from '../billing/invoice-data.ts';
 import { invoiceNumber, transferReference } from '../billing/invoice-number.ts';
-import { invoicePaymentState } from '../billing/payments.ts';
+import { AAA_PAYER_ID, invoicePaymentState } from '../billing/payments.ts';
 import type { Html } from './html.ts';
 import { classicMemoire, directPaymentMemoire } from './memoire.ts';
 import { addressLines, type PrintedDoctor } from './people.ts';
@@ -30,10 +30,13 @@ export function buildInvoiceDocument(
   if (!data) throw new Error(`the act lines of invoice ${invoice.id} can't be read`);
   const patient = personOf(row, 'patient');
   const payer = payers.find(({ id }) => id === invoice.other_payer_id)?.address?.trim() ?? '';
+  // An invoice that was handed on to another payer no longer speaks of the accident.
+  const isOfAccident = invoice.other_payer_id === AAA_PAYER_ID || invoice.payment_method === 'aaa';
+  const accident = isOfAccident ? data.accident : undefined;
   const sheets = sheetsOf[kindOf(invoice)]({
     invoice,
     lines: data.lines,
-    accident: data.accident && { number: data.accident.incidentNumber, date: data.accident.incidentDate },
+    accident: accident && { number: accident.incidentNumber, date: accident.incidentDate },
     totalResult: data.totalResult,
     doctor,
     patient,

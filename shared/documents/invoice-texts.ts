@@ -1,10 +1,10 @@
 import { printedDay, printedShortDay } from '../dates.ts';
 import { type Cents, euros } from '../money.ts';
 import { fill } from './fill.ts';
-import { fitted } from './fit.ts';
+import { fit, fitted } from './fit.ts';
 import { type Html, html, type Printable } from './html.ts';
 import type { InvoicePrint } from './printed-invoice.ts';
-import { richText } from './rich-text.ts';
+import { plainLines, richText } from './rich-text.ts';
 
 /** What the patient has paid, and when. */
 export interface Receipt {
@@ -15,14 +15,16 @@ export interface Receipt {
 /** What the paper is, its number and its day; above it, what sets this print apart. */
 export function invoiceTitle(print: InvoicePrint, receipt: Receipt | null): Printable {
   const { invoice, number, settings, choice } = print;
-  const day = html`<span style="white-space:nowrap">du : ${printedDay(invoice.created_at)}</span>`;
-  const named = html`${number} ${day}`;
+  const isUninsured = settings.isHealthNet && !invoice.is_pid;
+  const name = `${isUninsured ? 'Facture' : 'MÉMOIRE D’HONORAIRES'} N° : ${number} du : ${printedDay(invoice.created_at)}`;
+  // Bold capitals are a little wider: so much of the title bar holds them on one line.
+  const { size } = fit(name, { width: 137, size: 14, smallest: 8 });
   return [
     invoice.deleted_at && html`<div style="color:#c1121f;font-size:16pt;letter-spacing:3px">ANNULÉE</div>`,
     choice.isCertifiedCopy && certifiedCopy(receipt),
-    settings.isHealthNet && !invoice.is_pid
-      ? html`Facture N° : ${named}<div style="font-size:10pt;font-weight:normal">Prestation non prise en charge par l'assurance maladie</div>`
-      : html`MÉMOIRE D’HONORAIRES N° : ${named}`,
+    html`<div style="font-size:min(1em,${size}pt)">${name}</div>`,
+    isUninsured &&
+      html`<div style="font-size:10pt;font-weight:normal">Prestation non prise en charge par l'assurance maladie</div>`,
   ];
 }
 
@@ -34,12 +36,15 @@ function certifiedCopy(receipt: Receipt | null): Html {
   return html`<div style="margin-bottom:1mm;font-size:9pt;font-weight:normal">${fitted(text, line)}</div>`;
 }
 
-/** Asks for the money, with the account and the reference to quote. */
-export function transferRequest(print: InvoicePrint): Html {
+/** Asks for the money, with the account and the reference to quote, within so many millimetres of height. */
+export function transferRequest(print: InvoicePrint, reference: string, height: number): Html {
   const ask = print.settings.bankDetailsAlert?.trim() || usualTransferRequest;
-  return html`<div style="font-size:16px">${richText(ask)}</div>
-<div style="font-size:18px">${bankDetails(print)}</div>
-<p>Prière de rappeler la référence ci-après sur l'ordre de virement : <b>${print.transferReference}</b></p>`;
+  const request = html`<div style="font-size:.889em">${richText(ask)}</div>
+<div>${bankDetails(print)}</div>
+<p style="font-size:.815em">Prière de rappeler la référence ci-après sur l'ordre de virement : <b>${reference}</b></p>`;
+  // The longest lines are set smaller than the account, so the room is taken wider than it is.
+  const { size } = fit(plainLines(request), { width: 200, height, size: 13.5, smallest: 6, pitch: 1.4 });
+  return html`<div style="font-size:${size}pt">${request}</div>`;
 }
 
 export const usualTransferRequest =

@@ -1,6 +1,6 @@
 import { type Cents, euros } from '../money.ts';
 import { wrap } from './fit.ts';
-import { box, paragraphs } from './form-page.ts';
+import { box, fittedParagraphs, paragraphs } from './form-page.ts';
 import { type Html, html, lines, type Printable } from './html.ts';
 import { doctorName, formatProviderCode, type PrintedDoctor, practiceLines } from './people.ts';
 import { richText } from './rich-text.ts';
@@ -95,6 +95,8 @@ function sumRow(title: string, rows: readonly Row[], columns: readonly Column[])
 const cell = (value: string | Cents) =>
   typeof value === 'number' ? html`<td class="amount">${euros(value)}</td>` : html`<td>${lines(value)}</td>`;
 
+const envelopeWindow = { width: 82.5, height: 32, size: 11, smallest: 6, pitch: 1.15 };
+
 function head({ doctor, receiver, title, facts, code }: Letter): Printable {
   const details = doctor.details?.trim()
     ? richText(doctor.details)
@@ -110,7 +112,7 @@ function head({ doctor, receiver, title, facts, code }: Letter): Printable {
       html`<p>Code médecin : ${formatProviderCode(doctor.code_prestataire)}</p>`,
     ]),
     box([172.5, 14, 20, 20], {}, code),
-    box([110, 49, 82.5, 32], { style: 'line-height:1.15' }, paragraphs(receiver)),
+    box([110, 49, 82.5, 32], { style: 'line-height:1.15' }, fittedParagraphs(receiver, envelopeWindow)),
     box([17.5, 84, 175, 16], { middle: true, style: 'font-size:14pt;font-weight:bold' }, title),
     box(
       [17.5, 101, 175, 18],

@@ -42,19 +42,21 @@ export function actTable(
     ],
   );
   const look = { lines: 'rb', padding: '0 0 0 1mm', middle: true, style: small };
+  const inTheMiddle = { padding: '0', style: `${small};${centred}` };
+  const usualPlace = Number(doctor.specialty_v2) === 48 ? '009' : '01';
   const rows = Array.from({ length: 10 }, (_, index) => {
     const line = lines[index];
     const number = String(before + index + 1).padStart(2, '0');
     return row([0, 94 + 6 * index, 6], look, [
-      [6, number, { lines: 'lb', padding: '0', style: `${small};${centred}` }],
-      [4.5, line && (line.numeroSeance || '1'), { lines: 'lrb' }],
-      [11.5, line && (line.lieuExecution || (Number(doctor.specialty_v2) === 48 ? '009' : '01'))],
-      [18, line && (line.identifiantExecutant || doctor.code_prestataire)],
+      [6, number, { lines: 'lb', ...inTheMiddle }],
+      [4.5, line && field(3.9, line.numeroSeance || '1'), { lines: 'lrb', ...inTheMiddle }],
+      [11.5, line && field(10, line.lieuExecution || usualPlace)],
+      [18, line && field(16.5, line.identifiantExecutant || doctor.code_prestataire)],
       [16, line && printedShortDay(line.dateOfService)],
       [16, line && field(14.5, `${joined(' ', line.dent, line.timeOfService)}${line.face}`)],
       [22, line && field(20.5, joined(' ', line.code, line.suffixes.join('')))],
       [72, line && !settings.withoutDescriptions && label(line)],
-      [8, line?.number],
+      [8, field(6.5, line?.number)],
       [18.5, line?.tarif, { padding: '0 1mm 0 0', style: `${small};text-align:right` }],
       [4.5, '€'],
     ]);
@@ -68,7 +70,8 @@ function label(line: CnsCodeLine): Html {
 }
 
 /** A value on the one line that a cell of so many millimetres has. */
-const field = (width: number, value: string) => fitted(value, { width, size: 8, smallest: 5 });
+const field = (width: number, value: string | null | undefined) =>
+  fitted(value, { width, size: 8, smallest: 5 });
 
 export type AmountRow = readonly [label: string, amount: string, isBold?: boolean];
 
@@ -97,7 +100,7 @@ export function receiptAndSignature(receipt: Receipt | null, signature?: Signatu
 
 export function transferNotice(print: InvoicePrint): Html {
   const look = { padding: '0 4mm', middle: true, style: `${centred};line-height:1.2` };
-  return box([6, 190, 191, 66], look, transferRequest(print));
+  return box([6, 190, 191, 66], look, transferRequest(print, print.number, 66));
 }
 
 export function directPaymentNotice(print: InvoicePrint): Html {

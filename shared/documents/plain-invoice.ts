@@ -2,6 +2,7 @@ import { blankCodeLine, type CnsCodeLine, totalOf } from '../billing/act-line.ts
 import { invoiceOf } from '../billing/invoice.ts';
 import { readInvoiceData } from '../billing/invoice-data.ts';
 import { invoiceNumber } from '../billing/invoice-number.ts';
+import { invoicePaymentState } from '../billing/payments.ts';
 import { printedDay, printedShortDay } from '../dates.ts';
 import { type Cents, cents, euros } from '../money.ts';
 import { cnsCodeImage } from './cns-code.ts';
@@ -20,6 +21,7 @@ export function plainInvoice(print: InvoicePrint): Html[] {
   const isForInsurance = invoice.payment_method === 'aaa' || invoice.payment_method === 'social';
   const receipt =
     payment.paidAt && !isForInsurance ? { day: payment.paidAt, amount: invoice.total_amount } : null;
+  const due = (receipt ? 0 : payment.aPayer) + stillDue(print.choice.child);
   const code = cnsCodeImage({
     form: 'DMMHRB01',
     software: settings.cnsSoftwareIdentifier,
@@ -36,9 +38,9 @@ export function plainInvoice(print: InvoicePrint): Html[] {
     totals: [
       ['Total', total],
       ['Acompte', payment.acompte],
-      ['À payer', receipt ? 0 : total - payment.acompte],
+      ['À payer', due],
     ],
-    notice: receipt ? null : transferRequest(print),
+    notice: due > 0 && transferRequest(print, print.transferReference, 32),
   });
 }
 
@@ -124,6 +126,11 @@ function childLine(row: PrintedInvoice, { doctor, settings }: InvoicePrint): Cns
     dateOfService: child.created_at,
     tarif: euros(child.total_amount),
   };
+}
+
+function stillDue(child: PrintedInvoice | undefined): Cents {
+  const payment = child && invoicePaymentState(invoiceOf(child));
+  return !payment || payment.acquitted ? 0 : payment.aPayer;
 }
 
 function facts({ invoice, patient, accident }: InvoicePrint): [label: string, value: string][] {

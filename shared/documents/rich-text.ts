@@ -23,6 +23,16 @@ export function richText(text: string | null | undefined): Html {
   return raw(isPlain ? clean.replace(/\r\n?|\n/g, '<br>') : clean);
 }
 
+/** The lines that such markup shows, to reckon the room that it takes. */
+export function plainLines(markup: Html): string {
+  return String(markup)
+    .replace(/\n/g, ' ')
+    .replace(/(?:\s*<\/?(?:p|div|h\d|ul|ol|li|blockquote)\b[^>]*>\s*)+|<[bh]r>/g, '\n')
+    .replace(/<[^>]*>/g, '')
+    .replace(/&#?\w+;/g, 'n')
+    .trim();
+}
+
 const allowed = new Set(
   'p div span br hr h1 h2 h3 h4 strong b em i u s mark code blockquote ul ol li sub sup'.split(' '),
 );
