@@ -67,6 +67,7 @@ export const codesOperations = {
 
   'get-cns-codes': operation('GET cns-codes', { reads: 'codes', run: (_, { db }) => listOwnCodes(db) }),
   'add-cns-codes': operation('POST cns-codes', {
+    status: 201,
     input: ownCode,
     run: (code, call) => addOwnCode(call, code),
   }),
@@ -84,10 +85,12 @@ export const codesOperations = {
     run: (_, { db }) => listCodeTemplates(db),
   }),
   'add-cns-codes-templates': operation('POST cns-codes-templates', {
+    status: 201,
     input: template,
     run: (added, call) => saveCodeTemplate(call, added),
   }),
   'update-cns-codes-templates': operation('PUT cns-codes-templates/:id', {
+    status: 201,
     input: { id: rowId, ...template },
     run: (changed, call) => saveCodeTemplate(call, changed),
   }),

@@ -113,8 +113,8 @@ test('the list that the practice loads takes the place of the example; a wrong o
 test('the history is searched beside the back end', async () => {
   const { ask } = billingPractice();
   await ask('add-invoice-preview', { patientId: 1, codesCNS: [], totalAmount: 0 });
-  const found = await ask('get-invoices', { filters: [{ id: 'patient_surname', value: 'muller' }] });
-  const [preview] = await ask('get-invoice-rows', found);
+  const keys = await ask('get-newest-invoices', { filters: [{ id: 'patient_surname', value: 'muller' }] });
+  const [preview] = await ask('get-invoice-rows', { keys });
   expect(preview).toMatchObject({ invoice_status: 'Prefacture', patient_surname: 'Muller' });
   expect(await ask('get-invoices-count', {})).toEqual([{ invoice_status: 'Prefacture', status_count: 1 }]);
   await ask('delete-invoice-preview', { ids: [preview!.invoice_preview_id!] });

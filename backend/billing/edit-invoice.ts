@@ -30,8 +30,7 @@ export function updateInvoiceCodes(call: Here, id: number, lines: CnsCodeLine[],
 
 /** Who pays, what was paid and the accident stay as they are; only what is still owed follows the new total. */
 function replaceLines({ db, doctor }: Here, id: number, edited: CnsCodeLine[]) {
-  const lines = edited.filter(isFilled);
-  if (!lines.length) refuse('invoice_without_acts');
+  const lines = billable(edited);
   const change = db.transaction(() => {
     const invoice = db.get<Invoice>`SELECT * FROM invoices WHERE id = ${id}` ?? refuse('invoice_not_found');
     const { patientAmount, cnsAmount, totalAmount } = sharesAfter(db, invoice, totalOf(lines));
@@ -54,6 +53,14 @@ function replaceLines({ db, doctor }: Here, id: number, edited: CnsCodeLine[]) {
   });
   announce('invoices', doctor);
   return change;
+}
+
+/** The lines that say something, where they make an invoice. */
+function billable(typed: CnsCodeLine[]): CnsCodeLine[] {
+  const lines = typed.filter(isFilled);
+  if (!lines.length) refuse('invoice_without_acts');
+  if (totalOf(lines) < 0) refuse('invalid_input', { field: 'tarif' });
+  return lines;
 }
 
 const summary = ({ code, desc, tarif, number, dateOfService }: CnsCodeLine) => ({
@@ -99,7 +106,7 @@ export function addOrUpdateChildInvoice(call: Here, child: ChildInvoice): { invo
   return writeClassicInvoice(call, {
     parentInvoiceId,
     patient_id: patientId ?? refuse('invoice_not_found', { invoiceId: parentInvoiceId }),
-    data: writeClassicData([line]),
+    data: writeClassicData(billable([line])),
     totalAmount: totalOf([line]),
     v2: false,
     details: null,

@@ -16,9 +16,13 @@ test('a list has its order and its sums, without what was removed, and gives any
     ...invoiceOf(['70,00']),
     ...deposit,
   });
-  const { previewId } = await ask('add-invoice-preview', { patientId: 1, codesCNS: [], totalAmount: 900 });
+  const { invoiceId: added } = await ask('add-invoice-preview', {
+    patientId: 1,
+    codesCNS: [],
+    totalAmount: 900,
+  });
   await ask('mark-invoices-as-deleted', { ids: [removed] });
-  const preview = `preview:${previewId}`;
+  const preview = `preview:${added.lastInsertRowId}`;
   const find = (search: Partial<InvoiceSearch> = {}) =>
     findInvoices(db, { order: 'number', descending: true, ...search });
 

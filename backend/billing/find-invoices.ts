@@ -62,13 +62,13 @@ export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices
   return { keys: JSON.parse(found!.keys), total: found!.total ?? 0, due: found!.due ?? 0 };
 }
 
-/** The newest hundred of all, which an opened list shows until the whole of it is known. */
-export function newestInvoices(db: Database): HistoryKey[] {
+/** The newest hundred that a query finds, which a list shows until the whole of it is known. */
+export function newestInvoices(db: Database, query: HistoryQuery = {}): HistoryKey[] {
   const newest = sql`ORDER BY day DESC, id DESC LIMIT 100`;
   const ofKinds = Object.entries(historyKinds).map(
-    ([name, { searched, isListed }]: [string, HistoryKind]) => sql`
+    ([name, kind]: [string, HistoryKind]) => sql`
       SELECT * FROM (SELECT ${keyOf(name)} AS key, item.created_at AS day, item.id AS id
-        FROM ${searched} WHERE ${isListed} ${newest})`,
+        FROM ${kind.searched} WHERE ${historyFilter(kind, query)} ${newest})`,
   );
   return db.all<{ key: HistoryKey }>`${sql.join(ofKinds, ' UNION ALL ')} ${newest}`.map(({ key }) => key);
 }
@@ -93,13 +93,18 @@ export function getInvoiceRows(db: Database, keys: readonly HistoryKey[]): Invoi
   });
 }
 
-/** All of a patient with the act lines, in no order. */
-export function getInvoicesOfPatient(db: Database, patientId: number): InvoiceHistoryRow[] {
+/** All rows that a query finds: estimates, previews, invoices, then failed payments, of each the latest first. */
+export function listBillingHistory(
+  db: Database,
+  query: HistoryQuery,
+  { withActs = false } = {},
+): InvoiceHistoryRow[] {
   return Object.values(historyKinds).flatMap((kind: HistoryKind) =>
-    readRows(db, kind, kind.selectWithData, historyFilter(kind, { patientId })),
+    readRows(db, kind, withActs ? kind.selectWithData : kind.select, historyFilter(kind, query)),
   );
 }
 
 const readRows = (db: Database, { from }: HistoryKind, columns: Sql, which: Sql) =>
   db.all<InvoiceHistoryRow>`
-    SELECT ${columns} FROM ${from} LEFT JOIN patients ON patients.id = item.patient_id WHERE ${which}`;
+    SELECT ${columns} FROM ${from} LEFT JOIN patients ON patients.id = item.patient_id WHERE ${which}
+    ORDER BY item.id DESC`;

@@ -1,12 +1,17 @@
-import { serveTasks } from '../core/worker.ts';
+import { serveTasks, writeJson } from '../core/worker.ts';
 import { readingConnection } from '../db/reading.ts';
-import { findInvoices } from './find-invoices.ts';
+import { findInvoices, listBillingHistory, newestInvoices } from './find-invoices.ts';
 import { countInvoicesByStatus, listBillingYears } from './history-counts.ts';
+import type { HistoryQuery } from './history-filter.ts';
+import { listInvoicesForReports } from './invoice-document.ts';
 
 /** The history's reads go through all invoices. */
 export const historyTasks = serveTasks({
   find: (file: string, search: Parameters<typeof findInvoices>[1]) =>
-    findInvoices(readingConnection(file), search),
+    writeJson(findInvoices(readingConnection(file), search)),
+  newest: (file: string, query: HistoryQuery) => newestInvoices(readingConnection(file), query),
+  list: (file: string, query: HistoryQuery) => writeJson(listBillingHistory(readingConnection(file), query)),
+  reports: (file: string) => writeJson(listInvoicesForReports(readingConnection(file))),
   counts: (file: string, window: Parameters<typeof countInvoicesByStatus>[1]) =>
     countInvoicesByStatus(readingConnection(file), window),
   years: (file: string) => listBillingYears(readingConnection(file)),

@@ -2,7 +2,7 @@ import type { z } from 'zod';
 import type { Permission } from '#shared/permissions.ts';
 import { logActivity } from '../core/activity-log.ts';
 import { announce } from '../core/events.ts';
-import { count, filled, flag, listOf, moment, rowId } from '../core/fields.ts';
+import { filled, flag, listOf, moment, rowId, whole } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { type Database, type Sql, sql } from '../db/database.ts';
 import { cnsBankAccountIdOf } from './bank-accounts.ts';
@@ -19,7 +19,9 @@ interface Change<Shape extends z.ZodRawShape> {
   set(values: z.output<z.ZodObject<Shape>>, db: Database): Sql;
 }
 
-const ids = listOf(rowId);
+/** Rows of the history that aren't invoices have no id. */
+const ids = listOf(rowId.nullable()).transform((listed) => listed.filter((id) => id !== null));
+const bankAccountId = rowId.nullable().default(null);
 const now = sql`datetime('now')`;
 const isClassic = sql`is_pid = 0`;
 const isPid = sql`is_pid = 1`;
@@ -28,13 +30,19 @@ const isPaidByCns = sql`(is_pid = 1 OR other_payer_id IN (SELECT id FROM other_p
 const payment = {
   time: moment,
   paymentMethod: filled,
-  bankAccountId: rowId.nullable(),
+  bankAccountId,
   /** Money that comes in now doesn't replace what somebody else has noted meanwhile. */
   unlessPaid: flag.default(false),
 };
 
 const setPayment = ({ time, paymentMethod, bankAccountId }: z.output<z.ZodObject<typeof payment>>) =>
   sql`paid_by_patient_at = ${time}, payment_method = ${paymentMethod}, bank_account_id = ${bankAccountId}`;
+/** Money that was noted doesn't vanish without a trace. */
+const withPaymentTakenBack = withHistory(
+  'paid_by_patient',
+  sql`json_object('paid_at', paid_by_patient_at, 'payment_method', payment_method, 'bank_account_id', bank_account_id)`,
+  sql`NULL`,
+);
 const setCnsAccount = (db: Database) => sql`cns_bank_account_id = ${cnsBankAccountIdOf(db)}`;
 
 /** Every change of state of an invoice, each answering how many it changed. */
@@ -68,7 +76,7 @@ export const invoiceChanges = {
     'PUT invoices/:id/paid-patient',
     'markInvoiceAsPaidByPatient',
     {
-      input: { method: filled, bankAccountId: rowId.nullable() },
+      input: { method: filled, bankAccountId },
       set: ({ method, bankAccountId }) =>
         sql`paid_by_patient_at = ${now}, payment_method = ${method}, bank_account_id = ${bankAccountId}`,
     },
@@ -116,9 +124,10 @@ export const invoiceChanges = {
     'PUT invoices/:id/reset-paid-by-patient',
     'resetInvoicePaidByPatientAt',
     {
-      only: sql`${isClassic} AND paid_by_patient_at_2 IS NULL`,
+      only: sql`${isClassic} AND paid_by_patient_at IS NOT NULL AND paid_by_patient_at_2 IS NULL`,
       set: () => sql`paid_by_patient_at = NULL, bank_account_id = NULL, patient_amount = total_amount - cns_amount,
-        payment_method = (SELECT lower(short_name) FROM other_payers WHERE id = other_payer_id)`,
+        payment_method = (SELECT lower(short_name) FROM other_payers WHERE id = other_payer_id),
+        ${withPaymentTakenBack}`,
     },
   ),
   // The patient owes his part of a direct payment again.
@@ -129,12 +138,7 @@ export const invoiceChanges = {
       refusals: { invoice_not_pid: isClassic, nothing_to_pay: sql`patient_amount <= 0` },
       only: sql`paid_by_patient_at IS NOT NULL`,
       set: () => sql`paid_by_patient_at = NULL, payment_method = NULL, bank_account_id = NULL,
-        ${withHistory(
-          'paid_by_patient',
-          sql`json_object('paid_at', paid_by_patient_at, 'payment_method', payment_method,
-            'bank_account_id', bank_account_id)`,
-          sql`NULL`,
-        )}`,
+        ${withPaymentTakenBack}`,
     },
   ),
 
@@ -147,9 +151,10 @@ export const invoiceChanges = {
     'PUT invoices/:id/change-paid-by-cns',
     'changeInvoicePaidByCNSAt',
     {
-      input: { time: moment, bankAccountId: rowId.default(1) },
+      input: { time: moment, bankAccountId },
       only: isPaidByCns,
-      set: ({ time, bankAccountId }) => sql`paid_by_cns_at = ${time}, cns_bank_account_id = ${bankAccountId}`,
+      set: ({ time, bankAccountId }) =>
+        sql`paid_by_cns_at = ${time}, cns_bank_account_id = ${bankAccountId ?? 1}`,
     },
   ),
   'reset-invoice-paid-by-cns-at': changeOfOne(
@@ -182,9 +187,9 @@ export const invoiceChanges = {
     set: ({ newTime }) =>
       sql`created_at = ${newTime}, ${withHistory('created_at', sql`created_at`, sql`${newTime}`)}`,
   }),
-  // Who owes an unpaid invoice; 0 stands for the patient himself.
+  // Who owes an unpaid invoice; none, or 0, stands for the patient himself.
   'change-invoice-payer': changeOfOne('PUT invoices/:id/change-payer', 'changeInvoicePayer', {
-    input: { newPayerId: count(0) },
+    input: { newPayerId: whole.nullish() },
     refusals: {
       invoice_is_pid: isPid,
       invoice_paid: sql`paid_by_patient_at IS NOT NULL OR paid_by_cns_at IS NOT NULL`,

@@ -115,6 +115,46 @@ export function getInvoicePreviewForDocument(
     FROM invoices_preview AS item ${joinPatientAndDoctor} WHERE item.id = ${id}`;
 }
 
+const reportColumns = [
+  'id',
+  'created_at',
+  'is_pid',
+  'v2',
+  'mail_at',
+  'other_payer_id',
+  'total_amount',
+  'cns_amount',
+  'paid_by_cns_at',
+  'cns_bank_account_id',
+  'patient_amount',
+  'paid_by_patient_at',
+  'payment_method',
+  'bank_account_id',
+  'patient_amount_2',
+  'paid_by_patient_at_2',
+  'payment_method_2',
+  'bank_account_id_2',
+] as const satisfies readonly (keyof Invoice)[];
+const reportedOfPatient = ['id', 'name', 'maiden_name', 'surname', 'matricule', 'insurance'] as const;
+
+export type InvoiceReportRow = Prefixed<'invoice', Pick<Invoice, (typeof reportColumns)[number]>> &
+  Pick<
+    InvoiceDocumentRow,
+    'invoice_custom_number' | `patient_${(typeof reportedOfPatient)[number]}` | 'doctor_title_name_surname'
+  > & {
+    patient_name_surname: string;
+  };
+
+/** For the accounts: every invoice that counts, the latest first. */
+export function listInvoicesForReports(db: Database): InvoiceReportRow[] {
+  return db.all<InvoiceReportRow>`
+    SELECT ${prefixed('item', 'invoice', reportColumns)}, custom_invoice_number AS invoice_custom_number,
+      ${prefixed('patients', 'patient', reportedOfPatient)}, ${doctorInFull},
+      coalesce(patients.name, '') || ' ' || coalesce(patients.surname, '') AS patient_name_surname
+    FROM invoices AS item ${joinPatientAndDoctor}
+    WHERE item.deleted_at IS NULL AND item.fully_deleted_at IS NULL ORDER BY item.id DESC`;
+}
+
 /** The first digits of a matricule are the day of birth. */
 const beginsWithBirthDay = sql`(patients.matricule GLOB '[12][0-9][0-9][0-9][0-9][0-9][0-9][0-9]*'
   AND substr(patients.matricule, 5, 2) BETWEEN '01' AND '12' AND substr(patients.matricule, 7, 2) BETWEEN '01' AND '31')`;
@@ -124,13 +164,15 @@ const birthDateOf = sql`CASE WHEN coalesce(patients.birth_date, '') = '' AND ${b
 const hasNoMatricule = sql`CASE WHEN patients.no_matricule = 1 THEN 1
   ELSE NOT (length(patients.matricule) = 13 AND ${beginsWithBirthDay}) END`;
 
+const doctorInFull = sql`trim(concat_ws(' ', doctors.title, doctors.name, doctors.surname)) AS doctor_title_name_surname`;
+
 /** The patient, and the doctor as he is today. */
 const patientAndDoctor = sql`
   patients.id AS patient_id, patients.matricule AS patient_matricule, patients.insurance AS patient_insurance,
   ${prefixed('patients', 'patient', personColumns)},
   ${birthDateOf} AS patient_birth_date, ${hasNoMatricule} AS patient_no_matricule,
   ${prefixed('doctors', 'doctor', ['id', 'code_prestataire', 'health_id', 'details', 'bank_details', 'address'])},
-  trim(doctors.title || ' ' || doctors.name || ' ' || doctors.surname) AS doctor_title_name_surname`;
+  ${doctorInFull}`;
 const joinPatientAndDoctor = sql`
   JOIN patients ON patients.id = item.patient_id
   JOIN doctors ON doctors.id = (SELECT max(id) FROM doctors WHERE deleted_at IS NULL)`;

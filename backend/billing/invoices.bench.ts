@@ -1,46 +1,64 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { HistoryKey } from '#shared/billing/invoice-history.ts';
-import { type Database, sql } from '../db/database.ts';
+import { type Sql, sql } from '../db/database.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { testSurroundings } from '../db/testing.ts';
 import { findInvoices, getInvoiceRows, newestInvoices } from './find-invoices.ts';
+import type { HistoryQuery } from './history-filter.ts';
 import { fillHistory } from './testing-history.ts';
 
-/** One page out of 200,000 invoices, as the history opens and with the unpaid ones chosen, against its bare rows. */
+const filter = (id: string, value: unknown): HistoryQuery => ({ filters: [{ id, value }] });
+
+/** What people ask of the history, and the plainest condition that finds the same rows. */
+const searches: [name: string, query: HistoryQuery, bare: Sql][] = [
+  ['opened', {}, sql`1`],
+  ['unsent', filter('invoice_status', ['invoice_not_sent']), sql`mail_at IS NULL`],
+  ['paid', filter('invoice_status', ['paid']), sql`coalesce(paid_by_patient_at, paid_by_cns_at) IS NOT NULL`],
+  ['of-a-payer', filter('invoice_type', ['Social']), sql`+other_payer_id = 1`],
+  [
+    'by-name',
+    filter('text', 'muller123'),
+    sql`+patient_id IN (SELECT id FROM patients WHERE remove_diacritics(surname || ' ' || name) LIKE '%muller123%')`,
+  ],
+];
+
+/**
+ * The first page out of 200,000 invoices, against the bare SQL of such a page; then the whole list with its sums, which
+ * follows it, against reading the same keys and one sum.
+ */
 export async function bench() {
   const folder = mkdtempSync(join(tmpdir(), 'invoices-bench-'));
   try {
     const db = ensureDoctorDatabase('10000001', folder, testSurroundings);
     fillHistory(db, 200_000);
-    const unpaid = { filters: [{ id: 'invoice_status', value: ['invoice_not_sent'] }] };
-    return [
-      figure(db, 'history-opened', () => newestInvoices(db)),
+    const pages = searches.map(([name, query, bare]) =>
       figure(
-        db,
-        'history-filtered',
-        () => findInvoices(db, { ...unpaid, order: 'date', descending: true }).keys,
+        `history-${name}`,
+        () => getInvoiceRows(db, newestInvoices(db, query)),
+        () => db.all`
+          SELECT * FROM invoices CROSS JOIN patients ON patients.id = patient_id
+          WHERE ${bare} ORDER BY invoices.created_at DESC, invoices.id DESC LIMIT 100`,
       ),
-    ];
+    );
+    const whole = figure(
+      'history-whole',
+      () => findInvoices(db, { order: 'date', descending: true }),
+      () => db.get`
+        SELECT json_group_array(id), sum(total_amount)
+        FROM (SELECT id, total_amount FROM invoices ORDER BY created_at DESC, id DESC)`,
+    );
+    return [...pages, whole];
   } finally {
     closeAllDatabases();
     rmSync(folder, { recursive: true });
   }
 }
 
-function figure(db: Database, name: string, find: () => HistoryKey[]) {
-  const page = () => getInvoiceRows(db, find().slice(0, 100));
-  const ids = page().map((row) => row.invoice_id!);
-  const bareRows = () =>
-    db.all`SELECT * FROM invoices JOIN patients ON patients.id = patient_id
-      WHERE invoices.id IN ${sql.list(ids)} ORDER BY created_at DESC`;
-  const times: { page: number[]; bare: number[] } = { page: [], bare: [] };
-  for (let round = 0; round < 200; round++) {
-    times.page.push(timed(page));
-    times.bare.push(timed(bareRows));
-  }
-  const [value, against] = [median(times.page), median(times.bare)];
+function figure(name: string, work: () => unknown, bare: () => unknown) {
+  const rounds = Array.from({ length: 25 }, () => ({ work: timed(work), bare: timed(bare) }));
+  const value = median(rounds.map(({ work }) => work));
+  const against = median(rounds.map(({ bare }) => bare));
   return { name, value, unit: 'ms', against, ratio: value / against };
 }
 

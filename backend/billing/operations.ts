@@ -1,32 +1,44 @@
 import { z } from 'zod';
-import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
-import { isObject, readInvoiceData } from '#shared/billing/invoice-data.ts';
-import { MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { isObject, readInvoiceData, readLine } from '#shared/billing/invoice-data.ts';
+import { type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
+import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { decidePermission } from '#shared/permissions.ts';
 import { amount, count, day, filled, flag, listOf, oneOf, rowId } from '../core/fields.ts';
 import { getCnsIdentifiers } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { askWorker } from '../core/worker.ts';
+import { askWorker, written } from '../core/worker.ts';
 import { codesOperations } from './codes-operations.ts';
 import { addOrUpdateChildInvoice, updateInvoiceCodes } from './edit-invoice.ts';
-import { getInvoiceRows, getInvoicesOfPatient, invoiceOrders, newestInvoices } from './find-invoices.ts';
+import {
+  type FoundInvoices,
+  getInvoiceRows,
+  invoiceOrders,
+  listBillingHistory,
+  newestInvoices,
+} from './find-invoices.ts';
 import type { historyTasks } from './history.worker.ts';
 import { invoiceChanges } from './invoice-changes.ts';
-import { getInvoiceForDocument, getInvoicePreviewForDocument } from './invoice-document.ts';
+import {
+  getInvoiceForDocument,
+  getInvoicePreviewForDocument,
+  type InvoiceReportRow,
+} from './invoice-document.ts';
 import { payerOperations } from './payer-operations.ts';
-import { addInvoicePreview, deleteInvoicePreviews } from './previews.ts';
+import { addInvoicePreview, deleteInvoicePreviews, listPatientInvoicePreviews } from './previews.ts';
 import type { printTasks } from './print.worker.ts';
 import { printedInvoice } from './printed-invoice.ts';
 import { billingSettingChanges, billingSettings, changeBillingSettings } from './settings.ts';
-import { topCodes } from './top-codes.ts';
+import { getLatestInvoices, topCodes } from './top-codes.ts';
 import { writeClassicInvoice } from './write-classic.ts';
 import { findInvoiceWriteRequest } from './write-once.ts';
 
-/** A line as `blankCodeLine` makes it; what it lacks counts as empty. */
-const actLine = z
-  .custom<Partial<CnsCodeLine>>(isObject)
-  .transform((line) => ({ ...blankCodeLine(), ...line }));
+const actLine = z.custom<Partial<CnsCodeLine>>(isObject).transform((line) => readLine(line));
+/** An empty key is none. */
+const requestKey = z.string().trim().nullable().default(null);
+/** An empty day sets no bound. */
+const bound = day.or(z.literal('')).optional();
 
 /** What every classic invoice is written with. */
 const classicInvoice = {
@@ -34,13 +46,14 @@ const classicInvoice = {
   /** The text that `writeClassicData` makes. */
   data: z.string().refine((data) => readInvoiceData(data) !== undefined),
   totalAmount: amount,
-  v2: flag.default(true),
+  /** Printed on the form of the CNS, not as a letter. */
+  v2: flag.nullish().transform(Boolean),
   details: z.string().nullable().default(null),
   customInvoiceNumber: z.string().trim().nullable().default(null),
   /** One per invoice, made when its payment is asked for and kept until the write is confirmed. */
-  requestKey: filled.nullable().default(null),
+  requestKey,
   /** 1 for the first choice of payment under the key, 2 for the next. */
-  requestAttempt: count(0),
+  requestAttempt: count(0).catch(0),
 };
 
 const invoiceWrites = {
@@ -51,7 +64,12 @@ const invoiceWrites = {
   }),
   /** The patient pays at the desk, all of it or a part. */
   'add-invoice-as-paid-by-patient': operation('POST invoices/classic-paid-patient', {
-    input: { ...classicInvoice, paidByPatient: amount, method: filled, bankAccountId: rowId.nullable() },
+    input: {
+      ...classicInvoice,
+      paidByPatient: amount,
+      method: filled,
+      bankAccountId: rowId.nullable().default(null),
+    },
     run: ({ paidByPatient, method, bankAccountId, ...invoice }, call) =>
       writeClassicInvoice(call, invoice, { payment: { paidByPatient, method, bankAccountId } }),
   }),
@@ -60,10 +78,17 @@ const invoiceWrites = {
     input: { ...classicInvoice, payerId: rowId },
     run: ({ payerId, ...invoice }, call) => writeClassicInvoice(call, invoice, { payerId }),
   }),
+  'add-invoice-as-aaa': operation('POST invoices/classic-aaa', {
+    input: classicInvoice,
+    run: (invoice, call) => writeClassicInvoice(call, invoice, { payerId: AAA_PAYER_ID }),
+  }),
   /** Corrects the act lines of an invoice that hasn't been sent. */
   'update-invoice-codes': operation('PUT invoices/:invoiceId/codes', {
     input: { invoiceId: rowId, codes: listOf(actLine), before: z.string().optional() },
-    run: ({ invoiceId, codes, before }, call) => updateInvoiceCodes(call, invoiceId, codes, before),
+    run: ({ invoiceId, codes, before }, call) => {
+      updateInvoiceCodes(call, invoiceId, codes, before);
+      return { success: true };
+    },
   }),
   /** One more act as an invoice of its own beside its parent. */
   'add-or-update-child-invoice': operation('POST invoices/child', {
@@ -71,7 +96,7 @@ const invoiceWrites = {
       childInvoiceId: rowId.nullable().default(null),
       parentInvoiceId: rowId,
       data: actLine,
-      requestKey: filled.nullable().default(null),
+      requestKey,
     },
     run: (child, call) => addOrUpdateChildInvoice(call, child),
   }),
@@ -86,11 +111,14 @@ const invoiceWrites = {
 const historyFilters = {
   filters: listOf(z.object({ id: z.string(), value: z.unknown() })).default([]),
   patientId: rowId.optional(),
-  createdFrom: day.optional(),
-  createdTo: day.optional(),
+  createdFrom: bound,
+  createdTo: bound,
 };
 
 const history = askWorker<typeof historyTasks>('billing-history');
+/** Threads of their own: a first page waits for no whole list, and neither waits for all rows of ten years. */
+const firstPages = askWorker<typeof historyTasks>('billing-history');
+const allRows = askWorker<typeof historyTasks>('billing-history');
 const papers = askWorker<typeof printTasks>('billing-print');
 
 const invoiceReads = {
@@ -110,7 +138,15 @@ const invoiceReads = {
     reads: ['invoices', 'settings'],
     run: (_, { db }) => topCodes(db),
   }),
-  /** Several of them on one page, in the order of the ids. */
+  'get-last-invoices': operation('GET invoices/latest', {
+    reads: 'invoices',
+    run: (_, { db }) => getLatestInvoices(db),
+  }),
+  'get-last-invoice-id': operation('GET invoices/last-id', {
+    reads: 'invoices',
+    run: (_, { db }) => db.value<number | null>`SELECT max(id) FROM invoices` ?? 0,
+  }),
+  /** Several invoices as one page, in the order of the ids. */
   'get-printed-invoices': operation('GET invoices/printed', {
     reads: ['invoices', 'patients', 'doctors', 'payers', 'settings'],
     input: { ids: listOf(rowId).refine((ids) => ids.length <= MOST_PRINTED_TOGETHER) },
@@ -118,19 +154,36 @@ const invoiceReads = {
     run: ({ ids }, { db }) => papers.invoices(db.file, ids, getCnsIdentifiers()),
   }),
   /** The whole list as keys, with its sums; `get-invoice-rows` gives the rows in sight. */
-  'get-invoices': operation('GET invoices', {
+  'get-invoices': operation('GET invoices/keys', {
     reads: ['invoices', 'patients'],
     input: {
       ...historyFilters,
       order: oneOf(...invoiceOrders).default('date'),
       descending: flag.default(true),
     },
-    run: (search, { db }) => history.find(db.file, search),
+    run: async (search, { db }) => written<FoundInvoices>(await history.find(db.file, search)),
   }),
-  /** With which an opened list begins. */
+  /** Every row that the filters find, without act lines: for whoever reckons with them, not for a screen's list. */
+  'list-invoices': operation('GET invoices', {
+    reads: ['invoices', 'patients'],
+    input: historyFilters,
+    seconds: 120,
+    run: async (query, { db }) => written<InvoiceHistoryRow[]>(await allRows.list(db.file, query)),
+  }),
+  'get-invoices-reports': operation('GET invoices/reports', {
+    reads: ['invoices', 'patients', 'doctors'],
+    seconds: 120,
+    run: async (_, { db }) => written<InvoiceReportRow[]>(await allRows.reports(db.file)),
+  }),
+  /** With which a list begins. A filter that finds few looks through all invoices. */
   'get-newest-invoices': operation('GET invoices/newest', {
     reads: ['invoices', 'patients'],
-    run: (_, { db }) => newestInvoices(db),
+    input: historyFilters,
+    run: (query, { db }) => {
+      const { filters, ...others } = query;
+      const isFiltered = filters.length > 0 || Object.values(others).some(Boolean);
+      return isFiltered ? firstPages.newest(db.file, query) : newestInvoices(db);
+    },
   }),
   'get-invoice-rows': operation('GET invoices/rows', {
     reads: ['invoices', 'patients'],
@@ -140,7 +193,7 @@ const invoiceReads = {
   /** How many stand where; only paid ones are counted within days. */
   'get-invoices-count': operation('GET invoices/count', {
     reads: ['invoices', 'patients'],
-    input: { paidSince: day.optional(), paidUntil: day.optional() },
+    input: { paidSince: bound, paidUntil: bound },
     run: (window, { db }) => history.counts(db.file, window),
   }),
   'get-invoices-years': operation('GET invoices/years', {
@@ -150,7 +203,7 @@ const invoiceReads = {
   'get-invoices-by-patient': operation('GET invoices/patient/:patientId', {
     reads: ['invoices', 'patients'],
     input: { patientId: rowId },
-    run: ({ patientId }, { db }) => getInvoicesOfPatient(db, patientId),
+    run: ({ patientId }, { db }) => listBillingHistory(db, { patientId }, { withActs: true }),
   }),
 };
 
@@ -160,9 +213,14 @@ const previews = {
     input: { id: rowId },
     run: ({ id }, { db }) => getInvoicePreviewForDocument(db, id) ?? refuse('invoice_not_found'),
   }),
+  'get-invoice-previews-by-patient': operation('GET invoices-preview/patient/:patientId', {
+    reads: 'invoices',
+    input: { patientId: rowId },
+    run: ({ patientId }, { db }) => listPatientInvoicePreviews(db, patientId),
+  }),
   'add-invoice-preview': operation('POST invoices-preview', {
     input: { patientId: rowId, codesCNS: listOf(actLine), totalAmount: amount },
-    run: (preview, call) => addInvoicePreview(call, preview),
+    run: (preview, call) => ({ invoiceId: addInvoicePreview(call, preview) }),
   }),
   'delete-invoice-preview': operation('DELETE invoices-preview/ids', {
     input: { ids: listOf(rowId) },

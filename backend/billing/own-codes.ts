@@ -57,8 +57,11 @@ export function saveCodeTemplate(
   { db, doctor }: DoctorData,
   { id, name, codes }: Omit<CodeTemplate, 'id'> & { id?: number },
 ) {
-  if (id === undefined) db.run`INSERT INTO cns_codes_templates (name, codes) VALUES (${name}, ${codes})`;
-  else db.run`UPDATE cns_codes_templates SET name = ${name}, codes = ${codes} WHERE id = ${id}`;
+  const { changes } =
+    id === undefined
+      ? db.run`INSERT INTO cns_codes_templates (name, codes) VALUES (${name}, ${codes})`
+      : db.run`UPDATE cns_codes_templates SET name = ${name}, codes = ${codes} WHERE id = ${id}`;
+  if (!changes) refuse('template_not_found');
   announce('codes', doctor);
 }
 

@@ -44,11 +44,13 @@ export const payerOperations = {
   }),
   'create-payer': operation('POST other-payers', {
     needs: 'settings.access',
+    status: 201,
     input: payer,
     run: (card, call) => addOtherPayer(call, card),
   }),
   'update-payer': operation('PUT other-payers/:id', {
     needs: 'settings.access',
+    refusals: { payer_not_found: [404, { message: 'Payer not found', error: 'payer_not_found' }] },
     input: { id: rowId, short_name: filled.optional(), address: z.string().optional() },
     run: ({ id, ...card }, call) => changeOtherPayer(call, id, card),
   }),
@@ -69,7 +71,8 @@ export const payerOperations = {
     run: ({ id, ...settings }, call) => setPaymentMethodSettings(call, id, settings),
   }),
   'add-payment-method': operation('POST settings/payment-methods-interface-settings', {
-    input: { label: filled },
+    refusals: { EMPTY_LABEL: [422, { error: 'EMPTY_LABEL' }] },
+    input: { label: z.string().trim().default('') },
     run: ({ label }, call) => addPaymentMethod(call, label),
   }),
   'delete-payment-method': operation('DELETE settings/payment-methods-interface-settings/:id', {
@@ -98,11 +101,12 @@ export const payerOperations = {
 
   'search-payer-organizations': operation('GET payer-organizations/search', {
     reads: 'payers',
-    input: { q: text('') },
+    input: { q: text('').catch('') },
     run: ({ q }, call) => findPayerOrganizations(call, q),
   }),
   /** With the uuid of a colleague's organisation, takes it over. */
   'add-payer-organization': operation('POST payer-organizations', {
+    status: 201,
     input: { ...organization, uuid: z.string().optional() },
     run: (card, call) => insertPayerOrganization(call, card),
   }),
@@ -117,7 +121,7 @@ export const payerOperations = {
   }),
   /** The first one in the list gets the patient's invoices. */
   'set-patient-payer-organizations': operation('PUT patients/:id/payer-organizations', {
-    input: { id: rowId, organizationIds: listOf(rowId).default([]) },
+    input: { id: rowId, organizationIds: listOf(rowId.catch(0)).default([]) },
     run: ({ id, organizationIds }, call) => {
       setPatientPayerOrganizations(call, id, organizationIds);
       return { success: true };

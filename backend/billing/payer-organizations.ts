@@ -6,6 +6,7 @@ import { refuse } from '../core/refusal.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 import { type Database, type Sql, sql } from '../db/database.ts';
 import { type DoctorData, otherDoctors } from '../db/doctor-databases.ts';
+import { knownPatient } from './known-patient.ts';
 
 const fields = [
   'name',
@@ -144,7 +145,7 @@ export function setPatientPayerOrganizations(
   organizationIds: readonly number[],
 ): void {
   db.transaction(() => {
-    db.run`DELETE FROM patient_payer_organizations WHERE patient_id = ${patientId}`;
+    db.run`DELETE FROM patient_payer_organizations WHERE patient_id = ${knownPatient(db, patientId)}`;
     db.run`
       INSERT INTO patient_payer_organizations (patient_id, organization_id, position, created_at, updated_at)
       SELECT ${patientId}, payer_organizations.id, row_number() OVER (ORDER BY min(key)) - 1,

@@ -32,7 +32,7 @@ test('a method of the doctor’s own can be renamed, and deleted until somebody 
     label: 'Espèces',
   });
   expect(changed).toMatchObject({ label: null, new_pid: 0, new_classic: 1 });
-  await expect(ask('delete-payment-method', { id: cash.id })).rejects.toThrow('payment_method_built_in');
+  expect(await ask('delete-payment-method', { id: cash.id })).toEqual({ deleted: false, reason: 'BUILT_IN' });
 
   const payconiq = await ask('add-payment-method', { label: ' Mobile ' });
   const { id } = payconiq;
@@ -43,7 +43,7 @@ test('a method of the doctor’s own can be renamed, and deleted until somebody 
   });
   const payment = { paidByPatient: 1000, method: payconiq.name!, bankAccountId: null };
   await ask('add-invoice-as-paid-by-patient', { ...invoiceOf(['10,00']), ...payment });
-  await expect(ask('delete-payment-method', { id })).rejects.toThrow('payment_method_in_use');
+  expect(await ask('delete-payment-method', { id })).toEqual({ deleted: false, reason: 'IN_USE' });
   const unused = await ask('add-payment-method', { label: 'Chèque' });
   await ask('delete-payment-method', { id: unused.id });
   expect(await ask('get-payment-methods-interface-settings', {})).not.toContainEqual(unused);

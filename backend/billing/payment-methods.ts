@@ -35,6 +35,7 @@ export function setPaymentMethodSettings(
 
 /** A new method is offered everywhere. */
 export function addPaymentMethod({ db, doctor }: DoctorData, label: string): PaymentMethod {
+  if (!label) refuse('EMPTY_LABEL');
   const { id } = db.run`
     INSERT INTO settings_interface_payment_methods (name, label, history_pid, history_classic, new_pid, new_classic)
     VALUES (${OWN + randomUUID()}, ${label}, 1, 1, 1, 1)`;
@@ -42,12 +43,17 @@ export function addPaymentMethod({ db, doctor }: DoctorData, label: string): Pay
   return methodOf(db, id);
 }
 
-export function deletePaymentMethod({ db, doctor }: DoctorData, id: number): void {
-  const method = methodOf(db, id);
-  if (!isOwn(method)) refuse('payment_method_built_in');
+export function deletePaymentMethod(
+  { db, doctor }: DoctorData,
+  id: number,
+): { deleted: boolean; reason?: 'NOT_FOUND' | 'BUILT_IN' | 'IN_USE' } {
+  const method = listPaymentMethods(db).find((each) => each.id === id);
+  if (!method) return { deleted: false, reason: 'NOT_FOUND' };
+  if (!isOwn(method)) return { deleted: false, reason: 'BUILT_IN' };
   const isInUse = db.value`
     SELECT 1 FROM invoices WHERE payment_method = ${method.name} OR payment_method_2 = ${method.name} LIMIT 1`;
-  if (isInUse) refuse('payment_method_in_use');
+  if (isInUse) return { deleted: false, reason: 'IN_USE' };
   db.run`DELETE FROM settings_interface_payment_methods WHERE id = ${id}`;
   announce('payers', doctor);
+  return { deleted: true };
 }

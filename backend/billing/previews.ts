@@ -1,8 +1,9 @@
 import { logActivity } from '../core/activity-log.ts';
 import { announce } from '../core/events.ts';
 import type { Call } from '../core/operation.ts';
-import { sql } from '../db/database.ts';
+import { type Database, sql } from '../db/database.ts';
 import { currentDoctorId } from './bank-accounts.ts';
+import { knownPatient } from './known-patient.ts';
 
 type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 
@@ -10,14 +11,19 @@ type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 export function addInvoicePreview(
   { db, doctor }: Here,
   preview: { patientId: number; codesCNS: unknown[]; totalAmount: number },
-): { previewId: number } {
-  const { id } = db.run`
+): { lastInsertRowId: number; changes: number } {
+  const { id, changes } = db.run`
     INSERT INTO invoices_preview (doctor_id, patient_id, created_at, data, total_amount)
-    VALUES (${currentDoctorId(db)}, ${preview.patientId}, datetime('now'), ${JSON.stringify(preview.codesCNS)},
+    VALUES (${currentDoctorId(db)}, ${knownPatient(db, preview.patientId)}, datetime('now'), ${JSON.stringify(preview.codesCNS)},
       ${preview.totalAmount})`;
   announce('invoices', doctor);
-  return { previewId: id };
+  return { lastInsertRowId: id, changes };
 }
+
+export const listPatientInvoicePreviews = (db: Database, patientId: number) =>
+  db.all<{ id: number; patient_id: number; created_at: string; data: string; total_amount: number }>`
+    SELECT id, patient_id, created_at, data, total_amount FROM invoices_preview
+    WHERE patient_id = ${patientId} ORDER BY id DESC`;
 
 export function deleteInvoicePreviews(call: Here, ids: readonly number[]): { changes: number } {
   const { changes } = call.db.run`DELETE FROM invoices_preview WHERE id IN ${sql.list(ids)}`;

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { invoiceNumberFormats } from '#shared/billing/invoice-number.ts';
 import { flag, oneOf } from '../core/fields.ts';
 import type { Database } from '../db/database.ts';
 import type { DoctorData } from '../db/doctor-databases.ts';
@@ -9,11 +10,7 @@ const words = z.string().nullable();
 /** The doctor's choices for invoices: the key of each, what it may be, and what it is while he hasn't chosen. */
 const settings = {
   /** How the number of an invoice is printed. "year-number" counts anew each year. */
-  invoiceNumberFormat: [
-    'settings/invoice-number-format',
-    oneOf('number', 'matricule-date', 'encrypted-number', 'year-number'),
-    'number',
-  ],
+  invoiceNumberFormat: ['settings/invoice-number-format', oneOf(...invoiceNumberFormats), 'number'],
   /** Patients insured with RCAM pay 15 % more. */
   nonCnsInsuranceSurcharge: ['settings/non-cns-insurance-surcharge', flag, false],
   withoutDescriptions: ['settings/is-invoice-without-description-for-codes', flag, false],

@@ -60,5 +60,5 @@ export function invoiceOf(tarifs: string[], accident?: InvoiceAccident) {
   const lines = tarifs.map(
     (tarif): CnsCodeLine => ({ ...blankCodeLine('1'), code: 'C1', desc: 'Acte', tarif }),
   );
-  return { patient_id: 1, data: writeClassicData(lines, accident), totalAmount: totalOf(lines) };
+  return { patient_id: 1, v2: true, data: writeClassicData(lines, accident), totalAmount: totalOf(lines) };
 }

@@ -7,6 +7,7 @@ import { refuse } from '../core/refusal.ts';
 import type { Database } from '../db/database.ts';
 import { currentDoctorId } from './bank-accounts.ts';
 import { newInvoiceNumber } from './invoice-number.ts';
+import { knownPatient } from './known-patient.ts';
 import { otherPayer } from './payers.ts';
 import { type InvoiceWriteRequest, writeInvoiceOnce } from './write-once.ts';
 
@@ -108,8 +109,7 @@ function termsOf(
 }
 
 function insertInvoice(db: Database, invoice: ClassicInvoice, terms: Terms): number {
-  const patientId =
-    db.value<number>`SELECT id FROM patients WHERE id = ${invoice.patient_id}` ?? refuse('patient_not_found');
+  const patientId = knownPatient(db, invoice.patient_id);
   const { format, number } = newInvoiceNumber(db, invoice.customInvoiceNumber);
   return db.run`
     INSERT INTO invoices (

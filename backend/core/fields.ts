@@ -25,7 +25,8 @@ const readJson = (text: string) => {
 export const rowId = fromText(z.number().int().positive(), readNumber);
 export const number = fromText(z.number(), readNumber);
 export const whole = fromText(z.number().int(), readNumber);
-export const flag = fromText(z.boolean(), readFlag);
+/** Also as the 0 or 1 that a row holds. */
+export const flag = fromText(z.union([z.boolean(), z.literal([0, 1]).transform(Boolean)]), readFlag);
 /** How many rows to answer. */
 export const count = (usual: number, most = 1000) =>
   fromText(z.number().int().min(0).max(most), readNumber).default(usual);
@@ -37,7 +38,7 @@ export const day = z.iso.date();
 /** A moment as the databases keep it; a bare day stays one. */
 export const moment = z
   .string()
-  .refine((typed) => parseMoment(typed) !== null)
+  .refine((typed) => isDay(typed.trim().slice(0, 10)) && parseMoment(typed) !== null)
   .transform((typed) => (isDay(typed) ? typed : utcMoment(parseMoment(typed)!))) as unknown as z.ZodType<
   string,
   string

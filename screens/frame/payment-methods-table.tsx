@@ -3,9 +3,11 @@ import { IconTrash } from '@tabler/icons-react';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isBuiltInPaymentMethod, usePaymentName } from '../billing/payment-names.ts';
+import { Refusal } from '../ui/bridge.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
 import { KeptText } from '../ui/kept-text.tsx';
+import { tellFailed } from '../ui/notice.ts';
 import { wordRefusals } from '../ui/refusals.ts';
 import { Answered } from '../ui/states.tsx';
 import { text } from '../ui/text.ts';
@@ -88,7 +90,9 @@ interface RowProps {
 function MethodRow({ method, name, isTaken }: RowProps) {
   const { t } = useTranslation();
   const change = useAction('set-payment-methods-interface-settings');
-  const remove = useAction('delete-payment-method');
+  const remove = useAction('delete-payment-method', {
+    onSuccess: ({ reason }) => reason === 'IN_USE' && tellFailed(new Refusal('payment_method_in_use')),
+  });
   const isOwn = !method.bank_id && !isBuiltInPaymentMethod(method.name);
   const save = (changes: Partial<Record<Place, boolean>> & { label?: string }) =>
     change.mutate({ id: method.id, ...changes });

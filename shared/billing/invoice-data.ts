@@ -95,7 +95,8 @@ const otherNames: Record<string, string[]> = {
   tarif: ['price', 'amount'],
 };
 
-function readLine(stored: Stored): CnsCodeLine {
+/** A line of any origin with all its fields as texts; what it lacks is empty. */
+export function readLine(stored: Stored): CnsCodeLine {
   const { suffixes, ...blank } = blankCodeLine('1');
   const texts = Object.entries(blank).map(([field, empty]) => {
     const names = [field, ...(otherNames[field] ?? [])];

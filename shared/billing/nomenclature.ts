@@ -89,6 +89,10 @@ export function parseNomenclatureFile(text: string): {
       ...headProblems(text, head),
       ...missing.map(([column]) => ({ row: headerAt + 1, column, value: '', rule: 'column' as const })),
       ...(missing.length ? [] : actProblems(acts)),
+      // A list without acts would leave the practice without prices.
+      ...(missing.length || acts.length
+        ? []
+        : [{ row: headerAt + 2, column: 'code', value: '', rule: 'code' as const }]),
     ],
   };
 }

@@ -9,14 +9,16 @@ import { type InputOf, useAnswer } from '../../ui/data.ts';
 import { keysAround } from '../../ui/long-table.tsx';
 
 /**
- * The list that somebody asks for. The one before stays until it is here; a page that was just opened begins with the
- * newest rows, whose sums come with the whole.
+ * The list that somebody asks for. The one before stays until something of it is here; a long one in the order of days
+ * begins with its newest rows, whose sums come with the whole.
  */
 export function useFoundInvoices(search: InputOf<'get-invoices'>, isWhole: boolean) {
   const found = useAnswer('get-invoices', search, { placeholderData: keepPreviousData });
-  const newest = useAnswer('get-newest-invoices', {}, { enabled: isWhole && !found.data });
-  const begun = newest.data && { keys: newest.data, total: undefined, due: undefined };
-  return { ...found, data: found.data ?? (isWhole && !found.error ? begun : undefined) };
+  const { order, descending, ...filters } = search;
+  const begins = order === 'date' && !!descending && !found.error && (!found.data || found.isPlaceholderData);
+  const newest = useAnswer('get-newest-invoices', isWhole ? {} : filters, { enabled: begins, gcTime: 0 });
+  const begun = begins && newest.data && { keys: newest.data, total: undefined, due: undefined };
+  return { ...found, data: begun || found.data };
 }
 
 /** The row at a place of the list. It shows as it was until it has come again, so that nothing flickers. */
