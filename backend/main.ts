@@ -1,5 +1,5 @@
 import { parseArgs } from 'node:util';
-import { startBackEnd } from './app/app.ts';
+import { startBackEnd } from './app/start.ts';
 
 try {
   const { values } = parseArgs({

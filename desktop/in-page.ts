@@ -31,11 +31,8 @@ export function prepareDocument(windowKey: string): void {
   addEventListener('click', keepInWindow);
   addEventListener('auxclick', keepInWindow);
 
-  // New window or tab, open or save a file, bookmark, downloads, source: the browser's keys, not ours.
-  addEventListener('keydown', (event) => {
-    if ((event.ctrlKey || event.metaKey) && 'djnostu'.includes(event.key.toLowerCase()))
-      event.preventDefault();
-  });
+  // The browser would ask whether to switch on its "caret browsing".
+  addEventListener('keydown', (event) => event.key === 'F7' && event.preventDefault());
 
   // Has the browser ask us before it closes the window.
   addEventListener('beforeunload', (event) => event.preventDefault());

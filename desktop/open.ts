@@ -1,4 +1,4 @@
-import type { Desktop } from './desktop.ts';
+import type { Bounds, Desktop } from './desktop.ts';
 import { HiddenBrowser } from './hidden.ts';
 import { openNative } from './native/native.ts';
 import { ScreenServer, type ServerOptions } from './server.ts';
@@ -9,16 +9,19 @@ export interface DesktopOptions extends ServerOptions {
   dataFolder: string;
   /** No window, whatever the machine could show. */
   headless?: boolean;
+  /** Its browser starts at once, where there is a display. */
+  firstWindow?: Partial<Bounds>;
 }
 
 /** The toolkit over the installed Chromium, Chrome or Edge. */
 export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
   const server = new ScreenServer(options);
   await server.listen();
-  const native = await openNative({ dataFolder: options.dataFolder, applicationName: 'Vuzo' });
   const hasDisplay = !options.headless && hasScreen();
-  const { openAddress } = native.shell;
+  const openAddress = (address: string) => native.shell.openAddress(address);
   const windows = new ApplicationWindows(server, { ...options, hasDisplay, openAddress });
+  if (hasDisplay && options.firstWindow) windows.prepare(options.firstWindow);
+  const native = await openNative({ dataFolder: options.dataFolder, applicationName: 'Vuzo' });
   const hidden = new HiddenBrowser(server.port);
   return {
     ...native,

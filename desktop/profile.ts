@@ -6,6 +6,8 @@ const preferences = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   browser: { enable_spellchecking: false },
   credentials_enable_service: false,
+  // An application window shows nothing of a download: without the question nobody would find the file.
+  download: { prompt_for_download: true },
   profile: { password_manager_enabled: false, exit_type: 'Normal' },
   search: { suggest_enabled: false },
   translate: { enabled: false },
@@ -24,6 +26,8 @@ export const quietArguments = [
   '--hide-crash-restore-bubble',
   // Without it, a bar above our page warns of the argument that gives the pages their name.
   '--test-type',
+  // Leaves of the browser's menu and keys what edits a text: nothing that translates, searches or shares a patient's page.
+  '--force-app-mode',
   // Nothing of ours lies in the browser's own password store, so it need not ask for the keyring.
   '--password-store=basic',
   '--use-mock-keychain',

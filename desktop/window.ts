@@ -166,6 +166,8 @@ export class ApplicationWindow implements DesktopWindow {
 
   /** At the wanted place or in the middle of the screen, and never larger than it. */
   async #place(wanted: WindowOptions, screen: ReturnType<typeof screenSize>): Promise<void> {
+    // The user was quicker, and has minimised or maximised it.
+    if ((await this.state()) !== 'normal') return;
     const before = await this.bounds();
     const width = Math.min(wanted.width ?? before.width, screen.width);
     const height = Math.min(wanted.height ?? before.height, screen.height);

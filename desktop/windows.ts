@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import type { Browser, Page, Target } from 'puppeteer-core';
 import { findBrowser, sandboxArguments } from './browser.ts';
-import type { DesktopWindow, Shell, WindowOptions, Windows } from './desktop.ts';
+import type { Bounds, DesktopWindow, Shell, WindowOptions, Windows } from './desktop.ts';
 import { KeptBrowser, launchBrowser } from './kept-browser.ts';
 import { preparePreferences, quietArguments } from './profile.ts';
 import { BLANK, ORIGIN, type ScreenServer } from './server.ts';
@@ -21,6 +21,7 @@ export class ApplicationWindows implements Windows {
   readonly #openAddress: Shell['openAddress'];
   readonly #browser = new KeptBrowser();
   #started = 0;
+  #prepared: Promise<Page> | undefined;
 
   constructor(
     server: ScreenServer,
@@ -32,9 +33,18 @@ export class ApplicationWindows implements Windows {
     this.#openAddress = options.openAddress;
   }
 
+  /** Starts the browser for the next window, which the program would otherwise wait for once it is ready itself. */
+  prepare(bounds: Partial<Bounds>): void {
+    this.#prepared = this.#newPage(bounds);
+    // What went wrong is told to whoever opens that window.
+    this.#prepared.catch(() => {});
+  }
+
   async open(options: WindowOptions): Promise<DesktopWindow> {
     if (!this.#hasDisplay) throw new Error('there is no display to open a window on');
-    const page = await this.#newPage(options);
+    const coming = this.#prepared ?? this.#newPage(options);
+    this.#prepared = undefined;
+    const page = await coming;
     const { callers, bridge } = this.#server;
     const key = callers.addWindow();
     const { path, drop } = 'html' in options ? this.#server.holdPage(options.html) : { path: options.path };
@@ -69,7 +79,7 @@ export class ApplicationWindows implements Windows {
   }
 
   /** Starts the browser, or has the running one open a further window, as a second start of it does. */
-  async #newPage(options: WindowOptions): Promise<Page> {
+  async #newPage(options: Partial<Bounds>): Promise<Page> {
     const address = `${BLANK}?${++this.#started}`;
     const { isRunning } = this.#browser;
     const browser = await this.#browser.get(() => this.#start(address, options));
@@ -83,7 +93,7 @@ export class ApplicationWindows implements Windows {
     return (await target.page())!;
   }
 
-  async #start(address: string, { width, height, left, top }: WindowOptions): Promise<Browser> {
+  async #start(address: string, { width, height, left, top }: Partial<Bounds>): Promise<Browser> {
     await preparePreferences(this.#profile);
     const browser = await launchBrowser({
       headless: false,

@@ -7,11 +7,9 @@ import { needBrowser, setUp } from './setup.mjs';
 setUp();
 const out = await buildAll();
 await needBrowser();
-const application = spawn(
-  process.execPath,
-  ['--enable-source-maps', join(out, 'backend', 'main.mjs'), ...process.argv.slice(2)],
-  { stdio: 'inherit' },
-);
+const application = spawn(process.execPath, [join(out, 'backend', 'main.mjs'), ...process.argv.slice(2)], {
+  stdio: 'inherit',
+});
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => application.kill(signal));
 // npm passes a signal on to a shell between us, which dies of it and tells nobody.
 const parent = process.ppid;

@@ -4,8 +4,13 @@ import { dirname, join } from 'node:path';
 import type { Helper } from './helper.ts';
 
 /** Starts the application with the user's session, or no longer. True when the system holds what was wanted. */
-export async function openAtLogin(helper: Helper, name: string, wanted: boolean): Promise<boolean> {
-  const command = [process.execPath, ...process.argv.slice(1, 2)];
+export async function openAtLogin(
+  helper: Helper,
+  name: string,
+  dataFolder: string,
+  wanted: boolean,
+): Promise<boolean> {
+  const command = [process.execPath, ...process.argv.slice(1, 2), '--data', dataFolder];
   if (process.platform === 'win32') {
     return helper.request('openAtLogin', {
       name,

@@ -29,7 +29,7 @@ export async function openNative(options: { dataFolder: string; applicationName:
       keyFile: join(dataFolder, 'secure-storage.json'),
       keyring: systemKeyring(applicationName, closing.signal),
     }),
-    system: systemLinks(helper, applicationName),
+    system: systemLinks(helper, applicationName, dataFolder),
     close() {
       closing.abort();
       return helper.close();

@@ -12,7 +12,7 @@ describe.runIf(process.platform === 'linux')('what a Linux session tells and doe
   let system: ReturnType<typeof systemLinks>;
   beforeEach(() => {
     helper = new Helper();
-    system = systemLinks(helper, 'Vuzo');
+    system = systemLinks(helper, 'Vuzo', '/srv/cabinet');
   });
   afterEach(() => helper.close());
   beforeAll(() => vi.stubEnv('XDG_CONFIG_HOME', programs.folder));
@@ -71,15 +71,10 @@ describe.runIf(process.platform === 'linux')('what a Linux session tells and doe
 
   it('opens with the session while that is wanted, and says so only when it holds', async () => {
     const item = join(programs.folder, 'autostart', 'Vuzo.desktop');
-    vi.spyOn(process, 'argv', 'get').mockReturnValue([
-      'node',
-      '/opt/été "1" $x 100%\\main.mjs',
-      '--data',
-      'x',
-    ]);
+    vi.spyOn(process, 'argv', 'get').mockReturnValue(['node', '/opt/été "1" $x 100%\\main.mjs', '--demo']);
     expect(await system.openAtLogin(true)).toBe(true);
     expect(readFileSync(item, 'utf8')).toContain(
-      `Exec="${process.execPath}" "/opt/été \\\\"1\\\\" \\\\$x 100%%\\\\\\\\main.mjs"\n`,
+      `Exec="${process.execPath}" "/opt/été \\\\"1\\\\" \\\\$x 100%%\\\\\\\\main.mjs" "--data" "/srv/cabinet"\n`,
     );
     expect(await system.openAtLogin(false)).toBe(true);
     expect(existsSync(item)).toBe(false);

@@ -8,7 +8,7 @@ import { openAtLogin } from './login-item.ts';
 const base64 = (dataAddress: string) => dataAddress.slice(dataAddress.indexOf(',') + 1);
 const icons = { dark: base64(darkIcon), light: base64(lightIcon), macos: base64(macosIcon) };
 
-export function systemLinks(helper: Helper, applicationName: string): SystemLinks {
+export function systemLinks(helper: Helper, applicationName: string, dataFolder: string): SystemLinks {
   const themeListeners = new Set<(dark: boolean) => void>();
   let watchesTheme = false;
   return {
@@ -26,7 +26,7 @@ export function systemLinks(helper: Helper, applicationName: string): SystemLink
       return () => themeListeners.delete(listener);
     },
     removableDrives: () => helper.request('removableDrives', {}),
-    openAtLogin: (wanted) => openAtLogin(helper, applicationName, wanted),
+    openAtLogin: (wanted) => openAtLogin(helper, applicationName, dataFolder, wanted),
     showTray: (menu) =>
       helper.watch(
         'showTray',

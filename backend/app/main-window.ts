@@ -1,0 +1,45 @@
+import type { Bounds } from '#desktop/desktop.ts';
+import { desktop } from '../core/desktop.ts';
+import { getWindowSize, setWindowSize } from '../core/installation.ts';
+import { saveBeforeClose } from './save-before-close.ts';
+
+let isOffered = false;
+let opening: Promise<void> | undefined;
+
+/** Raises the main window, or opens it at a page. */
+export async function showMainWindow(path = '/'): Promise<void> {
+  isOffered = true;
+  const [open] = desktop().windows.list();
+  if (open) return open.show();
+  // An impatient user starts the program again before its window is there.
+  opening ??= openMainWindow(path).finally(() => {
+    opening = undefined;
+  });
+  return opening;
+}
+
+/** For a second start of the program: answers what that one tells its user. */
+export function showAgain(): string {
+  if (!isOffered) return 'it is still starting, or has no window and told the address for a browser';
+  void showMainWindow();
+  return 'its window is shown';
+}
+
+export const mainWindowBounds = (): Bounds => ({
+  ...getWindowSize(),
+  left: numberOf(process.env.WINDOW_X),
+  top: numberOf(process.env.WINDOW_Y),
+});
+
+async function openMainWindow(path: string): Promise<void> {
+  const window = await desktop().windows.open({ path, ...mainWindowBounds() });
+  saveBeforeClose(window);
+  let resting: NodeJS.Timeout | undefined;
+  window.onResize(({ width, height }) => {
+    clearTimeout(resting);
+    if (width > 640 && height > 480) resting = setTimeout(setWindowSize, 1000, { width, height }).unref();
+  });
+}
+
+const numberOf = (text: string | undefined) =>
+  text && Number.isFinite(Number(text)) ? Number(text) : undefined;

@@ -1,0 +1,57 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { openDesktop } from '#desktop/open.ts';
+import { setDesktop } from '../core/desktop.ts';
+import { setUserDataFolder } from '../core/installation.ts';
+import { startLog } from './log.ts';
+import { mainWindowBounds, showAgain } from './main-window.ts';
+import { beTheOnlyOne } from './one-instance.ts';
+
+export interface StartOptions {
+  data?: string;
+  headless?: boolean;
+  demo?: boolean;
+}
+
+/** Starts the one process that owns the databases, and opens the first window. */
+export async function startBackEnd(options: StartOptions): Promise<void> {
+  const dataFolder = resolve(options.data ?? usualDataFolder());
+  mkdirSync(dataFolder, { recursive: true });
+  setUserDataFolder(dataFolder);
+
+  const only = await beTheOnlyOne(dataFolder, showAgain);
+  if (!only) return;
+  startLog();
+
+  const desktop = await openDesktop({
+    screens: screensFolder(),
+    dataFolder,
+    headless: options.headless ?? false,
+    firstWindow: mainWindowBounds(),
+    answer: (...call) => app.answerWindow(...call),
+    onGone: (window) => app.leaveWindow(window),
+  });
+  setDesktop(desktop);
+  // Only now: the features take as long to load as the window's browser takes to start.
+  const app = await import('./app.ts');
+  await app.run(desktop, only, options.demo ?? false);
+}
+
+function usualDataFolder(): string {
+  const home = homedir();
+  const parent =
+    {
+      win32: process.env.APPDATA ?? join(home, 'AppData', 'Roaming'),
+      darwin: join(home, 'Library', 'Application Support'),
+    }[process.platform as string] ??
+    (process.env.XDG_CONFIG_HOME || join(home, '.config'));
+  return join(parent, 'vuzo');
+}
+
+function screensFolder(): string {
+  const built = join(import.meta.dirname, '..', 'screens');
+  return existsSync(join(built, 'index.html'))
+    ? built
+    : join(import.meta.dirname, '..', '..', 'dist', 'screens');
+}
