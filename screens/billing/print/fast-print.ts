@@ -52,6 +52,8 @@ async function printInDialog(html: string): Promise<void> {
   frame.srcdoc = html;
   document.body.append(frame);
   await new Promise((loaded) => frame.addEventListener('load', loaded, { once: true }));
+  // Asked while it still ends its loading, a page opens the dialog later, when it would be gone.
+  await new Promise((rested) => setTimeout(rested));
   frame.contentWindow?.print();
   frame.remove();
 }
