@@ -29,6 +29,7 @@ export const thisComputerOperations = {
   'get-lan-addresses': operation('here', { run: lanAddresses }),
   'get-machine-information': operation('here', { run: getMachineInformation }),
   'get-handle-stats': operation('here', { run: getHandleStatistics }),
+  'get-secure-storage-kind': operation('here', { run: () => desktop().secure.kind }),
   'get-open-at-login': operation('here', { reads: 'installation', run: () => getOpenAtLogin() }),
   'set-open-at-login': operation('here', {
     input: { value: flag },
@@ -111,6 +112,8 @@ export const thisComputerOperations = {
   }),
   'restart-application': operation('here', {
     run: () => {
+      // The next one would tell its address to nobody.
+      if (!desktop().hasDisplay) refuse('no_window');
       process.once('exit', () => {
         const again = spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
           detached: true,

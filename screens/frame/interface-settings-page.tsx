@@ -1,4 +1,4 @@
-import { Select, Stack, Switch, useMantineColorScheme } from '@mantine/core';
+import { Select, Stack, Switch, Text, useMantineColorScheme } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { Language } from '#shared/languages.ts';
 import { useAction, useAnswer } from '../ui/data.ts';
@@ -47,6 +47,7 @@ function ThisComputer() {
   const setLang = useAction('set-lang');
   const setIsFull = useAction('set-is-full');
   const openAtLogin = useAnswer('get-open-at-login', {});
+  const secureStorage = useAnswer('get-secure-storage-kind', {});
   const setOpenAtLogin = useAction('set-open-at-login');
   const { colorScheme, setColorScheme } = useMantineColorScheme();
   return (
@@ -84,6 +85,14 @@ function ThisComputer() {
         disabled={setOpenAtLogin.isPending}
         onChange={(event) => setOpenAtLogin.mutate({ value: event.currentTarget.checked })}
       />
+      {secureStorage.data === 'file' && (
+        <Text c="dimmed" size="sm">
+          {t(
+            'interfacePage.keyInFile',
+            'Cet ordinateur n’a pas de trousseau de clés. La clé qui protège les mots de passe retenus et les certificats est donc gardée dans un fichier que seul votre compte peut lire.',
+          )}
+        </Text>
+      )}
     </>
   );
 }
