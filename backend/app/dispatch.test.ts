@@ -46,6 +46,11 @@ test('a call without a doctor is refused when it asks for his data', async () =>
   expect(await runOperation(read, {}, caller)).toBe(1);
 });
 
+test('nobody has a right at this computer by leaving his account', async () => {
+  const save = dispatch('save-external-system', { name: null }, { ...caller, doctor: null });
+  expect(await refusalOf(save)).toBe('no_doctor');
+});
+
 test('a write that finds no room on the disk is refused in words that help', async () => {
   const write = operation('PUT x', {
     run(_, { db }) {

@@ -31,7 +31,8 @@ export async function dispatch(name: string, input: unknown, caller: Caller): Pr
 async function run(operation: Operation, input: unknown, caller: Caller): Promise<unknown> {
   if (operation.road !== 'here' && getIsClient())
     return askPracticeServer(operation, readInput(operation, input), caller);
-  if (operation.road === 'here' && operation.needs && caller.doctor) {
+  if (operation.road === 'here' && operation.needs) {
+    if (!caller.doctor) refuse('no_doctor');
     // The right is one at the doctor whose account is open, wherever his data lie.
     const person = await run(operations['get-signed-in-user'], {}, caller);
     requirePermission(operation.needs, person as RequestUser | null);

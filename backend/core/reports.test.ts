@@ -36,14 +36,16 @@ afterAll(() => {
 });
 
 test('a fault is reported for doctors who allow it, without what it says about people', async () => {
-  const fault = new Error('1985031512345 of anne@example.com, x-user-password: s3cret');
+  const fault = new Error(
+    '1985031512345 of anne@example.com, x-user-password: s3cret, Authorization: Bearer t0ken',
+  );
   expect(await sendErrorReport(fault, 'patients', discreet)).toBe(false);
   // No doctor in particular: one of the two doesn't want it.
   expect(await sendErrorReport(fault, 'start', null)).toBe(false);
   expect(await sendErrorReport(fault, 'patients', open)).toBe(true);
   expect(told).toMatchObject([{ type: 'patients', codePrestataire: open }]);
   expect(told[0]!.data).toContain('reports.test.ts');
-  expect(told[0]!.data).not.toMatch(/1985031512345|anne@|s3cret/);
+  expect(told[0]!.data).not.toMatch(/1985031512345|anne@|s3cret|t0ken/);
 });
 
 test('a refused request is reported by its route and outcome, never with what was sent', async () => {

@@ -89,7 +89,7 @@ export function withoutPersonalData(text: string): string {
     .replace(/\b\d{13}\b/g, '[matricule]')
     .replace(/\b[\w.+-]+@[\w-]+\.[\w.-]+\b/g, '[e-mail]')
     .replace(
-      /(authorization|x-user-password|token|password)(["']?\s*[:=]\s*["']?)[^\s"',}]+/gi,
+      /(authorization|x-user-password|token|password)(["']?\s*[:=]\s*["']?)(?:(?:Bearer|Basic) )?[^\s"',}]+/gi,
       '$1$2[secret]',
     );
 }
