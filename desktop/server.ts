@@ -137,7 +137,7 @@ export class ScreenServer {
   }
 }
 
-const EMPTY = '<!doctype html><meta name="color-scheme" content="light dark"><title>Vuzo</title>';
+const EMPTY = '<!doctype html><meta name="color-scheme" content="light dark"><title>Vuzo…</title>';
 
 /** Documents, whoever wrote them, keep their looks; nothing in them runs or asks elsewhere. */
 const DOCUMENT_POLICY = "default-src 'self' data:; style-src 'self' data: 'unsafe-inline'; script-src 'none'";

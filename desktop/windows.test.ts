@@ -124,6 +124,24 @@ describe.skipIf(missingTools.length)('windows', () => {
     });
   });
 
+  it('offers no menu of the browser, which would translate or share the page', async () => {
+    await windows.open({ path: '/', width: 700, height: 500, left: 0, top: 0 });
+    await (await firstPage()).evaluate(() => {
+      document.body.innerHTML =
+        '<textarea style="position: fixed; inset: 0; width: 50%; height: 100%"></textarea>';
+    });
+    const shown = () => execFileSync('xdotool', ['search', '--onlyvisible', '--name', '']).length;
+    const rightClick = (x: number) => execFileSync('xdotool', ['mousemove', String(x), '200', 'click', '3']);
+    const withoutMenu = shown();
+    rightClick(500);
+    await new Promise((settle) => setTimeout(settle, 1000));
+    expect(shown()).toBe(withoutMenu);
+    // That of a text stays: cut, copy, paste.
+    rightClick(100);
+    await waitFor(() => expect(shown()).toBeGreaterThan(withoutMenu));
+    press('Escape');
+  });
+
   it('hands foreign addresses to the default program, and grants what the screens need', async () => {
     await windows.open({ path: '/' });
     const page = await firstPage();

@@ -1,4 +1,4 @@
-import type { Bounds } from '#desktop/desktop.ts';
+import type { Bounds, DesktopWindow } from '#desktop/desktop.ts';
 import { desktop } from '../core/desktop.ts';
 import { getWindowSize, setWindowSize } from '../core/installation.ts';
 import { saveBeforeClose } from './save-before-close.ts';
@@ -34,11 +34,18 @@ export const mainWindowBounds = (): Bounds => ({
 async function openMainWindow(path: string): Promise<void> {
   const window = await desktop().windows.open({ path, ...mainWindowBounds() });
   saveBeforeClose(window);
+  if (getWindowSize().isMaximized) await window.setState('maximized');
   let resting: NodeJS.Timeout | undefined;
-  window.onResize(({ width, height }) => {
+  window.onResize((bounds) => {
     clearTimeout(resting);
-    if (width > 640 && height > 480) resting = setTimeout(setWindowSize, 1000, { width, height }).unref();
+    // A window that has gone meanwhile keeps the size that it had before.
+    resting = setTimeout(() => keepSize(window, bounds).catch(() => {}), 1000).unref();
   });
+}
+
+async function keepSize(window: DesktopWindow, { width, height }: Bounds): Promise<void> {
+  if ((await window.state()) === 'maximized') setWindowSize({ ...getWindowSize(), isMaximized: true });
+  else if (width > 640 && height > 480) setWindowSize({ width, height });
 }
 
 const numberOf = (text: string | undefined) =>

@@ -91,7 +91,7 @@ export const [getReferral, setReferral] = kept('referral', z.string().nullable()
 export const [getOpenAtLogin, setOpenAtLogin] = kept('openAtLogin', flag, false);
 export const [getWindowSize, setWindowSize] = kept(
   'windowSize',
-  z.object({ width: z.number(), height: z.number() }),
+  z.object({ width: z.number(), height: z.number(), isMaximized: flag.optional() }),
   {
     width: 1280,
     height: 800,
