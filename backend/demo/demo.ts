@@ -62,6 +62,7 @@ export function createDemoPractice(): Promise<DoctorCode> {
     // Should the program be killed before the end, the next start clears away what is there.
     setDemoDoctorsRemoval({ codes: [...demoDoctors] });
     try {
+      progress(0, shares[0]!.step);
       const practice = await openDemoPractice();
       let done = 0;
       for (const { step, weight, seed } of shares) {

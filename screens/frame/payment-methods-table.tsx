@@ -60,7 +60,7 @@ export function PaymentMethodsTable() {
             <Table layout="fixed">
               <Table.Thead>
                 <Table.Tr>
-                  <Table.Th w="40%">{t('interfacePage.method', 'Moyen de paiement')}</Table.Th>
+                  <Table.Th w="30%">{t('interfacePage.method', 'Moyen de paiement')}</Table.Th>
                   {places.map(({ place, title }) => (
                     <Table.Th key={place}>{t(title.key, title.french)}</Table.Th>
                   ))}
