@@ -12,7 +12,8 @@ export function DemoBadge() {
       color="yellow"
       c="var(--mantine-color-text)"
       size="lg"
-      ms="md"
+      mx="md"
+      flex="none"
       style={{ cursor: 'pointer' }}
     >
       {t('demo.badge', 'Démonstration')}

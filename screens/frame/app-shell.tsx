@@ -13,7 +13,7 @@ export function AppShell(props: { navbar: ReactNode; head?: ReactNode; children:
       <Frame.Navbar>{navbar}</Frame.Navbar>
       <Frame.Header className={classes.header}>
         {head}
-        <Group gap="xs">
+        <Group gap="xs" wrap="nowrap">
           <SignedInPeopleMenu />
           <LanguageMenu />
           <ColorSchemeToggle />

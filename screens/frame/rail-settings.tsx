@@ -1,5 +1,5 @@
 import { Avatar, Button, ColorInput, FileButton, Group, SegmentedControl, Text } from '@mantine/core';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction } from '../ui/data.ts';
 import { FormRow } from '../ui/form-row.tsx';
@@ -24,15 +24,11 @@ export function RailSettings({ look }: { look: Look }) {
     mutate({ value: next });
   };
   const color = (field: 'navbarBg' | 'navbarIconColor' | 'navbarActiveBg', label: string) => (
-    <ColorInput
-      withEyeDropper={false}
+    <KeptColor
       label={label}
       disabled={field !== 'navbarBg' && !shown.navbarBg}
-      placeholder={t('interfacePage.usual', 'Par défaut')}
       value={shown[field]}
-      onChange={(value) => show({ ...shown, [field]: value })}
-      onChangeEnd={(value) => save({ [field]: value })}
-      onBlur={() => shown[field] !== look[field] && save({})}
+      onKeep={(value) => save({ [field]: value })}
     />
   );
   return (
@@ -89,5 +85,42 @@ export function RailSettings({ look }: { look: Look }) {
         {color('navbarActiveBg', t('interfacePage.navbarActiveBg', 'Page ouverte'))}
       </FormRow>
     </>
+  );
+}
+
+interface ColorProps {
+  label: string;
+  disabled: boolean;
+  value: string;
+  onKeep(color: string): void;
+}
+
+/** Kept once it is picked or typed to its end: "#203" is only on its way to "#20304a". */
+function KeptColor({ value, onKeep, ...input }: ColorProps) {
+  const { t } = useTranslation();
+  const [typed, setTyped] = useState<string | null>(null);
+  const latest = useRef<string | null>(null);
+  const type = (text: string | null) => {
+    latest.current = text;
+    setTyped(text);
+  };
+  const keep = () => {
+    const color = latest.current;
+    if (color !== null && color !== value && /^(#[\da-f]{6})?$/i.test(color)) onKeep(color);
+  };
+  return (
+    <ColorInput
+      {...input}
+      withEyeDropper={false}
+      fixOnBlur={false}
+      placeholder={t('interfacePage.usual', 'Par défaut')}
+      value={typed ?? value}
+      onChange={type}
+      onChangeEnd={keep}
+      onBlur={() => {
+        keep();
+        type(null);
+      }}
+    />
   );
 }
