@@ -6,6 +6,7 @@ import type { Desktop } from '#desktop/desktop.ts';
 import { statusMarks } from '#shared/billing/invoice-status.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { countInvoicesByStatus } from '../billing/history-counts.ts';
+import { writeActivityLog } from '../core/activity-log.ts';
 import { demoDoctors } from '../core/demo-practice.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
@@ -85,7 +86,7 @@ test('a practice that one would show, the same at each run', async () => {
 
   const people = () => databaseOf(kestra).all`SELECT surname, name, matricule, phone, city FROM patients`;
   const before = people();
-  removeDemoDoctors();
+  await removeDemoDoctors();
   await createDemoPractice();
   expect(people()).toEqual(before);
 });
@@ -102,7 +103,9 @@ test('its removal leaves nothing of it, and the real doctor beside it as he was'
   const before = ofReal();
   expect(traces().length).toBeGreaterThan(5);
 
-  removeDemoDoctors();
+  const logged = writeActivityLog('userSignedIn', kestra, 1, 'users');
+  await removeDemoDoctors();
+  await logged;
   expect(traces()).toEqual([]);
   expect(knownDoctors()).toEqual([real]);
   expect(getMultiPorts()).toEqual([served(real, 54383)]);

@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { specialtyForText } from '#shared/doctors/specialities.ts';
 import { seedDemo as seedAgenda } from '../agenda/demo.ts';
 import { seedDemo as seedInvoices } from '../billing/demo.ts';
+import { finishActivityLog } from '../core/activity-log.ts';
 import { type DemoPractice, type DemoShare, demoDoctors, isDemoDoctor } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
@@ -76,7 +77,7 @@ export function createDemoPractice(): Promise<DoctorCode> {
         done += weight;
       }
     } catch (error) {
-      removeDueDemoDoctors();
+      await removeDemoDoctors();
       throw error;
     }
     setIsDemo(true);
@@ -131,8 +132,10 @@ async function openDemoPractice(): Promise<DemoPractice> {
 }
 
 /** Takes the demo off this installation. What is still in other programs' hands goes at the next start. */
-export function removeDemoDoctors(): void {
+export async function removeDemoDoctors(): Promise<void> {
   setDemoDoctorsRemoval({ codes: [...demoDoctors] });
+  // Lines on their way to its log would make their folder again.
+  await finishActivityLog();
   removeDueDemoDoctors();
 }
 

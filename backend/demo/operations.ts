@@ -12,9 +12,9 @@ export const demoOperations = {
   'create-demo-practice': operation('here', { run: createDemoPractice }),
   /** Answers the doctors who are gone. Without a demo, whoever has their codes is somebody else. */
   'remove-demo-doctors': operation('here', {
-    run: () => {
+    run: async () => {
       if (!getIsDemo()) return [];
-      removeDemoDoctors();
+      await removeDemoDoctors();
       return demoDoctors;
     },
   }),
