@@ -106,6 +106,8 @@ test('when the server is killed, the workstation says so, keeps what was typed a
   await server.kill();
   await page.keyboard.press('Tab');
   await page.waitForSelector('[role=dialog] ::-p-text(Le serveur du cabinet ne répond pas.)');
+  await page.waitForSelector('[role=dialog] :focus');
+  await page.keyboard.press('Enter');
   await server.start();
   await page.waitForSelector('[role=dialog]', { hidden: true });
   expect(

@@ -84,7 +84,15 @@ function Waiting({ children, actions }: { children: string; actions?: ReactNode 
   const lasts = useIsFelt(800);
   return (
     <Dialog opened={lasts}>
-      <Group wrap="nowrap" align="start" role="alert">
+      {/* It comes while somebody types: his next Enter must press no button. */}
+      <Group
+        wrap="nowrap"
+        align="start"
+        role="alert"
+        data-autofocus
+        tabIndex={-1}
+        style={{ outline: 'none' }}
+      >
         <Loader size="sm" mt={2} />
         <Text>{children}</Text>
       </Group>
