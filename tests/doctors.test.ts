@@ -57,6 +57,8 @@ test('a new practice adds its doctors by keyboard, each with his certificate', a
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await page.waitForSelector('nav ::-p-text(Weber)');
+  await page.waitForSelector('h1 ::-p-text(Patients)');
+  await go(page, '/settings/add-doctor-key');
   await giveCertificate('Marc Klein');
   await sees(page, 'Un certificat au nom de Marc Klein');
   await page.keyboard.press('Escape');

@@ -1,8 +1,9 @@
 import { Button, Group, Stack } from '@mantine/core';
 import { useForm } from '@mantine/form';
+import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
-import { useAction } from '../ui/data.ts';
+import { useAction, WindowDoctor } from '../ui/data.ts';
 import { FormRow } from '../ui/form-row.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { wordRefusals } from '../ui/refusals.ts';
@@ -32,9 +33,11 @@ export function AddDoctorPage() {
       ...rules,
     },
   });
+  // The first start asks for nothing more: the certificate can wait on the doctor's page.
+  const next = use(WindowDoctor) ? '/settings/add-doctor-key' : '/';
   const add = useAction('add-doctor');
   const open = useAction('open-doctor', {
-    onSuccess: () => navigate('/settings/add-doctor-key'),
+    onSuccess: () => navigate(next),
     onError: (_, { doctor }) => navigate(`/leave?doctor=${doctor}`),
   });
   const save = form.onSubmit((values) => {
