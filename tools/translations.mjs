@@ -16,7 +16,7 @@ const form = new RegExp(String.raw`defaultValue(_\w+):\s*${quoted}`, 'g');
 
 const french = new Map();
 for (const file of filesIn('screens', /(?<!\.test)\.tsx?$/)) {
-  const code = readFileSync(join(top, file), 'utf8').replace(/\/\*[\s\S]*?\*\//g, '');
+  const code = readFileSync(join(top, file), 'utf8').replace(/(?<=^|[\s{(])\/\*[\s\S]*?\*\//g, '');
   const found = [...code.matchAll(said)].map(([, key, ...texts]) => [key, ...texts]);
   for (const [, key, forms] of code.matchAll(counted)) {
     for (const [, suffix, ...texts] of forms.matchAll(form)) found.push([key + suffix, ...texts]);
