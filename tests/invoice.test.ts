@@ -156,10 +156,18 @@ test('in the window, a usual visit asks for its kilometres, and another insuranc
   await page.waitForSelector('input[aria-label=Patient]:focus');
   expect(invoices().at(-1)?.total).toBe(9030 + 12 * 60);
 
-  // One click on the record would bill one kilometre.
+  // On his record, the key of a new invoice means him.
   await open('/invoices/history');
   await press('Enter');
   await page.locator('aside button ::-p-text(Weyden)').click();
+  await see('Ses factures');
+  await press('F2');
+  await page.waitForSelector('[role=dialog] ::-p-text(Weyden)');
+  await page.waitForSelector('[role=dialog] [data-field=code]:focus');
+  await press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+
+  // One click on the record would bill one kilometre.
   await page.locator('button ::-p-text(V1+K1)').click();
   await page.waitForSelector('[role=dialog] [data-row="1"] [data-field=number]:focus');
 });

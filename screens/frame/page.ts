@@ -44,7 +44,7 @@ export interface RailEntry {
   /** The word under the icon, when not the title. */
   label?: Text;
   end?: 'bottom';
-  /** The key that leads here from every page: "F2". */
+  /** The key that leads here: "F2". A button of the open page takes it over by its `aria-keyshortcuts`. */
   hotkey?: string;
   /** For a page of the whole practice, which opens while no doctor's account is. */
   onlyAtStart?: true;

@@ -45,8 +45,13 @@ function Entry({ page }: { page: RailPage }) {
   const isHere = [useLocation().pathname, ...useTrail().map(({ path }) => path)].includes(page.path);
   const target = useTarget();
   const navigate = useNavigate();
-  // The page under a dialog stays until that is closed.
-  const go = () => !document.querySelector('[aria-modal=true]') && navigate(target);
+  const go = () => {
+    // The page under a dialog stays until that is closed.
+    if (document.querySelector('[aria-modal=true]')) return;
+    const ofPage = document.querySelector<HTMLElement>(`main [aria-keyshortcuts=${hotkey}]`);
+    if (ofPage) ofPage.click();
+    else void navigate(target);
+  };
   useHotkeys(hotkey ? [[hotkey, go]] : [], []);
   return (
     <Link

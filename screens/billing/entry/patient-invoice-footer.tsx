@@ -57,6 +57,8 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
       <Button
         variant="light"
         size="compact-sm"
+        title="F2"
+        aria-keyshortcuts="F2"
         onClick={() => openInvoice({ flow: 'invoice', state: { patientId } })}
       >
         {t('headers.invoiceStep1', 'Nouvelle facture')}
