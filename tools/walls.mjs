@@ -15,6 +15,22 @@ const mayImport = {
 /** Folders of mechanisms that every feature of the back end is made of. */
 const foundations = ['core', 'db', 'server'];
 
+/** What a feature of the screens offers the others. File by file: one face would load all of it with each page. */
+const offered = {
+  billing: ['entry/patient-invoice-footer.tsx', 'payment-names.ts'],
+  demo: ['demo-badge.tsx'],
+  frame: ['context.ts', 'main-page.tsx', 'page.ts', 'password-prompt.tsx'],
+  patients: [
+    'card-values.ts',
+    'current-patient.ts',
+    'patient-form.tsx',
+    'patient-line.tsx',
+    'patient-picker.tsx',
+    'search-palette.tsx',
+  ],
+  users: ['signed-in-people.tsx'],
+};
+
 const breaches = [];
 for (const [folder, allowed] of Object.entries(mayImport)) {
   for (const file of sources(join(top, folder))) {
@@ -27,16 +43,19 @@ for (const [folder, allowed] of Object.entries(mayImport)) {
         if (folder === 'screens' && there === 'backend' && typeOnly) continue;
         breaches.push(`${here}: ${folder}/ may not import ${target}`);
       }
-      if (there !== 'backend' || folder !== 'backend' || isTest) continue;
-      // The lists of features stand above them all.
+      // The lists of features and pages stand above them all.
       const own = here.split('/')[1];
-      if (own.endsWith('.ts')) continue;
-      const faces = [`${feature}.ts`, 'operations.ts', own === 'demo' && 'demo.ts'];
-      const face = foundations.includes(feature) || faces.includes(inner ?? '');
-      if (inner && feature !== own && !face) {
+      if (there !== folder || isTest || own.includes('.') || !inner || feature === own) continue;
+      if (folder === 'backend' && !foundations.includes(feature)) {
+        if ([`${feature}.ts`, 'operations.ts', own === 'demo' && 'demo.ts'].includes(inner)) continue;
         breaches.push(
           `${here}: reach backend/${feature} through ${feature}.ts or operations.ts, not ${inner}`,
         );
+      }
+      if (folder === 'screens' && feature !== 'ui') {
+        if (own !== 'ui' && offered[feature]?.some((face) => target === `screens/${feature}/${face}`))
+          continue;
+        breaches.push(`${here}: ${target} is not offered to other features (tools/walls.mjs lists what is)`);
       }
     }
   }
@@ -55,14 +74,9 @@ function sources(folder) {
 function* imports(file) {
   const text = readFileSync(file, 'utf8');
   for (const [, typeOnly, from] of text.matchAll(
-    /^(?:import|export)\s+(type\s)?(?:[^'"`;]*?\sfrom\s+)?'([^']+)'/gm,
+    /(?:^(?:import|export)\s+(type\s)?(?:[^'"`;]*?\sfrom\s+)?|\bimport\(\s*)'([#.][^']+)'/gm,
   )) {
-    if (from.startsWith('#')) yield { target: from.slice(1), typeOnly: Boolean(typeOnly) };
-    else if (from.startsWith('.')) {
-      yield {
-        target: relative(top, join(dirname(file), from)).replaceAll('\\', '/'),
-        typeOnly: Boolean(typeOnly),
-      };
-    }
+    const target = from.startsWith('#') ? from.slice(1) : relative(top, join(dirname(file), from));
+    yield { target: target.replaceAll('\\', '/'), typeOnly: Boolean(typeOnly) };
   }
 }
