@@ -59,7 +59,7 @@ export const thisComputerOperations = {
   }),
   'convert-to-several-doctors': operation('here', {
     needs: 'settings.access',
-    run: (_, { doctor }) => convertToSeveralDoctors(doctor, null),
+    run: (_, { doctor }) => convertToSeveralDoctors(doctor),
   }),
   'open-folder': operation('here', {
     input: { path: filled },

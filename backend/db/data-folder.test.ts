@@ -8,7 +8,6 @@ import {
   convertToSeveralDoctors,
   detectAndSetDbUsbDrive,
   findNewestFlashDriveBackup,
-  holdsDatabase,
   markAsActive,
 } from './data-folder.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from './doctor-databases.ts';
@@ -56,20 +55,17 @@ test('a drive takes over only with a newer copy than the one in use', () => {
 
 test('an installation for one doctor becomes one for several, with all its data', async () => {
   const db = ensureDoctorDatabase(doctor, getDbPath(doctor), testSurroundings);
-  await expect(convertToSeveralDoctors(doctor, null)).rejects.toThrow('No doctor found');
+  await expect(convertToSeveralDoctors(doctor)).rejects.toThrow('No doctor found');
   db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire)
     VALUES ('Dr', 'Anne', 'Weber', '', ${doctor})`;
-  await convertToSeveralDoctors(doctor, 'token');
+  await convertToSeveralDoctors(doctor);
 
   const folder = getDbPath(doctor);
   expect(folder).toBe(join(top, 'multi-corvan-tide', doctor));
-  expect(holdsDatabase(folder)).toBe(true);
+  expect(readFileSync(join(folder, 'active-drive'), 'utf8')).toMatch(/^\d{10}$/);
   expect(getDoctorName(doctor)).toBe('Dr Anne Weber');
-  expect(JSON.parse(readFileSync(join(top, 'multiPorts.json'), 'utf8'))).toEqual({
-    54382: { port: 54382, codePrestataire: doctor, serverToken: 'token' },
-  });
   expect(ensureDoctorDatabase(doctor, folder, testSurroundings).value`SELECT surname FROM doctors`).toBe(
     'Weber',
   );
-  await expect(convertToSeveralDoctors(doctor, null)).rejects.toThrow('Already Multi');
+  await expect(convertToSeveralDoctors(doctor)).rejects.toThrow('Already Multi');
 });

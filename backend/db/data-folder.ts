@@ -1,7 +1,7 @@
-import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DoctorCode } from '#backend/core/doctor-code.ts';
-import { writeJson, writeWhole } from '#backend/core/files.ts';
+import { writeWhole } from '#backend/core/files.ts';
 import {
   getIsMulti,
   setDbPath,
@@ -19,10 +19,6 @@ const ACTIVE_DRIVE = 'active-drive';
 /** Marks the folder's database as the copy in use from now on. */
 export function markAsActive(folder: string): void {
   writeWhole(join(folder, ACTIVE_DRIVE), String(Math.floor(Date.now() / 1000)));
-}
-
-export function holdsDatabase(folder: string): boolean {
-  return existsSync(join(folder, 'db.db')) && existsSync(join(folder, ACTIVE_DRIVE));
 }
 
 /**
@@ -60,11 +56,8 @@ function activeSince(folder: string): number | null {
   }
 }
 
-/** The port on which the first doctor of a practice server is served. */
-const FIRST_SERVER_PORT = 54382;
-
 /** Makes an installation for one doctor one for several. The old database stays where it was, no longer used. */
-export async function convertToSeveralDoctors(doctor: DoctorCode, serverToken: string | null): Promise<void> {
+export async function convertToSeveralDoctors(doctor: DoctorCode): Promise<void> {
   if (getIsMulti()) refuse('Already Multi');
   const db = getDatabase(doctor) ?? refuse('Database connection not found');
   const row = db.get<Record<'title' | 'name' | 'surname' | 'code_prestataire', string>>`
@@ -78,11 +71,6 @@ export async function convertToSeveralDoctors(doctor: DoctorCode, serverToken: s
   // No wait from here on: what is written to the old database after the copy would be lost.
   markAsActive(folder);
   setDoctorName(`${row.title} ${row.name} ${row.surname}`.trim(), code);
-  if (serverToken) {
-    writeJson(userDataFile('multiPorts.json'), {
-      [FIRST_SERVER_PORT]: { port: FIRST_SERVER_PORT, codePrestataire: code, serverToken },
-    });
-  }
   setIsMulti(true);
   setIsDuty(false);
   setDbPath(userDataFile('corvan-tide'));
