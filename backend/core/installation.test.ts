@@ -1,11 +1,15 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
+import { openSecureStorage } from '#desktop/native/secure.ts';
+import { setDesktop } from './desktop.ts';
 import { DoctorCode } from './doctor-code.ts';
 import {
   getDoctorName,
   getIsServer,
+  getStoredUserPassword,
   getWindowSize,
   knownDoctors,
   setUserDataFolder,
@@ -24,5 +28,24 @@ test('a damaged file counts as not set, and the other settings and doctors stay'
   expect(getIsServer()).toBe(true);
   expect(knownDoctors().map(getDoctorName)).toEqual([null, 'Dr Klein']);
   expect(getDoctorName(DoctorCode.from('3'))).toBe(null);
+  rmSync(folder, { recursive: true });
+});
+
+test('a password that was remembered in the clear is sealed once it is read; another computer’s is none', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-installation-'));
+  setUserDataFolder(folder);
+  const storage = (name: string) =>
+    openSecureStorage({ keyFile: join(folder, name), keyring: () => Promise.reject(new Error('none')) });
+  setDesktop({ secure: await storage('here') } as Desktop);
+  const doctor = DoctorCode.from('1');
+  const file = join(folder, 'doctors', doctor, 'userPassword.json');
+  mkdirSync(join(file, '..'), { recursive: true });
+  writeFileSync(file, '{"password": "tilleul"}');
+
+  expect(getStoredUserPassword(doctor)).toBe('tilleul');
+  expect(readFileSync(file, 'utf8')).not.toContain('tilleul');
+  expect(getStoredUserPassword(doctor)).toBe('tilleul');
+  setDesktop({ secure: await storage('elsewhere') } as Desktop);
+  expect(getStoredUserPassword(doctor)).toBe(null);
   rmSync(folder, { recursive: true });
 });

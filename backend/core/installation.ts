@@ -138,7 +138,10 @@ export function getStoredUserPassword(code: DoctorCode): string | null {
     return desktop().secure.decrypt(sealed);
   } catch (error) {
     // Earlier versions kept it in the clear. A sealed text is a long run of Base64.
-    if (!/^[A-Za-z\d+/]{55,}={0,2}$/.test(sealed)) return sealed;
+    if (!/^[A-Za-z\d+/]{55,}={0,2}$/.test(sealed)) {
+      setStoredUserPassword(code, sealed);
+      return sealed;
+    }
     console.error('[vuzo] a remembered password could not be read:', (error as Error).message);
     return null;
   }
