@@ -6,8 +6,10 @@ import type { ReactNode } from 'react';
 export function confirm(question: {
   title: string;
   message?: ReactNode;
-  /** The deed itself as a verb, on the red button. */
+  /** The deed itself as a verb, on the button. */
   yes: string;
+  /** Nothing is lost by it, so the button isn't red. */
+  isHarmless?: boolean;
 }): Promise<boolean> {
   return new Promise((answer) => {
     modals.openConfirmModal({
@@ -15,7 +17,7 @@ export function confirm(question: {
       children: question.message,
       labels: { confirm: question.yes, cancel: i18next.t('ui.cancel', 'Annuler') },
       closeButtonProps: { 'aria-label': i18next.t('ui.close', 'Fermer') },
-      confirmProps: { color: 'red', 'data-autofocus': true },
+      confirmProps: { color: question.isHarmless ? undefined : 'red', 'data-autofocus': true },
       onConfirm: () => answer(true),
       onClose: () => answer(false),
     });

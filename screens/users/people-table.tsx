@@ -165,6 +165,7 @@ function Cell({
               { a, p },
             ),
       yes: t('userManagement.confirmPassword', 'Demander un mot de passe'),
+      isHarmless: true,
     };
     if (await confirm(question)) add.mutate(input);
   };

@@ -33,7 +33,11 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
           <div className={classes.print}>
             <SheetPreview html={html} />
             <PrintPanel
-              paper={async () => ({ html, fileName: t('invoiceHistory.fileName', 'Factures') })}
+              paper={async () =>
+                ids.length === 1
+                  ? fetchAnswer('get-printed-invoice', { id: ids[0]! }, doctor)
+                  : { html, fileName: t('invoiceHistory.fileName', 'Factures') }
+              }
               sends={async () =>
                 isToBeMarked ? unsentAmong(await fetchAnswer('get-invoice-rows', { keys: ids }, doctor)) : []
               }

@@ -49,6 +49,7 @@ export function PrintPanel({ paper, sends, onDone, setLocked, children }: Props)
       const question = {
         title: t('printPanel.isPrinted', 'L’impression a-t-elle réussi ?'),
         yes: t('printPanel.markSent', 'Oui, marquer comme envoyé'),
+        isHarmless: true,
       };
       if (sent.length) {
         if (outcome === 'perhaps' && !(await confirm(question))) return;
