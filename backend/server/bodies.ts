@@ -3,8 +3,9 @@ import type { FastifyInstance } from 'fastify';
 /** Documents and imports come whole. */
 export const BODY_LIMIT = 30 * 1024 * 1024;
 const MOST_FIELDS = 1000;
+const LONGEST_LIST = 100_000;
 
-/** A body is a record of fields, as JSON or as a form; an empty one has none. */
+/** A body is a record of fields, as JSON or as a form; an empty one has none, nor has a list. */
 export function readBodies(app: FastifyInstance): void {
   const readJson = app.getDefaultJsonParser('error', 'error');
   app.removeAllContentTypeParsers();
@@ -12,6 +13,8 @@ export function readBodies(app: FastifyInstance): void {
     if (text === '') done(null, {});
     // Told by its first sign: taking a huge list or text for fields would hold up the whole practice.
     else if (/^\s*\{/.test(text)) void readJson(request, text, done);
+    else if (/^\s*\[/.test(text) && text.length <= LONGEST_LIST)
+      void readJson(request, text, (error) => done(error, {}));
     else done(badRequest(400));
   });
   app.addContentTypeParser<string>(
