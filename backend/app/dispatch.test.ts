@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -6,8 +6,9 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import { rowId, text } from '../core/fields.ts';
 import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
-import { closeAllDatabases, databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { surroundingsOf } from '../db/surroundings.ts';
+import { removeDataFolder } from '../db/testing.ts';
 import { createUser } from '../users/users.ts';
 import { dispatch, runOperation } from './dispatch.ts';
 
@@ -20,10 +21,7 @@ beforeAll(() => {
   setIsMulti(true);
   ensureDoctorDatabase(doctor, getDbPath(doctor), surroundingsOf(doctor));
 });
-afterAll(() => {
-  closeAllDatabases();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => removeDataFolder(folder));
 
 const refusalOf = (call: Promise<unknown>) =>
   call.then(

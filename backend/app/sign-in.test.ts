@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -13,8 +13,8 @@ import {
   setStoredUserPassword,
   setUserDataFolder,
 } from '../core/installation.ts';
-import { closeAllDatabases, databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
-import { testSurroundings } from '../db/testing.ts';
+import { databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { removeDataFolder, testSurroundings } from '../db/testing.ts';
 import { createDoctor } from '../doctors/doctors.ts';
 import { createUser, findUserByPassword, setUserName } from '../users/users.ts';
 import { dispatch } from './dispatch.ts';
@@ -35,10 +35,7 @@ beforeAll(async () => {
   await createUser({ doctor: weber, db: databaseOf(weber) }, 'partout', { name: 'Léa' });
   await createUser({ doctor: klein, db: databaseOf(klein) }, 'partout', { name: 'Léa' });
 });
-afterAll(() => {
-  closeAllDatabases();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => removeDataFolder(folder));
 
 /** What became of opening a doctor's account in the window: its user's name, or the refusal. */
 async function openDoctor(doctor: DoctorCode, input: object = {}): Promise<string | null | undefined> {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
@@ -9,8 +9,9 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
 import type { Call, Operation } from '../core/operation.ts';
 import type { Database } from '../db/database.ts';
-import { closeAllDatabases, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { surroundingsOf } from '../db/surroundings.ts';
+import { removeDataFolder } from '../db/testing.ts';
 import { billingOperations } from './operations.ts';
 
 type All = typeof billingOperations;
@@ -20,10 +21,7 @@ export function billingPractice(code = '10000001') {
   const folder = mkdtempSync(join(tmpdir(), 'vuzo-billing-'));
   setUserDataFolder(folder);
   setIsMulti(true);
-  onTestFinished(() => {
-    closeAllDatabases();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
-  });
+  onTestFinished(() => removeDataFolder(folder));
   return { folder, ...openPractice(code) };
 }
 

@@ -1,7 +1,9 @@
+import { rmSync } from 'node:fs';
+import { finishActivityLog } from '../core/activity-log.ts';
 import { initDatabaseSchema } from './base-schema.ts';
 import { Database } from './database.ts';
 import { registerFunctions } from './database-file.ts';
-import { fillDatabase } from './doctor-databases.ts';
+import { closeAllDatabases, fillDatabase } from './doctor-databases.ts';
 import type { Surroundings } from './steps/makers.ts';
 import { migrationSteps } from './steps/steps.ts';
 
@@ -40,3 +42,10 @@ export const testSurroundings: Surroundings = {
   completeClientSettings: () => {},
   storedDocuments: { path: () => null, earlierPath: () => null },
 };
+
+/** Ends a test's installation. Not before its log is written: a late line would come into a folder that is half gone. */
+export async function removeDataFolder(folder: string): Promise<void> {
+  await finishActivityLog();
+  closeAllDatabases();
+  rmSync(folder, { recursive: true, force: true });
+}

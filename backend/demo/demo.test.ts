@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -21,7 +21,7 @@ import {
 } from '../core/installation.ts';
 import { cancelWork, workState } from '../core/work.ts';
 import { closeAllDatabases, closeDatabase, databaseOf } from '../db/doctor-databases.ts';
-import { testSurroundings } from '../db/testing.ts';
+import { removeDataFolder, testSurroundings } from '../db/testing.ts';
 import { createDoctor, getDoctorRow } from '../doctors/doctors.ts';
 import { getMultiPorts, setMultiPortsConfig } from '../server/ports.ts';
 import { findUserByPassword, hasUsers } from '../users/users.ts';
@@ -34,10 +34,7 @@ beforeEach(() => {
   setUserDataFolder(folder);
   setDesktop({ secure: testSurroundings.secure } as Desktop);
 });
-afterEach(() => {
-  closeAllDatabases();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterEach(() => removeDataFolder(folder));
 
 const real = DoctorCode.from('90000034');
 const [kestra, joris] = demoDoctors as [DoctorCode, DoctorCode];

@@ -15,6 +15,7 @@ import {
 } from '../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
 import { readSetting } from '../db/settings.ts';
+import { removeDataFolder } from '../db/testing.ts';
 import { listHeldDoctors } from './doctor-list.ts';
 import { createDoctor, deleteDoctor, getDoctorRow, updateDoctorDetails } from './doctors.ts';
 import { getDoctorKeysAndCert, saveMachineKeys } from './keys.ts';
@@ -36,10 +37,7 @@ beforeEach(() => {
   setUserDataFolder(folder);
   setIsMulti(true);
   workAt('first');
-  onTestFinished(() => {
-    closeAllDatabases();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
-  });
+  onTestFinished(() => removeDataFolder(folder));
 });
 
 test('a doctor is added once, with his own chat token, and his name follows what is written of him', () => {

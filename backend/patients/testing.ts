@@ -1,11 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
-import { closeAllDatabases, type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { surroundingsOf } from '../db/surroundings.ts';
+import { removeDataFolder } from '../db/testing.ts';
 import type { PatientCard } from './card.ts';
 
 /** For a test: a practice of two doctors with empty databases, gone when the test is over. */
@@ -20,10 +21,7 @@ export function testPractice(): { here: DoctorData; colleague: DoctorData } {
       VALUES ('Dr', 'Médecin', ${code}, '', ${code})`;
     return { doctor, db };
   }) as [DoctorData, DoctorData];
-  onTestFinished(() => {
-    closeAllDatabases();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
-  });
+  onTestFinished(() => removeDataFolder(folder));
   return { here, colleague };
 }
 

@@ -1,16 +1,15 @@
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runOperation } from '../app/dispatch.ts';
-import { finishActivityLog } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsMulti, setIsServer, setUserDataFolder } from '../core/installation.ts';
 import type { Operations } from '../core/operation.ts';
-import { closeAllDatabases, type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
-import { testSurroundings } from '../db/testing.ts';
+import { type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { removeDataFolder, testSurroundings } from '../db/testing.ts';
 import { operations } from '../operations.ts';
 import { getMultiPorts, setMultiPortsConfig } from './ports.ts';
 import { practiceServer, startPracticeServer } from './practice-server.ts';
@@ -47,9 +46,7 @@ export async function startTestServer(more: Operations = {}) {
     doctors: doctors as [ServedDoctor, ServedDoctor],
     async stop() {
       await feature.stop?.();
-      await finishActivityLog();
-      closeAllDatabases();
-      rmSync(folder, { recursive: true, force: true });
+      await removeDataFolder(folder);
     },
   };
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -6,7 +6,8 @@ import { localDay } from '#shared/dates.ts';
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { setIsMulti, setUserDataFolder } from '../core/installation.ts';
-import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import { removeDataFolder } from '../db/testing.ts';
 import { createDoctor } from '../doctors/doctors.ts';
 import { getPracticeUsers, readSignInLog } from './practice-users.ts';
 import {
@@ -30,10 +31,7 @@ beforeEach(() => {
   createDoctor(weber, { title: 'Dr', name: 'Anna', surname: 'Weber' });
   createDoctor(klein, { title: 'Dr', name: 'Marc', surname: 'Klein' });
   createDoctor(old, { title: 'Dr', name: 'Paul', surname: 'Klein' }, { archived: true });
-  onTestFinished(() => {
-    closeAllDatabases();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
-  });
+  onTestFinished(() => removeDataFolder(folder));
 });
 
 /** Somebody at a computer that holds these passwords. */

@@ -1,12 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { dispatch } from '../app/dispatch.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
-import { closeAllDatabases, type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
-import { testSurroundings } from '../db/testing.ts';
+import { type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { removeDataFolder, testSurroundings } from '../db/testing.ts';
 import { createUser, findUserByPassword, isPasswordInUse } from './users.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-users-'));
@@ -20,10 +20,7 @@ beforeAll(() => {
     return { doctor, db: ensureDoctorDatabase(doctor, getDbPath(doctor), testSurroundings) };
   }) as [DoctorData, DoctorData];
 });
-afterAll(() => {
-  closeAllDatabases();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => removeDataFolder(folder));
 
 test('the first user is an administrator; those after him start without the delicate rights', async () => {
   await expect(createUser(weber, '   ')).rejects.toThrow('Password is required');
