@@ -205,6 +205,7 @@ function AccountEnd({ doctor }: { doctor: Doctor }) {
         'Son compte reste lisible, à part des autres, et peut revenir à tout moment.',
       ),
       yes: t('updateDoctorPage.archive', 'Archiver'),
+      isHarmless: true,
     };
     if (isArchived || (await confirm(question))) archive.mutate({ archived: !isArchived });
   };
