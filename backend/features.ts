@@ -1,31 +1,28 @@
-import { startAlertMessagePoller } from './app/alerts.ts';
-import { startDebugHeartbeat } from './app/debug-reports.ts';
-import { runOperation } from './app/dispatch.ts';
-import { servePdf } from './app/pdf.ts';
-import { followSessionUsers } from './app/session-users.ts';
-import { startPublishedIndexes } from './billing/cns-indexes.ts';
-import { finishActivityLog } from './core/activity-log.ts';
-import { replayJournal } from './core/journal.ts';
-import type { Feature } from './core/operation.ts';
-import { removeDueDemoDoctors } from './demo/demo.ts';
-import { startDoctorDirectory } from './doctors/directory.ts';
-import { followDoctorRecords } from './doctors/doctor-list.ts';
-import { operations } from './operations.ts';
-import { practiceClient } from './server/practice-client.ts';
-import { practiceServer } from './server/practice-server.ts';
+import { agenda } from './agenda/feature.ts';
+import { billing } from './billing/feature.ts';
+import { demo } from './demo/feature.ts';
+import { doctors } from './doctors/feature.ts';
+import { esante } from './esante/feature.ts';
+import { patients } from './patients/feature.ts';
+import { printing } from './printing/feature.ts';
+import { reports } from './reports/feature.ts';
+import { server } from './server/feature.ts';
+import { sessions } from './sessions/feature.ts';
+import { users } from './users/feature.ts';
+import { workstation } from './workstation/feature.ts';
 
-/** What starts with the back end, in this order, and stops in the reverse one. */
-export const features: Feature[] = [
-  { stop: finishActivityLog },
-  { start: removeDueDemoDoctors },
-  { start: followDoctorRecords },
-  { start: () => replayJournal() },
-  practiceServer(operations, runOperation),
-  practiceClient(),
-  { start: followSessionUsers },
-  { start: startAlertMessagePoller },
-  { start: startDebugHeartbeat },
-  { start: servePdf },
-  { start: startPublishedIndexes },
-  { start: startDoctorDirectory },
-];
+/** The features, in the order in which they start. A feature imports only those before it; `server` stays last. */
+export const features = [
+  workstation,
+  reports,
+  printing,
+  doctors,
+  users,
+  sessions,
+  esante,
+  patients,
+  agenda,
+  billing,
+  demo,
+  server,
+] as const;

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Callers } from './callers.ts';
-import { Written } from './written.ts';
+import { RawJson } from './raw-json.ts';
 
 /** The back end's answer to a call of a window. An error named "Refusal" reaches the page with its code. */
 export type Answer = (caller: string, call: string, input: unknown, doctor?: string) => Promise<unknown>;
@@ -74,7 +74,7 @@ export class Bridge {
     try {
       const answer = await this.#answer(caller, call, input, doctor);
       frame =
-        answer instanceof Written
+        answer instanceof RawJson
           ? Buffer.concat([Buffer.from(`{"id":${id},"answer":`), answer.json, Buffer.from('}')])
           : JSON.stringify({ id, answer });
     } catch (error) {

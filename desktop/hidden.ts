@@ -1,7 +1,7 @@
 import type { CDPSession, Page } from 'puppeteer-core';
 import type { HiddenPages, ImageOptions, PageSize, PdfOptions } from './desktop.ts';
-import { KeptBrowser, launchBrowser } from './kept-browser.ts';
 import { BLANK } from './server.ts';
+import { launchBrowser, SharedBrowser } from './shared-browser.ts';
 
 /** Pages at work at the same time; further calls wait for one of them. */
 const PAGES = 4;
@@ -28,7 +28,7 @@ interface HiddenPage {
 export class HiddenBrowser implements HiddenPages {
   readonly #port: number;
   readonly #waiting: (() => void)[] = [];
-  readonly #browser = new KeptBrowser();
+  readonly #browser = new SharedBrowser();
   #idle: HiddenPage[] = [];
   #busy = 0;
 

@@ -1,8 +1,8 @@
 import { tmpdir } from 'node:os';
 import { compare, type Figure, timed } from '../tools/compare.ts';
 import { HiddenBrowser } from './hidden.ts';
-import { launchBrowser } from './kept-browser.ts';
 import { ScreenServer } from './server.ts';
+import { launchBrowser } from './shared-browser.ts';
 
 const row = '<tr><td>C1</td><td>Consultation normale</td><td>26/12/2026</td><td>56,70 €</td></tr>';
 const invoice = `<!doctype html><style>

@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import type { Browser, Page, Target } from 'puppeteer-core';
 import { findBrowser, sandboxArguments } from './browser.ts';
 import type { Bounds, DesktopWindow, Shell, WindowOptions, Windows } from './desktop.ts';
-import { KeptBrowser, launchBrowser } from './kept-browser.ts';
 import { preparePreferences, quietArguments } from './profile.ts';
 import { BLANK, ORIGIN, type ScreenServer } from './server.ts';
+import { launchBrowser, SharedBrowser } from './shared-browser.ts';
 import { ApplicationWindow } from './window.ts';
 
 /** What has gone need not be closed any more. */
@@ -19,7 +19,7 @@ export class ApplicationWindows implements Windows {
   readonly #profile: string;
   readonly #hasDisplay: boolean;
   readonly #openAddress: Shell['openAddress'];
-  readonly #browser = new KeptBrowser();
+  readonly #browser = new SharedBrowser();
   #started = 0;
   #prepared: Promise<Page> | undefined;
 

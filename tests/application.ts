@@ -8,7 +8,7 @@ import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { DoctorCode } from '#backend/core/doctor-code.ts';
 import { writeJson } from '#backend/core/files.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
-import { testSurroundings } from '#backend/db/testing.ts';
+import { testMigrationContext } from '#backend/db/testing.ts';
 import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
 
 const top = join(import.meta.dirname, '..');
@@ -109,7 +109,7 @@ export function addDoctor(data: string, code = '90000001', name = 'Dr Anna Weber
   writeJson(join(data, 'isClient.json'), { isClient: false });
   writeJson(join(data, 'isMulti.json'), { isMulti: true });
   writeJson(join(data, 'doctors', code, 'name'), { name });
-  ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testSurroundings);
+  ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
   closeAllDatabases();
   return doctor;
 }

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { Database } from '#backend/db/database.ts';
+import { Database } from '#backend/core/database.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { writeClassicData } from '#shared/billing/invoice-data.ts';
 import { type Application, startApplication } from './application.ts';

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { Database } from '#backend/db/database.ts';
+import { Database } from '#backend/core/database.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';

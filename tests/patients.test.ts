@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
-import { testSurroundings } from '#backend/db/testing.ts';
-import { writeCard } from '#backend/patients/card.ts';
+import { testMigrationContext } from '#backend/db/testing.ts';
+import { writeCard } from '#backend/patients/cards/card.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 
 const jean = {
@@ -29,7 +29,7 @@ beforeAll(async () => {
       [addDoctor(data, '90000002', 'Dr Marc Thill')]: [jean],
     };
     for (const [code, written] of Object.entries(cards)) {
-      const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testSurroundings);
+      const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
       for (const card of written) writeCard(db, null, card);
     }
     closeAllDatabases();

@@ -21,9 +21,12 @@ const programs = () => ({
     readdirSync(join(top, 'backend'), { recursive: true })
       .map((file) => file.replaceAll('\\', '/'))
       .filter((file) => file === 'main.ts' || /\.(worker|child)\.ts$/.test(file))
-      .map((file) => [file.replace(/\.ts$/, '').replaceAll('/', '-'), join(top, 'backend', file)]),
+      .map((file) => [programName(file), join(top, 'backend', file)]),
   ),
 });
+
+/** "billing/history/history.worker.ts" becomes "billing-history.worker": the feature, then the file's name. */
+const programName = (file) => file.replace(/\.ts$/, '').replace(/\/(.*\/)?/, '-');
 
 export async function buildAll() {
   const out = join(top, 'dist');

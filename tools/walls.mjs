@@ -1,8 +1,10 @@
-// The walls of the house: which folder may import from which. Fails with a line per breach.
+// Checks the import rules between folders and layers, and prints one line per violation.
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 
 const top = join(import.meta.dirname, '..');
+
+/** The top-level folders that each may import. */
 const mayImport = {
   shared: [],
   rules: ['shared'],
@@ -12,71 +14,72 @@ const mayImport = {
   'stand-ins': ['shared'],
 };
 
-/** Folders of mechanisms that every feature of the back end is made of. */
-const foundations = ['core', 'db', 'server'];
+const backendFeatures = featureList('backend');
 
-/** What a feature of the screens offers the others. File by file: one face would load all of it with each page. */
-const offered = {
-  billing: ['entry/patient-invoice-footer.tsx', 'payment-names.ts'],
-  demo: ['demo-badge.tsx'],
-  frame: ['context.ts', 'main-page.tsx', 'page.ts', 'password-prompt.tsx'],
-  patients: [
-    'card-values.ts',
-    'current-patient.ts',
-    'patient-form.tsx',
-    'patient-line.tsx',
-    'patient-picker.tsx',
-    'search-palette.tsx',
-  ],
-  users: ['signed-in-people.tsx'],
+/** The layers of each side, lowest first. A layer imports only the layers before it. */
+const layers = {
+  backend: ['core', 'db', 'network', ...backendFeatures, 'features.ts', 'app', 'main.ts'],
+  screens: ['data', 'ui', 'shell', ...featureList('screens'), 'features.ts', 'main.tsx'],
 };
 
-const breaches = [];
-for (const [folder, allowed] of Object.entries(mayImport)) {
-  for (const file of sources(join(top, folder))) {
-    const here = relative(top, file).replaceAll('\\', '/');
-    for (const { target, typeOnly } of imports(file)) {
-      const [there, feature, inner] = target.split('/');
-      if (there !== folder && !(there in mayImport)) continue;
-      const isTest = /(\.test\.tsx?|\/testing\.ts)$/.test(here);
-      if (there !== folder && !allowed.includes(there) && !isTest) {
-        if (folder === 'screens' && there === 'backend' && typeOnly) continue;
-        breaches.push(`${here}: ${folder}/ may not import ${target}`);
-      }
-      // The lists of features and pages stand above them all.
-      const own = here.split('/')[1];
-      if (there !== folder || isTest || own.includes('.') || !inner || feature === own) continue;
-      if (folder === 'backend' && !foundations.includes(feature)) {
-        if ([`${feature}.ts`, 'operations.ts', own === 'demo' && 'demo.ts'].includes(inner)) continue;
-        breaches.push(
-          `${here}: reach backend/${feature} through ${feature}.ts or operations.ts, not ${inner}`,
-        );
-      }
-      if (folder === 'screens' && feature !== 'ui') {
-        if (own !== 'ui' && offered[feature]?.some((face) => target === `screens/${feature}/${face}`))
-          continue;
-        breaches.push(`${here}: ${target} is not offered to other features (tools/walls.mjs lists what is)`);
-      }
-    }
-  }
-}
-if (breaches.length) {
-  console.error(breaches.join('\n'));
+const isTestCode = (file) => /(\.(test|bench|fixture)\.tsx?|\/testing[\w-]*\.ts)$/.test(file);
+
+const violations = Object.keys(mayImport)
+  .flatMap(sources)
+  .flatMap((file) =>
+    importsOf(file).flatMap((imported) => {
+      const problem = !isTestCode(file) && problemOf(file, imported);
+      return problem ? `${file} imports ${imported.target}: ${problem}` : [];
+    }),
+  );
+if (violations.length) {
+  console.error(violations.join('\n'));
   process.exit(1);
 }
 
-function sources(folder) {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && /\.tsx?$/.test(entry.name))
-    .map((entry) => join(entry.parentPath, entry.name));
+function problemOf(file, { target, typeOnly }) {
+  const [side, layer] = file.split('/');
+  const [targetSide, targetLayer, ...inner] = target.split('/');
+  if (!(targetSide in mayImport)) return null;
+  if (isTestCode(target)) return 'that is test code';
+  if (targetSide !== side) {
+    if (side === 'screens' && targetSide === 'backend' && typeOnly) return null;
+    return mayImport[side].includes(targetSide) ? null : `${side}/ may not import ${targetSide}/`;
+  }
+  const order = layers[side];
+  if (!order || layer === targetLayer) return null;
+  const unlisted = [layer, targetLayer].find((name) => !order.includes(name));
+  if (unlisted) return `${unlisted} is missing from ${side}/features.ts`;
+  if (order.indexOf(targetLayer) > order.indexOf(layer)) return `${targetLayer} comes after ${layer}`;
+  // Screens import file by file: an index would load a whole feature with each page.
+  const isBetweenFeatures =
+    side === 'backend' && [layer, targetLayer].every((name) => backendFeatures.includes(name));
+  if (isBetweenFeatures && ![`${targetLayer}.ts`, 'operations.ts'].includes(inner.join('/')))
+    return `use its public API, ${targetLayer}.ts or operations.ts`;
+  return null;
 }
 
-function* imports(file) {
-  const text = readFileSync(file, 'utf8');
-  for (const [, typeOnly, from] of text.matchAll(
+/** The folders of a side's features, in the order of its list. */
+function featureList(side) {
+  const text = readFileSync(join(top, side, 'features.ts'), 'utf8');
+  const imports = text.matchAll(/import \{ (\w+) \} from '\.\/([\w-]+)\/feature\.tsx?'/g);
+  const folders = new Map([...imports].map(([, name, folder]) => [name, folder]));
+  const [, list] = text.replace(/\/\/.*/g, '').match(/export const features[^=]*= \[([^\]]*)\]/);
+  return list.match(/\w+/g).map((name) => folders.get(name));
+}
+
+function sources(folder) {
+  return readdirSync(join(top, folder), { recursive: true })
+    .map((file) => `${folder}/${file.replaceAll('\\', '/')}`)
+    .filter((file) => /\.tsx?$/.test(file));
+}
+
+function importsOf(file) {
+  const statements = readFileSync(join(top, file), 'utf8').matchAll(
     /(?:^(?:import|export)\s+(type\s)?(?:[^'"`;]*?\sfrom\s+)?|\bimport\(\s*)'([#.][^']+)'/gm,
-  )) {
-    const target = from.startsWith('#') ? from.slice(1) : relative(top, join(dirname(file), from));
-    yield { target: target.replaceAll('\\', '/'), typeOnly: Boolean(typeOnly) };
-  }
+  );
+  return [...statements].map(([, typeOnly, from]) => {
+    const target = from.startsWith('#') ? from.slice(1) : relative(top, join(top, dirname(file), from));
+    return { target: target.replaceAll('\\', '/'), typeOnly: Boolean(typeOnly) };
+  });
 }

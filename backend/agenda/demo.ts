@@ -1,6 +1,6 @@
 import { addDays, localDay, utcMoment } from '#shared/dates.ts';
+import type { Database } from '../core/database.ts';
 import { type DemoPractice, insertRow, type Row } from '../core/demo-practice.ts';
-import type { Database } from '../db/database.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
 
 const DAYS = 21;

@@ -1,36 +1,49 @@
 import type { Desktop } from '#desktop/desktop.ts';
+import { flushActivityLog } from '../core/activity-log.ts';
 import { onChange } from '../core/events.ts';
+import { type Feature, installFeatures, type Lifecycle } from '../core/feature.ts';
 import {
   getIsClient,
   getIsMulti,
   getLang,
-  getOpenAtLogin,
   getSingleDbPath,
   getStoredUserPassword,
 } from '../core/installation.ts';
-import { stopJobs } from '../core/jobs.ts';
+import { schedule, stopJobs } from '../core/jobs.ts';
+import { replayJournal } from '../core/journal.ts';
 import { reportError } from '../core/reports.ts';
 import { stopWorks } from '../core/work.ts';
 import { detectAndSetDbUsbDrive } from '../db/data-folder.ts';
 import { closeAllDatabases } from '../db/doctor-databases.ts';
 import { answerFirstQuestions, createDemoPractice, isReadyForDemo } from '../demo/demo.ts';
 import { features } from '../features.ts';
-import { setCurrentPatient } from '../patients/patients.ts';
-import { dispatch } from './dispatch.ts';
+import { practiceClient } from '../network/practice-client.ts';
+import { practiceServer } from '../server/practice-server.ts';
+import { passwordsSettled, sessionOf } from '../sessions/sessions.ts';
+import { saveAllWindows } from '../workstation/save-before-close.ts';
+import { getOpenAtLogin } from '../workstation/settings.ts';
+import { dispatch, runCall, runOperation } from './dispatch.ts';
 import { resolveDoctorOfCall } from './doctor-of-call.ts';
 import { showAgain, showMainWindow } from './main-window.ts';
-import type { OnlyOne } from './one-instance.ts';
-import { saveAllWindows } from './save-before-close.ts';
-import { forgetWindow, passwordsSettled, sessionOf } from './sessions.ts';
+import type { InstanceLock } from './one-instance.ts';
+import { operations } from './operations.ts';
 
 /** Starts the features, shows the first window, and stops them all in order at the end. */
-export async function run(desktop: Desktop, only: OnlyOne, wantsDemo: boolean): Promise<void> {
+export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boolean): Promise<void> {
+  installFeatures(features);
+  const services: Lifecycle[] = [
+    { stop: flushActivityLog },
+    ...features,
+    { start: () => replayJournal() },
+    practiceServer(operations, runOperation),
+    practiceClient(),
+  ];
   onChange((change) => desktop.send('all', 'change', change));
 
   const stop = once(async () => {
     only.leave();
     stopJobs();
-    for (const feature of [...features].reverse()) await attempt('stop', () => feature.stop?.());
+    for (const service of services.toReversed()) await attempt('stop', () => service.stop?.());
     await stopWorks();
     await attempt('close the windows', () => desktop.close());
     await attempt('close the databases', closeAllDatabases);
@@ -54,7 +67,9 @@ export async function run(desktop: Desktop, only: OnlyOne, wantsDemo: boolean): 
       detectAndSetDbUsbDrive(getSingleDbPath(), await desktop.system.removableDrives()),
     );
   }
-  for (const feature of features) await attempt('start', () => feature.start?.());
+  for (const service of services) await attempt('prepare', () => service.prepare?.());
+  for (const service of services) await attempt('start', () => service.start?.({ runCall }));
+  for (const job of features.flatMap(({ jobs = [] }: Feature) => jobs)) schedule(job);
 
   const isNewDemo = wantsDemo && isReadyForDemo();
   if (isNewDemo) answerFirstQuestions();
@@ -100,8 +115,7 @@ export async function answerWindow(window: string, call: string, input: unknown,
 }
 
 export function leaveWindow(window: string): void {
-  forgetWindow(window);
-  setCurrentPatient(window, null);
+  for (const feature of features as readonly Feature[]) feature.windowClosed?.(window);
 }
 
 /** A feature that fails to start or stop says so and leaves the others alone. */

@@ -10,8 +10,8 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { migrationContextOf } from '../db/migration-context.ts';
 import { readSetting } from '../db/settings.ts';
-import { surroundingsOf } from '../db/surroundings.ts';
 import { runOperation } from './dispatch.ts';
 
 const ROUNDS = 2000;
@@ -22,7 +22,7 @@ export async function bench() {
   const doctor = DoctorCode.from('12345678');
   setUserDataFolder(folder);
   setIsMulti(true);
-  ensureDoctorDatabase(doctor, getDbPath(doctor), surroundingsOf(doctor));
+  ensureDoctorDatabase(doctor, getDbPath(doctor), migrationContextOf(doctor));
 
   const read = operation('GET bench', { run: (_, { db }) => readSetting(db, 'isUseMachineKey') });
   writeFileSync(join(folder, 'index.html'), '<!doctype html>');

@@ -7,7 +7,7 @@ import { rowId, text } from '../core/fields.ts';
 import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
-import { surroundingsOf } from '../db/surroundings.ts';
+import { migrationContextOf } from '../db/migration-context.ts';
 import { removeDataFolder } from '../db/testing.ts';
 import { createUser } from '../users/users.ts';
 import { dispatch, runOperation } from './dispatch.ts';
@@ -19,7 +19,7 @@ const caller = { window: 'w', address: null, doctor, password: null as string | 
 beforeAll(() => {
   setUserDataFolder(folder);
   setIsMulti(true);
-  ensureDoctorDatabase(doctor, getDbPath(doctor), surroundingsOf(doctor));
+  ensureDoctorDatabase(doctor, getDbPath(doctor), migrationContextOf(doctor));
 });
 afterAll(() => removeDataFolder(folder));
 
@@ -83,7 +83,7 @@ test('one rule decides for every kind of user', async () => {
 
 test('a question to the practice brings every answer, and names whoever could not give one', async () => {
   const colleague = DoctorCode.from('23456789');
-  ensureDoctorDatabase(colleague, getDbPath(colleague), surroundingsOf(colleague));
+  ensureDoctorDatabase(colleague, getDbPath(colleague), migrationContextOf(colleague));
   const whose = operation('GET whose', { run: (_, call) => call.doctor });
   const everybody = operation('GET practice', { run: (_, call) => call.ofPractice(whose, {}) });
   const password = 'chef de cabinet';

@@ -1,25 +1,25 @@
 import type { z } from 'zod';
 import { decidePermission } from '#shared/permissions.ts';
+import type { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getIsClient, getLang, getStoredUserPassword } from '../core/installation.ts';
 import type { Call, Caller, Operation, Operations, RequestUser } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
-import type { Database } from '../db/database.ts';
 import { isDiskFull } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
-import { operations } from '../operations.ts';
-import { askPracticeServer } from '../server/client.ts';
+import { askPracticeServer } from '../network/client.ts';
 import { findUserByPassword, findUserFrom, hasUsers, requestUserOf } from '../users/users.ts';
 import { ofPractice } from './of-practice.ts';
+import { operations } from './operations.ts';
 
 const byName: Operations = operations;
 
-/** The one road of every call of a window: to this installation's data or on to the practice server. */
+/** The one route of every call of a window: to this installation's data or on to the practice server. */
 export async function dispatch(name: string, input: unknown, caller: Caller): Promise<unknown> {
   const operation = Object.hasOwn(byName, name) ? byName[name] : undefined;
   if (!operation) refuse('unknown_operation', { name });
-  return run(operation, input, caller).catch((error) => {
+  return runCall(operation, input, caller).catch((error) => {
     if (error instanceof Refusal) throw error;
     console.error(`[call] ${name} failed:`, error);
     reportError(error, name, caller.doctor);
@@ -28,13 +28,13 @@ export async function dispatch(name: string, input: unknown, caller: Caller): Pr
 }
 
 /** On a client workstation the data lie elsewhere, but for what concerns this computer itself. */
-async function run(operation: Operation, input: unknown, caller: Caller): Promise<unknown> {
-  if (operation.road !== 'here' && getIsClient())
+export async function runCall(operation: Operation, input: unknown, caller: Caller): Promise<unknown> {
+  if (operation.route !== 'local' && getIsClient())
     return askPracticeServer(operation, readInput(operation, input), caller);
-  if (operation.road === 'here' && operation.needs) {
+  if (operation.route === 'local' && operation.needs) {
     if (!caller.doctor) refuse('no_doctor');
     // The right is one at the doctor whose account is open, wherever his data lie.
-    const person = await run(operations['get-signed-in-user'], {}, caller);
+    const person = await runCall(operations['get-signed-in-user'], {}, caller);
     requirePermission(operation.needs, person as RequestUser | null);
   }
   return runOperation(operation, input, caller);
@@ -46,7 +46,7 @@ export async function runOperation<Answer>(
   input: unknown,
   caller: Caller,
 ): Promise<Answer> {
-  const user = operation.access || operation.road === 'here' ? null : await authorise(operation, caller);
+  const user = operation.access || operation.route === 'local' ? null : await authorise(operation, caller);
   try {
     return await operation.run(readInput(operation, input), callOf(caller, user));
   } catch (error) {
@@ -92,7 +92,7 @@ function callOf(caller: Caller, user: RequestUser | null): Call {
     asked === caller.doctor ? caller.password : (passwordsAt(asked)[0] ?? null);
   const ask: Call['ask'] = async (operation, input, asked = doctor(), password = passwordAt(asked)) => {
     if (asked !== caller.doctor) await caller.others?.authorise(asked, password);
-    return run(operation, input, { ...caller, doctor: asked, password }) as Promise<never>;
+    return runCall(operation, input, { ...caller, doctor: asked, password }) as Promise<never>;
   };
   return {
     get doctor(): DoctorCode {

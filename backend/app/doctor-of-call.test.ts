@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { setIsServer, setUserDataFolder } from '../core/installation.ts';
-import { setMultiPortsConfig } from '../server/ports.ts';
+import { setMultiPortsConfig } from '../network/ports.ts';
 import { resolveDoctorOfCall } from './doctor-of-call.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-doctor-'));

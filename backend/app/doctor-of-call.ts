@@ -1,7 +1,7 @@
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getIsServer } from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
-import { getMultiPorts, isMultiServerPort } from '../server/ports.ts';
+import { getMultiPorts, isMultiServerPort } from '../network/ports.ts';
 
 /**
  * Whose data a call is about: the window's doctor, or another one whom the page names by his code or, as a number, by

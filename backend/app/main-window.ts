@@ -1,7 +1,7 @@
 import type { Bounds, DesktopWindow } from '#desktop/desktop.ts';
 import { desktop } from '../core/desktop.ts';
-import { getWindowSize, setWindowSize } from '../core/installation.ts';
-import { saveBeforeClose } from './save-before-close.ts';
+import { saveBeforeClose } from '../workstation/save-before-close.ts';
+import { getWindowSize, setWindowSize } from '../workstation/settings.ts';
 
 let isOffered = false;
 let opening: Promise<void> | undefined;

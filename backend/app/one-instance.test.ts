@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { beTheOnlyOne } from './one-instance.ts';
+import { acquireInstanceLock } from './one-instance.ts';
 
 test('a second start shows the running window; one that meets the end of the first takes over', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vuzo-one-'));
@@ -10,13 +10,13 @@ test('a second start shows the running window; one that meets the end of the fir
   symlinkSync(folder, otherName, 'junction');
   const show = vi.fn(() => 'its window is shown');
   // Two clicks on the icon.
-  const starts = await Promise.all([beTheOnlyOne(folder, show), beTheOnlyOne(otherName, show)]);
+  const starts = await Promise.all([acquireInstanceLock(folder, show), acquireInstanceLock(otherName, show)]);
   const [first, ...others] = starts.filter((one) => one !== null);
   expect(others).toEqual([]);
   expect(show).toHaveBeenCalledTimes(1);
 
   first!.leave();
-  const next = beTheOnlyOne(folder, show);
+  const next = acquireInstanceLock(folder, show);
   await new Promise((settle) => setTimeout(settle, 300));
   first!.release();
   expect(await next).not.toBe(null);

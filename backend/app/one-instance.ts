@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import Sqlite from 'better-sqlite3';
 
-export interface OnlyOne {
+export interface InstanceLock {
   /** This back end is ending: whoever starts now waits for its end, and takes over. */
   leave(): void;
   release(): void;
@@ -19,7 +19,10 @@ const PATIENCE = 20_000;
  * One back end per data folder. The first one holds a lock there, which the system takes back from a killed process,
  * and listens. A second start asks it to show its window, says what came of it, and ends: it is answered nothing.
  */
-export async function beTheOnlyOne(dataFolder: string, show: () => string): Promise<OnlyOne | null> {
+export async function acquireInstanceLock(
+  dataFolder: string,
+  show: () => string,
+): Promise<InstanceLock | null> {
   const folder = realpathSync.native(dataFolder);
   const address = addressOf(folder);
   for (const end = Date.now() + PATIENCE; Date.now() < end; await wait(200)) {

@@ -6,7 +6,7 @@ import { setDesktop } from '../core/desktop.ts';
 import { setUserDataFolder } from '../core/installation.ts';
 import { startLog } from './log.ts';
 import { mainWindowBounds, showAgain } from './main-window.ts';
-import { beTheOnlyOne } from './one-instance.ts';
+import { acquireInstanceLock } from './one-instance.ts';
 
 export interface StartOptions {
   data?: string;
@@ -20,7 +20,7 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
   mkdirSync(dataFolder, { recursive: true });
   setUserDataFolder(dataFolder);
 
-  const only = await beTheOnlyOne(dataFolder, showAgain);
+  const only = await acquireInstanceLock(dataFolder, showAgain);
   if (!only) return;
   startLog();
 

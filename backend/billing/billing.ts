@@ -1,2 +1,2 @@
 /* What other features may use of billing. */
-export { getInvoiceAddressees, type InvoiceAddressee } from './invoice-document.ts';
+export { getInvoiceAddressees, type InvoiceAddressee } from './print/invoice-document.ts';

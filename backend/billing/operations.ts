@@ -5,34 +5,34 @@ import { type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/i
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { decidePermission } from '#shared/permissions.ts';
 import { amount, count, day, filled, flag, listOf, oneOf, rowId } from '../core/fields.ts';
-import { getCnsIdentifiers } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { askWorker, written } from '../core/worker.ts';
-import { codesOperations } from './codes-operations.ts';
-import { addOrUpdateChildInvoice, updateInvoiceCodes } from './edit-invoice.ts';
+import { askWorker, rawJsonAnswer } from '../core/worker.ts';
+import { codesOperations } from './codes/codes-operations.ts';
+import { getLatestInvoices, topCodes } from './codes/top-codes.ts';
 import {
   type FoundInvoices,
   getInvoiceRows,
   invoiceOrders,
   listBillingHistory,
   newestInvoices,
-} from './find-invoices.ts';
-import type { historyTasks } from './history.worker.ts';
-import { invoiceChanges } from './invoice-changes.ts';
+} from './history/find-invoices.ts';
+import type { historyTasks } from './history/history.worker.ts';
+import { addOrUpdateChildInvoice, updateInvoiceCodes } from './invoices/edit-invoice.ts';
+import { invoiceChanges } from './invoices/invoice-changes.ts';
+import { addInvoicePreview, deleteInvoicePreviews, listPatientInvoicePreviews } from './invoices/previews.ts';
+import { writeClassicInvoice } from './invoices/write-classic.ts';
+import { findInvoiceWriteRequest } from './invoices/write-once.ts';
+import { payerOperations } from './payers/payer-operations.ts';
+import { getCnsIdentifiers } from './print/cns-identifiers.ts';
 import {
   getInvoiceForDocument,
   getInvoicePreviewForDocument,
   type InvoiceReportRow,
-} from './invoice-document.ts';
-import { payerOperations } from './payer-operations.ts';
-import { addInvoicePreview, deleteInvoicePreviews, listPatientInvoicePreviews } from './previews.ts';
-import type { printTasks } from './print.worker.ts';
-import { printedInvoice } from './printed-invoice.ts';
+} from './print/invoice-document.ts';
+import type { printTasks } from './print/print.worker.ts';
+import { printedInvoice } from './print/printed-invoice.ts';
 import { billingSettingChanges, billingSettings, changeBillingSettings } from './settings.ts';
-import { getLatestInvoices, topCodes } from './top-codes.ts';
-import { writeClassicInvoice } from './write-classic.ts';
-import { findInvoiceWriteRequest } from './write-once.ts';
 
 const actLine = z.custom<Partial<CnsCodeLine>>(isObject).transform((line) => readLine(line));
 /** An empty key is none. */
@@ -161,19 +161,19 @@ const invoiceReads = {
       order: oneOf(...invoiceOrders).default('date'),
       descending: flag.default(true),
     },
-    run: async (search, { db }) => written<FoundInvoices>(await history.find(db.file, search)),
+    run: async (search, { db }) => rawJsonAnswer<FoundInvoices>(await history.find(db.file, search)),
   }),
   /** Every row that the filters find, without act lines: for whoever reckons with them, not for a screen's list. */
   'list-invoices': operation('GET invoices', {
     reads: ['invoices', 'patients'],
     input: historyFilters,
     seconds: 120,
-    run: async (query, { db }) => written<InvoiceHistoryRow[]>(await allRows.list(db.file, query)),
+    run: async (query, { db }) => rawJsonAnswer<InvoiceHistoryRow[]>(await allRows.list(db.file, query)),
   }),
   'get-invoices-reports': operation('GET invoices/reports', {
     reads: ['invoices', 'patients', 'doctors'],
     seconds: 120,
-    run: async (_, { db }) => written<InvoiceReportRow[]>(await allRows.reports(db.file)),
+    run: async (_, { db }) => rawJsonAnswer<InvoiceReportRow[]>(await allRows.reports(db.file)),
   }),
   /** With which a list begins. A filter that finds few looks through all invoices. */
   'get-newest-invoices': operation('GET invoices/newest', {

@@ -1,8 +1,7 @@
 import { z } from 'zod';
 import { invoiceNumberFormats } from '#shared/billing/invoice-number.ts';
+import type { Database, DoctorData } from '../core/database.ts';
 import { flag, oneOf } from '../core/fields.ts';
-import type { Database } from '../db/database.ts';
-import type { DoctorData } from '../db/doctor-databases.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 
 const words = z.string().nullable();
@@ -32,9 +31,9 @@ type Name = keyof Settings;
 export type BillingSettings = { [Each in Name]: z.output<Settings[Each][1]> };
 
 export function billingSettings(db: Database): BillingSettings {
-  const values = Object.entries(settings).map(([name, [key, schema, usual]]) => {
+  const values = Object.entries(settings).map(([name, [key, schema, fallback]]) => {
     const read = schema.safeParse(readSetting(db, key));
-    return [name, read.success ? read.data : usual];
+    return [name, read.success ? read.data : fallback];
   });
   return Object.fromEntries(values);
 }

@@ -5,12 +5,12 @@ import { onTestFinished } from 'vitest';
 import type { z } from 'zod';
 import { blankCodeLine, type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import { type InvoiceAccident, writeClassicData } from '#shared/billing/invoice-data.ts';
+import type { Database } from '../core/database.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
 import type { Call, Operation } from '../core/operation.ts';
-import type { Database } from '../db/database.ts';
 import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
-import { surroundingsOf } from '../db/surroundings.ts';
+import { migrationContextOf } from '../db/migration-context.ts';
 import { removeDataFolder } from '../db/testing.ts';
 import { billingOperations } from './operations.ts';
 
@@ -40,7 +40,7 @@ export function fillPractice(db: Database, code = '10000001'): Database {
 /** One more doctor of the same installation. */
 export function openPractice(code: string) {
   const doctor = DoctorCode.from(code);
-  const db = ensureDoctorDatabase(doctor, getDbPath(doctor), surroundingsOf(doctor));
+  const db = ensureDoctorDatabase(doctor, getDbPath(doctor), migrationContextOf(doctor));
   fillPractice(db, code);
   const call = { db, doctor, user: null } as unknown as Call;
   async function ask<Name extends keyof All>(

@@ -56,7 +56,7 @@ function append(file: string, line: string): Promise<void> {
 }
 
 /** At the end of the back end: what happened last is kept too. */
-export const finishActivityLog = (): Promise<void> => last;
+export const flushActivityLog = (): Promise<void> => last;
 
 /** Keeps what a call did, without making it wait. */
 export function logActivity(

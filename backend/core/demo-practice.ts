@@ -1,5 +1,5 @@
-import { type Database, sql } from '../db/database.ts';
-import type { DoctorData } from '../db/doctor-databases.ts';
+import type { DoctorData } from './database.ts';
+import { type Database, sql } from './database.ts';
 import { DoctorCode } from './doctor-code.ts';
 
 /** The doctors of the demo practice, whom nobody else can be: no profession's provider codes begin with 99. */
@@ -21,7 +21,16 @@ export interface DemoPractice {
 }
 
 /** `seedDemo` of a feature. After each stretch of work it yields how much of it is done, from 0 to 1. */
-export type DemoShare = (practice: DemoPractice) => Iterable<number> | AsyncIterable<number>;
+export type DemoSeed = (practice: DemoPractice) => Iterable<number> | AsyncIterable<number>;
+
+/** A feature's share of the demo practice. Shares are seeded in the order of the feature list. */
+export interface DemoShare {
+  /** The code under which the progress bar names it. */
+  step: string;
+  /** How long it takes, relative to the other shares. */
+  weight: number;
+  seed: DemoSeed;
+}
 
 export type Row = Record<string, string | number | null | undefined>;
 

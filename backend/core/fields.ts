@@ -28,10 +28,13 @@ export const whole = fromText(z.number().int(), readNumber);
 /** Also as the 0 or 1 that a row holds. */
 export const flag = fromText(z.union([z.boolean(), z.literal([0, 1]).transform(Boolean)]), readFlag);
 /** How many rows to answer. */
-export const count = (usual: number, most = 1000) =>
-  fromText(z.number().int().min(0).max(most), readNumber).default(usual);
-export const text = (usual?: string) =>
-  (usual === undefined ? z.string() : z.string().default(usual)) as z.ZodType<string, string | undefined>;
+export const count = (fallback: number, most = 1000) =>
+  fromText(z.number().int().min(0).max(most), readNumber).default(fallback);
+export const text = (fallback?: string) =>
+  (fallback === undefined ? z.string() : z.string().default(fallback)) as z.ZodType<
+    string,
+    string | undefined
+  >;
 /** A text that has to say something. */
 export const filled = z.string().trim().min(1);
 export const day = z.iso.date();

@@ -12,7 +12,7 @@ import {
 import { dirname } from 'node:path';
 
 /** Writes a file whole or not at all: a killed process leaves the old content. */
-export function writeWhole(path: string, content: string | Uint8Array, mode = 0o600): void {
+export function writeFileAtomic(path: string, content: string | Uint8Array, mode = 0o600): void {
   mkdirSync(dirname(path), { recursive: true });
   const part = `${path}.${process.pid}.tmp`;
   try {
@@ -31,7 +31,7 @@ export function writeWhole(path: string, content: string | Uint8Array, mode = 0o
 }
 
 export function writeJson(path: string, value: unknown): void {
-  writeWhole(path, JSON.stringify(value, null, 2));
+  writeFileAtomic(path, JSON.stringify(value, null, 2));
 }
 
 /** The file's JSON value, or nothing when there is no such file. A file that can't be read throws. */

@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { openSecureStorage } from '#desktop/native/secure.ts';
+import { getWindowSize } from '../workstation/settings.ts';
 import { setDesktop } from './desktop.ts';
 import { DoctorCode } from './doctor-code.ts';
 import {
   getDoctorName,
   getIsServer,
   getStoredUserPassword,
-  getWindowSize,
   knownDoctors,
   setUserDataFolder,
 } from './installation.ts';

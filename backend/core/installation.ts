@@ -6,7 +6,7 @@ import { languages } from '#shared/languages.ts';
 import { desktop } from './desktop.ts';
 import { DoctorCode } from './doctor-code.ts';
 import { announce } from './events.ts';
-import { foldersIn, readJson, writeJson, writeWhole } from './files.ts';
+import { foldersIn, readJson, writeFileAtomic, writeJson } from './files.ts';
 
 /**
  * The settings of this installation, as opposed to those of one doctor: one small file each in the
@@ -26,11 +26,11 @@ export function userDataFile(...names: string[]): string {
 }
 
 /** A setting kept as {name: value} in the file "name.json". What doesn't fit the schema counts as not set. */
-export function kept<Value>(name: string, schema: z.ZodType<Value>, usual: Value) {
+export function defineSetting<Value>(name: string, schema: z.ZodType<Value>, fallback: Value) {
   const read = (): Value => {
     if (!held.has(name)) {
       const parsed = schema.safeParse(readStored(userDataFile(`${name}.json`), name));
-      held.set(name, parsed.success ? parsed.data : usual);
+      held.set(name, parsed.success ? parsed.data : fallback);
     }
     return held.get(name) as Value;
   };
@@ -55,7 +55,7 @@ function readStored(file: string, name: string): unknown {
 }
 
 /** The same per doctor, in "doctors/CODE/file". */
-function keptOfDoctor<Value>(file: string, name: string, schema: z.ZodType<Value>) {
+function defineDoctorFileSetting<Value>(file: string, name: string, schema: z.ZodType<Value>) {
   const read = (code: DoctorCode): Value | null => {
     const parsed = schema.safeParse(readStored(userDataFile('doctors', code, file), name));
     return parsed.success ? parsed.data : null;
@@ -70,63 +70,48 @@ function keptOfDoctor<Value>(file: string, name: string, schema: z.ZodType<Value
 const flag = z.boolean();
 const maybe = flag.nullable();
 
-export const [getLang, setLang] = kept('lang', z.enum(languages).nullable(), null);
-export const [getIsMulti, setIsMulti] = kept('isMulti', flag, false);
-export const [getIsServer, setIsServer] = kept('isServer', flag, false);
+export const [getLang, setLang] = defineSetting('lang', z.enum(languages).nullable(), null);
+export const [getIsMulti, setIsMulti] = defineSetting('isMulti', flag, false);
+export const [getIsServer, setIsServer] = defineSetting('isServer', flag, false);
 /** Nothing until the person has chosen how this computer is used. */
-export const [getIsClientWithNullForSetuppingProcess, setIsClient] = kept('isClient', maybe, null);
+export const [getIsClientWithNullForSetuppingProcess, setIsClient] = defineSetting('isClient', maybe, null);
 export const getIsClient = () => getIsClientWithNullForSetuppingProcess() === true;
 /** True shows the record-keeping edition, false the billing edition. */
-export const [getIsFullWithNullForSetuppingProcess, setIsFull] = kept('isFull', maybe, null);
-export const [getIsDemo, setIsDemo] = kept('isDemo', flag, false);
-/** Demo doctors who are to go before anybody opens their databases. */
-export const [getDemoDoctorsRemoval, setDemoDoctorsRemoval] = kept(
-  'demoDoctorsRemoval',
-  z.object({ codes: z.array(z.string()) }),
-  { codes: [] },
-);
-export const [getIsDuty, setIsDuty] = kept('isDuty', maybe, null);
-export const [getIsOnDutyNow, setIsOnDutyNow] = kept('isOnDutyNow', maybe, null);
-export const [getReferral, setReferral] = kept('referral', z.string().nullable(), null);
-export const [getOpenAtLogin, setOpenAtLogin] = kept('openAtLogin', flag, false);
-export const [getWindowSize, setWindowSize] = kept(
-  'windowSize',
-  z.object({ width: z.number(), height: z.number(), isMaximized: flag.optional() }),
-  {
-    width: 1280,
-    height: 800,
-  },
-);
+export const [getIsFullWithNullForSetuppingProcess, setIsFull] = defineSetting('isFull', maybe, null);
+export const [getIsDemo, setIsDemo] = defineSetting('isDemo', flag, false);
+export const [getIsDuty, setIsDuty] = defineSetting('isDuty', maybe, null);
+export const [getIsOnDutyNow, setIsOnDutyNow] = defineSetting('isOnDutyNow', maybe, null);
+export const [getReferral, setReferral] = defineSetting('referral', z.string().nullable(), null);
 /** Address and port of the practice server that this workstation works on. */
-export const [getServerIpAndPort, setServerIpAndPort] = kept('serverIpAndPort', z.string(), '');
+export const [getServerIpAndPort, setServerIpAndPort] = defineSetting('serverIpAndPort', z.string(), '');
 
 /** The doctors that this installation knows: those whose data it holds, and on a client those it may reach. */
 export function knownDoctors(): DoctorCode[] {
   return foldersIn(userDataFile('doctors')).flatMap((name) => DoctorCode.parse(name) ?? []);
 }
-export const [getDoctorName, setDoctorName] = keptOfDoctor('name', 'name', z.string());
-export const [getConfigDoctorArveloExternalId, setConfigDoctorArveloExternalId] = keptOfDoctor(
+export const [getDoctorName, setDoctorName] = defineDoctorFileSetting('name', 'name', z.string());
+export const [getConfigDoctorArveloExternalId, setConfigDoctorArveloExternalId] = defineDoctorFileSetting(
   'id',
   'id',
   z.number().int().positive(),
 );
 /** Left the practice for now: listed apart from the others. */
-const [getIsArchived, setIsDoctorArchived] = keptOfDoctor('archived.json', 'archived', flag);
+const [getIsArchived, setIsDoctorArchived] = defineDoctorFileSetting('archived.json', 'archived', flag);
 export const isDoctorArchived = (doctor: DoctorCode): boolean => getIsArchived(doctor) === true;
 export { setIsDoctorArchived };
-export const [getDoctorServerIpAndPort, setDoctorServerIpAndPort] = keptOfDoctor(
+export const [getDoctorServerIpAndPort, setDoctorServerIpAndPort] = defineDoctorFileSetting(
   'serverIpAndPort.json',
   'serverIpAndPort',
   z.string(),
 );
-export const [getDoctorClientToken, setDoctorClientToken] = keptOfDoctor(
+export const [getDoctorClientToken, setDoctorClientToken] = defineDoctorFileSetting(
   'clientToken.json',
   'clientToken',
   z.string(),
 );
 
 /** The password that a person chose to leave on this computer, sealed by the system's secure storage. */
-const [getSealedPassword, setSealedPassword] = keptOfDoctor(
+const [getSealedPassword, setSealedPassword] = defineDoctorFileSetting(
   'userPassword.json',
   'password',
   z.string().nullable(),
@@ -152,7 +137,7 @@ export function setStoredUserPassword(code: DoctorCode, password: string | null)
 }
 
 /** The doctor allowed reports of faults to the maker. */
-const [getSendReports, setSendReports] = keptOfDoctor('sendReports.json', 'isSendReports', flag);
+const [getSendReports, setSendReports] = defineDoctorFileSetting('sendReports.json', 'isSendReports', flag);
 export const isSendReports = (doctor: DoctorCode): boolean => getSendReports(doctor) === true;
 export { setSendReports };
 /** What concerns no doctor in particular is told only when they all allow it. */
@@ -161,41 +146,10 @@ export function reportsAllowedForDoctor(doctor: DoctorCode | null): boolean {
   return asked.length > 0 && asked.every(isSendReports);
 }
 
-const [getStoredMachineHash, setMachineHash] = kept('machineHash', z.string().nullable(), null);
+const [getStoredMachineHash, setMachineHash] = defineSetting('machineHash', z.string().nullable(), null);
 /** Tells this computer from the others without naming it. */
 export const getMachineHash = (): string =>
   getStoredMachineHash() ?? setMachineHash(randomBytes(16).toString('hex'))!;
-
-const printers = z.object({
-  regular: z.string().default('default'),
-  label: z.string().nullable().default(null),
-  settings: z
-    .object({
-      regular: z.object({
-        scaleFactor: z.number().nullable().default(null),
-        dpi: z.object({ horizontal: z.number().optional(), vertical: z.number().optional() }).default({}),
-      }),
-      label: z.object({
-        orientation: z.enum(['horizontal', 'vertical']).default('horizontal'),
-        printImmediately: flag.default(false),
-      }),
-      letter: z.object({ duplex: flag.default(false) }),
-    })
-    .prefault({ regular: {}, label: {}, letter: {} }),
-});
-export type PrintersConfig = z.output<typeof printers>;
-export const [getPrintersConfig, setPrintersConfig] = kept<PrintersConfig>(
-  'printers',
-  printers,
-  printers.parse({}),
-);
-
-/** By what the CNS knows this software, and the number of a fee note that has none of its own. */
-export const [getCnsIdentifiers] = kept(
-  'cnsIdentifiers',
-  z.object({ cnsSoftwareIdentifier: z.string(), defaultFeeNoteUniqueId: z.string() }),
-  { cnsSoftwareIdentifier: '', defaultFeeNoteUniqueId: '' },
-);
 
 /** The doctors whose databases lie on this computer. */
 export function heldDoctors(): DoctorCode[] {
@@ -209,11 +163,11 @@ export function heldDoctors(): DoctorCode[] {
 /** Lies beside the database of a doctor who was taken off this installation. */
 const removalMark = (doctor: DoctorCode) => userDataFile('multi-corvan-tide', doctor, 'removed');
 export function markDoctorRemoved(doctor: DoctorCode, removed: boolean): void {
-  if (removed) writeWhole(removalMark(doctor), '');
+  if (removed) writeFileAtomic(removalMark(doctor), '');
   else rmSync(removalMark(doctor), { force: true });
 }
 
-const [getDataFolder, setDataFolder] = kept('dataFolder', z.string().nullable(), null);
+const [getDataFolder, setDataFolder] = defineSetting('dataFolder', z.string().nullable(), null);
 
 /** The folder that holds a doctor's database. */
 export function getDbPath(doctor: DoctorCode): string {

@@ -1,14 +1,14 @@
 import { z } from 'zod';
 import type { Language } from '#shared/languages.ts';
 import type { Permission } from '#shared/permissions.ts';
-import type { Database } from '../db/database.ts';
+import type { Database } from './database.ts';
 import type { DoctorCode } from './doctor-code.ts';
-import type { Kind } from './events.ts';
+import type { ChangeKind } from './events.ts';
 
 type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
 
 /** "GET patients/search": how a client workstation asks for it. "here": answered where the person sits. */
-export type Road = `${Method} ${string}` | 'here';
+export type Route = `${Method} ${string}` | 'local';
 
 /** The practice user on whose behalf a call runs; every field is empty while a database has no users. */
 export interface RequestUser {
@@ -19,7 +19,7 @@ export interface RequestUser {
   deniedPermissions: readonly string[];
 }
 
-/** Who asks, as the road he came by knows him. */
+/** Who asks, as the route he came by knows him. */
 export interface Caller {
   window: string | null;
   address: string | null;
@@ -76,7 +76,7 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   /** "anyone": no check at all. "station": a workstation with the doctor's token, without a signed-in user. */
   access?: 'anyone' | 'station';
   /** The changes after which a screen that shows the answer asks again. */
-  reads?: Kind | readonly Kind[];
+  reads?: ChangeKind | readonly ChangeKind[];
   /** The work reaches other doctors too: a client workstation sends along by what it may reach those on the server. */
   others?: true;
   /** Refusals that other programs know by a status and a body of their own. */
@@ -90,25 +90,19 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
 
 export interface Operation<Shape extends z.ZodRawShape = z.ZodRawShape, Answer = unknown>
   extends Omit<Declaration<Shape, Answer>, 'input'> {
-  readonly road: Road;
+  readonly route: Route;
   readonly input: z.ZodObject<Shape>;
 }
 
 /**
- * Declares what a window or a client workstation may ask: its road, its input and its work. Dispatch, route,
+ * Declares what a window or a client workstation may ask: its route, its input and its work. Dispatch, route,
  * permission check, time-out and the screens' types all follow from this one declaration.
  */
 export function operation<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
-  road: Road,
+  route: Route,
   declaration: Declaration<Shape, Answer>,
 ): Operation<Shape, Answer> {
-  return { ...declaration, road, input: z.object(declaration.input ?? ({} as Shape)) };
+  return { ...declaration, route, input: z.object(declaration.input ?? ({} as Shape)) };
 }
 
 export type Operations = Record<string, Operation>;
-
-/** What a feature starts and stops with the back end. */
-export interface Feature {
-  start?(): void | Promise<void>;
-  stop?(): void | Promise<void>;
-}

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parentPort, Worker } from 'node:worker_threads';
-import { Written } from '#desktop/written.ts';
+import { RawJson } from '#desktop/raw-json.ts';
 import { Refusal } from './refusal.ts';
 import { resourcesFolder } from './resources.ts';
 
@@ -80,10 +80,10 @@ export function askWorker<Program extends Tasks>(name: string): Asked<Program> {
 }
 
 /** For a worker's long answer: its JSON as bytes, which pass through the back end without being read or copied. */
-export const writeJson = (answer: unknown): Uint8Array => new TextEncoder().encode(JSON.stringify(answer));
+export const encodeJson = (answer: unknown): Uint8Array => new TextEncoder().encode(JSON.stringify(answer));
 
 /** Hands what a worker wrote so on to whoever asked, as an operation's answer. */
-export const written = <Answer>(json: Uint8Array): Answer => new Written(json) as Answer;
+export const rawJsonAnswer = <Answer>(json: Uint8Array): Answer => new RawJson(json) as Answer;
 
 /** In the worker's program: answers what `askWorker` asks. */
 export function serveTasks<Program extends Tasks>(tasks: Program): Program {

@@ -1,4 +1,4 @@
-import type { Database } from './database.ts';
+import type { Database } from '../core/database.ts';
 
 /** The eight tables of the first release. Everything since then comes from the numbered steps. */
 export function initDatabaseSchema(db: Database): void {

@@ -11,7 +11,7 @@ import {
   markAsActive,
 } from './data-folder.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from './doctor-databases.ts';
-import { testSurroundings } from './testing.ts';
+import { testMigrationContext } from './testing.ts';
 
 const doctor = DoctorCode.from('90000112');
 let top: string;
@@ -54,7 +54,7 @@ test('a drive takes over only with a newer copy than the one in use', () => {
 });
 
 test('an installation for one doctor becomes one for several, with all its data', async () => {
-  const db = ensureDoctorDatabase(doctor, getDbPath(doctor), testSurroundings);
+  const db = ensureDoctorDatabase(doctor, getDbPath(doctor), testMigrationContext);
   await expect(convertToSeveralDoctors(doctor)).rejects.toThrow('No doctor found');
   db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire)
     VALUES ('Dr', 'Anne', 'Weber', '', ${doctor})`;
@@ -64,7 +64,7 @@ test('an installation for one doctor becomes one for several, with all its data'
   expect(folder).toBe(join(top, 'multi-corvan-tide', doctor));
   expect(readFileSync(join(folder, 'active-drive'), 'utf8')).toMatch(/^\d{10}$/);
   expect(getDoctorName(doctor)).toBe('Dr Anne Weber');
-  expect(ensureDoctorDatabase(doctor, folder, testSurroundings).value`SELECT surname FROM doctors`).toBe(
+  expect(ensureDoctorDatabase(doctor, folder, testMigrationContext).value`SELECT surname FROM doctors`).toBe(
     'Weber',
   );
   await expect(convertToSeveralDoctors(doctor)).rejects.toThrow('Already Multi');

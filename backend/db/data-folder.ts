@@ -1,7 +1,7 @@
 import { accessSync, constants, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DoctorCode } from '#backend/core/doctor-code.ts';
-import { writeWhole } from '#backend/core/files.ts';
+import { writeFileAtomic } from '#backend/core/files.ts';
 import {
   getIsMulti,
   setDbPath,
@@ -18,7 +18,7 @@ const ACTIVE_DRIVE = 'active-drive';
 
 /** Marks the folder's database as the copy in use from now on. */
 export function markAsActive(folder: string): void {
-  writeWhole(join(folder, ACTIVE_DRIVE), String(Math.floor(Date.now() / 1000)));
+  writeFileAtomic(join(folder, ACTIVE_DRIVE), String(Math.floor(Date.now() / 1000)));
 }
 
 /**

@@ -3,7 +3,7 @@ import { accessSync, constants, existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Refusal } from '#backend/core/refusal.ts';
 import { removeDiacritics } from '#shared/text.ts';
-import { Database, listTableColumns } from './database.ts';
+import { Database, listTableColumns } from '../core/database.ts';
 import { recordedStep } from './migrations.ts';
 import { LAST_STEP } from './steps/steps.ts';
 

@@ -23,7 +23,7 @@ import {
 } from './doctor-databases.ts';
 import { recordedStep } from './migrations.ts';
 import { LAST_STEP } from './steps/steps.ts';
-import { databaseAt, testSurroundings } from './testing.ts';
+import { databaseAt, testMigrationContext } from './testing.ts';
 
 const top = join(import.meta.dirname, '../..');
 let folder: string;
@@ -41,19 +41,20 @@ afterEach(() => {
 });
 
 test('makes a database where there is none, and finds it again', () => {
-  const db = ensureDoctorDatabase('1', folder, testSurroundings);
+  const db = ensureDoctorDatabase('1', folder, testMigrationContext);
   expect(recordedStep(db)).toBe(LAST_STEP);
   expect(getDatabase('1')).toBe(db);
   db.run`INSERT INTO settings VALUES ('key', 'kept')`;
   expect(closeAllDatabases()).toEqual(['1']);
 
   expect(
-    ensureDoctorDatabase('1', folder, testSurroundings).value`SELECT value FROM settings WHERE key = 'key'`,
+    ensureDoctorDatabase('1', folder, testMigrationContext)
+      .value`SELECT value FROM settings WHERE key = 'key'`,
   ).toBe('kept');
 });
 
 test('finds names and numbers however they were typed', () => {
-  const db = ensureDoctorDatabase('1', folder, testSurroundings);
+  const db = ensureDoctorDatabase('1', folder, testMigrationContext);
   expect(db.get`
     SELECT remove_diacritics('Käthe Élise') AS name, remove_diacritics(NULL) AS none,
       extract_digits('+352 621-12') AS digits, extract_digits('aucun') AS no_digits, length(make_uuid()) AS bytes`).toEqual(
@@ -78,14 +79,14 @@ test('no database is made without a template that an old one would go on without
   vi.spyOn(resources, 'readResource').mockImplementation((name) =>
     readResource(name.replace('lettre', 'gone')),
   );
-  expect(() => ensureDoctorDatabase('1', folder, testSurroundings)).toThrow(notPrepared(/gone\.html/));
+  expect(() => ensureDoctorDatabase('1', folder, testMigrationContext)).toThrow(notPrepared(/gone\.html/));
   expect(readdirSync(folder)).toEqual([]);
 });
 
 test('a creation that fails says why and leaves nothing behind', () => {
   const reports: Error[] = [];
   const failing = {
-    ...testSurroundings,
+    ...testMigrationContext,
     report: (error: unknown) => reports.push(error as Error),
     completeClientSettings: () => {
       throw new Error('no such folder');
@@ -118,7 +119,7 @@ test('a full disk is told, and the old database stays', () => {
   const db = openDoctorDatabase('1', folder);
   db.script(`PRAGMA max_page_count = ${db.value`PRAGMA page_count`}`);
 
-  expect(() => ensureDoctorDatabase('1', folder, testSurroundings)).toThrow('disk_full');
+  expect(() => ensureDoctorDatabase('1', folder, testMigrationContext)).toThrow('disk_full');
   expect(recordedStep(openDoctorDatabase('1', folder))).toBe(45);
 });
 
@@ -151,7 +152,7 @@ test('a process killed at any moment leaves a database that opens and is brought
   expect(outputs.filter((output) => !output.includes('open\n')).length).toBeGreaterThan(3);
 
   for (const attempt of attempts) {
-    const db = ensureDoctorDatabase(attempt, join(folder, attempt), testSurroundings);
+    const db = ensureDoctorDatabase(attempt, join(folder, attempt), testMigrationContext);
     expect(recordedStep(db)).toBe(LAST_STEP);
     expect(db.value`PRAGMA integrity_check`).toBe('ok');
     if (isUpgrade(attempt)) expect(db.value`SELECT value FROM settings WHERE key = 'key'`).toBe('kept');

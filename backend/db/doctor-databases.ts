@@ -2,21 +2,25 @@ import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { areColleagues } from '#backend/core/demo-practice.ts';
 import type { DoctorCode } from '#backend/core/doctor-code.ts';
-import { writeWhole } from '#backend/core/files.ts';
+import { writeFileAtomic } from '#backend/core/files.ts';
 import { getDbPath, getIsMulti, heldDoctors } from '#backend/core/installation.ts';
 import { Refusal, refuse } from '#backend/core/refusal.ts';
+import { Database, type DoctorData } from '../core/database.ts';
 import { initDatabaseSchema } from './base-schema.ts';
-import { Database } from './database.ts';
 import { asRefusal, openDatabaseFile, registerFunctions } from './database-file.ts';
+import { migrationContextOf } from './migration-context.ts';
 import { runMigrations } from './migrations.ts';
-import type { Surroundings } from './steps/makers.ts';
-import { surroundingsOf } from './surroundings.ts';
+import type { MigrationContext } from './steps/makers.ts';
 
 /** The databases of this process by doctor code. Once open, one stays open until the final quit. */
 const open = new Map<string, Database>();
 
 /** Opens a doctor's database, or makes a new one where there is none, and brings it up to date. */
-export function ensureDoctorDatabase(doctor: string, folder: string, surroundings: Surroundings): Database {
+export function ensureDoctorDatabase(
+  doctor: string,
+  folder: string,
+  surroundings: MigrationContext,
+): Database {
   const file = join(folder, 'db.db');
   // A drive that fails to answer throws here: only a file that isn't there may be made.
   const isNew = !open.has(doctor) && !statSync(file, { throwIfNoEntry: false });
@@ -49,19 +53,13 @@ export function databaseOf(doctor: DoctorCode): Database {
   if (known) return known;
   const folder = getDbPath(doctor);
   if (!existsSync(join(folder, 'db.db'))) refuse('database_missing', { doctor });
-  return ensureDoctorDatabase(doctor, folder, surroundingsOf(doctor));
+  return ensureDoctorDatabase(doctor, folder, migrationContextOf(doctor));
 }
 
 /** For a database that is about to be moved or replaced: whoever needs it next opens it anew. */
 export function closeDatabase(doctor: string): void {
   open.get(doctor)?.close();
   open.delete(doctor);
-}
-
-/** A doctor and his open database: what a data function takes that looks at the colleagues as well. */
-export interface DoctorData {
-  readonly doctor: DoctorCode;
-  readonly db: Database;
 }
 
 /** The colleagues whose databases lie on this computer. One that can't be opened leaves the others alone. */
@@ -88,10 +86,10 @@ export function closeAllDatabases(): string[] {
 }
 
 /** Builds the database in memory and puts it in place whole, so that a killed creation leaves none. */
-function createDatabaseFile(file: string, surroundings: Surroundings): void {
+function createDatabaseFile(file: string, surroundings: MigrationContext): void {
   const db = new Database(':memory:');
   const passedOver: unknown[] = [];
-  const report: Surroundings['report'] = (error, type) => {
+  const report: MigrationContext['report'] = (error, type) => {
     passedOver.push(error);
     surroundings.report(error, type);
   };
@@ -100,7 +98,7 @@ function createDatabaseFile(file: string, surroundings: Surroundings): void {
     fillDatabase(db, { ...surroundings, report });
     // An old database goes on without a template, as its patients wait; a new one would lack it for good.
     if (passedOver.length) throw passedOver[0];
-    writeWhole(file, db.connection.serialize());
+    writeFileAtomic(file, db.connection.serialize());
   } catch (error) {
     throw whyNotPrepared(error, file);
   } finally {
@@ -115,7 +113,7 @@ function whyNotPrepared(error: unknown, file: string): Refusal {
 }
 
 /** Gives an empty database the whole schema and its first rows. */
-export function fillDatabase(db: Database, surroundings: Surroundings): void {
+export function fillDatabase(db: Database, surroundings: MigrationContext): void {
   db.transaction(() => {
     initDatabaseSchema(db);
     runMigrations(db, surroundings);

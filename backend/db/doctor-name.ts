@@ -1,4 +1,4 @@
-import type { Database } from './database.ts';
+import type { Database } from '../core/database.ts';
 
 /** "Dr Marie Weber": title, name and surname of the doctor whose database it is, each word once. */
 export function doctorDisplayName(db: Database): string | null {

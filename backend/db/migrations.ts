@@ -1,5 +1,5 @@
-import type { Database } from './database.ts';
-import type { Surroundings } from './steps/makers.ts';
+import type { Database } from '../core/database.ts';
+import type { MigrationContext } from './steps/makers.ts';
 import { LAST_STEP, migrationSteps } from './steps/steps.ts';
 import { moveStoredDocuments } from './steps/stored-documents.ts';
 
@@ -7,7 +7,7 @@ import { moveStoredDocuments } from './steps/stored-documents.ts';
  * Brings a database up to date: every step above the highest one that it recorded, in one transaction.
  * A failed run leaves the database as it was, is reported, and throws an error that names the step.
  */
-export function runMigrations(db: Database, surroundings: Surroundings): void {
+export function runMigrations(db: Database, surroundings: MigrationContext): void {
   if (recordedStep(db) < LAST_STEP) runPendingSteps(db, surroundings);
   moveStoredDocuments(db, surroundings);
 }
@@ -17,7 +17,7 @@ export function recordedStep(db: Database): number {
   return db.value<number>`SELECT coalesce(max(id), 0) FROM migrations`!;
 }
 
-function runPendingSteps(db: Database, surroundings: Surroundings): void {
+function runPendingSteps(db: Database, surroundings: MigrationContext): void {
   let running: number | null = null;
   try {
     db.transaction(() => {

@@ -1,4 +1,4 @@
-import { Database } from './database.ts';
+import { Database } from '../core/database.ts';
 import { registerFunctions } from './database-file.ts';
 
 const REST_MS = 1000;

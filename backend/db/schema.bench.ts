@@ -1,9 +1,9 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Database } from './database.ts';
+import { Database } from '../core/database.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from './doctor-databases.ts';
-import { testSurroundings } from './testing.ts';
+import { testMigrationContext } from './testing.ts';
 
 /** A new doctor's database, against SQLite making nothing but its tables. */
 export async function bench() {
@@ -11,7 +11,7 @@ export async function bench() {
   const whole: number[] = [];
   const bare: number[] = [];
   for (let round = 0; round < 25; round++) {
-    whole.push(inNewFolder((folder) => ensureDoctorDatabase('1', folder, testSurroundings)));
+    whole.push(inNewFolder((folder) => ensureDoctorDatabase('1', folder, testMigrationContext)));
     bare.push(
       inNewFolder((folder) => {
         const db = new Database(join(folder, 'db.db'));

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { type Database, listTableColumns, sql } from './database.ts';
+import { type Database, listTableColumns, sql } from '../core/database.ts';
 import { runMigrations } from './migrations.ts';
-import { databaseAt, testDatabase, testSurroundings } from './testing.ts';
+import { databaseAt, testDatabase, testMigrationContext } from './testing.ts';
 
 test('schema.sql is the schema of a new database (renew it with "npx vitest run backend/db/schema -u")', async () => {
   await expect(schemaOf(testDatabase())).toMatchFileSnapshot('./schema.sql');
@@ -12,7 +12,7 @@ test.each([0, 12, 34, 45, 91, 130, 155])(
   (step) => {
     const db = databaseAt(step);
     const filled = fillEveryTable(db);
-    runMigrations(db, testSurroundings);
+    runMigrations(db, testMigrationContext);
 
     expect(schemaOf(db)).toBe(schemaOf(testDatabase()));
     for (const [before, row] of filled) {

@@ -1,6 +1,6 @@
+import type { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import type { Database } from './database.ts';
 
 /** One doctor's choices: the key/value table of his database. Each feature owns its own keys. */
 export function readSetting(db: Database, key: string): string | null {

@@ -1,10 +1,10 @@
 import { rmSync } from 'node:fs';
-import { finishActivityLog } from '../core/activity-log.ts';
+import { flushActivityLog } from '../core/activity-log.ts';
+import { Database } from '../core/database.ts';
 import { initDatabaseSchema } from './base-schema.ts';
-import { Database } from './database.ts';
 import { registerFunctions } from './database-file.ts';
 import { closeAllDatabases, fillDatabase } from './doctor-databases.ts';
-import type { Surroundings } from './steps/makers.ts';
+import type { MigrationContext } from './steps/makers.ts';
 import { migrationSteps } from './steps/steps.ts';
 
 let filled: Buffer | undefined;
@@ -14,7 +14,7 @@ export function testDatabase(): Database {
   if (!filled) {
     const db = new Database(':memory:');
     registerFunctions(db);
-    fillDatabase(db, testSurroundings);
+    fillDatabase(db, testMigrationContext);
     filled = db.connection.serialize();
     db.close();
   }
@@ -29,13 +29,13 @@ export function databaseAt(last: number): Database {
   registerFunctions(db);
   initDatabaseSchema(db);
   for (let step = 1; step <= last; step++) {
-    migrationSteps[step]?.(db, testSurroundings);
+    migrationSteps[step]?.(db, testMigrationContext);
     db.run`INSERT INTO migrations (id) VALUES (${step})`;
   }
   return db;
 }
 
-export const testSurroundings: Surroundings = {
+export const testMigrationContext: MigrationContext = {
   version: '0.0.0',
   report: () => {},
   secure: { encrypt: (text) => `sealed:${text}`, decrypt: (sealed) => sealed.slice('sealed:'.length) },
@@ -45,7 +45,7 @@ export const testSurroundings: Surroundings = {
 
 /** Ends a test's installation. Not before its log is written: a late line would come into a folder that is half gone. */
 export async function removeDataFolder(folder: string): Promise<void> {
-  await finishActivityLog();
+  await flushActivityLog();
   closeAllDatabases();
   rmSync(folder, { recursive: true, force: true });
 }

@@ -5,34 +5,31 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { statusMarks } from '#shared/billing/invoice-status.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
-import { countInvoicesByStatus } from '../billing/history-counts.ts';
+import { countInvoicesByStatus } from '../billing/history/history-counts.ts';
 import { writeActivityLog } from '../core/activity-log.ts';
 import { demoDoctors } from '../core/demo-practice.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
-import {
-  getIsDemo,
-  getIsServer,
-  knownDoctors,
-  setDemoDoctorsRemoval,
-  setIsMulti,
-  setUserDataFolder,
-} from '../core/installation.ts';
+import { installFeatures } from '../core/feature.ts';
+import { getIsDemo, getIsServer, knownDoctors, setIsMulti, setUserDataFolder } from '../core/installation.ts';
 import { cancelWork, workState } from '../core/work.ts';
 import { closeAllDatabases, closeDatabase, databaseOf } from '../db/doctor-databases.ts';
-import { removeDataFolder, testSurroundings } from '../db/testing.ts';
+import { removeDataFolder, testMigrationContext } from '../db/testing.ts';
 import { createDoctor, getDoctorRow } from '../doctors/doctors.ts';
-import { getMultiPorts, setMultiPortsConfig } from '../server/ports.ts';
+import { features } from '../features.ts';
+import { getMultiPorts, setMultiPortsConfig } from '../network/ports.ts';
 import { findUserByPassword, hasUsers } from '../users/users.ts';
 import { createDemoPractice, DEMO_CREATION, removeDemoDoctors, removeDueDemoDoctors } from './demo.ts';
 import { readPeople } from './people.ts';
+import { setDemoDoctorsRemoval } from './settings.ts';
 
 let folder: string;
 beforeEach(() => {
+  installFeatures(features);
   folder = mkdtempSync(join(tmpdir(), 'vuzo-demo-'));
   setUserDataFolder(folder);
-  setDesktop({ secure: testSurroundings.secure } as Desktop);
+  setDesktop({ secure: testMigrationContext.secure } as Desktop);
 });
 afterEach(() => removeDataFolder(folder));
 

@@ -1,19 +1,16 @@
 import { rmSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { specialtyForText } from '#shared/doctors/specialities.ts';
-import { seedDemo as seedAgenda } from '../agenda/demo.ts';
-import { seedDemo as seedInvoices } from '../billing/demo.ts';
-import { finishActivityLog } from '../core/activity-log.ts';
-import { type DemoPractice, type DemoShare, demoDoctors, isDemoDoctor } from '../core/demo-practice.ts';
+import { flushActivityLog } from '../core/activity-log.ts';
+import { type DemoPractice, demoDoctors, isDemoDoctor } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
+import { installedFeatures } from '../core/feature.ts';
 import {
-  getDemoDoctorsRemoval,
   getIsClient,
   getLang,
   heldDoctors,
   knownDoctors,
-  setDemoDoctorsRemoval,
   setIsClient,
   setIsDemo,
   setIsMulti,
@@ -26,21 +23,11 @@ import { reportError } from '../core/reports.ts';
 import { work } from '../core/work.ts';
 import { closeDatabase, databaseOf } from '../db/doctor-databases.ts';
 import { createDoctor, type DoctorCard } from '../doctors/doctors.ts';
-import { seedDemo as seedPatients } from '../patients/demo.ts';
+import { getMultiPorts, setMultiPortsConfig } from '../network/ports.ts';
 import { forgetRecentPatients } from '../patients/patients.ts';
-import { getMultiPorts, setMultiPortsConfig } from '../server/ports.ts';
-import { seedDemo as seedUsers } from '../users/demo.ts';
 import { newKeys } from './new-keys.ts';
 import { newPeople } from './people.ts';
-
-/** Each feature's share, after those that it builds on, and how long it takes beside the others. */
-const shares: { step: string; weight: number; seed: DemoShare }[] = [
-  { step: 'users', weight: 2, seed: seedUsers },
-  { step: 'patients', weight: 1, seed: seedPatients },
-  { step: 'agenda', weight: 1, seed: seedAgenda },
-  { step: 'invoices', weight: 9, seed: seedInvoices },
-];
-const allWeights = shares.reduce((sum, { weight }) => sum + weight, 0);
+import { getDemoDoctorsRemoval, setDemoDoctorsRemoval } from './settings.ts';
 
 /** The key under which windows find the creation while it runs. */
 export const DEMO_CREATION = 'demo-practice';
@@ -62,6 +49,8 @@ export function createDemoPractice(): Promise<DoctorCode> {
     answerFirstQuestions();
     // Should the program be killed before the end, the next start clears away what is there.
     setDemoDoctorsRemoval({ codes: [...demoDoctors] });
+    const shares = installedFeatures().flatMap(({ demo }) => demo ?? []);
+    const allWeights = shares.reduce((sum, { weight }) => sum + weight, 0);
     try {
       progress(0, shares[0]!.step);
       const practice = await openDemoPractice();
@@ -135,7 +124,7 @@ async function openDemoPractice(): Promise<DemoPractice> {
 export async function removeDemoDoctors(): Promise<void> {
   setDemoDoctorsRemoval({ codes: [...demoDoctors] });
   // Lines on their way to its log would make their folder again.
-  await finishActivityLog();
+  await flushActivityLog();
   removeDueDemoDoctors();
 }
 

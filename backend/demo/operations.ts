@@ -7,11 +7,11 @@ import { readPeople } from './people.ts';
 /** A practice to try before there is a real one. */
 export const demoOperations = {
   /** How its people sign in, as soon as they are there. */
-  'get-demo-people': operation('here', { reads: ['installation', 'doctors'], run: readPeople }),
+  'get-demo-people': operation('local', { reads: ['installation', 'doctors'], run: readPeople }),
   /** Answers the doctor whose account comes first. */
-  'create-demo-practice': operation('here', { run: createDemoPractice }),
+  'create-demo-practice': operation('local', { run: createDemoPractice }),
   /** Answers the doctors who are gone. Without a demo, whoever has their codes is somebody else. */
-  'remove-demo-doctors': operation('here', {
+  'remove-demo-doctors': operation('local', {
     run: async () => {
       if (!getIsDemo()) return [];
       await removeDemoDoctors();

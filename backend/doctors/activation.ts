@@ -1,5 +1,5 @@
+import type { Database } from '../core/database.ts';
 import { refuse } from '../core/refusal.ts';
-import type { Database } from '../db/database.ts';
 
 /**
  * What a doctor needs to have his services at the CNS activated. The maker's addresses are settings; without one, the

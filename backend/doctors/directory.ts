@@ -2,7 +2,6 @@ import { z } from 'zod';
 import { removeDiacritics } from '#shared/text.ts';
 import { readJson, writeJson } from '../core/files.ts';
 import { getIsClient, userDataFile } from '../core/installation.ts';
-import { schedule } from '../core/jobs.ts';
 
 /** A doctor of the country: title, name, surname, specialities, and his address. */
 const entry = z.object({
@@ -27,12 +26,11 @@ const fileHost = () => process.env.VUZO_FILE_HOST;
 const copy = () => userDataFile('doctorDirectory.json');
 let held: DoctorDirectoryEntry[] | undefined;
 
-export function startDoctorDirectory(): void {
+export async function refreshDoctorDirectory(): Promise<void> {
   if (!fileHost() || getIsClient()) return;
-  const sync = () =>
-    syncDoctorDirectory().catch((error: Error) => console.warn('[directory] sync failed:', error.message));
-  void sync();
-  schedule({ name: 'doctor-directory', when: '0 3 * * *', run: sync });
+  await syncDoctorDirectory().catch((error: Error) =>
+    console.warn('[directory] sync failed:', error.message),
+  );
 }
 
 export async function syncDoctorDirectory(): Promise<void> {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { Database } from '../core/database.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
 import {
@@ -14,12 +15,11 @@ import {
   setDoctorName,
   setIsDoctorArchived,
 } from '../core/installation.ts';
-import { Database } from '../db/database.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
-import { addressOfDoctor, doctorAt } from '../server/discovery.ts';
+import { addressOfDoctor, doctorAt } from '../network/discovery.ts';
 
 /** The list of doctors shows them as their own data do: by the names that they have now, archived ones apart. */
-export function followDoctorRecords(): void {
+export function watchDoctorRecords(): void {
   if (getIsClient()) for (const doctor of knownDoctors()) void listServedDoctor(doctor);
   else listHeldDoctors();
   onChange(({ kind, doctor }) => {

@@ -1,7 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { rmSync } from 'node:fs';
+import { type Database, type DoctorData, sql } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { announce, tellFollowers } from '../core/events.ts';
+import { announce } from '../core/events.ts';
+import { runHooks } from '../core/hooks.ts';
 import {
   getDbPath,
   markDoctorRemoved,
@@ -12,10 +14,9 @@ import {
 import { refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
 import { markAsActive } from '../db/data-folder.ts';
-import { type Database, sql } from '../db/database.ts';
-import { type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
-import { surroundingsOf } from '../db/surroundings.ts';
+import { migrationContextOf } from '../db/migration-context.ts';
 import { forgetMachineKeys, saveMachineKeys } from './keys.ts';
 import type { DoctorKeys } from './pkcs12.ts';
 
@@ -100,7 +101,7 @@ export function createDoctor(
       VALUES ('', '', '', '', ${doctor}, ${randomBytes(32).toString('hex')}, ${newBankAccounts}, ${archived})`;
     writeCard(db, card);
     if (keys) saveMachineKeys(db, keys);
-    tellFollowers('doctor-created', db, { doctor });
+    runHooks('doctor-created', db, { doctor });
   });
   if (archived) setIsDoctorArchived(true, doctor);
   tellName({ doctor, db });
@@ -141,7 +142,7 @@ export function forgetConfiguredDoctor(doctor: DoctorCode): void {
 function setUpDatabase(doctor: DoctorCode): Database {
   const folder = getDbPath(doctor);
   try {
-    const db = ensureDoctorDatabase(doctor, folder, surroundingsOf(doctor));
+    const db = ensureDoctorDatabase(doctor, folder, migrationContextOf(doctor));
     markAsActive(folder);
     markDoctorRemoved(doctor, false);
     return db;

@@ -1,6 +1,6 @@
+import type { Database } from '../core/database.ts';
 import { desktop } from '../core/desktop.ts';
 import { getMachineHash } from '../core/installation.ts';
-import type { Database } from '../db/database.ts';
 import type { DoctorKeys } from './pkcs12.ts';
 
 /** Sealed for one computer and account: every computer with a copy of the database keeps a pair of its own there. */

@@ -10,7 +10,7 @@ import {
   heldDoctors,
   knownDoctors,
 } from '../core/installation.ts';
-import { operation, type Road } from '../core/operation.ts';
+import { operation, type Route } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
@@ -106,7 +106,7 @@ export const doctorOperations = {
     reads: ['doctors', 'invoices'],
     run: (_, { db }) => activation.getCnsActivation(db.file),
   }),
-  'send-setup-instructions': operation('here', {
+  'send-setup-instructions': operation('local', {
     input: { email: z.email() },
     run: ({ email }) => sendSetupInstructions(email),
   }),
@@ -115,13 +115,13 @@ export const doctorOperations = {
     input: { q: text('') },
     run: ({ q }) => (getDoctorDirectory().length ? searchDoctorDirectory(q) : null),
   }),
-  'get-esante-portal': operation('here', { run: () => esantePortal() }),
-  'fetch-esante-doctor-id': operation('here', {
+  'get-esante-portal': operation('local', { run: () => esantePortal() }),
+  'fetch-esante-doctor-id': operation('local', {
     input: { name: text(), surname: text() },
     run: ({ name, surname }) => lookupEsanteDirectoryId(`${name} ${surname}`.trim()),
   }),
   /** Takes a doctor of a practice server off this workstation. */
-  'forget-doctor': operation('here', {
+  'forget-doctor': operation('local', {
     input: { codePrestataire: filled },
     run: ({ codePrestataire }) => {
       const doctor = DoctorCode.parse(codePrestataire) ?? refuse('invalid_doctor_code');
@@ -146,8 +146,8 @@ export const doctorOperations = {
 };
 
 /** A computer holds one pair for a doctor, so giving one and replacing it are the same. */
-function keyOperation(road: Road) {
-  return operation(road, {
+function keyOperation(route: Route) {
+  return operation(route, {
     needs: 'settings.access',
     input: { p12: fileBytes, password: text(), anyHolder: flag.default(false) },
     run: async ({ p12, password, anyHolder }, { db, doctor }) => {

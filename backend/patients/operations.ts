@@ -7,7 +7,26 @@ import { filled, flag, listOf, number, oneOf, rowId, text, whole } from '../core
 import { getDoctorName } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { askWorker, written } from '../core/worker.ts';
+import { askWorker, rawJsonAnswer } from '../core/worker.ts';
+import { cardOf, cardOfMatricule } from './cards/card.ts';
+import { syncPatientCard } from './cards/imports.ts';
+import { mergePatients } from './cards/merge.ts';
+import { addPatient, getPatient, updatePatient } from './cards/registration.ts';
+import {
+  countPatientInvoices,
+  deletePatient,
+  listDeletedPatients,
+  restorePatientFromDeleted,
+} from './cards/removal.ts';
+import { getPatientUsage, getPatientUsageDetails, usageCategories } from './cards/usage.ts';
+import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './family/contacts.ts';
+import { previewPatientRelations } from './family/family-preview.ts';
+import { getPatientRelations, setPatientRelations } from './family/relations.ts';
+import type { comparisonTasks } from './practice/comparison.worker.ts';
+import { comparisonOrders } from './practice/comparison-cache.ts';
+import { getPatientsByIds, listPatientsWithCounts, patientOrders } from './search/lists.ts';
+import type { listTasks } from './search/lists.worker.ts';
+import { mergeFoundPatients } from './search/practice-search.ts';
 import {
   addRecentPatient,
   listPinnedPatients,
@@ -15,28 +34,9 @@ import {
   pinPatient,
   setCurrentPatient,
   unpinPatients,
-} from './at-hand.ts';
-import { cardOf, cardOfMatricule } from './card.ts';
-import type { comparisonTasks } from './comparison.worker.ts';
-import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './contacts.ts';
-import { previewPatientRelations } from './family-preview.ts';
-import { syncPatientCard } from './imports.ts';
-import { comparisonOrders } from './kept-comparisons.ts';
-import { getPatientsByIds, listPatientsWithCounts, patientOrders } from './lists.ts';
-import type { listTasks } from './lists.worker.ts';
-import { mergePatients } from './merge.ts';
-import { mergeFoundPatients } from './practice-search.ts';
-import { addPatient, getPatient, updatePatient } from './registration.ts';
-import { getPatientRelations, setPatientRelations } from './relations.ts';
-import {
-  countPatientInvoices,
-  deletePatient,
-  listDeletedPatients,
-  restorePatientFromDeleted,
-} from './removal.ts';
-import { searchPatientCards } from './search.ts';
-import { prepareSearch } from './search-list.ts';
-import { getPatientUsage, getPatientUsageDetails, usageCategories } from './usage.ts';
+} from './search/recent-patients.ts';
+import { searchPatientCards } from './search/search.ts';
+import { prepareSearch } from './search/search-list.ts';
 
 /** A text of a card: one that isn't sent stays as it is, an empty one is cleared. */
 const field = z.string().nullish();
@@ -120,7 +120,7 @@ async function comparePractice(call: Call) {
 
 /** Over all doctors of the practice, wherever their data lie. */
 const practiceOperations = {
-  'search-practice-patients': operation('here', {
+  'search-practice-patients': operation('local', {
     reads: 'patients',
     input: { q: text('') },
     run: async ({ q }, call) => {
@@ -129,11 +129,11 @@ const practiceOperations = {
     },
   }),
   /** How many numbers go by several names, and names by several numbers; and the id under which to ask for the rows. */
-  'compare-practice-patients': operation('here', {
+  'compare-practice-patients': operation('local', {
     reads: 'patients',
     run: (_, call) => comparePractice(call),
   }),
-  'get-compared-patients': operation('here', {
+  'get-compared-patients': operation('local', {
     input: {
       id: filled,
       tab: oneOf('all', 'conflicts', 'duplicates'),
@@ -148,7 +148,7 @@ const practiceOperations = {
       (await comparison.read((await comparePractice(call)).id, search, from))!,
   }),
   /** Cards of several doctors side by side, each with what hangs on it. Nothing in place of one that can't be read. */
-  'get-practice-cards': operation('here', {
+  'get-practice-cards': operation('local', {
     reads: ['patients', 'invoices'],
     input: { cards: listOf(z.object({ doctorCode: filled, patientId: rowId })) },
     run: ({ cards }, call) =>
@@ -165,7 +165,7 @@ const practiceOperations = {
       ),
   }),
   /** Gives the doctor who asks the newest card of a colleague's patient. Answers its id there. */
-  'bring-patient': operation('here', {
+  'bring-patient': operation('local', {
     // Only who has seen both cards may put one over that of another first name.
     input: { fromDoctor: filled, patientId: rowId, isCompared: flag.default(false) },
     run: async ({ fromDoctor, patientId, isCompared }, call) => {
@@ -242,7 +242,8 @@ const recordOperations = {
   }),
   'get-patients': operation('GET patients', {
     reads: 'patients',
-    run: async (_, { db }) => written<ReturnType<typeof listPatientsWithCounts>>(await lists.list(db.file)),
+    run: async (_, { db }) =>
+      rawJsonAnswer<ReturnType<typeof listPatientsWithCounts>>(await lists.list(db.file)),
   }),
   /** The ids of the same cards, narrowed and in order, for a screen that asks for the rows in sight. */
   'find-patients': operation('GET patients/ids', {
@@ -322,13 +323,13 @@ const atHandOperations = {
     run: ({ id }, call) => unpinPatients(call, id),
   }),
   'unpin-all-patients': operation('DELETE pinned-patients', { run: (_, call) => unpinPatients(call) }),
-  'get-recent-patients': operation('here', { reads: 'recentPatients', run: () => listRecentPatients() }),
-  'add-recent-patient': operation('here', {
+  'get-recent-patients': operation('local', { reads: 'recentPatients', run: () => listRecentPatients() }),
+  'add-recent-patient': operation('local', {
     input: { patientId: rowId, patientName: filled },
     run: ({ patientId, patientName }, { doctor }) => addRecentPatient(doctor, patientId, patientName),
   }),
   /** Which record the window shows, or null for none. */
-  'set-current-patient': operation('here', {
+  'set-current-patient': operation('local', {
     input: { patientId: rowId.nullable() },
     run: ({ patientId }, { doctorIfAny: doctorCode, window }) =>
       setCurrentPatient(window ?? '', doctorCode && patientId ? { doctorCode, patientId } : null),

@@ -1,8 +1,8 @@
 import { foldName } from '#shared/patients/names.ts';
-import { Database } from '../db/database.ts';
+import { Database } from '../core/database.ts';
 import { testDatabase } from '../db/testing.ts';
-import { writeCard } from './card.ts';
-import { searchPatientCards } from './search.ts';
+import { writeCard } from './cards/card.ts';
+import { searchPatientCards } from './search/search.ts';
 
 const DOCTORS = 3;
 const CARDS = 100_000;

@@ -1,22 +1,13 @@
 /*
  * What other features may use of the patients. Who only wants to know that a card changed says
- * `follow('patient-changed', …)` inside the change, or listens to what is announced after it.
+ * `onHook('patient-changed', …)` inside the change, or listens to what is announced after it.
  */
-export { listDossierLinkRelations, releaseBackendPatientId, setPatientBackendId } from './app-account.ts';
 export {
-  findPatientByName,
-  findPatientCandidatesByContacts,
-  findUniquePatientByMatricule,
-  matchTempPatientsToPatients,
-} from './appointment-match.ts';
-export { addTempPatient, updateAppointmentPatient } from './appointments.ts';
-export { forgetRecentPatients, getCurrentPatientOfWindow, setCurrentPatient } from './at-hand.ts';
-export { cardOf, cardOfMatricule, type PatientCard, type PatientRow, readCard } from './card.ts';
-export { findMatriculeOwnerInOtherDbs } from './colleagues.ts';
-export { addPatientContactRelation, createPatientContact } from './contacts.ts';
-export { readCnsSessionsOfDay } from './course-sessions.ts';
-export { buildPatientMatchIndex, matchDocumentPatient } from './document-match.ts';
-export { findFirstVisitDates, visitorKeys } from './first-visits.ts';
+  listDossierLinkRelations,
+  releaseBackendPatientId,
+  setPatientBackendId,
+} from './cards/app-account.ts';
+export { cardOf, cardOfMatricule, type PatientCard, type PatientRow, readCard } from './cards/card.ts';
 export {
   fillMissingPatientFields,
   insertPatientIfMissing,
@@ -24,24 +15,41 @@ export {
   mergeImportedPatient,
   syncPatientCard,
   upsertPatientByMatricule,
-} from './imports.ts';
+} from './cards/imports.ts';
+export { resolvePseudoMatricule } from './cards/pseudo-number.ts';
+export { addPatient, updatePatient, updatePatientFromMobileApp } from './cards/registration.ts';
+export { discardNewPatient, movePatientToDeleted } from './cards/removal.ts';
+export { addPatientContactRelation, createPatientContact } from './family/contacts.ts';
+export { addPatientRelation, relationExistsBetween } from './family/relations.ts';
+export {
+  findPatientByName,
+  findPatientCandidatesByContacts,
+  findUniquePatientByMatricule,
+  matchTempPatientsToPatients,
+} from './matching/appointment-match.ts';
+export { addTempPatient, updateAppointmentPatient } from './matching/appointments.ts';
+export { readCnsSessionsOfDay } from './matching/course-sessions.ts';
+export { buildPatientMatchIndex, matchDocumentPatient } from './matching/document-match.ts';
+export { findFirstVisitDates, visitorKeys } from './matching/first-visits.ts';
+export { findMatriculeOwnerInOtherDbs } from './practice/colleagues.ts';
 export {
   findNearDuplicatePatients,
   findPatientsByBirthDate,
   findPatientsByIdentity,
-} from './likely-cards.ts';
-export { getPatientsWithUnpaidInvoices } from './lists.ts';
-export { resolvePseudoMatricule } from './pseudo-number.ts';
-export { addPatient, updatePatient, updatePatientFromMobileApp } from './registration.ts';
-export { addPatientRelation, relationExistsBetween } from './relations.ts';
-export { discardNewPatient, movePatientToDeleted } from './removal.ts';
-export { searchPatientCards } from './search.ts';
+} from './search/likely-cards.ts';
+export { getPatientsWithUnpaidInvoices } from './search/lists.ts';
+export {
+  forgetRecentPatients,
+  getCurrentPatientOfWindow,
+  setCurrentPatient,
+} from './search/recent-patients.ts';
+export { searchPatientCards } from './search/search.ts';
 export {
   consultationExists,
   consultationTypeOf,
   removeTaskConsultation,
   writeTaskConsultation,
-} from './task-notes.ts';
+} from './tasks/task-notes.ts';
 export {
   assignFileToPatient,
   isScanPartlyFiled,
@@ -50,4 +58,4 @@ export {
   patientOriginOfTask,
   regiboxPersonOfFile,
   taskPatientChangedByPerson,
-} from './task-patients.ts';
+} from './tasks/task-patients.ts';

@@ -6,9 +6,9 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import type { Caller } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
+import { type PracticeServerPort, servedPorts } from '../network/ports.ts';
+import { readOthersHeader, readPasswordHeader } from '../network/routes.ts';
 import { attempts, findUserFrom, hasUsers, isPasswordInUse } from '../users/users.ts';
-import { type PracticeServerPort, servedPorts } from './ports.ts';
-import { readOthersHeader, readPasswordHeader } from './routes.ts';
 
 /** Why a workstation isn't let in. It asks its user for what is missing. */
 const authErrors = [

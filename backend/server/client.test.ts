@@ -20,11 +20,11 @@ import {
   setUserDataFolder,
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
-import { testSurroundings } from '../db/testing.ts';
-import { askPracticeServer } from './client.ts';
-import { findServerAgain } from './discovery.ts';
-import { alternativeServerPort } from './ports.ts';
-import { readOthersHeader } from './routes.ts';
+import { testMigrationContext } from '../db/testing.ts';
+import { askPracticeServer } from '../network/client.ts';
+import { findServerAgain } from '../network/discovery.ts';
+import { alternativeServerPort } from '../network/ports.ts';
+import { readOthersHeader } from '../network/routes.ts';
 import { freePort } from './testing.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-client-'));
@@ -62,7 +62,7 @@ async function close(): Promise<void> {
 
 beforeAll(() => {
   setUserDataFolder(folder);
-  setDesktop({ secure: testSurroundings.secure } as Desktop);
+  setDesktop({ secure: testMigrationContext.secure } as Desktop);
   setIsClient(true);
 });
 afterAll(async () => {

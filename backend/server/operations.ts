@@ -1,8 +1,9 @@
 import { networkInterfaces } from 'node:os';
 import { proofOfServer } from '#shared/server-proof.ts';
+import type { Database } from '../core/database.ts';
 import { isDemoDoctor } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { filled, flag, text } from '../core/fields.ts';
+import { filled, flag } from '../core/fields.ts';
 import {
   getConfigDoctorArveloExternalId,
   getIsServer,
@@ -11,10 +12,8 @@ import {
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { sendErrorReport } from '../core/reports.ts';
 import { version } from '../core/version.ts';
-import type { Database } from '../db/database.ts';
-import { getMultiPorts, servedPorts } from './ports.ts';
+import { getMultiPorts, servedPorts } from '../network/ports.ts';
 import { serverStartFailures } from './practice-server.ts';
 
 /** What other workstations ask of a practice server before they know it, and what it shows of itself. */
@@ -39,23 +38,15 @@ export const serverOperations = {
   }),
   'verify-server-token': operation('GET doctor/verify-server-token', { run: () => ({}) }),
   'get-server-data-path': operation('GET system/data-path', { run: () => ({ dataPath: userDataFile() }) }),
-  /** A fault at a workstation: whether it may be told is the doctor's choice, which is kept here. */
-  'report-error-of-workstation': operation('POST report-error', {
-    input: { type: text(''), message: text(''), stack: text('') },
-    run: async ({ type, message, stack }, { doctor }) => {
-      const sent = await sendErrorReport(Object.assign(new Error(message), { stack }), type, doctor);
-      return sent ? { message: 'Error report processed successfully' } : undefined;
-    },
-  }),
 
-  'set-is-server': operation('here', { input: { value: flag }, run: ({ value }) => setIsServer(value) }),
+  'set-is-server': operation('local', { input: { value: flag }, run: ({ value }) => setIsServer(value) }),
   /** By what other workstations reach each doctor; nobody while this isn't a practice server. */
-  'get-multi-ports': operation('here', {
+  'get-multi-ports': operation('local', {
     reads: ['server', 'installation'],
     run: () =>
       getIsServer() ? getMultiPorts().filter(({ codePrestataire }) => !isDemoDoctor(codePrestataire)) : [],
   }),
-  'get-server-start-failures': operation('here', { reads: 'server', run: () => serverStartFailures() }),
+  'get-server-start-failures': operation('local', { reads: 'server', run: () => serverStartFailures() }),
 };
 
 function getDoctorSummary(db: Database, doctor: DoctorCode) {

@@ -3,13 +3,13 @@ import compress from '@fastify/compress';
 import cors from '@fastify/cors';
 import { type FastifyReply, type FastifyRequest, fastify } from 'fastify';
 import { failure } from '#desktop/bridge.ts';
-import { Written } from '#desktop/written.ts';
+import { RawJson } from '#desktop/raw-json.ts';
 import { type Caller, type Operation, type Operations, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
+import type { PracticeServerPort } from '../network/ports.ts';
 import { callerOf, cameTo, isAuthError, portOf, refuseRequest, requireToken } from './authentication.ts';
 import { BODY_LIMIT, readBodies } from './bodies.ts';
-import type { PracticeServerPort } from './ports.ts';
 
 /** Checks the person's right and the input, then does the work: the same road as a window's call. */
 export type RunOperation = (operation: Operation, input: unknown, caller: Caller) => Promise<unknown>;
@@ -55,10 +55,10 @@ export async function createPracticeApp(
     return reply
       .code(operation.status ?? 200)
       .type('application/json; charset=utf-8')
-      .send(answer instanceof Written ? answer.json : (JSON.stringify(answer) ?? ''));
+      .send(answer instanceof RawJson ? answer.json : (JSON.stringify(answer) ?? ''));
   };
   for (const operation of Object.values(operations)) {
-    const [method = '', path] = operation.road.split(' ');
+    const [method = '', path] = operation.route.split(' ');
     if (path) app.route({ method, url: `/api/${path}`, config: { operation }, handler: answer(operation) });
   }
   app.setNotFoundHandler(answer(nothing));

@@ -5,8 +5,8 @@ import { z } from 'zod';
 import { readActivityLog } from '../core/activity-log.ts';
 import { rowId } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
+import { othersHeader, passwordHeader } from '../network/routes.ts';
 import { createUser } from '../users/users.ts';
-import { othersHeader, passwordHeader } from './routes.ts';
 import { startTestServer } from './testing.ts';
 
 let practice: Awaited<ReturnType<typeof startTestServer>>;

@@ -3,11 +3,11 @@ import { createServer, type RequestListener, type Server } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isDemoDoctor } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { announce, type Change, type Kind, onChange } from '../core/events.ts';
+import { announce, type Change, type ChangeKind, onChange } from '../core/events.ts';
+import type { Lifecycle } from '../core/feature.ts';
 import { getDoctorName, getIsClient, getIsServer, heldDoctors } from '../core/installation.ts';
-import type { Feature, Operations } from '../core/operation.ts';
+import type { Operations } from '../core/operation.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
-import { attachEventHub, type EventHub } from './event-hub.ts';
 import {
   addPorts,
   getMultiPorts,
@@ -16,7 +16,8 @@ import {
   type PracticeServerPort,
   servedPorts,
   setMultiPortsConfig,
-} from './ports.ts';
+} from '../network/ports.ts';
+import { attachEventHub, type EventHub } from './event-hub.ts';
 import { createPracticeApp, type RunOperation } from './practice-app.ts';
 
 /** Why other workstations can't reach a doctor, or any: the file of the doctors' ports can't be read. */
@@ -39,7 +40,7 @@ export const serverStartFailures = (): readonly ServerStartFailure[] => failures
 let listenerFor: (port: PracticeServerPort) => RequestListener;
 
 /** Serves this installation's doctors to the other workstations as long as it has that role. */
-export function practiceServer(operations: Operations, run: RunOperation): Feature {
+export function practiceServer(operations: Operations, run: RunOperation): Lifecycle {
   const stops: (() => void)[] = [];
   return {
     async start() {
@@ -57,7 +58,7 @@ export function practiceServer(operations: Operations, run: RunOperation): Featu
 }
 
 /** Of no concern to another computer. */
-const ofThisComputer: Kind[] = ['installation', 'session', 'server'];
+const ofThisComputer: ChangeKind[] = ['installation', 'session', 'server'];
 
 /** A doctor's changes go to those who know his token, the practice's own to everybody. */
 function tellWorkstations({ kind, doctor, payload }: Change): void {

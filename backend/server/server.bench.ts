@@ -8,7 +8,7 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import { writeJson } from '../core/files.ts';
 import { setUserDataFolder } from '../core/installation.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '../db/doctor-databases.ts';
-import { testSurroundings } from '../db/testing.ts';
+import { testMigrationContext } from '../db/testing.ts';
 import { createUser } from '../users/users.ts';
 import { freePort } from './testing.ts';
 
@@ -56,7 +56,7 @@ async function preparePractice(data: string, port: number): Promise<Record<strin
   writeJson(join(data, 'isMulti.json'), { isMulti: true });
   writeJson(join(data, 'isServer.json'), { isServer: true });
   writeJson(join(data, 'multiPorts.json'), { [port]: { port, codePrestataire: doctor, serverToken: token } });
-  const db = ensureDoctorDatabase(doctor, join(data, 'multi-corvan-tide', doctor), testSurroundings);
+  const db = ensureDoctorDatabase(doctor, join(data, 'multi-corvan-tide', doctor), testMigrationContext);
   await createUser({ doctor, db }, 'password');
   closeAllDatabases();
   return { authorization: token, 'x-user-password': 'password' };

@@ -6,8 +6,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsServer } from '../core/installation.ts';
 import { closeDatabase } from '../db/doctor-databases.ts';
-import { provesToken } from './discovery.ts';
-import { addPorts, getMultiPorts, getMultiPortsConfigPath, setMultiPortsConfig } from './ports.ts';
+import { provesToken } from '../network/discovery.ts';
+import { addPorts, getMultiPorts, getMultiPortsConfigPath, setMultiPortsConfig } from '../network/ports.ts';
 import { serverStartFailures, startPracticeServer } from './practice-server.ts';
 import { startTestServer } from './testing.ts';
 

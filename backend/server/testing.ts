@@ -4,14 +4,15 @@ import { mkdtempSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { runOperation } from '../app/dispatch.ts';
+import { runCall, runOperation } from '../app/dispatch.ts';
+import { operations } from '../app/operations.ts';
+import type { DoctorData } from '../core/database.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsMulti, setIsServer, setUserDataFolder } from '../core/installation.ts';
 import type { Operations } from '../core/operation.ts';
-import { type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
-import { removeDataFolder, testSurroundings } from '../db/testing.ts';
-import { operations } from '../operations.ts';
-import { getMultiPorts, setMultiPortsConfig } from './ports.ts';
+import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { removeDataFolder, testMigrationContext } from '../db/testing.ts';
+import { getMultiPorts, setMultiPortsConfig } from '../network/ports.ts';
 import { practiceServer, startPracticeServer } from './practice-server.ts';
 
 export interface ServedDoctor extends DoctorData {
@@ -27,7 +28,7 @@ export async function startTestServer(more: Operations = {}) {
   const doctors = await Promise.all(
     ['10000001', '20000002'].map(async (code): Promise<ServedDoctor> => {
       const doctor = DoctorCode.from(code);
-      const db = ensureDoctorDatabase(doctor, getDbPath(doctor), testSurroundings);
+      const db = ensureDoctorDatabase(doctor, getDbPath(doctor), testMigrationContext);
       return { doctor, db, token: `token-${code}`, port: await freePort() };
     }),
   );
@@ -36,7 +37,7 @@ export async function startTestServer(more: Operations = {}) {
   );
   setIsServer(true);
   const feature = practiceServer({ ...operations, ...more }, runOperation);
-  await feature.start?.();
+  await feature.start?.({ runCall });
   await startPracticeServer();
   // Another program may have been quicker at a port, which moves the doctor to the next one.
   for (const { codePrestataire, port } of getMultiPorts())

@@ -1,7 +1,9 @@
 import { removeDiacritics } from '#shared/text.ts';
+import type { DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { announce, tellFollowers } from '../core/events.ts';
-import { type DoctorData, databaseOf } from '../db/doctor-databases.ts';
+import { announce } from '../core/events.ts';
+import { runHooks } from '../core/hooks.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 
 const LINKED = 'practice-users-linked';
@@ -40,7 +42,7 @@ function linkAt({ doctor, db }: DoctorData, people: Map<string, string>): void {
       people.set(key, to);
       if (db.value`SELECT 1 FROM users WHERE practice_user_uuid = ${to}`) continue;
       db.run`UPDATE users SET practice_user_uuid = ${to} WHERE practice_user_uuid = ${from}`;
-      tellFollowers('user-uuid-changed', db, { doctor, from, to });
+      runHooks('user-uuid-changed', db, { doctor, from, to });
       announce('users', doctor);
     }
     writeSetting(db, doctor, LINKED, '1');

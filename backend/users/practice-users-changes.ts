@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { adminDeniablePermissions, defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
+import type { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { follow, tellFollowers } from '../core/events.ts';
+import { onHook, runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
-import type { Database } from '../db/database.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import type { Asking, PracticeDoctorEntry, PracticeUsersScan } from './practice-users.ts';
@@ -148,7 +148,7 @@ export function separateSignIn(
     const person = { uuid: newUuid(), password: await newPassword(practice, password, null) };
     everywhere([entry], ({ db }) => {
       db.run`UPDATE users SET practice_user_uuid = ${person.uuid}, password = ${person.password} WHERE id = ${row.id}`;
-      tellFollowers('user-uuid-changed', db, { doctor: entry.doctor, from: uuid, to: person.uuid });
+      runHooks('user-uuid-changed', db, { doctor: entry.doctor, from: uuid, to: person.uuid });
       logUserAction(entry, 'userSeparated', entry.me!.id, row);
     });
     return {};
@@ -207,7 +207,7 @@ export function removePracticeSignIn(
 }
 
 /** A practice with one administrator finds him at its new doctor too; with several, nobody can say who it should be. */
-follow('doctor-created', (db, { doctor }) => {
+export const addAdministratorToNewDoctor = onHook('doctor-created', (db, { doctor }) => {
   if (hasUsers(db)) return;
   const admins = new Map<string, Person>();
   for (const { db: other } of otherDoctors(doctor)) {

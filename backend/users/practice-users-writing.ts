@@ -1,12 +1,13 @@
 import type { Permission } from '#shared/permissions.ts';
 import { writeActivityLog } from '../core/activity-log.ts';
+import { type DoctorData, sql } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { announce, tellFollowers } from '../core/events.ts';
+import { announce } from '../core/events.ts';
+import { runHooks } from '../core/hooks.ts';
 import { getDoctorName, heldDoctors } from '../core/installation.ts';
 import { journalled, replayJournal } from '../core/journal.ts';
 import { refuse } from '../core/refusal.ts';
-import { sql } from '../db/database.ts';
-import { type DoctorData, databaseOf } from '../db/doctor-databases.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
 import { makeVerifier } from './passwords.ts';
 import {
   type Asking,
@@ -119,7 +120,7 @@ function writePersonAt(at: DoctorData & { by: number | null }, write: PersonWrit
   if (!changed) return;
   const log = (action: string) => logUserAction(at, action, at.by, changed);
   if (joined !== uuid) {
-    tellFollowers('user-uuid-changed', at.db, { doctor: at.doctor, from: joined, to: uuid });
+    runHooks('user-uuid-changed', at.db, { doctor: at.doctor, from: joined, to: uuid });
     log('usersJoined');
     return;
   }

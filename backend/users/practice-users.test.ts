@@ -5,10 +5,12 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { localDay } from '#shared/dates.ts';
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
+import { installFeatures } from '../core/feature.ts';
 import { setIsMulti, setUserDataFolder } from '../core/installation.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { removeDataFolder } from '../db/testing.ts';
 import { createDoctor } from '../doctors/doctors.ts';
+import { features } from '../features.ts';
 import { getPracticeUsers, readSignInLog } from './practice-users.ts';
 import {
   addPracticeSignIn,
@@ -25,6 +27,7 @@ const [weber, klein, old] = ['1', '2', '3'].map(DoctorCode.from) as [DoctorCode,
 const both = [weber, klein];
 
 beforeEach(() => {
+  installFeatures(features);
   const folder = mkdtempSync(join(tmpdir(), 'vuzo-people-'));
   setUserDataFolder(folder);
   setIsMulti(true);

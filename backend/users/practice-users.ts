@@ -1,11 +1,11 @@
 import { removeDiacritics } from '#shared/text.ts';
 import { activityOfDay } from '../core/activity-log.ts';
+import type { Database } from '../core/database.ts';
 import { practiceOf } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { heldDoctors } from '../core/installation.ts';
 import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import type { Database } from '../db/database.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';

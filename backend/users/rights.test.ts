@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Permission } from '#shared/permissions.ts';
 import { dispatch } from '../app/dispatch.ts';
+import { operations } from '../app/operations.ts';
 import type { Operation, Operations } from '../core/operation.ts';
-import { operations } from '../operations.ts';
-import { passwordHeader, requestOf } from '../server/routes.ts';
+import { passwordHeader, requestOf } from '../network/routes.ts';
 import { startTestServer } from '../server/testing.ts';
 import { createUser, setUserDeniedPermissions } from './users.ts';
 
@@ -71,9 +71,9 @@ test.each<[Name, object, string[]]>([
   ['practice-users', { op: 'list' }, everybody],
   ['practice-users', { op: 'create', data: { password: 'max', doctors: ['10000001'] } }, ['chef']],
 ])('%s', async (name, input, allowed) => {
-  for (const [road, ask] of Object.entries(roads)) {
+  for (const [route, ask] of Object.entries(roads)) {
     for (const person of everybody) {
-      expect.soft(await ask(name, input, person), `${person} by ${road}`).toBe(allowed.includes(person));
+      expect.soft(await ask(name, input, person), `${person} by ${route}`).toBe(allowed.includes(person));
     }
   }
 });
@@ -83,11 +83,11 @@ test('a person who lacks a right is refused everything that needs it', async () 
   const closed = Object.entries(operations as Operations).filter(
     ([, { needs }]) => needs && denied.includes(needs),
   );
-  for (const [road, ask] of Object.entries(roads)) {
+  for (const [route, ask] of Object.entries(roads)) {
     for (const [name, operation] of closed) {
-      // What concerns a computer itself has no other road.
-      if (operation.road === 'here' && road !== 'window') continue;
-      expect.soft(await ask(name as Name, {}, 'secrétaire'), `${name} by ${road}`).toBe(false);
+      // What concerns a computer itself has no other route.
+      if (operation.route === 'local' && route !== 'window') continue;
+      expect.soft(await ask(name as Name, {}, 'secrétaire'), `${name} by ${route}`).toBe(false);
     }
   }
 });

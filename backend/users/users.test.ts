@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { dispatch } from '../app/dispatch.ts';
+import type { DoctorData } from '../core/database.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
-import { type DoctorData, ensureDoctorDatabase } from '../db/doctor-databases.ts';
-import { removeDataFolder, testSurroundings } from '../db/testing.ts';
+import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { removeDataFolder, testMigrationContext } from '../db/testing.ts';
 import { createUser, findUserByPassword, isPasswordInUse } from './users.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-users-'));
@@ -17,7 +18,7 @@ beforeAll(() => {
   setUserDataFolder(folder);
   setIsMulti(true);
   [weber, klein] = ['1', '2'].map(DoctorCode.from).map((doctor) => {
-    return { doctor, db: ensureDoctorDatabase(doctor, getDbPath(doctor), testSurroundings) };
+    return { doctor, db: ensureDoctorDatabase(doctor, getDbPath(doctor), testMigrationContext) };
   }) as [DoctorData, DoctorData];
 });
 afterAll(() => removeDataFolder(folder));

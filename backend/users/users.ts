@@ -1,9 +1,10 @@
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
-import { announce, tellFollowers } from '../core/events.ts';
+import type { Database, DoctorData } from '../core/database.ts';
+import { announce } from '../core/events.ts';
+import { runHooks } from '../core/hooks.ts';
 import type { RequestUser } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import type { Database } from '../db/database.ts';
-import { type DoctorData, otherDoctors } from '../db/doctor-databases.ts';
+import { otherDoctors } from '../db/doctor-databases.ts';
 import { attempts, limitAttempts } from './attempts.ts';
 import { makeVerifier, methodOf, newMethod } from './passwords.ts';
 
@@ -111,7 +112,7 @@ export function deleteUser({ doctor, db }: DoctorData, id: number): number {
   return db.transaction(() => {
     const person = getUserById(db, id)?.practiceUserUuid;
     const { changes } = db.run`DELETE FROM users WHERE id = ${id}`;
-    if (person) tellFollowers('user-removed', db, { doctor, person });
+    if (person) runHooks('user-removed', db, { doctor, person });
     announce('users', doctor);
     return changes;
   });

@@ -10,9 +10,9 @@ import {
 } from '@tanstack/react-query';
 import { createContext, use } from 'react';
 import type { z } from 'zod';
+import type { operations } from '#backend/app/operations.ts';
 import type { Change } from '#backend/core/events.ts';
 import type { Operation } from '#backend/core/operation.ts';
-import type { operations } from '#backend/operations.ts';
 import { callBackEnd, onBackEndEvent } from './bridge.ts';
 import { tellDone, tellFailed } from './notice.ts';
 import { setTrouble, troubleOf } from './trouble.ts';

@@ -1,5 +1,5 @@
 import { readResource } from '#backend/core/resources.ts';
-import type { Database } from '../database.ts';
+import type { Database } from '../../core/database.ts';
 import type { AgreementCheckbox } from './makers.ts';
 
 /** The user agreements of October 2025, and the addendum for those who had accepted an earlier one. */

@@ -1,15 +1,15 @@
 import { readResource } from '#backend/core/resources.ts';
 import type { SecureStorage } from '#desktop/desktop.ts';
-import { Database, listTableColumns, sql } from '../database.ts';
+import { Database, listTableColumns, sql } from '../../core/database.ts';
 
 /**
  * One numbered change of the schema. It runs once on every database, inside the transaction of the whole run;
  * a step that throws undoes the run. A step that was released is never changed, moved or removed.
  */
-export type Step = (db: Database, surroundings: Surroundings) => void;
+export type Step = (db: Database, surroundings: MigrationContext) => void;
 
 /** What a step may use beside its database. */
-export interface Surroundings {
+export interface MigrationContext {
   /** The running release. */
   version: string;
   /** Tells the error service of a fault that didn't stop the run, as far as the doctor allows reports. */

@@ -1,11 +1,11 @@
 import { readResource } from '#backend/core/resources.ts';
-import type { Database } from '../database.ts';
+import type { Database } from '../../core/database.ts';
 import {
   addColumns,
   inOrder,
+  type MigrationContext,
   readTemplate,
   type Step,
-  type Surroundings,
   script,
   storeTemplate,
   tolerant,
@@ -785,7 +785,7 @@ function indexMatricules(db: Database): void {
 }
 
 /** Puts the backup password where the backup writer finds it. */
-function resealBackupPassword(db: Database, { secure }: Surroundings): void {
+function resealBackupPassword(db: Database, { secure }: MigrationContext): void {
   const sealed = db.value<string>`SELECT value FROM settings WHERE key = 'backupPassword'`;
   if (!sealed) return;
   const password = secure.decrypt(sealed);

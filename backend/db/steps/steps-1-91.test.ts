@@ -2,9 +2,9 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { Database } from '../database.ts';
+import type { Database } from '../../core/database.ts';
 import { runMigrations } from '../migrations.ts';
-import { databaseAt, testDatabase, testSurroundings } from '../testing.ts';
+import { databaseAt, testDatabase, testMigrationContext } from '../testing.ts';
 
 test('a new database offers the documents and lists that the practice starts with', () => {
   const db = testDatabase();
@@ -42,7 +42,7 @@ test('what an early practice had entered comes along', () => {
     INSERT INTO settings VALUES ('isSendBackupsV2', 1), ('isLocalBackupsEnabled', 'true'),
       ('backupPassword', 'sealed:secret');
   `);
-  runMigrations(db, testSurroundings);
+  runMigrations(db, testMigrationContext);
 
   expect(
     db.all`SELECT other_payer_id AS payer, bank_account_id AS bank, cns_bank_account_id AS cns FROM invoices`,
@@ -70,7 +70,7 @@ test('patients and their documents get their uuids', () => {
     INSERT INTO patients (id, matricule, title, name, surname, address) VALUES (1, 1, '', '', '', ''), (2, 2, '', '', '', '');
     INSERT INTO files (patient_id) VALUES (2), (99), (NULL);
   `);
-  runMigrations(db, testSurroundings);
+  runMigrations(db, testMigrationContext);
 
   expect(
     db.value`SELECT count(DISTINCT uuid) FROM (SELECT uuid FROM patients UNION ALL SELECT uuid FROM files)`,
@@ -85,7 +85,7 @@ test('patients and their documents get their uuids', () => {
 test('stored documents move when the run is committed, and not before', () => {
   const folder = mkdtempSync(join(tmpdir(), 'stored-documents-'));
   const surroundings = {
-    ...testSurroundings,
+    ...testMigrationContext,
     storedDocuments: {
       path: (uuid: string, extension: string) => join(folder, 'by-uuid', `${uuid}.${extension}`),
       earlierPath: (patient: number, file: number, type: string) =>
@@ -113,7 +113,7 @@ test('two cards with one matricule are kept, without the unique index', () => {
   db.script(
     `INSERT INTO patients (matricule, title, name, surname, address) VALUES (1, '', '', '', ''), (1, '', '', '', '')`,
   );
-  runMigrations(db, testSurroundings);
+  runMigrations(db, testMigrationContext);
 
   expect(db.value`SELECT count(*) FROM patients`).toBe(2);
   expect(db.value`SELECT count(*) FROM sqlite_schema WHERE name = 'index_matricule'`).toBe(0);

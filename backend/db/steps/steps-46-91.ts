@@ -1,4 +1,4 @@
-import type { Database } from '../database.ts';
+import type { Database } from '../../core/database.ts';
 import { offerAgreements2025, offerDataProcessingAgreement } from './agreements-2025.ts';
 import { addColumns, inOrder, recordTable, type Step, script } from './makers.ts';
 import { askToMoveStoredDocuments } from './stored-documents.ts';

@@ -1,5 +1,5 @@
 import { normalizePhoneList } from '#shared/phones.ts';
-import { sql } from '../database.ts';
+import { sql } from '../../core/database.ts';
 import {
   acceptance,
   addColumns,

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { Database } from '../database.ts';
+import { Database } from '../../core/database.ts';
 import { runMigrations } from '../migrations.ts';
-import { databaseAt, testSurroundings } from '../testing.ts';
+import { databaseAt, testMigrationContext } from '../testing.ts';
 
 const missingFiles = vi.hoisted(() => new Set<string>());
 vi.mock('#backend/core/resources.ts', async (original) => {
@@ -11,7 +11,7 @@ vi.mock('#backend/core/resources.ts', async (original) => {
 });
 
 /** A database at the step before, with these rows, brought up to date. */
-function upgraded(step: number, rows: string, surroundings = testSurroundings): Database {
+function upgraded(step: number, rows: string, surroundings = testMigrationContext): Database {
   const db = databaseAt(step - 1);
   db.script(rows);
   runMigrations(db, surroundings);
@@ -59,7 +59,7 @@ test('a disk that fills up at any point of the run leaves the database at its st
   for (let room = 0; room < 30; room++) {
     const db = new Database(bytes);
     db.script(`PRAGMA max_page_count = ${db.value<number>`PRAGMA page_count`! + room}`);
-    expect(() => runMigrations(db, testSurroundings)).toThrow('full');
+    expect(() => runMigrations(db, testMigrationContext)).toThrow('full');
     expect(db.value`SELECT max(id) FROM migrations`).toBe(155);
   }
 });
@@ -105,7 +105,7 @@ test('each number of a card can be found, also on removed cards that share an id
 
 test('without the agreement file of August the run goes on; without that of September it stops whole', () => {
   const reported: string[] = [];
-  const surroundings = { ...testSurroundings, report: (_: unknown, type: string) => reported.push(type) };
+  const surroundings = { ...testMigrationContext, report: (_: unknown, type: string) => reported.push(type) };
   missingFiles.add('agreements/agenda-dpa-202608.html');
   const db = upgraded(121, '', surroundings);
   expect(db.all`SELECT type, version FROM user_agreement WHERE type LIKE 'agenda%'`).toEqual([

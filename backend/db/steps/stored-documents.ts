@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { normalizeUuidHex } from '#backend/core/uuid.ts';
-import type { Database } from '../database.ts';
-import type { StoredDocuments, Surroundings } from './makers.ts';
+import type { Database } from '../../core/database.ts';
+import type { MigrationContext, StoredDocuments } from './makers.ts';
 
 const ASKED = 'moveStoredDocuments';
 
@@ -17,7 +17,7 @@ export function askToMoveStoredDocuments(db: Database): void {
 }
 
 /** Moves the bytes of stored documents from their patient's folder to the place named by their uuid. */
-export function moveStoredDocuments(db: Database, { storedDocuments }: Surroundings): void {
+export function moveStoredDocuments(db: Database, { storedDocuments }: MigrationContext): void {
   if (!db.value`SELECT value FROM settings WHERE key = ${ASKED}`) return;
   const rows = db.all<StoredDocumentRow>`
     SELECT id, patient_id, type, uuid FROM files WHERE source_path IS NULL AND patient_id IS NOT NULL`;

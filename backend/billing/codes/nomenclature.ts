@@ -1,0 +1,51 @@
+import type { nomenclatureFiles } from '#shared/billing/code-tables.ts';
+import type { NomenclatureProblem } from '#shared/billing/nomenclature.ts';
+import { utcMoment } from '#shared/dates.ts';
+import { announce } from '../../core/events.ts';
+import { readJson } from '../../core/files.ts';
+import { userDataFile } from '../../core/installation.ts';
+import { readResource } from '../../core/resources.ts';
+import { askWorker } from '../../core/worker.ts';
+import type { nomenclatureTasks } from './nomenclature.worker.ts';
+
+type Tables = ReturnType<typeof nomenclatureFiles> & {
+  /** When the practice loaded its list; nothing for the shipped one. */
+  loadedAt?: string;
+};
+
+const shippedTables = [
+  'cnsCodes.json',
+  'cnsCodesIndexes.json',
+  'cnsCodesIndexesByCode.json',
+  'cnsLivreBleu.json',
+];
+const loadedFile = () => userDataFile('nomenclature.json');
+let held: Tables | undefined;
+
+/** The acts by which every doctor here bills: the list that the practice loaded, else the shipped one. */
+export function nomenclatureTables(): Tables {
+  held ??=
+    (readJson(loadedFile()) as Tables | undefined) ??
+    (Object.fromEntries(
+      shippedTables.map((name) => [name, JSON.parse(readResource(`nomenclature/${name}`))]),
+    ) as Tables);
+  return held;
+}
+
+/** Which list is in use and since when. `sample`: only an example, by which nobody may bill. */
+export function nomenclatureInUse() {
+  const { loadedAt = null, 'cnsCodes.json': codes, 'cnsLivreBleu.json': rules } = nomenclatureTables();
+  return { ...rules.meta, acts: codes.length, loadedAt };
+}
+
+const tasks = askWorker<typeof nomenclatureTasks>('billing-nomenclature');
+
+/** Takes over the text of an official list. A list with problems changes nothing and answers them. */
+export async function loadNomenclature(text: string): Promise<{ problems: NomenclatureProblem[] }> {
+  const problems = await tasks.convert(text, loadedFile(), utcMoment());
+  if (!problems.length) {
+    held = undefined;
+    announce('codes', null);
+  }
+  return { problems };
+}

@@ -1,0 +1,13 @@
+import { nomenclatureFiles } from '#shared/billing/code-tables.ts';
+import { type NomenclatureProblem, parseNomenclatureFile } from '#shared/billing/nomenclature.ts';
+import { writeJson } from '../../core/files.ts';
+import { serveTasks } from '../../core/worker.ts';
+
+export const nomenclatureTasks = serveTasks({
+  /** Turns a list of acts into the tables that the application reads. A list with problems writes nothing. */
+  convert(text: string, file: string, loadedAt: string): NomenclatureProblem[] {
+    const { nomenclature, problems } = parseNomenclatureFile(text);
+    if (!problems.length) writeJson(file, { loadedAt, ...nomenclatureFiles(nomenclature) });
+    return problems;
+  },
+});

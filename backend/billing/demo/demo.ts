@@ -1,0 +1,63 @@
+import { addDays, localDay } from '#shared/dates.ts';
+import type { DoctorData } from '../../core/database.ts';
+import type { DemoPractice } from '../../core/demo-practice.ts';
+import { bankAccountsOf, currentDoctorId, saveBankAccounts } from '../payers/bank-accounts.ts';
+import { insertPayerOrganization, setPatientPayerOrganizations } from '../payers/payer-organizations.ts';
+import { addOtherPayer } from '../payers/payers.ts';
+import { demoBilling } from './invoices.ts';
+
+const DAYS = 2 * 365;
+
+/** Two years of invoices up to this hour, in every state that an invoice can be in. */
+export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
+  const first = addDays(localDay(), -DAYS);
+  const days = Array.from({ length: DAYS + 1 }, (_, day) => addDays(first, day));
+  for (const [index, here] of doctors.entries()) {
+    openAccounts(here, ibans[index]!);
+    nameEmployer(here);
+    const bill = demoBilling(here, index);
+    // A fortnight at a time, so that nobody else has to wait.
+    for (let start = 0; start < days.length; start += 14) {
+      here.db.transaction(() => days.slice(start, start + 14).forEach(bill));
+      yield (index + start / days.length) / doctors.length;
+    }
+  }
+}
+
+/** Numbers that are well formed, at a bank that isn't there. */
+const ibans: [forCns: string, forPatients: string][] = [
+  ['LU34 0000 1234 5678 9101', 'LU07 0000 1234 5678 9102'],
+  ['LU50 0000 1234 5678 9201', 'LU23 0000 1234 5678 9202'],
+];
+
+function openAccounts(here: DoctorData, [forCns, forPatients]: [string, string]): void {
+  const accounts = bankAccountsOf(here.db).map((account) => {
+    if (account.id === 1) return { ...account, details: forCns };
+    return account.id === 101 ? { ...account, details: forPatients, short: 'CCP' } : account;
+  });
+  saveBankAccounts(here, accounts);
+  const printed = `<p>À virer sur le compte ${forPatients}</p>`;
+  here.db.run`UPDATE doctors SET bank_details = ${printed} WHERE id = ${currentDoctorId(here.db)}`;
+}
+
+/** Pays for some of the patients, and gets their invoices himself. */
+function nameEmployer(here: DoctorData): void {
+  const name = 'Transports Mosella S.à r.l.';
+  addOtherPayer(here, {
+    short_name: 'Mosella',
+    address: `${name}\n8, rue de la Moselle\nL-6630 Wasserbillig`,
+  });
+  const { id } = insertPayerOrganization(here, {
+    name,
+    house_number: '8',
+    address: 'rue de la Moselle',
+    postal_code: '6630',
+    city: 'Wasserbillig',
+    country: 'Luxembourg',
+    email: 'comptabilite@transports-mosella.example',
+  });
+  const drivers = here.db.all<{ id: number }>`
+    SELECT id FROM patients WHERE birth_date BETWEEN date('now', '-58 years') AND date('now', '-24 years')
+      AND insurance = 'CNS' ORDER BY id LIMIT 8`;
+  for (const driver of drivers) setPatientPayerOrganizations(here, driver.id, [id]);
+}

@@ -1,0 +1,110 @@
+import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { Cents } from '#shared/money.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
+import { type HistoryQuery, historyFilter } from './history-filter.ts';
+import { type HistoryKind, historyKinds } from './history-kinds.ts';
+
+export interface FoundInvoices {
+  /** Of every row that the query finds, in order. */
+  keys: HistoryKey[];
+  /** What the invoices among them come to, and what is still owed of it. Removed ones count only among themselves. */
+  total: Cents;
+  due: Cents;
+}
+
+/** What a list can be ordered by. What has no value comes last in both directions. */
+const orders = {
+  number: ({ columns }) =>
+    sql`CAST(coalesce(${columns.invoice_custom_number}, ${columns.invoice_id}) AS INTEGER)`,
+  date: ({ columns }) => columns.invoice_created_at,
+  patient: () => sql`(SELECT place FROM patients_by_name WHERE id = item.patient_id)`,
+  payer: ({ columns }) => columns.invoice_type,
+  status: ({ columns }) => columns.invoice_status,
+  paidAt: ({ columns }) =>
+    sql`coalesce(${columns.invoice_paid_by_cns_at}, ${columns.invoice_paid_by_patient_at_2}, ${columns.invoice_paid_by_patient_at})`,
+  total: ({ columns }) => columns.invoice_total_amount,
+  due: ({ columns }) => sql`nullif(${columns.invoice_due_amount}, 0)`,
+} satisfies Record<string, (kind: HistoryKind) => Sql>;
+
+export type InvoiceOrder = keyof typeof orders;
+export const invoiceOrders = Object.keys(orders) as [InvoiceOrder, ...InvoiceOrder[]];
+
+export interface InvoiceSearch extends HistoryQuery {
+  order: InvoiceOrder;
+  descending: boolean;
+}
+
+/**
+ * The whole list that a screen shows, as the keys of its rows: two hundred thousand of them are there at once, and the
+ * screen asks for the rows that it has in sight.
+ */
+export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices {
+  const { order, descending } = search;
+  const rows = Object.entries(historyKinds).map(([name, kind]: [string, HistoryKind]) => {
+    const isInvoice = kind === historyKinds.invoice;
+    return sql`
+      SELECT ${keyOf(name)} AS key, item.created_at AS day, item.id AS id,
+        ${order === 'date' ? sql.none : sql`${orders[order](kind)} AS place,`}
+        item.total_amount AS total, ${isInvoice ? sql`item.deleted_at IS NULL` : sql`0`} AS counts,
+        ${kind.columns.invoice_due_amount} AS due
+      FROM ${kind.searched} WHERE ${historyFilter(kind, search)}`;
+  });
+  const direction = descending ? sql`DESC` : sql`ASC`;
+  const inOrder =
+    order === 'date'
+      ? sql`day ${direction}, id ${direction}`
+      : sql`place ${direction} NULLS LAST, day DESC, id DESC`;
+  const found = db.get<{ keys: string; total: Cents | null; due: Cents | null }>`
+    ${order === 'patient' ? patientsByName : sql.none}
+    SELECT json_group_array(key) AS keys, sum(due) AS due,
+      coalesce(sum(total) FILTER (WHERE counts), sum(total)) AS total
+    FROM (${sql.join(rows, ' UNION ALL ')} ORDER BY ${inOrder})`;
+  return { keys: JSON.parse(found!.keys), total: found!.total ?? 0, due: found!.due ?? 0 };
+}
+
+/** The newest hundred that a query finds, which a list shows until the whole of it is known. */
+export function newestInvoices(db: Database, query: HistoryQuery = {}): HistoryKey[] {
+  const newest = sql`ORDER BY day DESC, id DESC LIMIT 100`;
+  const ofKinds = Object.entries(historyKinds).map(
+    ([name, kind]: [string, HistoryKind]) => sql`
+      SELECT * FROM (SELECT ${keyOf(name)} AS key, item.created_at AS day, item.id AS id
+        FROM ${kind.searched} WHERE ${historyFilter(kind, query)} ${newest})`,
+  );
+  return db.all<{ key: HistoryKey }>`${sql.join(ofKinds, ' UNION ALL ')} ${newest}`.map(({ key }) => key);
+}
+
+const keyOf = (kind: string): Sql => (kind === 'invoice' ? sql`item.id` : sql`${`${kind}:`} || item.id`);
+
+const patientsByName = sql`
+  WITH patients_by_name AS MATERIALIZED (
+    SELECT id, row_number() OVER (ORDER BY lower(remove_diacritics(surname)), lower(remove_diacritics(name))) AS place
+    FROM patients)`;
+
+/** The rows of these keys as far as they are still there, in no order. */
+export function getInvoiceRows(db: Database, keys: readonly HistoryKey[]): InvoiceHistoryRow[] {
+  return Object.entries(historyKinds).flatMap(([name, kind]: [string, HistoryKind]) => {
+    const ids = keys.flatMap((key) => {
+      if (typeof key === 'number') return kind === historyKinds.invoice ? key : [];
+      const [kindName, id] = key.split(':');
+      return kindName === name ? Number(id) : [];
+    });
+    if (!ids.length) return [];
+    return readRows(db, kind, kind.select, sql`item.id IN ${sql.list(ids)} AND ${kind.isListed}`);
+  });
+}
+
+/** All rows that a query finds: estimates, previews, invoices, then failed payments, of each the latest first. */
+export function listBillingHistory(
+  db: Database,
+  query: HistoryQuery,
+  { withActs = false } = {},
+): InvoiceHistoryRow[] {
+  return Object.values(historyKinds).flatMap((kind: HistoryKind) =>
+    readRows(db, kind, withActs ? kind.selectWithData : kind.select, historyFilter(kind, query)),
+  );
+}
+
+const readRows = (db: Database, { from }: HistoryKind, columns: Sql, which: Sql) =>
+  db.all<InvoiceHistoryRow>`
+    SELECT ${columns} FROM ${from} LEFT JOIN patients ON patients.id = item.patient_id WHERE ${which}
+    ORDER BY item.id DESC`;

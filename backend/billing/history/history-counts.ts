@@ -1,0 +1,39 @@
+import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import { type Database, sql } from '../../core/database.ts';
+import { between } from './history-filter.ts';
+import { type HistoryKind, historyKinds, isPidPatientDue } from './history-kinds.ts';
+
+export interface StatusCount {
+  invoice_status: InvoiceListStatus;
+  status_count: number;
+}
+
+/** How many records stand where. Only paid ones are counted within days, so that old debts always show. */
+export function countInvoicesByStatus(
+  db: Database,
+  { paidSince, paidUntil }: { paidSince?: string; paidUntil?: string },
+): StatusCount[] {
+  const counts = Object.values(historyKinds).map(
+    ({ searched, isListed, columns }: HistoryKind) => sql`
+      SELECT ${columns.invoice_status} AS status, count(*) AS count FROM ${searched}
+      WHERE ${isListed} AND (status <> 'paid' OR ${between(sql`item.created_at`, paidSince, paidUntil)}) GROUP BY status`,
+  );
+  const due = sql`
+    SELECT 'pid_patient_due', count(*) FROM invoices AS item
+    WHERE fully_deleted_at IS NULL AND paid_by_cns_at IS NULL AND ${isPidPatientDue}`;
+  return db.all<StatusCount>`
+    SELECT status AS invoice_status, sum(count) AS status_count FROM (${sql.join([...counts, due], ' UNION ALL ')})
+    GROUP BY status HAVING status_count > 0`;
+}
+
+/** The years that have anything to show, the latest first. */
+export function listBillingYears(db: Database): number[] {
+  const years = Object.values(historyKinds).map(
+    ({ searched, isListed }) =>
+      sql`SELECT CAST(substr(item.created_at, 1, 4) AS INTEGER) AS year FROM ${searched} WHERE ${isListed}`,
+  );
+  return db.all<{ year: number }>`
+    SELECT DISTINCT year FROM (${sql.join(years, ' UNION ALL ')}) WHERE year > 0 ORDER BY year DESC`.map(
+    ({ year }) => year,
+  );
+}

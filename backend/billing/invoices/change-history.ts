@@ -1,0 +1,21 @@
+import { type Database, type Sql, sql } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+
+/** Sets `changes_history` to what it held and one change more. */
+export function withHistory(field: string, before: Sql, after: Sql): Sql {
+  return sql`changes_history = json_insert(iif(json_valid(changes_history), changes_history, '[]'), '$[#]',
+    json_object('field', ${field}, 'old_value', ${before}, 'new_value', ${after}, 'changed_at', datetime('now')))`;
+}
+
+/** Refusal codes, each with what an invoice is like that is refused so. */
+export type Refusals = Readonly<Record<string, Sql>>;
+
+/** Refuses an invoice that isn't there or was deleted, or that one of the conditions holds for. */
+export function refuseInvoice(db: Database, id: number, refusals: Refusals): void {
+  const cases = Object.entries(refusals).map(([code, condition]) => sql`WHEN ${condition} THEN ${code}`);
+  const invoice = db.get<{ refusal: string | null }>`
+    SELECT CASE ${sql.join(cases, ' ')} END AS refusal FROM invoices
+    WHERE id = ${id} AND deleted_at IS NULL AND fully_deleted_at IS NULL`;
+  if (!invoice) refuse('invoice_not_found', { invoiceId: id });
+  if (invoice.refusal) refuse(invoice.refusal, { invoiceId: id });
+}

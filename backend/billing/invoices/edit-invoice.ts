@@ -1,0 +1,116 @@
+import { type CnsCodeLine, isFilled, totalOf } from '#shared/billing/act-line.ts';
+import type { Invoice } from '#shared/billing/invoice.ts';
+import { readInvoiceData, writeClassicData } from '#shared/billing/invoice-data.ts';
+import { classicShares, type InvoiceShares } from '#shared/billing/payments.ts';
+import type { Cents } from '#shared/money.ts';
+import { logActivity } from '../../core/activity-log.ts';
+import { type Database, sql } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import type { Call } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { listOtherPayers } from '../payers/payers.ts';
+import { refuseInvoice, withHistory } from './change-history.ts';
+import { writeClassicInvoice } from './write-classic.ts';
+
+type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
+
+/**
+ * Corrects the act lines of a classic invoice that hasn't left the practice. `before` is the data that the editor began
+ * with: what somebody else has corrected since isn't written over.
+ */
+export function updateInvoiceCodes(call: Here, id: number, lines: CnsCodeLine[], before?: string): void {
+  refuseInvoice(call.db, id, {
+    invoice_is_pid: sql`is_pid = 1`,
+    invoice_sent: sql`mail_at IS NOT NULL`,
+    invoice_at_cns: sql`econnector_response IS NOT NULL`,
+    invoice_changed: sql`${before} <> data`,
+  });
+  logActivity(call, 'invoices', 'updateInvoiceCodes', replaceLines(call, id, lines));
+}
+
+/** Who pays, what was paid and the accident stay as they are; only what is still owed follows the new total. */
+function replaceLines({ db, doctor }: Here, id: number, edited: CnsCodeLine[]) {
+  const lines = billable(edited);
+  const change = db.transaction(() => {
+    const invoice = db.get<Invoice>`SELECT * FROM invoices WHERE id = ${id}` ?? refuse('invoice_not_found');
+    const { patientAmount, cnsAmount, totalAmount } = sharesAfter(db, invoice, totalOf(lines));
+    const data = writeClassicData(lines, readInvoiceData(invoice.data)?.accident);
+    const [oldCodes, newCodes] = [invoice.data, data].map(
+      (text) => readInvoiceData(text)?.lines.map(summary) ?? [],
+    );
+    db.run`
+      UPDATE invoices SET data = ${data}, total_amount = ${totalAmount},
+        patient_amount = ${patientAmount}, cns_amount = ${cnsAmount}, updated_at = datetime('now'),
+        ${withHistory('codes', sql`json(${JSON.stringify(oldCodes)})`, sql`json(${JSON.stringify(newCodes)})`)}
+      WHERE id = ${id}`;
+    return {
+      invoiceId: id,
+      oldCodes,
+      newCodes,
+      oldTotalAmount: invoice.total_amount,
+      newTotalAmount: totalAmount,
+    };
+  });
+  announce('invoices', doctor);
+  return change;
+}
+
+/** The lines that say something, where they make an invoice. */
+function billable(typed: CnsCodeLine[]): CnsCodeLine[] {
+  const lines = typed.filter(isFilled);
+  if (!lines.length) refuse('invoice_without_acts');
+  if (totalOf(lines) < 0) refuse('invalid_input', { field: 'tarif' });
+  return lines;
+}
+
+const summary = ({ code, desc, tarif, number, dateOfService }: CnsCodeLine) => ({
+  code,
+  desc,
+  tarif,
+  number,
+  dateOfService,
+});
+
+/** Refuses a total that would make an untruth of a payment. A first payment stays; the rest becomes due. */
+function sharesAfter(db: Database, invoice: Invoice, totalAmount: Cents): InvoiceShares {
+  const { patient_amount: patientAmount, cns_amount: cnsAmount } = invoice;
+  if (totalAmount === invoice.total_amount) return { patientAmount, cnsAmount, totalAmount };
+  if (invoice.paid_by_cns_at || invoice.paid_by_patient_at_2)
+    refuse('invoice_paid', { invoiceId: invoice.id });
+  if (!invoice.paid_by_patient_at) {
+    const payer = listOtherPayers(db).find(({ id }) => id === invoice.other_payer_id);
+    return classicShares(totalAmount, payer);
+  }
+  if (patientAmount + cnsAmount > totalAmount) refuse('invoice_paid', { invoiceId: invoice.id });
+  return { patientAmount, cnsAmount, totalAmount };
+}
+
+export interface ChildInvoice {
+  childInvoiceId: number | null;
+  parentInvoiceId: number;
+  data: CnsCodeLine;
+  requestKey: string | null;
+}
+
+/** One more act, billed as an invoice of its own beside its parent. Saved again, it changes in its act only. */
+export function addOrUpdateChildInvoice(call: Here, child: ChildInvoice): { invoiceId: number } {
+  const { childInvoiceId, parentInvoiceId, data: line, requestKey } = child;
+  if (childInvoiceId) {
+    refuseInvoice(call.db, childInvoiceId, { invoice_not_found: sql`parent_id IS NOT ${parentInvoiceId}` });
+    const change = replaceLines(call, childInvoiceId, [line]);
+    logActivity(call, 'invoices', 'addOrUpdateChildInvoice', { ...change, parentInvoiceId, isUpdate: true });
+    return { invoiceId: childInvoiceId };
+  }
+  const patientId = call.db.value<number>`
+    SELECT patient_id FROM invoices WHERE id = ${parentInvoiceId} AND fully_deleted_at IS NULL`;
+  return writeClassicInvoice(call, {
+    parentInvoiceId,
+    patient_id: patientId ?? refuse('invoice_not_found', { invoiceId: parentInvoiceId }),
+    data: writeClassicData(billable([line])),
+    totalAmount: totalOf([line]),
+    v2: false,
+    details: null,
+    customInvoiceNumber: null,
+    requestKey,
+  });
+}

@@ -1,0 +1,288 @@
+import type { z } from 'zod';
+import type { Permission } from '#shared/permissions.ts';
+import { logActivity } from '../../core/activity-log.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { filled, flag, listOf, moment, rowId, whole } from '../../core/fields.ts';
+import { type Call, operation } from '../../core/operation.ts';
+import { cnsBankAccountIdOf } from '../payers/bank-accounts.ts';
+import { otherPayer } from '../payers/payers.ts';
+import { type Refusals, refuseInvoice, withHistory } from './change-history.ts';
+
+/** One change of state: the invoices that it may touch, and what it writes. All others stay as they are. */
+interface Change<Shape extends z.ZodRawShape> {
+  input?: Shape;
+  needs?: Permission;
+  only?: Sql | ((values: z.output<z.ZodObject<Shape>>) => Sql);
+  /** Why the change is refused outright. */
+  refusals?: Refusals;
+  set(values: z.output<z.ZodObject<Shape>>, db: Database): Sql;
+}
+
+/** Rows of the history that aren't invoices have no id. */
+const ids = listOf(rowId.nullable()).transform((listed) => listed.filter((id) => id !== null));
+const bankAccountId = rowId.nullable().default(null);
+const now = sql`datetime('now')`;
+const isClassic = sql`is_pid = 0`;
+const isPid = sql`is_pid = 1`;
+/** The CNS pays direct payments, and the invoices of its own payers. */
+const isPaidByCns = sql`(is_pid = 1 OR other_payer_id IN (SELECT id FROM other_payers WHERE is_cns = 1))`;
+const payment = {
+  time: moment,
+  paymentMethod: filled,
+  bankAccountId,
+  /** Money that comes in now doesn't replace what somebody else has noted meanwhile. */
+  unlessPaid: flag.default(false),
+};
+
+const setPayment = ({ time, paymentMethod, bankAccountId }: z.output<z.ZodObject<typeof payment>>) =>
+  sql`paid_by_patient_at = ${time}, payment_method = ${paymentMethod}, bank_account_id = ${bankAccountId}`;
+/** Money that was noted doesn't vanish without a trace. */
+const withPaymentTakenBack = withHistory(
+  'paid_by_patient',
+  sql`json_object('paid_at', paid_by_patient_at, 'payment_method', payment_method, 'bank_account_id', bank_account_id)`,
+  sql`NULL`,
+);
+const setCnsAccount = (db: Database) => sql`cns_bank_account_id = ${cnsBankAccountIdOf(db)}`;
+
+/** Every change of state of an invoice, each answering how many it changed. */
+export const invoiceChanges = {
+  // Sending and reminders: each needs the step before it, and none is moved by a second call.
+  'mark-invoices-as-mail-sent': changeOfMany('PUT invoices/mail-sent', 'markInvoicesAsMailSent', {
+    only: sql`${isClassic} AND mail_at IS NULL`,
+    set: () => sql`mail_at = ${now}`,
+  }),
+  'mark-invoices-as-rappel1-sent': changeOfMany('PUT invoices/rappel1-sent', 'markInvoicesAsRappel1Sent', {
+    only: sql`${isClassic} AND mail_at IS NOT NULL AND rappel1_at IS NULL`,
+    set: () => sql`rappel1_at = ${now}`,
+  }),
+  'mark-invoices-as-rappel2-sent': changeOfMany('PUT invoices/rappel2-sent', 'markInvoicesAsRappel2Sent', {
+    only: sql`${isClassic} AND mail_at IS NOT NULL AND rappel1_at IS NOT NULL AND rappel2_at IS NULL`,
+    set: () => sql`rappel2_at = ${now}`,
+  }),
+  'mark-invoices-as-final-sent': changeOfMany('PUT invoices/final-sent', 'markInvoicesAsFinalSent', {
+    only: sql`${isClassic} AND mail_at IS NOT NULL AND rappel1_at IS NOT NULL AND rappel2_at IS NOT NULL
+      AND tribunal_at IS NULL`,
+    set: () => sql`tribunal_at = ${now}`,
+  }),
+  'change-invoices-mail-at': changeOfMany('PUT invoices/change-mail-at-by-ids', 'updateInvoicesMailAt', {
+    input: { time: moment.nullable() },
+    only: isClassic,
+    set: ({ time }) => sql`mail_at = ${time}`,
+  }),
+
+  // What the patient pays.
+  'mark-invoice-as-paid-by-patient': changeOfOne(
+    'PUT invoices/:id/paid-patient',
+    'markInvoiceAsPaidByPatient',
+    {
+      input: { method: filled, bankAccountId },
+      set: ({ method, bankAccountId }) =>
+        sql`paid_by_patient_at = ${now}, payment_method = ${method}, bank_account_id = ${bankAccountId}`,
+    },
+  ),
+  'change-invoice-paid-by-patient-at': changeOfOne(
+    'PUT invoices/:id/change-paid-by-patient',
+    'changeInvoicePaidByPatientAt',
+    {
+      input: payment,
+      only: ({ unlessPaid }) => (unlessPaid ? sql`paid_by_patient_at IS NULL` : sql`1`),
+      set: setPayment,
+    },
+  ),
+  'change-pid-invoice-paid-by-patient-at': changeOfOne(
+    'PUT invoices/:id/change-pid-paid-by-patient',
+    'changePIDInvoicePaidByPatientAt',
+    { input: payment, only: isPid, set: setPayment },
+  ),
+  // A second payment is the rest of a first one.
+  'change-invoice-paid-by-patient-at-2': changeOfOne(
+    'PUT invoices/:id/change-paid-by-patient-2',
+    'changeInvoicePaidByPatientAt2',
+    {
+      input: payment,
+      only: ({
+        unlessPaid,
+      }) => sql`${isClassic} AND paid_by_patient_at IS NOT NULL AND patient_amount < total_amount
+        AND (paid_by_patient_at_2 IS NULL OR NOT ${unlessPaid})`,
+      set: ({ time, paymentMethod, bankAccountId }) => sql`
+        patient_amount_2 = total_amount - patient_amount, paid_by_patient_at_2 = ${time},
+        payment_method_2 = ${paymentMethod}, bank_account_id_2 = ${bankAccountId}`,
+    },
+  ),
+  'reset-invoice-paid-by-patient-at-2': changeOfOne(
+    'PUT invoices/:id/reset-paid-by-patient-2',
+    'resetInvoicePaidByPatientAt2',
+    {
+      only: isClassic,
+      set: () => sql`patient_amount_2 = NULL, paid_by_patient_at_2 = NULL, payment_method_2 = NULL,
+        bank_account_id_2 = NULL`,
+    },
+  ),
+  // The patient owes all of it again, or the payer whom the invoice names.
+  'reset-invoice-paid-by-patient-at': changeOfOne(
+    'PUT invoices/:id/reset-paid-by-patient',
+    'resetInvoicePaidByPatientAt',
+    {
+      only: sql`${isClassic} AND paid_by_patient_at IS NOT NULL AND paid_by_patient_at_2 IS NULL`,
+      set: () => sql`paid_by_patient_at = NULL, bank_account_id = NULL, patient_amount = total_amount - cns_amount,
+        payment_method = (SELECT lower(short_name) FROM other_payers WHERE id = other_payer_id),
+        ${withPaymentTakenBack}`,
+    },
+  ),
+  // The patient owes his part of a direct payment again.
+  'reset-pid-invoice-paid-by-patient-at': changeOfOne(
+    'PUT invoices/:id/reset-pid-paid-by-patient',
+    'resetPIDInvoicePaidByPatientAt',
+    {
+      refusals: { invoice_not_pid: isClassic, nothing_to_pay: sql`patient_amount <= 0` },
+      only: sql`paid_by_patient_at IS NOT NULL`,
+      set: () => sql`paid_by_patient_at = NULL, payment_method = NULL, bank_account_id = NULL,
+        ${withPaymentTakenBack}`,
+    },
+  ),
+
+  // What the CNS pays.
+  'mark-invoice-as-paid-by-cns': changeOfOne('PUT invoices/:id/paid-cns', 'markInvoiceAsPaidByCNS', {
+    only: isPaidByCns,
+    set: (_, db) => sql`paid_by_cns_at = ${now}, ${setCnsAccount(db)}`,
+  }),
+  'change-invoice-paid-by-cns-at': changeOfOne(
+    'PUT invoices/:id/change-paid-by-cns',
+    'changeInvoicePaidByCNSAt',
+    {
+      input: { time: moment, bankAccountId },
+      only: isPaidByCns,
+      set: ({ time, bankAccountId }) =>
+        sql`paid_by_cns_at = ${time}, cns_bank_account_id = ${bankAccountId ?? 1}`,
+    },
+  ),
+  'reset-invoice-paid-by-cns-at': changeOfOne(
+    'PUT invoices/:id/reset-paid-by-cns',
+    'resetInvoicePaidByCnsAt',
+    { set: () => sql`paid_by_cns_at = NULL` },
+  ),
+  'bulk-mark-invoices-as-paid-by-cns-by-ids': changeOfMany(
+    'PUT invoices/bulk-mark-invoices-as-paid-by-cns-by-ids',
+    'bulkChangeInvoicesPaidByCNSByIds',
+    {
+      input: { time: moment },
+      only: sql`${isPid} AND paid_by_cns_at IS NULL`,
+      set: ({ time }, db) => sql`paid_by_cns_at = ${time}, ${setCnsAccount(db)}`,
+    },
+  ),
+  'bulk-mark-invoices-as-paid-by-cns-at-as-paid-by-patient-at': changeOfMany(
+    'PUT invoices/bulk-mark-invoices-as-paid-by-cns-at-as-paid-by-patient-at',
+    'bulkChangeInvoicesPaidByCNSAsPaidByPatientAtByIds',
+    {
+      only: sql`${isPid} AND paid_by_cns_at IS NULL`,
+      set: (_, db) => sql`paid_by_cns_at = coalesce(paid_by_patient_at, created_at), ${setCnsAccount(db)}`,
+    },
+  ),
+
+  'change-invoice-created-at': changeOfOne('PUT invoices/:id/change-created-at', 'changeInvoiceCreatedAt', {
+    needs: 'invoice.edit_created_at',
+    input: { newTime: moment },
+    refusals: { invoice_is_pid: isPid },
+    set: ({ newTime }) =>
+      sql`created_at = ${newTime}, ${withHistory('created_at', sql`created_at`, sql`${newTime}`)}`,
+  }),
+  // Who owes an unpaid invoice; none, or 0, stands for the patient himself.
+  'change-invoice-payer': changeOfOne('PUT invoices/:id/change-payer', 'changeInvoicePayer', {
+    input: { newPayerId: whole.nullish() },
+    refusals: {
+      invoice_is_pid: isPid,
+      invoice_paid: sql`paid_by_patient_at IS NOT NULL OR paid_by_cns_at IS NOT NULL`,
+    },
+    set({ newPayerId }, db) {
+      const payer = newPayerId ? otherPayer(db, newPayerId) : undefined;
+      const name = payer?.short_name.toLowerCase();
+      return sql`other_payer_id = ${payer?.id}, payment_method = ${name},
+        patient_amount = iif(${payer?.is_cns}, 0, total_amount), cns_amount = iif(${payer?.is_cns}, total_amount, 0),
+        ${withHistory('payer', sql`payment_method`, sql`${name}`)}`;
+    },
+  }),
+
+  // Deletion: first the invoice is only marked and can be restored, then it leaves every list.
+  'mark-invoices-as-deleted': changeOfMany('PUT invoices/delete', 'markInvoicesAsDeleted', {
+    needs: 'invoice.delete',
+    set: () => sql`deleted_at = ${now}`,
+  }),
+  'remove-deleted-at-from-invoices': changeOfMany(
+    'PUT invoices/remove-deleted-at',
+    'removeDeletedAtFromInvoice',
+    { set: () => sql`deleted_at = NULL` },
+  ),
+  'mark-invoices-as-fully-deleted': changeOfMany('PUT invoices/fully-delete', 'markInvoicesAsFullyDeleted', {
+    needs: 'invoice.delete',
+    set: () => sql`fully_deleted_at = ${now}`,
+  }),
+  'mark-pid-history-as-deleted': changeOfMany('PUT pid-history/delete', 'markPidHistoryAsDeleted', {
+    needs: 'invoice.delete',
+    set: () => sql`deleted_at = ${now}`,
+  }),
+  'remove-deleted-at-from-pid-history': changeOfMany(
+    'PUT pid-history/remove-deleted-at',
+    'removeDeletedAtFromPidHistory',
+    { set: () => sql`deleted_at = NULL` },
+  ),
+  'mark-pid-history-as-fully-deleted': changeOfMany(
+    'PUT pid-history/fully-delete',
+    'markPidHistorysAsFullyDeleted',
+    { needs: 'invoice.delete', set: () => sql`fully_deleted_at = ${now}` },
+  ),
+};
+
+function changeOfOne<Shape extends z.ZodRawShape>(
+  route: `PUT invoices/:id/${string}`,
+  action: string,
+  change: Change<Shape>,
+) {
+  return operation(route, {
+    needs: change.needs,
+    input: { ...change.input, id: rowId } as Shape & { id: typeof rowId },
+    run: (input, call) => {
+      const { id, ...values } = input as unknown as { id: number };
+      if (change.refusals) refuseInvoice(call.db, id, change.refusals);
+      return applyChange(call, 'invoices', action, [id], change, values as never, { invoiceId: id });
+    },
+  });
+}
+
+/** Of invoices, or of the direct payments that failed, as the route says. */
+function changeOfMany<Shape extends z.ZodRawShape>(
+  route: `PUT ${'invoices' | 'pid-history'}/${string}`,
+  action: string,
+  change: Change<Shape>,
+) {
+  const [table, name] = route.startsWith('PUT pid-history')
+    ? (['pid_history', 'pidHistoryIds'] as const)
+    : (['invoices', 'invoiceIds'] as const);
+  return operation(route, {
+    needs: change.needs,
+    input: { ...change.input, ids } as Shape & { ids: typeof ids },
+    run: (input, call) => {
+      const { ids, ...values } = input as unknown as { ids: number[] };
+      return applyChange(call, table, action, ids, change, values as never, { [name]: ids });
+    },
+  });
+}
+
+function applyChange<Shape extends z.ZodRawShape>(
+  call: Pick<Call, 'db' | 'doctor' | 'user'>,
+  table: 'invoices' | 'pid_history',
+  action: string,
+  changed: number[],
+  { only = sql`1`, set }: Change<Shape>,
+  values: z.output<z.ZodObject<Shape>>,
+  logged: object,
+): { changes: number } {
+  const { db, doctor } = call;
+  const which = typeof only === 'function' ? only(values) : only;
+  const touched = table === 'invoices' ? sql`, updated_at = ${now}` : sql.none;
+  const { changes } = db.run`
+    UPDATE ${sql.named(table)} SET ${set(values, db)}${touched} WHERE id IN ${sql.list(changed)} AND ${which}`;
+  if (changes) announce('invoices', doctor);
+  logActivity(call, 'invoices', action, { ...logged, ...values, rowsAffected: changes });
+  return { changes };
+}

@@ -1,0 +1,24 @@
+import { localDay } from '#shared/dates.ts';
+import type { Database } from '../../core/database.ts';
+import { billingSettings } from '../settings.ts';
+
+/** "202600042": the year, then the count of its invoices in at least five digits. */
+const COUNT_DIGITS = 5;
+
+/**
+ * The format that a new invoice keeps, and its number where it has one of its own: the user's choice, or the next of
+ * the year. Ask within the transaction that writes the invoice.
+ */
+export function newInvoiceNumber(db: Database, chosen: string | null = null) {
+  const { invoiceNumberFormat: format } = billingSettings(db);
+  return { format, number: chosen || (format === 'year-number' ? nextYearInvoiceNumber(db) : null) };
+}
+
+function nextYearInvoiceNumber(db: Database, year = localDay().slice(0, 4)): string {
+  const last = db.value<number | null>`
+    SELECT max(CAST(substr(custom_invoice_number, 5) AS INTEGER)) FROM invoices
+    WHERE custom_invoice_number >= ${year} AND custom_invoice_number < ${String(Number(year) + 1)}
+      AND length(custom_invoice_number) >= ${year.length + COUNT_DIGITS}
+      AND custom_invoice_number NOT GLOB '*[^0-9]*'`;
+  return year + String((last ?? 0) + 1).padStart(COUNT_DIGITS, '0');
+}

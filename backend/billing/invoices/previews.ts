@@ -1,0 +1,33 @@
+import { logActivity } from '../../core/activity-log.ts';
+import { type Database, sql } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import type { Call } from '../../core/operation.ts';
+import { currentDoctorId } from '../payers/bank-accounts.ts';
+import { knownPatient } from './known-patient.ts';
+
+type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
+
+/** Keeps act lines for an invoice that is to come. */
+export function addInvoicePreview(
+  { db, doctor }: Here,
+  preview: { patientId: number; codesCNS: unknown[]; totalAmount: number },
+): { lastInsertRowId: number; changes: number } {
+  const { id, changes } = db.run`
+    INSERT INTO invoices_preview (doctor_id, patient_id, created_at, data, total_amount)
+    VALUES (${currentDoctorId(db)}, ${knownPatient(db, preview.patientId)}, datetime('now'), ${JSON.stringify(preview.codesCNS)},
+      ${preview.totalAmount})`;
+  announce('invoices', doctor);
+  return { lastInsertRowId: id, changes };
+}
+
+export const listPatientInvoicePreviews = (db: Database, patientId: number) =>
+  db.all<{ id: number; patient_id: number; created_at: string; data: string; total_amount: number }>`
+    SELECT id, patient_id, created_at, data, total_amount FROM invoices_preview
+    WHERE patient_id = ${patientId} ORDER BY id DESC`;
+
+export function deleteInvoicePreviews(call: Here, ids: readonly number[]): { changes: number } {
+  const { changes } = call.db.run`DELETE FROM invoices_preview WHERE id IN ${sql.list(ids)}`;
+  if (changes) announce('invoices', call.doctor);
+  logActivity(call, 'invoices', 'deleteInvoicePreviews', { previewIds: ids, rowsAffected: changes });
+  return { changes };
+}

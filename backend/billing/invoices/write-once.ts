@@ -1,0 +1,56 @@
+import type { Database } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+
+export interface InvoiceWriteRequest {
+  patient_id: number;
+  /** The same for every try of one invoice; without one, every call writes another invoice. */
+  requestKey: string | null;
+  /** Counts the user's choices under the key: a higher one may replace what an earlier one wrote. */
+  requestAttempt?: number;
+}
+
+export interface InvoiceWriteResult {
+  invoiceId: number;
+  /** The key was known. */
+  repeated: boolean;
+  rewritten: boolean;
+}
+
+/**
+ * Writes an invoice once per request key. Key and invoice stand in one transaction, so that a key is known exactly
+ * when its invoice is there, whatever broke in between.
+ */
+export function writeInvoiceOnce(
+  db: Database,
+  { patient_id, requestKey, requestAttempt = 0 }: InvoiceWriteRequest,
+  insert: () => number,
+  rewrite?: (invoiceId: number) => boolean,
+): InvoiceWriteResult {
+  return db.transaction(() => {
+    const known = requestKey ? findInvoiceWriteRequest(db, requestKey) : undefined;
+    if (!known) {
+      const invoiceId = insert();
+      if (requestKey) {
+        db.run`
+          INSERT INTO invoice_write_requests (request_key, invoice_id, request_attempt)
+          VALUES (${requestKey}, ${invoiceId}, ${requestAttempt})`;
+      }
+      return { invoiceId, repeated: false, rewritten: false };
+    }
+    const { invoiceId, patientId, attempt } = known;
+    if (patientId !== patient_id) refuse('request_key_taken', { invoiceId });
+    if (!rewrite || requestAttempt <= attempt) return { invoiceId, repeated: true, rewritten: false };
+    const rewritten = rewrite(invoiceId);
+    db.run`
+      UPDATE invoice_write_requests SET request_attempt = ${requestAttempt} WHERE request_key = ${requestKey}`;
+    return { invoiceId, repeated: true, rewritten };
+  });
+}
+
+/** What was written under a key: the way to learn whether an unconfirmed write came through. */
+export function findInvoiceWriteRequest(db: Database, requestKey: string) {
+  return db.get<{ invoiceId: number; patientId: number; attempt: number }>`
+    SELECT invoices.id AS invoiceId, patient_id AS patientId, request_attempt AS attempt
+    FROM invoice_write_requests JOIN invoices ON invoices.id = invoice_id
+    WHERE request_key = ${requestKey}`;
+}

@@ -1,9 +1,0 @@
-import { serveTasks } from '../core/worker.ts';
-import { readingConnection } from '../db/reading.ts';
-import { type CnsIdentifiers, printedInvoices } from './printed-invoice.ts';
-
-/** A memoire takes some milliseconds, and a practice may print a month of them. */
-export const printTasks = serveTasks({
-  invoices: (file: string, ids: number[], cns: CnsIdentifiers) =>
-    printedInvoices(readingConnection(file), ids, cns),
-});

@@ -1,0 +1,41 @@
+import { invoiceNumber } from '#shared/billing/invoice-number.ts';
+import { buildInvoiceDocument } from '#shared/documents/invoice-document.ts';
+import { printable } from '#shared/documents/print.ts';
+import type { InvoicePrintChoice } from '#shared/documents/printed-invoice.ts';
+import type { Database } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import { getDoctorRow } from '../../doctors/doctors.ts';
+import { listOtherPayers } from '../payers/payers.ts';
+import { billingSettings } from '../settings.ts';
+import { getCnsIdentifiers } from './cns-identifiers.ts';
+import { getInvoiceForDocument } from './invoice-document.ts';
+
+export interface PrintedPage {
+  html: string;
+  /** Of the PDF, without its ending. */
+  fileName: string;
+}
+
+/** By what the CNS knows this software; a thread of its own is told by the back end. */
+export type CnsIdentifiers = ReturnType<typeof getCnsIdentifiers>;
+
+/** The paper of an invoice as a complete page: the same for the preview, the printer and a PDF. */
+export function printedInvoice(db: Database, id: number, choice?: InvoicePrintChoice): PrintedPage {
+  const { document, number } = documentOf(db, id, getCnsIdentifiers(), choice);
+  return { html: printable(document), fileName: `Facture_${number}` };
+}
+
+/** The papers of several invoices one after the other, to be printed in one go. */
+export const printedInvoices = (db: Database, ids: readonly number[], cns: CnsIdentifiers): string =>
+  printable(...ids.map((id) => documentOf(db, id, cns).document));
+
+function documentOf(db: Database, id: number, cns: CnsIdentifiers, choice: InvoicePrintChoice = {}) {
+  const invoice = getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id });
+  const doctor = getDoctorRow(db) ?? refuse('no_doctor');
+  const settings = { ...billingSettings(db), ...cns };
+  const child = invoice.invoice_child_id ? getInvoiceForDocument(db, invoice.invoice_child_id) : undefined;
+  return {
+    document: buildInvoiceDocument(invoice, doctor, listOtherPayers(db), settings, { ...choice, child }),
+    number: invoiceNumber(invoice, settings.invoiceNumberFormat, doctor.health_id),
+  };
+}

@@ -1,0 +1,45 @@
+import type { DemoShare } from './demo-practice.ts';
+import type { ChangeKind } from './events.ts';
+import { type Hook, installHooks } from './hooks.ts';
+import type { Job } from './jobs.ts';
+import type { Caller, Operation, Operations } from './operation.ts';
+
+/** The manifest of a back-end feature. `backend/FEATURE/feature.ts` exports it; `backend/features.ts` lists it. */
+export interface Feature extends Lifecycle {
+  operations?: Operations;
+  /** The kinds of change that the feature announces. The same file adds their types to `Changes`. */
+  changes?: readonly ChangeKind[];
+  /** Handlers that take part in other features' transactions. */
+  hooks?: readonly Hook[];
+  jobs?: readonly Job[];
+  demo?: DemoShare;
+  /** Drops what the feature holds in memory for a window. */
+  windowClosed?(window: string): void;
+}
+
+export interface Lifecycle {
+  /** Runs before any feature starts, while no database is open. */
+  prepare?(): void | Promise<void>;
+  start?(context: StartContext): void | Promise<void>;
+  /** Features stop in the reverse order of their list. */
+  stop?(): void | Promise<void>;
+}
+
+export interface StartContext {
+  /** Runs an operation outside a call, with the same forwarding and rights check as a window's call. */
+  runCall(operation: Operation, input: unknown, caller: Caller): Promise<unknown>;
+}
+
+/** Checks a manifest while keeping the exact types of its operations, from which the screens' types derive. */
+export const defineFeature = <Manifest extends Feature>(manifest: Manifest): Manifest & Lifecycle => manifest;
+
+let installed: readonly Feature[] = [];
+
+/** Makes the features' hooks and declarations known. The application calls it once, before anything starts. */
+export function installFeatures(features: readonly Feature[]): void {
+  installed = features;
+  installHooks(features.flatMap(({ hooks = [] }) => hooks));
+}
+
+/** For mechanisms that loop over all manifests, such as seeding the demo. */
+export const installedFeatures = (): readonly Feature[] => installed;

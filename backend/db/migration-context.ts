@@ -1,0 +1,38 @@
+import { join } from 'node:path';
+import { desktop } from '#backend/core/desktop.ts';
+import type { DoctorCode } from '#backend/core/doctor-code.ts';
+import {
+  getDbPath,
+  getIsClient,
+  getLang,
+  getReferral,
+  setLang,
+  setReferral,
+  userDataFile,
+} from '#backend/core/installation.ts';
+import { reportError } from '#backend/core/reports.ts';
+import { version } from '#backend/core/version.ts';
+import type { MigrationContext } from './steps/makers.ts';
+
+/** What the schema steps of a doctor's database use of this installation. */
+export function migrationContextOf(doctor: DoctorCode): MigrationContext {
+  const folder = getDbPath(doctor);
+  return {
+    version,
+    report: (error, type) => reportError(error, type, doctor),
+    secure: {
+      encrypt: (text) => desktop().secure.encrypt(text),
+      decrypt: (sealed) => desktop().secure.decrypt(sealed),
+    },
+    completeClientSettings() {
+      if (!getIsClient()) return;
+      if (!getLang()) setLang('fr');
+      if (getReferral() === null) setReferral('');
+    },
+    storedDocuments: {
+      path: (uuid, extension) =>
+        userDataFile('files', doctor, 'documents', uuid.slice(0, 2), `${uuid}.${extension}`),
+      earlierPath: (patient, file, type) => join(folder, 'corvantide', String(patient), `${file}.${type}`),
+    },
+  };
+}

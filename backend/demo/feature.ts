@@ -1,0 +1,8 @@
+import { defineFeature } from '../core/feature.ts';
+import { removeDueDemoDoctors } from './demo.ts';
+import { demoOperations } from './operations.ts';
+
+export const demo = defineFeature({
+  operations: demoOperations,
+  prepare: removeDueDemoDoctors,
+});

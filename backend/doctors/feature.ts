@@ -1,0 +1,28 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { defineFeature } from '../core/feature.ts';
+import { refreshDoctorDirectory } from './directory.ts';
+import { watchDoctorRecords } from './doctor-list.ts';
+import { doctorOperations } from './operations.ts';
+
+export const doctors = defineFeature({
+  operations: doctorOperations,
+  jobs: [{ name: 'doctor-directory', when: '0 3 * * *', run: refreshDoctorDirectory }],
+  start() {
+    watchDoctorRecords();
+    void refreshDoctorDirectory();
+  },
+  changes: ['doctors'],
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** The doctors of the installation, or one of their records. */
+    doctors: undefined;
+  }
+}
+
+declare module '../core/hooks.ts' {
+  interface Hooks {
+    'doctor-created': { doctor: DoctorCode };
+  }
+}

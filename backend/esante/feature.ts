@@ -1,0 +1,6 @@
+import { defineFeature } from '../core/feature.ts';
+import { esanteSignInOperations } from './operations.ts';
+
+export const esante = defineFeature({
+  operations: esanteSignInOperations,
+});

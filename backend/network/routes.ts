@@ -1,0 +1,56 @@
+import { z } from 'zod';
+import type { Operation } from '../core/operation.ts';
+
+/** The HTTP request of a call: route words from the input, the rest as query or JSON body. */
+export function requestOf(
+  operation: Pick<Operation, 'route'>,
+  input: object,
+): { method: string; path: string; body?: string } {
+  const [method = '', pattern = ''] = operation.route.split(' ');
+  const left = new Map(Object.entries(input).filter(([, value]) => value !== undefined));
+  const path = pattern.replace(/:(\w+)/g, (_, name: string) => {
+    const value = left.get(name);
+    left.delete(name);
+    return encodeURIComponent(String(value));
+  });
+  if (method !== 'GET') return { method, path, body: JSON.stringify(Object.fromEntries(left)) };
+  const query = new URLSearchParams();
+  for (const [name, value] of left)
+    query.set(name, typeof value === 'string' ? value : JSON.stringify(value));
+  return { method, path: query.size ? `${path}?${query}` : path };
+}
+
+const ENCODED = "utf-8''";
+
+/** A header drops blanks at its ends and knows no accents: such a password is sent as its code. */
+export function passwordHeader(password: string): string {
+  const isPlain = /^[!-~]([ -~]*[!-~])?$/.test(password) && !password.startsWith(ENCODED);
+  return isPlain ? password : ENCODED + encodeURIComponent(password);
+}
+
+export function readPasswordHeader(header: string | undefined): string | null {
+  if (!header?.startsWith(ENCODED)) return header || null;
+  try {
+    return decodeURIComponent(header.slice(ENCODED.length));
+  } catch {
+    return header;
+  }
+}
+
+const others = z.record(
+  z.string(),
+  z.object({ token: z.string().nullable(), password: z.string().nullable() }),
+);
+/** What a workstation shows for the doctors of a practice server, by their codes. */
+export type OtherDoctors = z.output<typeof others>;
+
+export const othersHeader = (doctors: OtherDoctors): string =>
+  Buffer.from(JSON.stringify(doctors)).toString('base64url');
+
+export function readOthersHeader(header: string): OtherDoctors {
+  try {
+    return others.parse(JSON.parse(Buffer.from(header, 'base64url').toString()));
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,87 @@
+import { reverseRelation } from '#shared/patients/relations.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { type Database, sql } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+
+/** Links a card to a patient's account in the patient app. */
+export function setPatientBackendId({ db, doctor }: DoctorData, patientId: number, account: number): void {
+  db.transaction(() => {
+    const before = db.value<number | null>`SELECT backend_patient_id FROM patients WHERE id = ${patientId}`;
+    writeAccount(db, account, sql`id = ${patientId}`);
+    pruneStalePatientRelations(db, [before, account]);
+  });
+  announce('patients', doctor);
+}
+
+/** Takes an account from every card but one, since it belongs to one person. */
+export function releaseBackendPatientId(
+  { db, doctor }: DoctorData,
+  account: number,
+  keepPatientId = 0,
+): void {
+  const changes = db.transaction(
+    () =>
+      writeAccount(db, null, sql`backend_patient_id = ${account} AND id <> ${keepPatientId}`) +
+      pruneStalePatientRelations(db, [account]),
+  );
+  if (changes) announce('patients', doctor);
+}
+
+/** Inside the caller's transaction. Answers how many cards changed. */
+export function writeAccount(db: Database, account: number | null, cards: ReturnType<typeof sql>): number {
+  return db.run`UPDATE patients SET backend_patient_id = ${account},
+    backend_patient_id_changed_at = datetime('now'), updated_at = datetime('now') WHERE ${cards}`.changes;
+}
+
+/**
+ * Drops the relations that came through these accounts and whose card, live or removed, holds its account no more.
+ * Inside the caller's transaction. Answers how many there were.
+ */
+export function pruneStalePatientRelations(
+  db: Database,
+  accounts: readonly (number | null | undefined)[],
+): number {
+  const asked = sql.list(accounts.filter((account) => account != null));
+  const holders = sql`(SELECT id, backend_patient_id FROM patients WHERE backend_patient_id IN ${asked}
+    UNION ALL SELECT id, backend_patient_id FROM deleted_patients WHERE backend_patient_id IN ${asked})`;
+  return db.run`DELETE FROM patient_relations
+    WHERE (patient_backend_patient_id IN ${asked}
+        AND (patient_id, patient_backend_patient_id) NOT IN ${holders})
+      OR (related_backend_patient_id IN ${asked}
+        AND (related_patient_id, related_backend_patient_id) NOT IN ${holders})`.changes;
+}
+
+/** A relation that a card has through an account, and would lose with it. */
+export interface DossierLinkRelation {
+  relationId: number;
+  relatedPatientId: number;
+  /** What the relative is to the card. */
+  relationType: string;
+  surname: string | null;
+  maidenName: string | null;
+  name: string | null;
+  /** The relative's own card was removed. */
+  relativeDeleted: boolean;
+}
+
+export function listDossierLinkRelations(
+  db: Database,
+  patientId: number,
+  account: number,
+): DossierLinkRelation[] {
+  return db.all<DossierLinkRelation & { isOwn: number }>`
+    SELECT relation.id AS relationId, relative.id AS relatedPatientId, relation_type AS relationType,
+      patient_id = ${patientId} AS isOwn, surname, maiden_name AS maidenName, name, relativeDeleted
+    FROM patient_relations AS relation
+    JOIN (
+      SELECT id, surname, maiden_name, name, deleted_at IS NOT NULL AS relativeDeleted FROM patients
+      UNION ALL SELECT id, surname, maiden_name, name, 1 FROM deleted_patients
+    ) AS relative ON relative.id = iif(patient_id = ${patientId}, related_patient_id, patient_id)
+    WHERE (patient_id = ${patientId} AND patient_backend_patient_id = ${account})
+      OR (related_patient_id = ${patientId} AND related_backend_patient_id = ${account})
+    ORDER BY relation.id`.map(({ isOwn, ...relation }) => ({
+    ...relation,
+    relationType: isOwn ? relation.relationType : reverseRelation(relation.relationType),
+    relativeDeleted: Boolean(relation.relativeDeleted),
+  }));
+}

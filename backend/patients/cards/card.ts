@@ -1,0 +1,133 @@
+import { parseMoment, utcMoment } from '#shared/dates.ts';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
+import type { PersonName } from '#shared/patients/names.ts';
+import { normalizePhoneList } from '#shared/phones.ts';
+import { type Database, sql } from '../../core/database.ts';
+
+/** A card's fields: the column, its key in the records that travel, and the group that an import may choose. */
+const fields = [
+  ['matricule', 'matricule', 'identity'],
+  ['no_matricule', 'noMatricule', 'identity'],
+  ['birth_date', 'birthDate', 'identity'],
+  ['sex', 'sex', 'identity'],
+  ['title', 'title', 'names'],
+  ['surname', 'surname', 'names'],
+  ['maiden_name', 'maidenName', 'names'],
+  ['name', 'name', 'names'],
+  ['address', 'address', 'address'],
+  ['house_number', 'houseNumber', 'address'],
+  ['postal_code', 'postalCode', 'address'],
+  ['city', 'city', 'address'],
+  ['country', 'country', 'address'],
+  ['phone', 'phone', 'phone'],
+  ['additional_phone', 'additionalPhone', 'additionalPhone'],
+  ['email', 'email', 'email'],
+  ['insurance', 'insurance', 'insurance'],
+  ['additional_insurance', 'additionalInsurance', 'additionalInsurance'],
+] as const;
+
+type Column = (typeof fields)[number][0];
+export type CardKey = (typeof fields)[number][1];
+export type FieldGroup = (typeof fields)[number][2];
+
+export const cardKeys: readonly CardKey[] = fields.map(([, key]) => key);
+export const keysOf = (groups: readonly FieldGroup[]): CardKey[] =>
+  fields.flatMap(([, key, group]) => (groups.includes(group) ? key : []));
+
+/** The card as windows, other doctors and imports send it. What it doesn't carry is not meant to change. */
+export type PatientCard = { [Key in Exclude<CardKey, 'noMatricule'>]?: string | null } & {
+  noMatricule?: boolean;
+};
+
+/** A card as it is stored. */
+export type PatientRow = { [Key in Exclude<Column, 'matricule' | 'no_matricule'>]: string | null } & {
+  id: number;
+  /** A number, as its column has it; an empty text on old cards without one. */
+  matricule: number | string;
+  no_matricule: 1 | null;
+  phone_clean: string | null;
+  backend_patient_id: number | null;
+  remote_temp_id: number | null;
+  updated_at: string | null;
+  deleted_at: string | null;
+};
+
+const columns = [
+  ...fields.map(([column]) => column),
+  ...['id', 'phone_clean', 'backend_patient_id', 'remote_temp_id', 'updated_at', 'deleted_at'],
+];
+/** What `PatientRow` holds, to be selected. */
+export const cardColumns = sql.join(columns.map(sql.named), ', ');
+/** The same as JSON: many cards come out of the database twice as fast as one text. */
+export const cardAsJson = sql`json_object(${sql.join(
+  columns.map((column) => sql`${column}, ${sql.named(column)}`),
+  ', ',
+)})`;
+
+interface Policy {
+  /** Fields whose stored value outlives an empty one. */
+  keep?: readonly CardKey[];
+  /** Further columns, among them another moment than now as the card's version. */
+  also?: Partial<Record<'updated_at' | 'imported_at' | 'gecamed_physician_id', string | null>>;
+}
+
+/** Writes what the card carries into the stored card of that id, or into a new one. Answers the id. */
+export function writeCard(db: Database, id: number | null, card: PatientCard, policy: Policy = {}): number {
+  const values = { updated_at: utcMoment(), ...columnsOf(card, policy.keep), ...policy.also };
+  if (id !== null) {
+    const changes = Object.entries(values).map(([column, value]) => sql`${sql.named(column)} = ${value}`);
+    db.run`UPDATE patients SET ${sql.join(changes, ', ')} WHERE id = ${id}`;
+    return id;
+  }
+  const row = Object.entries({ matricule: '', title: '', name: '', surname: '', address: '', ...values });
+  const columns = row.map(([column]) => sql.named(column));
+  const given = row.map(([, value]) => sql`${value}`);
+  return db.run`INSERT INTO patients (uuid, ${sql.join(columns, ', ')})
+    VALUES (make_uuid(), ${sql.join(given, ', ')})`.id;
+}
+
+function columnsOf(card: PatientCard, keep: readonly CardKey[] = []): Record<string, string | number | null> {
+  const columns: Record<string, string | number | null> = {};
+  for (const [column, key] of fields) {
+    const value = card[key];
+    // A text that was copied from a table or a letter brings tabs and line ends along.
+    const text = typeof value === 'string' ? value.replace(/[\t\r\n]+/g, ' ').trim() : '';
+    if (value === undefined || (!text && keep.includes(key))) continue;
+    columns[column] = text || (needed.has(column) ? '' : null);
+    if (key === 'noMatricule') columns[column] = value ? 1 : null;
+    if (key === 'matricule') columns[column] = normalizeMatricule(value);
+  }
+  if ('phone' in columns) columns.phone_clean = normalizePhoneList(card.phone);
+  return columns;
+}
+
+const needed = new Set<string>(['matricule', 'title', 'name', 'surname', 'address']);
+
+/** A stored card as it travels to a colleague: everything but its number. */
+export function cardOf(row: PatientRow): PatientCard {
+  const card = Object.fromEntries(
+    fields.flatMap(([column, key]) => (key === 'matricule' ? [] : [[key, row[column]]])),
+  );
+  return { ...card, noMatricule: row.no_matricule === 1 };
+}
+
+export const personOf = ({ name, surname, maiden_name: maidenName }: PatientRow): PersonName => ({
+  name,
+  surname,
+  maidenName,
+});
+
+/** True when the first version is known to be earlier than the second. */
+export function isOlder(version: string | null | undefined, than: string | null | undefined): boolean {
+  const [one, other] = [parseMoment(version), parseMoment(than)];
+  return one !== null && other !== null && one < other;
+}
+
+export function readCard(db: Database, id: number): PatientRow | undefined {
+  return db.get<PatientRow>`SELECT ${cardColumns} FROM patients WHERE id = ${id}`;
+}
+
+/** The card of that number, removed ones included: the number stays theirs. */
+export function cardOfMatricule(db: Database, matricule: string | number): PatientRow | undefined {
+  return db.get<PatientRow>`SELECT ${cardColumns} FROM patients WHERE matricule = ${matricule}`;
+}

@@ -1,0 +1,152 @@
+import { parseMoment, utcMoment } from '#shared/dates.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { refuse } from '../../core/refusal.ts';
+import { isSharedCard } from '../practice/colleagues.ts';
+import {
+  type CardKey,
+  cardKeys,
+  cardOf,
+  cardOfMatricule,
+  type FieldGroup,
+  isOlder,
+  keysOf,
+  type PatientCard,
+  type PatientRow,
+  readCard,
+  writeCard,
+} from './card.ts';
+
+/*
+ * How imports write cards. They find a card by its number, removed ones included, and leave it to the import to
+ * announce the change once, at its end.
+ */
+
+/** Writes an imported card over the one of its number, or as a new one. */
+export function upsertPatientByMatricule(
+  db: Database,
+  card: PatientCard,
+  options: { keepStoredWhenEmpty?: boolean; gecamedPhysicianId?: string | null } = {},
+): number {
+  const physician = options.gecamedPhysicianId?.trim() || null;
+  const keep = options.keepStoredWhenEmpty ? cardKeys : (['birthDate', 'sex'] as const);
+  const also = {
+    ...imported(),
+    ...(physician || !options.keepStoredWhenEmpty ? { gecamed_physician_id: physician } : {}),
+  };
+  const stored = cardOfMatricule(db, normalizeMatricule(card.matricule));
+  return writeCard(db, stored?.id ?? null, withCapital(card), { keep, also });
+}
+
+/** Leaves the card that has the number already as it is. */
+export function insertPatientIfMissing(db: Database, card: PatientCard): number {
+  const stored = cardOfMatricule(db, normalizeMatricule(card.matricule));
+  return stored?.id ?? writeCard(db, null, withCapital(card), { also: imported() });
+}
+
+/**
+ * Writes the chosen groups of a list's row into the card of its number, with "replace" the names as well. A person
+ * who has no card gets one, unless the list is only to update.
+ */
+export function mergeImportedPatient(
+  db: Database,
+  card: PatientCard,
+  groups: readonly FieldGroup[],
+  policy: 'skip' | 'update-only' | 'replace',
+): number | null {
+  const stored = cardOfMatricule(db, normalizeMatricule(card.matricule));
+  if (!stored) return policy === 'update-only' ? null : insertPatientIfMissing(db, card);
+  const names = policy === 'replace' ? (['names'] as const) : [];
+  const chosen = [...groups, ...names];
+  if (chosen.length) writeCard(db, stored.id, only(keysOf(chosen), withCapital(card)));
+  return stored.id;
+}
+
+/** Fills the empty fields of a card. Answers what the changed columns held before. */
+export function fillMissingPatientFields(
+  db: Database,
+  id: number,
+  incoming: PatientCard,
+): Record<string, string | null> {
+  return db.transaction(() => {
+    const stored = readCard(db, id);
+    const missing = stored ? diffMissingPatientFields(stored, incoming) : [];
+    if (!stored || !missing.length) return {};
+    writeCard(db, id, only(missing, withCapital(incoming)));
+    const written = readCard(db, id)!;
+    const changed = Object.entries(stored).filter(
+      ([column, value]) => column !== 'updated_at' && value !== written[column as keyof PatientRow],
+    );
+    return Object.fromEntries(changed) as Record<string, string | null>;
+  });
+}
+
+/** The fields that a stored card lacks and the incoming one has. An address counts as one thing. */
+export function diffMissingPatientFields(stored: PatientRow, incoming: PatientCard): CardKey[] {
+  const known = cardOf(stored);
+  const hasAddress = isFilled(known.address) || isFilled(known.city) || isFilled(known.postalCode);
+  const groups = ['phone', 'additionalPhone', 'email', 'insurance'] as const;
+  const fillable = keysOf(hasAddress ? groups : [...groups, 'address']);
+  return [...fillable, ...(['maidenName', 'title', 'birthDate', 'sex'] as const)].filter(
+    (key) => isFilled(incoming[key]) && (!isFilled(known[key]) || key === 'country'),
+  );
+}
+
+/** What list imports match their rows against. */
+export function listActivePatientIdentities(db: Database) {
+  return db.all<PatientRow & { matricule: string }>`
+    SELECT id, name, maiden_name, surname, CAST(matricule AS TEXT) AS matricule, title, insurance, address,
+      house_number, phone, additional_phone, email, country, city, postal_code, sex, no_matricule, birth_date
+    FROM patients WHERE deleted_at IS NULL`;
+}
+
+/**
+ * Copies a card that another doctor of the practice has, unless the one here was changed since. Under a national number
+ * it takes the place of any name; with `spareStranger`, only of one that may be the same person's.
+ */
+export function upsertPatientIfNewer(
+  db: Database,
+  card: PatientCard & { updatedAt?: string | null; keepBirthDate?: boolean },
+  { insertOnly = false, spareStranger = false } = {},
+): number | null {
+  const matricule = normalizeMatricule(card.matricule);
+  if (!matricule) return null;
+  const stored = cardOfMatricule(db, matricule);
+  if (!stored) return writeCard(db, null, withCapital({ ...card, matricule }));
+  if (stored.deleted_at) return refuse('patient_removed', { patientId: stored.id });
+  const isNumberEnough = !spareStranger && shownIdentity(stored).no_matricule === 0;
+  if (insertOnly || !(isNumberEnough || isSharedCard(stored, [card]))) return null;
+  if (isOlder(card.updatedAt, stored.updated_at)) return stored.id;
+  const moment = parseMoment(card.updatedAt);
+  const birthDate = card.noMatricule || card.keepBirthDate ? card.birthDate : undefined;
+  // Both copies carry one version from now on.
+  const also = { updated_at: moment && utcMoment(moment) };
+  return writeCard(db, stored.id, withCapital({ ...card, birthDate }), { also });
+}
+
+/** The same for a window or another workstation. Answers the card as it then stands. */
+export function syncPatientCard(
+  { db, doctor }: DoctorData,
+  card: Parameters<typeof upsertPatientIfNewer>[1],
+  options: Parameters<typeof upsertPatientIfNewer>[2] = {},
+): PatientRow | null {
+  const id = db.transaction(() => upsertPatientIfNewer(db, card, options));
+  if (id === null) return null;
+  announce('patients', doctor);
+  return readCard(db, id) ?? null;
+}
+
+const imported = () => ({ imported_at: utcMoment() });
+
+const isFilled = (value: unknown): boolean => typeof value === 'string' && value.trim() !== '';
+
+const only = (keys: readonly CardKey[], card: PatientCard): PatientCard =>
+  Object.fromEntries(keys.map((key) => [key, card[key]]));
+
+/** Other programs write "LUXEMBOURG" or "luxembourg". */
+function withCapital(card: PatientCard): PatientCard {
+  const country = card.country?.trim();
+  return country ? { ...card, country: country[0]!.toUpperCase() + country.slice(1).toLowerCase() } : card;
+}

@@ -1,0 +1,71 @@
+import { areOnePerson, trustOfNumber } from '#shared/patients/card.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { type Database, sql } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { runHooks } from '../../core/hooks.ts';
+import { refuse } from '../../core/refusal.ts';
+import { setPatientBackendId } from './app-account.ts';
+import { cardOf, type PatientRow, readCard, writeCard } from './card.ts';
+import { fillMissingPatientFields } from './imports.ts';
+import { movePatientToDeleted } from './removal.ts';
+
+/**
+ * Makes one card of two that were written for one person. The one with the national number stays, else the first;
+ * it takes over the whole record of the other and fills its own gaps. Answers its id.
+ */
+export function mergePatients(here: DoctorData, id: number, otherId: number): { patientId: number } {
+  const { db, doctor } = here;
+  const [one, other] = [id, otherId].map((each) => readCard(db, each) ?? refuse('patient_missing')) as [
+    PatientRow,
+    PatientRow,
+  ];
+  if (id === otherId || !areOnePerson(one, other)) refuse('patients_differ');
+  const [kept, gone] = trustOfNumber(other) > trustOfNumber(one) ? [other, one] : [one, other];
+  db.transaction(() => {
+    joinFixedData(db, kept.id, gone.id);
+    moveRecord(db, kept.id, gone.id);
+    movePatientToDeleted(here, gone.id);
+    fillMissingPatientFields(db, kept.id, cardOf(gone));
+    writeCard(db, kept.id, { additionalInsurance: kept.additional_insurance || gone.additional_insurance });
+    if (gone.backend_patient_id && !kept.backend_patient_id)
+      setPatientBackendId(here, kept.id, gone.backend_patient_id);
+    runHooks('patient-changed', db, { doctor, patientId: kept.id });
+  });
+  for (const kind of ['patients', 'pinnedPatients', 'invoices'] as const) announce(kind, doctor);
+  return { patientId: kept.id };
+}
+
+/** A card has one text of each kind: where both have one, the second follows the first. */
+function joinFixedData(db: Database, kept: number, gone: number): void {
+  const twins = db.all<{ id: number; twin: number; text: string }>`
+    SELECT own.id, other.id AS twin,
+      iif(trim(coalesce(other.text, '')) IN ('', trim(coalesce(own.text, ''))), own.text,
+        trim(coalesce(own.text, '') || char(10) || other.text, char(10))) AS text
+    FROM fixed_data AS own JOIN fixed_data AS other USING (fixed_data_type_id)
+    WHERE own.patient_id = ${kept} AND other.patient_id = ${gone}`;
+  for (const { id, twin, text } of twins) {
+    db.run`UPDATE fixed_data SET text = ${text} WHERE id = ${id}`;
+    db.run`UPDATE fixed_data_history SET fixed_data_id = ${id} WHERE fixed_data_id = ${twin}`;
+    db.run`DELETE FROM fixed_data WHERE id = ${twin}`;
+  }
+}
+
+/** Whatever names a patient, in whichever feature's table. What the card has already stays with the one that goes. */
+function moveRecord(db: Database, kept: number, gone: number): void {
+  db.run`DELETE FROM pinned_patients WHERE patient_id = ${gone}
+    AND EXISTS (SELECT 1 FROM pinned_patients WHERE patient_id = ${kept})`;
+  const relativeOf = (card: number) => sql`iif(patient_id = ${card}, related_patient_id, patient_id)`;
+  db.run`DELETE FROM patient_relations WHERE ${gone} IN (patient_id, related_patient_id)
+    AND ${relativeOf(gone)} IN (SELECT ${kept} UNION
+      SELECT ${relativeOf(kept)} FROM patient_relations WHERE ${kept} IN (patient_id, related_patient_id))`;
+  const places = db.all<{ table: string; column: string }>`
+    SELECT tables.name AS "table", columns.name AS "column"
+    FROM sqlite_master AS tables JOIN pragma_table_info(tables.name) AS columns
+    WHERE tables.type = 'table' AND columns.name IN ('patient_id', 'related_patient_id')`;
+  for (const { table, column } of places) {
+    db.run`UPDATE OR IGNORE ${sql.named(table)} SET ${sql.named(column)} = ${kept}
+      WHERE ${sql.named(column)} = ${gone}`;
+  }
+  db.run`UPDATE files SET patient_uuid = (SELECT uuid FROM patients WHERE id = ${kept})
+    WHERE patient_uuid = (SELECT uuid FROM patients WHERE id = ${gone})`;
+}

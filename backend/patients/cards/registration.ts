@@ -1,0 +1,207 @@
+import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { isSamePerson } from '#shared/patients/names.ts';
+import { writeActivityLog } from '../../core/activity-log.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { runHooks } from '../../core/hooks.ts';
+import type { Call } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { otherDoctors } from '../../db/doctor-databases.ts';
+import {
+  findMatriculeHolders,
+  findPropagationBlockers,
+  type NumberHolder,
+  type Propagation,
+  propagateCardChange,
+} from '../practice/colleagues.ts';
+import { findPatientsByBirthDate } from '../search/likely-cards.ts';
+import {
+  type CardKey,
+  cardOfMatricule,
+  type PatientCard,
+  type PatientRow,
+  personOf,
+  readCard,
+  writeCard,
+} from './card.ts';
+import { resolvePseudoMatricule } from './pseudo-number.ts';
+
+/** The number belongs to another card, or the change can't reach a colleague. Nothing was written. */
+export interface NumberInUse {
+  error: 'exists';
+  conflicts: NumberHolder[];
+}
+
+/** Reads a card for a person at a screen, which the activity log keeps. */
+export function getPatient({ db, doctor, user }: Call, id: number): PatientRow | null {
+  void writeActivityLog('getPatient', doctor, user?.userId ?? null, 'patients', { patientId: id });
+  return readCard(db, id) ?? null;
+}
+
+/**
+ * Makes a card. A person without a matricule gets a number of his own when the card brings none. `isNamesake` says that
+ * he is none of those who have his name and birth date.
+ */
+export function addPatient(
+  here: DoctorData,
+  card: PatientCard,
+  { isNamesake = false } = {},
+): number | NumberInUse {
+  const { db, doctor } = here;
+  const matricule = normalizeMatricule(card.matricule);
+  const answer = db.transaction(() => {
+    // Under no name, he is nobody whom a card or a colleague knows already.
+    const person = isNamesake ? { birthDate: card.birthDate } : card;
+    const number = matricule
+      ? { matricule }
+      : (resolvePseudoMatricule(here, person) ?? refuse('birth_date_missing'));
+    const known = matricule ? holdersOf(here, matricule) : namesakesBornSameDay(db, person);
+    const conflicts = known.length ? known : ownHolders(db, number.matricule);
+    return conflicts.length
+      ? { error: 'exists' as const, conflicts }
+      : writeCard(db, null, { ...card, ...number });
+  });
+  if (typeof answer === 'number') announce('patients', doctor);
+  return answer;
+}
+
+/** Whoever has the number already: a colleague's patient, else one of this database. */
+export function holdersOf({ db, doctor }: DoctorData, matricule: string): NumberHolder[] {
+  const { conflicts } = findMatriculeHolders(otherDoctors(doctor), matricule);
+  return conflicts.length ? conflicts : ownHolders(db, matricule);
+}
+
+function ownHolders(db: Database, matricule: string): NumberHolder[] {
+  const card = cardOfMatricule(db, matricule);
+  return card ? [asHolder(card)] : [];
+}
+
+/** Without a number to compare, only names and birth date tell that the person is already here. */
+function namesakesBornSameDay(db: Database, card: PatientCard): NumberHolder[] {
+  return findPatientsByBirthDate(db, card.birthDate ?? '')
+    .filter((other) => isSamePerson(card, personOf(other)))
+    .map(asHolder);
+}
+
+const asHolder = ({ id, name, surname, deleted_at }: PatientRow): NumberHolder => ({
+  patientId: id,
+  name,
+  surname,
+  ...(deleted_at ? { deleted: true } : {}),
+});
+
+/** A colleague's patient of the same name has the number: the same person, if the user says so. */
+export interface SameNumberOwner {
+  warning: 'sameNumberOwner';
+  holders: NumberHolder[];
+}
+
+export type UpdateAnswer =
+  | {
+      changes: number;
+      /** Only where colleagues have their databases on this computer. */
+      propagatedDoctors?: Propagation['propagated'];
+      matriculePropagationFailures?: Propagation['failed'];
+    }
+  | NumberInUse
+  | SameNumberOwner;
+
+export interface UpdateOptions {
+  confirmSameNumberOwner?: boolean;
+  userId?: number | null;
+}
+
+/** Writes a card as its form has it, and carries the change to the colleagues who know the person. */
+export function updatePatient(
+  here: DoctorData,
+  id: number,
+  card: PatientCard,
+  options: UpdateOptions = {},
+): UpdateAnswer {
+  const stored = readCard(here.db, id) ?? refuse('patient_missing');
+  if (card.noMatricule ?? stored.no_matricule === 1) {
+    return changeCard(here, stored, { ...card, ...ownPseudoNumber(here, stored, card) }, options);
+  }
+  // A real number tells the birth date, better than what was typed before the number was known.
+  const birthDate = birthDateFromMatricule(newNumber(stored, card)) ?? stored.birth_date;
+  return changeCard(here, stored, { ...card, birthDate }, options);
+}
+
+/** Without a matricule, a number that was cleared gives way to one of the birth date, unless it is one already. */
+function ownPseudoNumber(here: DoctorData, stored: PatientRow, card: PatientCard): PatientCard {
+  const day = (card.birthDate ?? '').replace(/\D/g, '');
+  const fits = stored.no_matricule === 1 && String(stored.matricule).startsWith(day);
+  if (card.matricule !== '' || fits) return {};
+  return resolvePseudoMatricule(here, { ...personOf(stored), ...card }) ?? refuse('birth_date_missing');
+}
+
+/** Writes a card from what the patient app or the agenda knows, which is often less than the card holds. */
+export function updatePatientFromMobileApp(
+  here: DoctorData,
+  id: number,
+  card: PatientCard,
+  options: UpdateOptions = {},
+): UpdateAnswer {
+  const stored = readCard(here.db, id) ?? refuse('patient_missing');
+  const keep = ['sex', 'houseNumber', 'additionalPhone', 'additionalInsurance'] as const;
+  // The person's own number, sent back, says nothing new about what kind of number it is.
+  const noMatricule = newNumber(stored, card) ? card.noMatricule : stored.no_matricule === 1;
+  return changeCard(here, stored, { ...card, noMatricule }, options, keep);
+}
+
+/** The number that the change brings, or nothing when the card keeps its own. */
+function newNumber(stored: PatientRow, card: PatientCard): string | null {
+  const matricule = normalizeMatricule(card.matricule);
+  return matricule && matricule !== normalizeMatricule(stored.matricule) ? matricule : null;
+}
+
+function changeCard(
+  here: DoctorData,
+  stored: PatientRow,
+  card: PatientCard,
+  options: UpdateOptions,
+  keep: readonly CardKey[] = [],
+): UpdateAnswer {
+  const { db, doctor } = here;
+  const patientId = stored.id;
+  const colleagues = otherDoctors(doctor);
+  const matricule = newNumber(stored, card);
+  const objection = matricule && objectionTo(matricule, { db, colleagues, stored, card, options });
+  if (objection) return objection;
+
+  const carryOn = db.transaction(() => {
+    writeCard(db, patientId, { ...card, matricule: matricule ?? undefined }, { keep });
+    runHooks('patient-changed', db, { doctor, patientId });
+    const oldMatricule = matricule ? normalizeMatricule(stored.matricule) : null;
+    const formerly = personOf(stored);
+    const change = { doctor, patientId, oldMatricule, formerly, userId: options.userId ?? null };
+    return colleagues.length ? propagateCardChange(change) : null;
+  });
+  announce('patients', doctor);
+  if (!carryOn) return { changes: 1 };
+  const { propagated, failed } = carryOn();
+  return { changes: 1, propagatedDoctors: propagated, matriculePropagationFailures: failed };
+}
+
+/** Why a card may not take a number, here or at a colleague's. */
+function objectionTo(
+  matricule: string,
+  change: {
+    db: Database;
+    colleagues: readonly DoctorData[];
+    stored: PatientRow;
+    card: PatientCard;
+    options: UpdateOptions;
+  },
+): NumberInUse | SameNumberOwner | null {
+  const { db, colleagues, stored, card, options } = change;
+  const persons = [{ ...personOf(stored), ...card }, personOf(stored)];
+  const { conflicts, samePersonHolders } = findMatriculeHolders(colleagues, matricule, persons);
+  const others = [...ownHolders(db, matricule), ...conflicts];
+  if (others.length) return { error: 'exists', conflicts: others };
+  if (samePersonHolders.length && !options.confirmSameNumberOwner)
+    return { warning: 'sameNumberOwner', holders: samePersonHolders };
+  const oldMatricule = normalizeMatricule(stored.matricule);
+  const blockers = findPropagationBlockers(colleagues, oldMatricule, matricule, persons);
+  return blockers.length ? { error: 'exists', conflicts: blockers } : null;
+}

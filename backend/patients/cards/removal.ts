@@ -1,0 +1,115 @@
+import type { DoctorData } from '../../core/database.ts';
+import { type Database, listTableColumns, sql } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { runHooks } from '../../core/hooks.ts';
+import { pruneStalePatientRelations, writeAccount } from './app-account.ts';
+import { cardColumns, cardOfMatricule, type PatientRow, readCard } from './card.ts';
+
+/** Those that count for the practice: an invoice taken out of view is still one. */
+export function countPatientInvoices(db: Database, patientId: number): number {
+  return db.value<number>`SELECT count(*) FROM invoices
+    WHERE patient_id = ${patientId} AND fully_deleted_at IS NULL`!;
+}
+
+/**
+ * Sets a card aside with everything that hangs on it, ready to come back. One that has invoices goes only when the
+ * user insists.
+ */
+export function deletePatient(
+  { db, doctor }: DoctorData,
+  id: number,
+  force = false,
+): { deleted: boolean; invoices: number } {
+  const outcome = db.transaction(() => {
+    const invoices = countPatientInvoices(db, id);
+    if (invoices && !force) return { deleted: false, invoices };
+    const { deleted } = movePatientToDeleted({ db, doctor }, id);
+    return { deleted, invoices };
+  });
+  if (outcome.deleted) announce('patients', doctor);
+  return outcome;
+}
+
+/** Inside the caller's transaction. */
+export function movePatientToDeleted({ db, doctor }: DoctorData, id: number): { deleted: boolean } {
+  const columns = keptColumns(db);
+  db.run`INSERT INTO deleted_patients (${columns}, deleted_at)
+    SELECT ${columns}, datetime('now') FROM patients WHERE id = ${id}`;
+  const { changes } = db.run`DELETE FROM patients WHERE id = ${id}`;
+  if (changes) runHooks('patient-changed', db, { doctor, patientId: id });
+  return { deleted: changes > 0 };
+}
+
+/** What a removed card keeps of itself. */
+const keptColumns = (db: Database) =>
+  sql.join(
+    listTableColumns(db, 'deleted_patients')
+      .filter((column) => column !== 'deleted_at')
+      .map(sql.named),
+    ', ',
+  );
+
+export function listDeletedPatients(db: Database) {
+  return db.all<PatientRow>`SELECT ${cardColumns} FROM deleted_patients ORDER BY deleted_at DESC, id DESC`;
+}
+
+export type RestoreAnswer =
+  | { success: true }
+  | { error: 'idExists' | 'notFound' | 'matriculeExists' }
+  /** Another card has taken over the account in the patient app: the user says who is to have it. */
+  | { error: 'appAccountHeld'; backendPatientId: number; holder: AccountHolder };
+
+interface AccountHolder {
+  id: number;
+  surname: string | null;
+  maidenName: string | null;
+  name: string | null;
+  matricule: string | null;
+}
+
+/** Brings a removed card back under its own id. Without a choice, an account that another card holds is a question. */
+export function restorePatientFromDeleted(
+  { db, doctor }: DoctorData,
+  id: number,
+  appAccount?: 'withAccount' | 'withoutAccount',
+): RestoreAnswer {
+  const answer = db.transaction((): RestoreAnswer => {
+    if (readCard(db, id)) return { error: 'idExists' };
+    const removed = db.get<PatientRow>`SELECT ${cardColumns} FROM deleted_patients WHERE id = ${id} ORDER BY deleted_at DESC`;
+    if (!removed) return { error: 'notFound' };
+    if (removed.matricule !== null && cardOfMatricule(db, removed.matricule))
+      return { error: 'matriculeExists' };
+    const account = removed.backend_patient_id;
+    const holder = account
+      ? db.get<AccountHolder>`
+          SELECT id, surname, maiden_name AS maidenName, name, CAST(matricule AS TEXT) AS matricule
+          FROM patients WHERE backend_patient_id = ${account} ORDER BY id`
+      : undefined;
+    if (account && holder && !appAccount)
+      return { error: 'appAccountHeld', backendPatientId: account, holder };
+
+    const columns = keptColumns(db);
+    db.run`INSERT INTO patients (${columns}) SELECT ${columns} FROM deleted_patients
+      WHERE id = ${id} ORDER BY deleted_at DESC LIMIT 1`;
+    db.run`DELETE FROM deleted_patients WHERE id = ${id}`;
+    if (account && appAccount) {
+      const keeps = appAccount === 'withAccount';
+      if (keeps) writeAccount(db, null, sql`backend_patient_id = ${account} AND id <> ${id}`);
+      writeAccount(db, keeps ? account : null, sql`id = ${id}`);
+      pruneStalePatientRelations(db, [account]);
+    }
+    runHooks('patient-changed', db, { doctor, patientId: id });
+    return { success: true };
+  });
+  if ('success' in answer) announce('patients', doctor);
+  return answer;
+}
+
+/** Undoes a card that was made for a step which then failed. One that carries anything already stays. */
+export function discardNewPatient({ db, doctor }: DoctorData, id: number): boolean {
+  const { changes } = db.run`DELETE FROM patients WHERE id = ${id} AND backend_patient_id IS NULL
+    AND NOT EXISTS (SELECT 1 FROM invoices WHERE patient_id = ${id} AND fully_deleted_at IS NULL)
+    AND NOT EXISTS (SELECT 1 FROM patient_relations WHERE ${id} IN (patient_id, related_patient_id))`;
+  if (changes) announce('patients', doctor);
+  return changes > 0;
+}

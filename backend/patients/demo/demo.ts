@@ -1,0 +1,83 @@
+import { localDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { type DemoPractice, Dice } from '../../core/demo-practice.ts';
+import { cardOf, type PatientCard, type PatientRow, readCard } from '../cards/card.ts';
+import { syncPatientCard } from '../cards/imports.ts';
+import { addPatient } from '../cards/registration.ts';
+import { addPatientRelation } from '../family/relations.ts';
+import { addRecentPatient, pinPatient } from '../search/recent-patients.ts';
+import { demoHouseholds, type Household } from './people.ts';
+
+/** The patients of the demo practice. Some households go to both doctors. */
+export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<number> {
+  const household = demoHouseholds(new Dice(14), Number(localDay().slice(0, 4)));
+  const households = (count: number) => Array.from({ length: count }, household);
+
+  const shared = households(40);
+  const cards = settle(first, shared, (card) => addPatient(first, card));
+  yield 0.2;
+  const own = settle(first, households(150), (card) => addPatient(first, card));
+  yield 0.6;
+  const copies = cards.values();
+  settle(second, shared, () => {
+    const card = readCard(first.db, copies.next().value!)!;
+    const copy = { ...cardOf(card), matricule: String(card.matricule), updatedAt: card.updated_at };
+    return syncPatientCard(second, { ...copy, ...misheard(copy) })?.id;
+  });
+  settle(second, households(70), (card) => addPatient(second, card));
+  for (const turn of [20, 61, 97]) addPatient(second, asToldByPhone(readCard(first.db, own[turn]!)!));
+  yield 0.9;
+  for (const here of [first, second]) layAtHand(here);
+  yield 1;
+}
+
+/** Gives each of them a card, and relates the cards of a household. Answers the cards' ids. */
+function settle(
+  here: DoctorData,
+  households: readonly Household[],
+  add: (card: PatientCard) => unknown,
+): number[] {
+  return here.db.transaction(() =>
+    households.flatMap(({ people, ties }) => {
+      const ids = people.map((card) => {
+        const id = add(card);
+        if (typeof id !== 'number') throw new Error(`the demo has ${fullName(card)} twice`);
+        return id;
+      });
+      for (const [person, relative, type] of ties)
+        addPatientRelation(here, ids[person]!, ids[relative]!, type);
+      return ids;
+    }),
+  );
+}
+
+const otherSpellings: Record<string, string> = {
+  Hoffmann: 'Hofmann',
+  Kayser: 'Kaiser',
+  Kieffer: 'Kiefer',
+  Schmit: 'Schmitt',
+  Thill: 'Till',
+  Weis: 'Weiss',
+  Wolff: 'Wolf',
+};
+
+/** The colleague's secretary wrote some names as she heard them: the practice has something to put right. */
+function misheard({ surname, maidenName }: PatientCard): PatientCard {
+  const spelling = maidenName ? undefined : otherSpellings[surname ?? ''];
+  return spelling ? { surname: spelling } : {};
+}
+
+/** Before the first visit nobody asks for the national number: the practice knows such a person twice. */
+function asToldByPhone(row: PatientRow): PatientCard {
+  const { title, surname, name, maidenName, birthDate, phone } = cardOf(row);
+  return { title, surname, name, maidenName, birthDate, phone };
+}
+
+/** What the search shows before anything is typed. */
+function layAtHand(here: DoctorData): void {
+  for (const id of [1, 9, 31]) pinPatient(here, id);
+  for (const id of [25, 14, 29, 6, 3]) {
+    addRecentPatient(here.doctor, id, fullName(readCard(here.db, id)!));
+  }
+}

@@ -1,0 +1,32 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { defineFeature } from '../core/feature.ts';
+import { seedDemo } from './demo/demo.ts';
+import { patientOperations } from './operations.ts';
+import { setCurrentPatient } from './search/recent-patients.ts';
+
+export const patients = defineFeature({
+  operations: patientOperations,
+  demo: { step: 'patients', weight: 1, seed: seedDemo },
+  windowClosed: (window) => void setCurrentPatient(window, null),
+  changes: ['patients', 'pinnedPatients', 'recentPatients'],
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    patients: undefined;
+    pinnedPatients: undefined;
+    /** Whose records were opened last on this computer. */
+    recentPatients: undefined;
+  }
+}
+
+declare module '../core/hooks.ts' {
+  interface Hooks {
+    /** A card's identity changed, here or at a colleague who shares the patient, or the card was deleted or restored. */
+    'patient-changed': { doctor: DoctorCode; patientId: number };
+    /** A consultation was deleted: invoices and appointments drop their link to it. */
+    'consultation-removed': { consultationId: number };
+    /** Collects what depends on a card. A handler adds the colleagues who see its fixed data. */
+    'patient-usage': { doctor: DoctorCode; patientId: number; fixedDataSeenBy: DoctorCode[] };
+  }
+}

@@ -1,0 +1,153 @@
+import { shownIdentity } from '#shared/patients/card.ts';
+import {
+  birthDateFromMatricule,
+  isCheckedRealMatricule,
+  normalizeMatricule,
+} from '#shared/patients/matricule.ts';
+import { splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
+import { cardColumns, cardOf, cardOfMatricule, type PatientRow, readCard } from '../cards/card.ts';
+import { findPatientIdsByFullName } from '../search/search.ts';
+
+/** A card that may be the patient of an appointment. */
+function candidateOf(card: PatientRow) {
+  const { address: street, ...known } = cardOf(card);
+  const displayName = [card.surname, card.maiden_name, card.name].filter(Boolean).join(' ');
+  const { birth_date: birthDate, no_matricule: noMatricule, sex } = shownIdentity(card);
+  return {
+    ...known,
+    id: card.id,
+    matricule: String(card.matricule),
+    street,
+    displayName,
+    value: `${displayName} (${card.matricule})`,
+    birthDate,
+    noMatricule: noMatricule === 1,
+    sex: sex || null,
+  };
+}
+export type PatientCandidate = ReturnType<typeof candidateOf>;
+
+interface TempPatient {
+  tempPatientId: number;
+  phone?: string | null;
+  matricule?: string | null;
+}
+
+/** For people of the online agenda who may have a card: the likely ones, by phone first, then by number. */
+export function matchTempPatientsToPatients(
+  db: Database,
+  people: readonly TempPatient[],
+  limit = 25,
+): Map<number, PatientCandidate[]> {
+  const known = people
+    .map(({ tempPatientId, phone, matricule }) => ({
+      tempPatientId,
+      phone: stripLuxPhonePrefix(phone),
+      matricule: normalizeMatricule(matricule),
+    }))
+    .filter(({ phone, matricule }) => phone || matricule);
+  const phones = [...new Set(known.flatMap(({ phone }) => phone || []))];
+  const written = phones.flatMap((phone) => [phone, `352${phone}`, `00352${phone}`]);
+  const byPhone = phones.length
+    ? liveCards(
+        db,
+        sql`EXISTS (SELECT 1 FROM json_each('["' || replace(phone_clean, ',', '","') || '"]')
+        WHERE value IN ${sql.list(written)})`,
+      )
+    : [];
+  const byMatricule = liveCards(
+    db,
+    sql`matricule IN ${sql.list(known.flatMap(({ matricule }) => matricule || []))}`,
+  );
+
+  return new Map(
+    known.map(({ tempPatientId, phone, matricule }) => {
+      const likely = [
+        ...byPhone.filter(
+          (card) => phone && splitPhoneDigits(card.phone).some((each) => stripLuxPhonePrefix(each) === phone),
+        ),
+        ...byMatricule.filter((card) => String(card.matricule) === matricule),
+      ];
+      return [
+        tempPatientId,
+        [...new Map(likely.map((card) => [card.id, card])).values()].slice(0, limit).map(candidateOf),
+      ];
+    }),
+  );
+}
+
+const liveCards = (db: Database, condition: Sql): PatientRow[] =>
+  db.all<PatientRow>`SELECT ${cardColumns} FROM patients WHERE deleted_at IS NULL AND ${condition} ORDER BY id DESC`;
+
+/** The card of a national number, unless its birth date says otherwise. */
+export function findUniquePatientByMatricule(
+  db: Database,
+  matricule: string,
+  birthDate?: string | null,
+): number | null {
+  const digits = matricule.replace(/\D/g, '');
+  const card = isCheckedRealMatricule(digits) ? cardOfMatricule(db, digits) : undefined;
+  if (!card || card.deleted_at || card.no_matricule === 1) return null;
+  const isOther = birthDate && card.birth_date && !card.birth_date.startsWith(birthDate);
+  return isOther ? null : card.id;
+}
+
+interface NamedPatient {
+  /** Surname, a blank and first name. */
+  fullName: string;
+  birthDate?: string | null;
+  /** The person's account in the patient app. */
+  backendPatientId?: number | null;
+  /** The person has a national number that no card holds: a card with another one is somebody else's. */
+  hasRealMatricule?: boolean;
+}
+
+/** The one card that a name, and a birth date where there is one, can mean. */
+export function findPatientByName(
+  db: Database,
+  { fullName, birthDate, backendPatientId, hasRealMatricule }: NamedPatient,
+): number | null {
+  const ids = fullName.trim().includes(' ') ? findPatientIdsByFullName(db, fullName) : [];
+  const fitting = ids.filter((id) => {
+    const card = readCard(db, id)!;
+    const born = card.birth_date?.slice(0, 10) || birthDateFromMatricule(card.matricule);
+    if (birthDate && born !== birthDate) return false;
+    if (card.backend_patient_id && card.backend_patient_id !== backendPatientId) return false;
+    return !(hasRealMatricule && card.no_matricule !== 1 && isCheckedRealMatricule(String(card.matricule)));
+  });
+  return fitting.length === 1 ? fitting[0]! : null;
+}
+
+/** At most a few cards that share the number, the phone, or names and birth date with a person. */
+export function findPatientCandidatesByContacts(
+  db: Database,
+  person: Partial<Record<'matricule' | 'phone' | 'surname' | 'name' | 'birthDate', string | null>>,
+  limit = 3,
+) {
+  const matricule = (person.matricule ?? '').replace(/\D/g, '');
+  const [phone] = splitPhoneDigits(person.phone);
+  const { surname, name, birthDate } = person;
+  const named =
+    surname?.trim() && name?.trim() && birthDate
+      ? findPatientIdsByFullName(db, `${surname} ${name}`).filter((id) => {
+          const card = readCard(db, id)!;
+          return shownIdentity(card).birth_date === birthDate.trim();
+        })
+      : [];
+  return liveCards(
+    db,
+    sql`(matricule = ${matricule || null} OR ',' || phone_clean || ',' LIKE ${phone ? `%,${phone},%` : null}
+      OR id IN ${sql.list(named)})`,
+  )
+    .slice(0, limit)
+    .map((card) => ({
+      id: card.id,
+      surname: card.surname,
+      maidenName: card.maiden_name,
+      name: card.name,
+      matricule: String(card.matricule),
+      phone: card.phone,
+      birthDate: shownIdentity(card).birth_date,
+    }));
+}

@@ -1,0 +1,70 @@
+import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { isSamePerson } from '#shared/patients/names.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import { cardOfMatricule, type PatientCard, personOf, readCard } from '../cards/card.ts';
+import { resolvePseudoMatricule } from '../cards/pseudo-number.ts';
+import {
+  addPatient,
+  holdersOf,
+  type NumberInUse,
+  type SameNumberOwner,
+  type UpdateOptions,
+  updatePatientFromMobileApp,
+} from '../cards/registration.ts';
+
+/**
+ * Enters somebody whom the online agenda is to know: with a card here when names and number are known. The agenda's
+ * own part is `create`, which gets the card's id and answers the temporary patient's. When it fails the card stays,
+ * and the next try goes on with it.
+ */
+export async function addTempPatient(
+  here: DoctorData,
+  card: PatientCard,
+  create: (externalPatientId: number | null) => Promise<number>,
+): Promise<number | NumberInUse> {
+  const cardId = cardForAppointment(here, card);
+  if (typeof cardId === 'object' && cardId) return cardId;
+  const tempPatientId = await create(cardId);
+  if (cardId) {
+    here.db.run`UPDATE patients SET remote_temp_id = ${tempPatientId} WHERE id = ${cardId}`;
+  }
+  return tempPatientId;
+}
+
+function cardForAppointment(here: DoctorData, card: PatientCard): number | null | NumberInUse {
+  const matricule = normalizeMatricule(card.matricule);
+  if (!matricule) return null;
+  const stored = cardOfMatricule(here.db, matricule);
+  const isWaiting = stored && !stored.deleted_at && stored.remote_temp_id === null;
+  if (isWaiting && isSamePerson(card, personOf(stored))) return stored.id;
+  if (card.name?.trim() && card.surname?.trim()) return addPatient(here, card);
+  const conflicts = holdersOf(here, matricule);
+  return conflicts.length ? { error: 'exists', conflicts } : null;
+}
+
+/** Writes what an appointment knows into its patient's card. Somebody without a number keeps his, or gets one. */
+export function updateAppointmentPatient(
+  here: DoctorData,
+  patientId: number,
+  card: PatientCard,
+  options: UpdateOptions = {},
+): { success: true; patientId: number } | ({ success: false; patientId: number } & SameNumberOwner) {
+  const stored = readCard(here.db, patientId) ?? refuse('patient_missing');
+  const matricule = card.matricule?.replace(/\D/g, '');
+  const isNew = matricule !== normalizeMatricule(stored.matricule);
+  const birthDate =
+    card.birthDate?.trim() || (isNew && birthDateFromMatricule(matricule)) || stored.birth_date;
+  const known = { ...card, birthDate, matricule, noMatricule: false };
+  const isNumbered = matricule || normalizeMatricule(stored.matricule);
+  const made = isNumbered ? {} : (resolvePseudoMatricule(here, known) ?? refuse('birth_date_missing'));
+  const confirmSameNumberOwner = options.confirmSameNumberOwner || !matricule;
+  const answer = updatePatientFromMobileApp(
+    here,
+    patientId,
+    { ...known, ...made },
+    { ...options, confirmSameNumberOwner },
+  );
+  if ('error' in answer) return refuse('matricule_in_use', { conflicts: answer.conflicts });
+  return 'warning' in answer ? { success: false, patientId, ...answer } : { success: true, patientId };
+}

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
+import { writeCard } from '../cards/card.ts';
+import {
+  buildPatientMatchIndex,
+  type DocumentIdentity,
+  matchDocumentPatient,
+} from '../matching/document-match.ts';
+import { findFirstVisitDates } from '../matching/first-visits.ts';
+import { jean, testPractice } from '../testing.ts';
+import { findNearDuplicatePatients, findPatientsByIdentity } from './likely-cards.ts';
+
+/** A number whose check digits fit. */
+const numbered = { ...jean, matricule: '1893120105732' };
+
+test('a person known by name and birth date is found, and told from those who come close', () => {
+  const { here } = testPractice();
+  const add = (card: object) => writeCard(here.db, null, { ...jean, ...card });
+  const exact = add({ name: 'Jean Paul' });
+  add({ name: 'Jean', matricule: '1985071400000', noMatricule: true, birthDate: '1985-07-14' });
+  add({ name: 'Luc', matricule: '1985010112345' });
+  add({ surname: 'Weber', maidenName: 'Muller', name: 'Eva', matricule: '1990010112345' });
+  const sought = { surname: 'MULLER', name: 'Jean-Paul', birthDateIso: '1985-07-14' };
+
+  expect(findPatientsByIdentity(here.db, sought).map(({ id }) => id)).toEqual([exact]);
+  expect(findPatientsByIdentity(here.db, { ...sought, name: 'Paul' }).map(({ id }) => id)).toEqual([exact]);
+  expect(findPatientsByIdentity(here.db, { ...sought, birthDateIso: null })).toEqual([]);
+  const { sameYear, nearMisses } = findNearDuplicatePatients(here.db, { ...sought, surname: 'Muller' });
+  expect(sameYear).toBe(3);
+  expect(nearMisses.map(({ row, birth, surname, name }) => [row.name, birth, surname, name])).toEqual([
+    ['Jean Paul', true, true, 'exact'],
+    ['Jean', true, true, 'partial'],
+    ['Luc', false, true, null],
+    ['Eva', false, true, null],
+  ]);
+});
+
+test('an imported document is filed only where it is certain', () => {
+  const { here } = testPractice();
+  const add = (card: object) => writeCard(here.db, null, { ...jean, ...card });
+  const real = add(numbered);
+  const unnumbered = add({ name: 'Luc', matricule: '9999999900001', birthDate: '1970-01-01' });
+  const nameless = add({ name: 'Eva', matricule: '0000000000000' });
+  const removed = add({ name: 'Rui', matricule: '9999999900002', birthDate: '1980-01-01' });
+  here.db.run`UPDATE patients SET deleted_at = datetime('now') WHERE id = ${removed}`;
+  const index = buildPatientMatchIndex(here.db);
+  const match = (document: DocumentIdentity) =>
+    matchDocumentPatient(index, { lastName: 'Muller', ...document });
+
+  expect(match({ firstName: 'Jean', documentMatricules: [numbered.matricule] })).toMatchObject({
+    patientId: real,
+    how: 'matricule in file name',
+  });
+  expect(match({ firstName: 'Luc', birthDate: '1970-01-01' })).toMatchObject({
+    patientId: unnumbered,
+    how: 'name + birth date',
+    label: 'Müller Luc (9999999900001)',
+  });
+  expect(match({ firstName: 'Eva' })).toMatchObject({ patientId: nameless, how: 'name' });
+  expect(match({ firstName: 'Rui', birthDate: '1980-01-01' })).toMatchObject({
+    patientId: null,
+    candidates: [{ id: removed }],
+  });
+  expect(match({ firstName: 'Paul', birthDate: '1970-01-01' })).toBeNull();
+  // The document has a number of its own: the card with another one is only a candidate.
+  add({ ...numbered, matricule: '1893120100001' });
+  const other = { firstName: 'Jean', matricule: numbered.matricule, birthDate: '1893-12-01' };
+  expect(match(other)).toMatchObject({ patientId: null });
+});
+
+test('the first visit is known for the practice and for the doctor apart', () => {
+  const { here, colleague } = testPractice();
+  const mine = writeCard(here.db, null, numbered);
+  const theirs = writeCard(colleague.db, null, { ...numbered, name: 'Jean' });
+  const consult = ({ db }: typeof here, patient: number, day: string) =>
+    db.run`INSERT INTO consultation_data (patient_id, data, created_at) VALUES (${patient}, '{}', ${day})`;
+  consult(colleague, theirs, '2024-05-01 10:00:00');
+  consult(colleague, theirs, '2023-05-01 10:00:00');
+  const byNumber = `m:${numbered.matricule}`;
+  const byName = 'n:muller jean 1893-12-01';
+  const known = { matricule: numbered.matricule, fullName: 'Müller Jean', birthDate: '1893-12-01' };
+
+  const { practice, doctor } = findFirstVisitDates(here, [
+    known,
+    { localPatientId: mine },
+    { localPatientId: 99 },
+  ]);
+  expect(Object.fromEntries(practice)).toEqual({
+    [byNumber]: '2023-05-01 10:00:00',
+    [byName]: '2023-05-01 10:00:00',
+    [`l:${mine}`]: null,
+  });
+  expect(Object.fromEntries(doctor)).toEqual({ [byNumber]: null, [byName]: null, [`l:${mine}`]: null });
+  // A namesake with another national number is somebody else.
+  const endings = Array.from({ length: 100 }, (_, two) => `18931201058${String(two).padStart(2, '0')}`);
+  const another = endings.find(isCheckedRealMatricule);
+  const namesake = { ...known, matricule: another };
+  expect(another).toBeDefined();
+  expect([...findFirstVisitDates(here, [namesake]).practice]).toEqual([]);
+});

@@ -1,0 +1,138 @@
+import { foldName } from '#shared/patients/names.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
+import { cardAsJson, cardColumns, cardOf, type PatientRow } from '../cards/card.ts';
+import { searchRow } from './search.ts';
+
+/** The live cards, all of them or those asked for, the newest first, with what the record holds of each. */
+export function listPatientsWithCounts(db: Database, ids?: readonly number[]) {
+  const among = (column: string) => (ids ? sql`AND ${sql.named(column)} IN ${sql.list(ids)}` : sql.none);
+  const cards = db.value<string>`SELECT json_group_array(${cardAsJson}) FROM patients
+    WHERE deleted_at IS NULL ${among('id')}`!;
+  const prescriptions = countPrescriptions(db, among('patient_id'));
+  const consultations = countConsultations(db, among('patient_id'));
+  const payers = perPatient<string>(
+    db,
+    sql`SELECT patient_id, group_concat(name, ', ' ORDER BY position, link.id) AS value
+      FROM patient_payer_organizations AS link JOIN payer_organizations ON payer_organizations.id = organization_id
+      WHERE 1 ${among('patient_id')} GROUP BY patient_id`,
+  );
+  const newestFirst = (JSON.parse(cards) as PatientRow[]).sort((one, other) => other.id - one.id);
+  return newestFirst.map((card) =>
+    Object.assign(searchRow(card), {
+      updated_at: card.updated_at,
+      prescriptionsCount: prescriptions.get(card.id) ?? 0,
+      consultationsCount: consultations.get(card.id) ?? 0,
+      payerOrganizations: payers.get(card.id) ?? null,
+    }),
+  );
+}
+
+const payerNames = sql`(SELECT group_concat(payer_organizations.name) FROM patient_payer_organizations
+  JOIN payer_organizations ON payer_organizations.id = organization_id WHERE patient_id = patients.id)`;
+
+/** "14/07/1985", also of a card that has it in its number only. */
+const bornOn = sql`coalesce(strftime('%d/%m/%Y', birth_date),
+  concat_ws('/', substr(matricule, 7, 2), substr(matricule, 5, 2), substr(matricule, 1, 4)))`;
+
+/** What a list of patients can be ordered by. Whoever has nothing there comes last in both directions. */
+const orders = {
+  newest: sql`id`,
+  name: sql`lower(remove_diacritics(concat_ws(' ', surname, maiden_name, name)))`,
+  matricule: sql`matricule`,
+  phone: sql`nullif(phone, '')`,
+  address: sql`nullif(lower(remove_diacritics(concat_ws(' ', city, address))), '')`,
+  insurance: sql`nullif(insurance, '')`,
+  additionalPhone: sql`nullif(additional_phone, '')`,
+  email: sql`nullif(lower(email), '')`,
+  payers: payerNames,
+  prescriptions: sql`(SELECT count(*) FROM texts WHERE patient_id = patients.id)`,
+  consultations: sql`(SELECT count(*) FROM consultation_data
+    WHERE patient_id = patients.id AND consultation_data.deleted_at IS NULL)`,
+};
+export type PatientOrder = keyof typeof orders;
+export const patientOrders = Object.keys(orders) as [PatientOrder, ...PatientOrder[]];
+
+/** The live cards in which each typed word stands somewhere, as their ids: a screen asks for the rows that it shows. */
+export function findListedPatients(
+  db: Database,
+  { q, order, descending }: { q: string; order: PatientOrder; descending: boolean },
+): number[] {
+  const all = sql`lower(remove_diacritics(concat_ws(' ', surname, maiden_name, name, matricule, phone, additional_phone,
+    email, house_number, address, postal_code, city, country, insurance, additional_insurance,
+    phone_clean, ${bornOn}, ${payerNames})))`;
+  const words = foldName(q).split(' ').filter(Boolean);
+  const found = db.value<string>`
+    SELECT json_group_array(id ORDER BY ${orders[order]} ${descending ? sql`DESC` : sql`ASC`} NULLS LAST, id DESC)
+    FROM (SELECT *, ${words.length ? all : sql`''`} AS texts_of_card FROM patients WHERE deleted_at IS NULL) AS patients
+    WHERE ${sql.join([sql`1`, ...words.map((word) => sql`instr(texts_of_card, ${word})`)], ' AND ')}`!;
+  return JSON.parse(found);
+}
+
+/** Of each patient who has any; removed ones count. */
+export const countPrescriptions = (db: Database, which = sql.none) =>
+  perPatient<number>(
+    db,
+    sql`SELECT patient_id, count(*) AS value FROM texts WHERE 1 ${which} GROUP BY patient_id`,
+  );
+
+export const countConsultations = (db: Database, which = sql.none) =>
+  perPatient<number>(
+    db,
+    sql`SELECT patient_id, count(*) AS value FROM consultation_data
+      WHERE deleted_at IS NULL ${which} GROUP BY patient_id`,
+  );
+
+function perPatient<Value>(db: Database, query: Sql): Map<number, Value> {
+  const rows = db.all<{ patient_id: number; value: Value }>`${query}`;
+  return new Map(rows.map(({ patient_id, value }) => [patient_id, value]));
+}
+
+interface UnpaidInvoice {
+  id: number;
+  createdAt: string;
+  patientAmount: number;
+  totalAmount: number;
+  data: string;
+}
+
+/** These cards, each with the classic invoices that the patient still owes, the newest first. */
+export function getPatientsWithUnpaidInvoices(db: Database, ids: readonly number[]) {
+  const unpaid = db.all<UnpaidInvoice & { patientId: number }>`
+    SELECT patient_id AS patientId, id, created_at AS createdAt, patient_amount AS patientAmount,
+      total_amount AS totalAmount, data
+    FROM invoices
+    WHERE patient_id IN ${sql.list(ids)} AND is_pid = 0 AND deleted_at IS NULL AND fully_deleted_at IS NULL
+      AND NOT (paid_by_patient_at IS NOT NULL AND total_amount = patient_amount)
+      AND NOT (paid_by_patient_at_2 IS NOT NULL AND total_amount = patient_amount + coalesce(patient_amount_2, 0))
+    ORDER BY created_at DESC`;
+  return db.all<PatientRow>`SELECT ${cardColumns} FROM patients WHERE id IN ${sql.list(ids)}`.map((card) => {
+    const unpaidInvoices = unpaid.flatMap(({ patientId, ...invoice }) =>
+      patientId === card.id ? invoice : [],
+    );
+    return {
+      id: card.id,
+      matricule: String(card.matricule),
+      ...cardOf(card),
+      backendPatientId: card.backend_patient_id,
+      ...(unpaidInvoices.length ? { unpaidInvoices } : {}),
+    };
+  });
+}
+
+/** These cards, removed ones included, for lists that only know the ids. */
+export function getPatientsByIds(db: Database, ids: readonly number[]) {
+  return db.all<PatientRow>`SELECT ${cardColumns} FROM patients WHERE id IN ${sql.list(ids)}`.map((card) => ({
+    ...searchRow(card),
+    backend_patient_id: card.backend_patient_id,
+  }));
+}
+
+/** Where patients live in Luxembourg, which spares typing the next one's address. */
+export function listKnownAddresses(db: Database): string[] {
+  return db.all<{ known: string }>`
+    SELECT concat_ws(', ', trim(city), trim(postal_code), trim(address)) AS known, count(*) AS patients
+    FROM patients
+    WHERE country LIKE 'lux%' AND city <> '' AND postal_code <> '' AND address <> ''
+      AND instr(city || postal_code || address, ',') = 0
+    GROUP BY known ORDER BY patients DESC`.map(({ known }) => known);
+}

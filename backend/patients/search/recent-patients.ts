@@ -1,0 +1,80 @@
+import { z } from 'zod';
+import type { Database, DoctorData } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { announce } from '../../core/events.ts';
+import { readJson, writeJson } from '../../core/files.ts';
+import { getDoctorName, knownDoctors, userDataFile } from '../../core/installation.ts';
+
+/** The patients that a doctor pinned, in the order of pinning. */
+export function listPinnedPatients(db: Database) {
+  return db.all<{
+    patient_id: number;
+    patient_name: string;
+    patient_maiden_name: string | null;
+    patient_surname: string;
+    patient_matricule: number;
+  }>`SELECT patient_id, name AS patient_name, maiden_name AS patient_maiden_name, surname AS patient_surname,
+      matricule AS patient_matricule
+    FROM pinned_patients JOIN patients ON patients.id = patient_id ORDER BY pinned_patients.id`;
+}
+
+export function pinPatient({ db, doctor }: DoctorData, id: number): void {
+  db.run`INSERT INTO pinned_patients (patient_id)
+    SELECT ${id} WHERE NOT EXISTS (SELECT 1 FROM pinned_patients WHERE patient_id = ${id})`;
+  announce('pinnedPatients', doctor);
+}
+
+/** One patient, or all of them. */
+export function unpinPatients({ db, doctor }: DoctorData, id?: number): void {
+  db.run`DELETE FROM pinned_patients WHERE ${id ?? null} IS NULL OR patient_id = ${id ?? null}`;
+  announce('pinnedPatients', doctor);
+}
+
+const recentPatient = z.object({
+  patientId: z.number(),
+  patientName: z.string(),
+  doctorCode: z.string(),
+  doctorName: z.string(),
+  openedAt: z.string(),
+});
+const MOST_RECENT = 50;
+const recentFile = () => userDataFile('recentPatients.json');
+
+/** Whose records were opened last on this computer, with any of its doctors. */
+export function listRecentPatients(): z.output<typeof recentPatient>[] {
+  return z.array(recentPatient).catch([]).parse(readJson(recentFile()));
+}
+
+/** Nothing happens for a doctor who isn't set up here. */
+export function addRecentPatient(doctorCode: DoctorCode, patientId: number, patientName: string): void {
+  if (!knownDoctors().includes(doctorCode)) return;
+  const others = listRecentPatients().filter(
+    (recent) => recent.patientId !== patientId || recent.doctorCode !== doctorCode,
+  );
+  const doctorName = getDoctorName(doctorCode) ?? doctorCode;
+  const opened = { patientId, patientName, doctorCode, doctorName, openedAt: new Date().toISOString() };
+  writeJson(recentFile(), [opened, ...others].slice(0, MOST_RECENT));
+  announce('recentPatients', null);
+}
+
+/** For doctors who leave this computer. */
+export function forgetRecentPatients(doctors: readonly DoctorCode[]): void {
+  const recent = listRecentPatients();
+  const others = recent.filter(({ doctorCode }) => !doctors.some((doctor) => doctor === doctorCode));
+  if (others.length < recent.length) writeJson(recentFile(), others);
+}
+
+interface CurrentPatient {
+  doctorCode: DoctorCode;
+  patientId: number;
+}
+/** The record that each window shows; the window that changed last stands last. */
+const shown = new Map<string, CurrentPatient>();
+
+export function setCurrentPatient(window: string, patient: CurrentPatient | null): void {
+  shown.delete(window);
+  if (patient) shown.set(window, patient);
+}
+
+/** The patient whom the person has in front of him, for helpers that work beside the window. */
+export const getCurrentPatientOfWindow = (): CurrentPatient | null => [...shown.values()].at(-1) ?? null;

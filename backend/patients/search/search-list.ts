@@ -1,0 +1,155 @@
+import { foldName } from '#shared/patients/names.ts';
+import { type Database, sql } from '../../core/database.ts';
+import { askWorker } from '../../core/worker.ts';
+import type { listTasks } from './lists.worker.ts';
+
+/** What a keystroke looks through: a line for each live card, those changed last first. */
+export interface FoldedCards {
+  lines: string;
+  ids: Uint32Array;
+  /** Where each line begins, and at last where the text ends. */
+  starts: Uint32Array;
+}
+
+/** A card that holds a searched text. */
+export interface FoldedCard {
+  id: number;
+  surname: string;
+  maidenName: string;
+  name: string;
+  matricule: string;
+  /** The digits of each phone, with commas between. */
+  phones: string;
+}
+
+export function foldCards(db: Database, which = sql.none): FoldedCards {
+  // As one text, a hundred thousand cards come out of the database in a fifth of the time.
+  const cards = JSON.parse(
+    db.value<string>`SELECT json_group_array(json_array(id, concat_ws('|', surname, ifnull(maiden_name, ''), name,
+      CAST(matricule AS TEXT), ifnull(phone_clean, ''))) ORDER BY updated_at DESC, id DESC)
+      FROM patients WHERE deleted_at IS NULL ${which}`!,
+  ) as [id: number, line: string][];
+  const lines = cards.map(([, line]) => `${foldName(line)}\n`);
+  const starts = new Uint32Array(lines.length + 1);
+  for (const [index, line] of lines.entries()) starts[index + 1] = starts[index]! + line.length;
+  return { lines: lines.join(''), ids: Uint32Array.from(cards, ([id]) => id), starts };
+}
+
+/**
+ * The cards whose line holds all words of one of the sets, and that are meant: at most so many of those written lately,
+ * and as many of all others. Both have the cards changed last first.
+ */
+export function findFoldedCards(
+  db: Database,
+  sets: readonly (readonly string[])[],
+  isMeant: (card: FoldedCard) => boolean,
+  limit = Number.POSITIVE_INFINITY,
+): number[] {
+  const list = listOf(db) ?? install(db, startOf(db), foldCards(db));
+  list.rewritten ??= foldCards(db, sql`AND id IN ${sql.list([...list.changed.keys()])}`);
+  const idsIn = (cards: FoldedCards, isMeant: (card: FoldedCard) => boolean): number[] => {
+    const found = new Set(sets.flatMap((words) => linesHolding(cards, words, isMeant, limit)));
+    return Array.from(found, (line) => cards.ids[line]!);
+  };
+  return [
+    ...idsIn(list.rewritten, isMeant),
+    ...idsIn(list.all, (card) => !list.changed.has(card.id) && isMeant(card)),
+  ];
+}
+
+/** Looking for one word through the whole text is many times faster than going from card to card. */
+function linesHolding(
+  { lines, ids, starts }: FoldedCards,
+  words: readonly string[],
+  isMeant: (card: FoldedCard) => boolean,
+  limit: number,
+): number[] {
+  const [longest = '', ...others] = words.toSorted((one, next) => next.length - one.length);
+  if (!longest) return [];
+  const found: number[] = [];
+  let line = 0;
+  for (let at = lines.indexOf(longest); at >= 0; at = lines.indexOf(longest, starts[++line])) {
+    while (starts[line + 1]! <= at) line++;
+    const text = lines.slice(starts[line], starts[line + 1]! - 1);
+    if (!others.every((word) => text.includes(word))) continue;
+    const [surname = '', maidenName = '', name = '', matricule = '', phones = ''] = text.split('|');
+    if (isMeant({ id: ids[line]!, surname, maidenName, name, matricule, phones })) found.push(line);
+    if (found.length === limit) break;
+  }
+  return found;
+}
+
+interface SearchList {
+  all: FoldedCards;
+  /** The cards that this connection has written since, each with the number of the change. */
+  changed: Map<number, number>;
+  /** Those that are still live, as they are now; nothing after each change. */
+  rewritten: FoldedCards | null;
+  /** SQLite's count of what other connections have written. */
+  version: number;
+}
+const lists = new WeakMap<Database, SearchList>();
+const MANY_CHANGES = 1000;
+
+/**
+ * Has a doctor's cards folded beside the back end's other work, so that searches find them ready. Whoever searches
+ * without having waited for it has them folded on the spot.
+ */
+export async function prepareSearch(db: Database): Promise<void> {
+  const list = listOf(db);
+  if (db.connection.memory || (list && list.changed.size < MANY_CHANGES)) return;
+  if (!preparing.has(db)) {
+    const start = startOf(db);
+    const folded = worker
+      .foldCards(db.file)
+      .then((all) => void install(db, start, all))
+      .catch((error) => console.error('[patients] the search folds the cards itself:', error));
+    preparing.set(
+      db,
+      folded.finally(() => preparing.delete(db)),
+    );
+  }
+  if (!list) await preparing.get(db);
+}
+const preparing = new WeakMap<Database, Promise<void>>();
+const worker = askWorker<typeof listTasks>('patients-lists');
+
+const listOf = (db: Database): SearchList | undefined => {
+  const list = lists.get(db);
+  return list?.version === versionOf(db) ? list : undefined;
+};
+
+const versionOf = (db: Database) => db.connection.pragma('data_version', { simple: true }) as number;
+
+/** Where a list stands that is about to be made: later changes come on top of it. */
+const startOf = (db: Database) => ({ version: versionOf(db), change: watchCards(db).count });
+
+function install(db: Database, start: ReturnType<typeof startOf>, all: FoldedCards): SearchList {
+  const { changed } = watchCards(db);
+  for (const [id, change] of changed) if (change <= start.change) changed.delete(id);
+  const list = { all, changed, rewritten: null, version: start.version };
+  lists.set(db, list);
+  return list;
+}
+
+const watched = new WeakMap<Database, { changed: Map<number, number>; count: number }>();
+
+/** Notes every card that this connection writes, whichever feature does it. */
+function watchCards(db: Database) {
+  const known = watched.get(db);
+  if (known) return known;
+  const watch = { changed: new Map<number, number>(), count: 0 };
+  watched.set(db, watch);
+  db.connection.function('note_changed_patient', (id) => {
+    watch.changed.set(Number(id), ++watch.count);
+    const list = lists.get(db);
+    if (list) list.rewritten = null;
+    return null;
+  });
+  db.script(`
+    CREATE TEMP TRIGGER added_patient AFTER INSERT ON main.patients BEGIN SELECT note_changed_patient(NEW.id); END;
+    CREATE TEMP TRIGGER changed_patient AFTER UPDATE ON main.patients BEGIN SELECT note_changed_patient(NEW.id); END;
+    CREATE TEMP TRIGGER removed_patient AFTER DELETE ON main.patients BEGIN SELECT note_changed_patient(OLD.id); END;
+  `);
+  return watch;
+}

@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest';
+import { installHooks, onHook } from '../../core/hooks.ts';
+import { testDatabase } from '../../db/testing.ts';
+import { readCnsSessionsOfDay } from '../matching/course-sessions.ts';
+import { consultationExists, removeTaskConsultation, writeTaskConsultation } from './task-notes.ts';
+import {
+  assignFileToPatient,
+  patientChangeNotesOfTask,
+  patientOriginOfTask,
+  regiboxPersonOfFile,
+} from './task-patients.ts';
+
+test('a task’s note goes under the notes, else under the main text, with what its document says', () => {
+  const db = testDatabase();
+  db.run`INSERT INTO files (id, description) VALUES (1, ' Scan 2 ')`;
+  const task = { patient_id: 5, file_id: 1, description: 'not this' };
+  const written = (id: number) =>
+    JSON.parse(db.value<string>`SELECT data FROM consultation_data WHERE id = ${id}`!);
+  db.run`UPDATE consultation_data_types SET is_active = 0`;
+  expect(written(writeTaskConsultation(db, task, ' '))).toEqual({ 9: 'Scan 2' });
+  db.run`UPDATE consultation_data_types SET is_active = 1, is_main = 1 WHERE id = 1`;
+  const id = writeTaskConsultation(db, { ...task, file_id: null, description: null }, 'Rappeler');
+  expect(written(id)).toEqual({ 1: 'Rappeler' });
+
+  const removed: number[] = [];
+  installHooks([onHook('consultation-removed', (_, { consultationId }) => removed.push(consultationId))]);
+  removeTaskConsultation(db, id);
+  removeTaskConsultation(db, id);
+  expect(consultationExists(db, id)).toBe(false);
+  expect(removed).toEqual([id]);
+});
+
+test('a task remembers for whom it was before a person changed its patient', () => {
+  const db = testDatabase();
+  db.run`INSERT INTO tasks (id, uuid, created_at) VALUES (1, 'a', ''), (2, 'b', '')`;
+  const note = (task: number, text: string) =>
+    db.run`INSERT INTO task_comments (task_id, kind, text, created_at) VALUES (${task}, 'system', ${text}, '')`;
+  const changed = (params: object) => JSON.stringify({ key: 'patientChanged', params });
+  note(1, 'damaged');
+  note(1, changed({ by: 'result', fromDoctor: '7', fromPatientId: '1' }));
+  note(1, changed({ fromDoctor: '8', fromPatientId: '2' }));
+  note(1, changed({ fromDoctor: '7', fromPatientId: '3' }));
+  note(2, changed({ fromDoctor: '7', fromPatientId: '', fromPerson: 'MULLER^JEAN' }));
+  expect(patientChangeNotesOfTask(db, 1)).toHaveLength(2);
+  expect(patientOriginOfTask(db, 1, '7')).toEqual({ patientId: 3, person: null });
+  expect(patientOriginOfTask(db, 2, '7')).toEqual({ patientId: null, person: 'MULLER^JEAN' });
+  expect(patientOriginOfTask(db, 2, '8')).toBeNull();
+});
+
+test('a lab result and its pages follow the patient whom a person chose', () => {
+  const db = testDatabase();
+  db.run`INSERT INTO files (id, parent_id, source, regibox_person) VALUES (1, NULL, 'regibox', 'MULLER^JEAN'), (2, 1, NULL, NULL)`;
+  assignFileToPatient(db, 1, 5);
+  expect(db.all`SELECT patient_id, regibox_patient_chosen AS chosen FROM files`).toEqual([
+    { patient_id: 5, chosen: 1 },
+    { patient_id: 5, chosen: null },
+  ]);
+  expect(regiboxPersonOfFile(db, 2)).toBe('MULLER^JEAN');
+});
+
+test('the treatments of a day come with the fee note that carries them', () => {
+  const db = testDatabase();
+  db.script(`
+    INSERT INTO cns_ordonnances (id, patient_id, deleted_at) VALUES (1, 5, NULL), (2, 5, '2026-01-01');
+    INSERT INTO cns_sessions (id, ordonnance_id, patient_id, session_date, acte) VALUES
+      (1, 1, 5, '2026-03-01', 'ZK10'), (2, 2, 5, '2026-03-01', 'ZK10'), (3, 1, 5, '2026-03-02', 'ZK10');
+    INSERT INTO cns_memos (id, number, patient_id, mode, memo_date, deleted_at) VALUES
+      (1, 11, 5, '', '', '2026-03-03'), (2, 12, 5, '', '', NULL);
+    INSERT INTO cns_memo_lines (memo_id, session_id, line_date, code) VALUES (1, 1, '', ''), (2, 1, '', '');
+  `);
+  expect(readCnsSessionsOfDay(db, '2026-03-01')).toEqual([
+    {
+      patientId: 5,
+      ordonnanceId: 1,
+      sessionId: 1,
+      acte: 'ZK10',
+      isIndemnity: false,
+      consultationId: null,
+      memoId: 2,
+      memoNumber: 12,
+      privateInvoiceId: null,
+    },
+  ]);
+});

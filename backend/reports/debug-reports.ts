@@ -1,0 +1,94 @@
+import { statfs } from 'node:fs/promises';
+import { version as osVersion } from 'node:os';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import {
+  getDbPath,
+  getIsClient,
+  getIsDuty,
+  getIsFullWithNullForSetuppingProcess,
+  getIsOnDutyNow,
+  getLang,
+  getMachineHash,
+  getServerIpAndPort,
+  isSendReports,
+  userDataFile,
+} from '../core/installation.ts';
+import type { Call } from '../core/operation.ts';
+import { canReport, mayReport, post, reportOf } from '../core/reports.ts';
+import { version } from '../core/version.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import { recordedStep } from '../db/migrations.ts';
+import { getMultiPorts, type PracticeServerPort } from '../network/ports.ts';
+import { reportOperations } from './operations.ts';
+
+/** The machines that the maker watches while he looks for a fault there, by how their hashes begin. */
+const watchedMachines = () => (process.env.VUZO_WATCHED_MACHINES ?? '').split(',').filter(Boolean);
+
+/** A sign of life every minute, from watched machines only. */
+export async function sendDebugHeartbeat(): Promise<void> {
+  const isWatched = watchedMachines().some((start) => getMachineHash().startsWith(start));
+  if (!isWatched || !mayReport(null)) return;
+  await post('/api/report', reportOf('ok', 'debug', null)).catch((error: Error) =>
+    console.error('Failed to send error to server:', error.message),
+  );
+}
+
+/** How an installation stands, for the maker's support: told when somebody opens a doctor's account. */
+export async function sendDebugSnapshot(doctor: DoctorCode, ask: Call['ask'], password: string | null) {
+  if (!canReport()) return;
+  try {
+    // The doctor's choice is kept where his data are.
+    if (!(await ask(reportOperations['get-error-reports'], {}, doctor, password))) return;
+    await post('/api/debug', {
+      data: {
+        // There are no backups yet.
+        backupPath: null,
+        drives: null,
+        backupsList: [],
+        appPath: userDataFile(),
+        dbPath: getIsClient() ? null : getDbPath(doctor),
+        isFull: getIsFullWithNullForSetuppingProcess(),
+        isMulti: true,
+        isDuty: getIsDuty(),
+        isOnDutyNow: getIsOnDutyNow(),
+        appName: process.execPath.toLowerCase(),
+        serverIpAndPort: getServerIpAndPort(),
+        lang: getLang(),
+        codePrestataire: null,
+        migrationVersion: null,
+        eHealthId: null,
+        multiDoctorsData: getMultiPorts()
+          .filter(({ codePrestataire }) => isSendReports(codePrestataire))
+          .map(describeDoctor),
+        diskFreeSpaceGb: await getSystemDiskFreeGb(),
+      },
+      machine_hash: getMachineHash(),
+      version,
+      os: osVersion(),
+    });
+  } catch (error) {
+    console.error('Failed to send debug to server:', (error as Error).message);
+  }
+}
+
+function describeDoctor({ codePrestataire, port }: PracticeServerPort) {
+  try {
+    const db = databaseOf(codePrestataire);
+    const eHealthId = db.value<string | null>`
+      SELECT health_id FROM doctors WHERE deleted_at IS NULL ORDER BY id DESC LIMIT 1`;
+    return { codePrestataire, port, migrationVersion: recordedStep(db), eHealthId: eHealthId ?? null };
+  } catch {
+    return { codePrestataire, port, migrationVersion: null, eHealthId: null };
+  }
+}
+
+async function getSystemDiskFreeGb(): Promise<number | null> {
+  const disk = process.platform === 'win32' ? `${process.env.SystemDrive ?? 'C:'}\\` : '/';
+  try {
+    const { bavail, bsize } = await statfs(disk);
+    return Math.round((bavail * bsize) / 1024 ** 3);
+  } catch (error) {
+    console.error('The free space of the disk could not be read:', (error as Error).message);
+    return null;
+  }
+}

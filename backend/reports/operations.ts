@@ -1,0 +1,40 @@
+import { announce } from '../core/events.ts';
+import { filled, flag, text } from '../core/fields.ts';
+import { getIsClient, isSendReports, setSendReports } from '../core/installation.ts';
+import { operation } from '../core/operation.ts';
+import { hasErrorService, reportError, sendErrorReport } from '../core/reports.ts';
+
+/** A fault at a workstation: whether it may be told is the doctor's choice, which is kept here. */
+const reportErrorOfWorkstation = operation('POST report-error', {
+  input: { type: text(''), message: text(''), stack: text('') },
+  run: async ({ type, message, stack }, { doctor }) => {
+    const sent = await sendErrorReport(Object.assign(new Error(message), { stack }), type, doctor);
+    return sent ? { message: 'Error report processed successfully' } : undefined;
+  },
+});
+
+/** Whether a doctor lets the maker know of faults: his own choice, kept where his data are. */
+export const reportOperations = {
+  /** Nothing where there is nobody to report to. */
+  'get-error-reports': operation('GET settings/error-reports', {
+    reads: 'settings',
+    run: (_, { doctor }) => (hasErrorService() ? isSendReports(doctor) : null),
+  }),
+  'save-error-reports': operation('PUT settings/error-reports', {
+    needs: 'settings.access',
+    input: { value: flag },
+    run: ({ value }, { doctor }) => {
+      setSendReports(value, doctor);
+      announce('settings', doctor, { key: 'error-reports' });
+    },
+  }),
+  'report-error-of-workstation': reportErrorOfWorkstation,
+  'report-error': operation('local', {
+    input: { type: filled, message: text(), stack: text('') },
+    run: async (fault, { doctorIfAny, ask }) => {
+      // Whether a doctor allows reports is kept where his data are.
+      if (getIsClient() && doctorIfAny) return void (await ask(reportErrorOfWorkstation, fault));
+      reportError(Object.assign(new Error(fault.message), { stack: fault.stack }), fault.type, doctorIfAny);
+    },
+  }),
+};

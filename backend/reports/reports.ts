@@ -1,0 +1,2 @@
+// The public API of the reports feature.
+export { sendDebugSnapshot } from './debug-reports.ts';

@@ -1,0 +1,14 @@
+import { defineFeature } from '../core/feature.ts';
+import { serverOperations } from './operations.ts';
+
+export const server = defineFeature({
+  operations: serverOperations,
+  changes: ['server'],
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** Which doctors are served to the other workstations, and why some aren't. */
+    server: undefined;
+  }
+}

@@ -1,0 +1,51 @@
+import { isDemoDoctor } from '../core/demo-practice.ts';
+import {
+  getDoctorName,
+  getIsClientWithNullForSetuppingProcess,
+  getIsDemo,
+  getIsFullWithNullForSetuppingProcess,
+  getIsMulti,
+  getIsServer,
+  getLang,
+  isDoctorArchived,
+  knownDoctors,
+} from '../core/installation.ts';
+import { operation } from '../core/operation.ts';
+import { version } from '../core/version.ts';
+import { practicePeopleOperations } from './practice-people.ts';
+import { sessionOf } from './sessions.ts';
+import { signInOperations } from './sign-in.ts';
+import { signedInPeopleOperations } from './signed-in-people.ts';
+
+export const sessionOperations = {
+  ...signInOperations,
+  ...signedInPeopleOperations,
+  ...practicePeopleOperations,
+  /** All that the frame of a window is drawn from. */
+  'get-installation': operation('local', {
+    reads: ['installation', 'doctors', 'session'],
+    run: (_, { window }) => {
+      const { doctor, user } = sessionOf(window ?? '');
+      const doctors = knownDoctors();
+      return {
+        version,
+        lang: getLang(),
+        /** Nothing until the person has chosen how this computer is used. */
+        isClient: getIsClientWithNullForSetuppingProcess(),
+        isServer: getIsServer(),
+        isMulti: getIsMulti(),
+        isFull: getIsFullWithNullForSetuppingProcess() ?? true,
+        isDemo: getIsDemo(),
+        doctors: doctors.map((code) => ({
+          codePrestataire: code,
+          name: getDoctorName(code) ?? code,
+          archived: isDoctorArchived(code),
+          isDemo: getIsDemo() && isDemoDoctor(code),
+        })),
+        // Somebody may have taken him off the practice meanwhile.
+        doctor: doctor && doctors.includes(doctor) ? doctor : null,
+        user,
+      };
+    },
+  }),
+};

@@ -1,0 +1,94 @@
+import type { z } from 'zod';
+import { practiceOf } from '../core/demo-practice.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { getStoredUserPassword, knownDoctors } from '../core/installation.ts';
+import { type Call, operation } from '../core/operation.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { doctorsOnHostOf } from '../network/discovery.ts';
+import { type PracticeUserStep, practiceUserSteps, userOperations } from '../users/operations.ts';
+import { changingPasswords, replacePassword, sessionOf, setSession, spreadPassword } from './sessions.ts';
+import { whoAmI } from './signed-in-people.ts';
+
+/** The people of the whole practice, for a window. It needs no account open, and no password goes back to its page. */
+export const practicePeopleOperations = {
+  'get-practice-users': operation('local', {
+    reads: ['users', 'doctors', 'session'],
+    run: async (_, call) => (await askPractice('list', {}, call)).view,
+  }),
+  'get-sign-in-log': operation('local', {
+    input: practiceUserSteps.log.input,
+    run: async (data, call) => (await askPractice('log', data, call)).entries,
+  }),
+  'create-practice-user': changeOperation('create'),
+  'save-practice-user': changeOperation('person-save'),
+  'remove-practice-user': changeOperation('remove-all'),
+  'join-practice-users': changeOperation('join'),
+  'separate-practice-user': changeOperation('separate'),
+  'add-first-sign-in': changeOperation('first-at'),
+  'add-practice-sign-in': changeOperation('signin-add'),
+  'remove-practice-sign-in': changeOperation('signin-remove'),
+};
+
+type Steps = typeof practiceUserSteps;
+type Change = Exclude<PracticeUserStep, 'list' | 'log'>;
+
+/** What a change does to the passwords that this computer holds is taken over before any window asks again. */
+function changeOperation<Op extends Change>(op: Op) {
+  return operation<void, Steps[Op]['input'] & z.ZodRawShape>('local', {
+    input: practiceUserSteps[op].input,
+    run: (data, call) =>
+      changingPasswords(async () => {
+        const { passwordChanges = [], remember } = await askPractice<Change>(op, data, call);
+        for (const { from, to } of passwordChanges) replacePassword(from, to);
+        if (!remember) return;
+        spreadPassword(remember.password, remember.doctors);
+        await goOnAs(remember.password, call);
+      }),
+  });
+}
+
+/** Whoever worked without a password until now, and has just given the account one, isn't asked for it. */
+async function goOnAs(password: string, { window, ask }: Call): Promise<void> {
+  const { doctor, user: known } = sessionOf(window ?? '');
+  if (!window || known) return;
+  const user = doctor && (await ask(whoAmI, {}, doctor, password).catch(() => null));
+  if (sessionOf(window).doctor === doctor) setSession(window, { doctor, user, password });
+}
+
+/** Why one doctor may not lead to the practice while another does. */
+const closed = ['missing_user_password', 'invalid_user_password', 'missing_token', 'invalid_token'];
+
+/** Asks through the first doctor who lets the person in, with the passwords for the doctors of that machine alone. */
+async function askPractice<Op extends PracticeUserStep>(
+  op: Op,
+  data: object,
+  call: Call,
+): Promise<Awaited<ReturnType<Steps[Op]['run']>>> {
+  const { doctorIfAny: own } = call;
+  const refusals: Refusal[] = [];
+  const doctors = practiceOf(knownDoctors());
+  for (const doctor of doctors.toSorted((one, other) => Number(other === own) - Number(one === own))) {
+    const passwords: Record<string, string | null> = {};
+    for (const each of doctorsOnHostOf(doctor)) passwords[each] = await passwordAt(each, call);
+    const answer = await call
+      .ask(userOperations['practice-users'], { op, data, passwords }, doctor, passwords[doctor])
+      .catch((error) => {
+        // A change that wasn't answered in time may have been made.
+        const isAway = ['server_unreachable', 'database_missing', 'database_damaged'].includes(error.code);
+        if (!closed.includes(error.code) && (!isAway || error.detail.timedOut)) throw error;
+        refusals.push(error);
+      });
+    if (answer) return answer.ok ? (answer as never) : refuse(answer.refusal.code, answer.refusal.detail);
+  }
+  if (refusals.some(({ code }) => code.endsWith('user_password'))) refuse('unknown_person');
+  throw refusals[0] ?? new Refusal('no_doctor');
+}
+
+/** The person at the window is himself wherever he is known, whoever else is remembered there. */
+async function passwordAt(doctor: DoctorCode, { window, ask }: Call): Promise<string | null> {
+  const typed = sessionOf(window ?? '').password;
+  const kept = getStoredUserPassword(doctor);
+  if (!typed || !kept || typed === kept) return typed ?? kept;
+  const answer = await ask(userOperations['validate-user-password'], {}, doctor, typed).catch(() => null);
+  return answer?.success ? typed : kept;
+}

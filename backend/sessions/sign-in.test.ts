@@ -1,0 +1,95 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
+import { dispatch, runCall } from '../app/dispatch.ts';
+import { setDesktop } from '../core/desktop.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import {
+  getDbPath,
+  getStoredUserPassword,
+  setDoctorName,
+  setIsMulti,
+  setStoredUserPassword,
+  setUserDataFolder,
+} from '../core/installation.ts';
+import { databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { removeDataFolder, testMigrationContext } from '../db/testing.ts';
+import { createDoctor } from '../doctors/doctors.ts';
+import { createUser, findUserByPassword, setUserName } from '../users/users.ts';
+import { watchSessionUsers } from './session-users.ts';
+import { forgetWindow, sessionOf } from './sessions.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'vuzo-sign-in-'));
+const [weber, klein, open] = ['1', '2', '3'].map(DoctorCode.from) as [DoctorCode, DoctorCode, DoctorCode];
+
+beforeAll(async () => {
+  setUserDataFolder(folder);
+  setIsMulti(true);
+  setDesktop({ secure: testMigrationContext.secure } as Desktop);
+  for (const doctor of [weber, klein, open]) {
+    setDoctorName(`Dr ${doctor}`, doctor);
+    ensureDoctorDatabase(doctor, getDbPath(doctor), testMigrationContext);
+  }
+  await createUser({ doctor: weber, db: databaseOf(weber) }, 'partout', { name: 'Léa' });
+  await createUser({ doctor: klein, db: databaseOf(klein) }, 'partout', { name: 'Léa' });
+});
+afterAll(() => removeDataFolder(folder));
+
+/** What became of opening a doctor's account in the window: its user's name, or the refusal. */
+async function openDoctor(doctor: DoctorCode, input: object = {}): Promise<string | null | undefined> {
+  const { password } = sessionOf('w');
+  const caller = { window: 'w', address: null, doctor: null, password };
+  return dispatch('open-doctor', { doctor, ...input }, caller).then(
+    () => sessionOf('w').user?.userName ?? null,
+    (error) => error.code,
+  );
+}
+
+test('a doctor without users opens at once, another asks for a password', async () => {
+  expect(await openDoctor(open)).toBe(null);
+  expect(await openDoctor(weber)).toBe('missing_user_password');
+  expect(await openDoctor(weber, { password: 'autre' })).toBe('invalid_user_password');
+  expect(sessionOf('w').doctor).toBe(open);
+});
+
+test('a password typed for one doctor opens the others, also from the next day on when remembered', async () => {
+  expect(await openDoctor(weber, { password: 'partout', remember: true })).toBe('Léa');
+  expect(await openDoctor(klein)).toBe('Léa');
+  forgetWindow('w');
+  expect(await openDoctor(klein)).toBe('Léa');
+});
+
+test('a remembered password that no longer fits is forgotten, and the others are tried', async () => {
+  setStoredUserPassword(klein, 'ancien');
+  forgetWindow('w');
+  expect(await openDoctor(klein)).toBe('Léa');
+  expect(getStoredUserPassword(klein)).toBe(null);
+});
+
+test('of two doctors chosen one after the other, the second opens, also when the first answers last', async () => {
+  await Promise.all([openDoctor(weber, { password: 'partout' }), openDoctor(open, { password: 'x' })]);
+  expect(sessionOf('w').doctor).toBe(open);
+});
+
+test('new rights hold at once in the windows of the person who gets them', async () => {
+  watchSessionUsers({ runCall });
+  await openDoctor(weber, { password: 'partout' });
+  const practice = { doctor: weber, db: databaseOf(weber) };
+  setUserName(practice, sessionOf('w').user!.userId!, 'Léa Thill');
+  await expect.poll(() => sessionOf('w').user?.userName).toBe('Léa Thill');
+});
+
+test('whoever changes a colleague’s password stays himself, also where hers is remembered', async () => {
+  for (const doctor of [weber, klein]) createDoctor(doctor, { title: 'Dr', name: 'X', surname: doctor });
+  const ask = (name: string, input: object) =>
+    dispatch(name, input, { window: 'w', address: null, ...sessionOf('w') });
+  await openDoctor(weber, { password: 'partout' });
+  await ask('create-practice-user', { name: 'Max', password: 'max', doctors: [weber, klein] });
+  setStoredUserPassword(klein, 'max');
+  const { practiceUserUuid: uuid } = (await findUserByPassword(databaseOf(klein), 'max'))!;
+  await ask('save-practice-user', { uuid, password: 'neuf' });
+  expect(await findUserByPassword(databaseOf(klein), 'neuf')).toMatchObject({ name: 'Max' });
+  expect(sessionOf('w').password).toBe('partout');
+});

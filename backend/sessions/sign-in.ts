@@ -1,0 +1,77 @@
+import { writeActivityLog } from '../core/activity-log.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { filled, flag, text } from '../core/fields.ts';
+import { getStoredUserPassword, setStoredUserPassword } from '../core/installation.ts';
+import { type Call, operation, type RequestUser } from '../core/operation.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { doctorsOnHostOf, findServerAgain } from '../network/discovery.ts';
+import { sendDebugSnapshot } from '../reports/reports.ts';
+import { sessionOf, setSession } from './sessions.ts';
+
+/** Answers who the password belongs to, where the doctor's data lie, and notes that he came. */
+const signIn = operation('POST users/signed-in', {
+  run: (_, { doctor, user }) => {
+    const person = { person: user?.userName, number: user?.userId };
+    if (user) void writeActivityLog('userSignedIn', doctor, user.userId, 'users', person);
+    return { success: true, user };
+  },
+});
+
+/** The doctor last chosen in each window: a slow answer for one before him opens nothing. */
+const chosenIn = new Map<string | null, DoctorCode>();
+
+/** How a window comes to a doctor's data, and leaves them. */
+export const signInOperations = {
+  'sign-in': signIn,
+  /** Without a typed password, those that this computer holds are tried. */
+  'open-doctor': operation('local', {
+    input: { doctor: filled, password: text().optional(), remember: flag.optional() },
+    run: async ({ doctor: code, password: typed, remember }, call) => {
+      const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
+      chosenIn.set(call.window, doctor);
+      const tryIt = async () =>
+        typed
+          ? { ...(await call.ask(signIn, {}, doctor, typed)), password: typed }
+          : await signInByHeldPassword(doctor, call);
+      const { user, password } = await tryIt().catch(async (error) => {
+        // His practice server may have got another address over night.
+        const isLost = error instanceof Refusal && error.code === 'server_unreachable';
+        if (isLost && (await findServerAgain(doctor, true))) return tryIt();
+        throw error;
+      });
+      if (chosenIn.get(call.window) !== doctor) return;
+      if (remember !== undefined) setStoredUserPassword(doctor, remember ? password : null);
+      setSession(call.window ?? '', { doctor, user, password });
+      void sendDebugSnapshot(doctor, call.ask, password);
+    },
+  }),
+  /** Back to the choice of a doctor. The person stays known to the other doctors he may work for. */
+  'leave-doctor': operation('local', {
+    run: (_, { window }) => {
+      const { password } = sessionOf(window ?? '');
+      setSession(window ?? '', { doctor: null, user: null, password });
+    },
+  }),
+};
+
+/** People with one password for several doctors type it once. */
+async function signInByHeldPassword(
+  doctor: DoctorCode,
+  { ask, window }: Call,
+): Promise<{ user: RequestUser | null; password: string | null }> {
+  const own = getStoredUserPassword(doctor);
+  // What is remembered for the doctors of another server doesn't go to this one.
+  const beside = doctorsOnHostOf(doctor).map(getStoredUserPassword);
+  const held = [own, sessionOf(window ?? '').password, ...beside];
+  const tries = [...new Set(held.filter((password) => password !== null))];
+  for (const password of tries.length ? tries : [null]) {
+    try {
+      return { ...(await ask(signIn, {}, doctor, password)), password };
+    } catch (error) {
+      const refused = error instanceof Refusal && error.code === 'invalid_user_password';
+      if (!refused) throw error;
+      if (password === own) setStoredUserPassword(doctor, null);
+    }
+  }
+  return refuse('missing_user_password');
+}

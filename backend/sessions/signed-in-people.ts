@@ -1,0 +1,75 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { filled, flag } from '../core/fields.ts';
+import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/installation.ts';
+import { type Call, operation, type RequestUser } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { forgetPassword, sessionOf, setSession } from './sessions.ts';
+
+export const whoAmI = operation('GET users/signed-in', { run: (_, { user }) => user });
+
+/** Who is known at this computer: by what he typed in this window, or left here to be remembered. */
+export const signedInPeopleOperations = {
+  'get-signed-in-user': whoAmI,
+  'get-signed-in-people': operation('local', {
+    reads: ['session', 'users'],
+    run: async (_, call) => {
+      const people = new Map((await peopleHere(call)).map(({ user }) => [keyOf(user), user]));
+      const { user: own } = sessionOf(call.window ?? '');
+      return [...people].map(([key, { userName: name, userId: number }]) => ({
+        key,
+        name,
+        number,
+        /** Works in this window; the others are only remembered at this computer. */
+        isHere: own !== null && keyOf(own) === key,
+      }));
+    },
+  }),
+  /** Takes a person's passwords from this computer, and closes the accounts that he has open here. */
+  'sign-out': operation('local', {
+    input: { key: filled },
+    run: async ({ key }, call) => {
+      for (const { user, password } of await peopleHere(call)) {
+        if (keyOf(user) === key) forgetPassword(password);
+      }
+    },
+  }),
+  /** For the pages of the whole practice, while no account is open: the password counts wherever it fits. */
+  'enter-password': operation('local', {
+    input: { password: filled, remember: flag },
+    run: async ({ password, remember }, call) => {
+      const asked = await Promise.allSettled(
+        knownDoctors().map(async (doctor) => ({
+          doctor,
+          user: await call.ask(whoAmI, {}, doctor, password),
+        })),
+      );
+      const known = asked.flatMap((one) =>
+        one.status === 'fulfilled' && one.value.user ? one.value.doctor : [],
+      );
+      const trouble = asked.find((one) => one.status === 'rejected');
+      if (!known.length) throw trouble?.reason ?? refuse('invalid_user_password');
+      if (remember) for (const doctor of known) setStoredUserPassword(doctor, password);
+      setSession(call.window ?? '', { ...sessionOf(call.window ?? ''), password });
+    },
+  }),
+};
+
+/** The owner of each password that this computer holds, as far as a doctor can say it now. */
+async function peopleHere({ window, ask }: Call): Promise<{ password: string; user: RequestUser }[]> {
+  const session = sessionOf(window ?? '');
+  const people = new Map<string, RequestUser>();
+  if (session.password && session.user) people.set(session.password, session.user);
+  const ownerAt = (doctor: DoctorCode, password: string) =>
+    ask(whoAmI, {}, doctor, password).catch(() => null);
+  for (const doctor of knownDoctors()) {
+    for (const password of [session.password, getStoredUserPassword(doctor)]) {
+      if (!password || people.has(password)) continue;
+      const user = await ownerAt(doctor, password);
+      if (user) people.set(password, user);
+    }
+  }
+  return [...people].map(([password, user]) => ({ password, user }));
+}
+
+/** One person may be known by several passwords. */
+const keyOf = ({ userUuid, userId }: RequestUser) => userUuid ?? String(userId);

@@ -1,0 +1,27 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { defineFeature } from '../core/feature.ts';
+import { seedDemo } from './demo.ts';
+import { userOperations } from './operations.ts';
+import { addAdministratorToNewDoctor } from './practice-users-changes.ts';
+
+export const users = defineFeature({
+  operations: userOperations,
+  hooks: [addAdministratorToNewDoctor],
+  demo: { step: 'users', weight: 2, seed: seedDemo },
+  changes: ['users'],
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    users: undefined;
+  }
+}
+
+declare module '../core/hooks.ts' {
+  interface Hooks {
+    /** A practice user was removed from a doctor's database; `person` is the user's uuid. */
+    'user-removed': { doctor: DoctorCode; person: string };
+    /** What belonged to one person at a doctor now belongs to another. */
+    'user-uuid-changed': { doctor: DoctorCode; from: string; to: string };
+  }
+}

@@ -1,0 +1,30 @@
+import { z } from 'zod';
+import type { ExternalSystem, ExternalSystemSettings } from '#shared/external-systems.ts';
+import { desktop } from '../core/desktop.ts';
+import { defineSetting } from '../core/installation.ts';
+
+const settings = z.record(z.string(), z.string());
+const [getStored, setStored] = defineSetting(
+  'externalSystems',
+  z.object({ name: z.string().nullable(), settings: z.record(z.string(), settings) }),
+  { name: null, settings: {} },
+);
+
+/** The practice program that is used beside this one, or was before it. */
+export const getExternalSystemName = () => getStored().name as ExternalSystem | null;
+
+/** How an import reaches the program's data. */
+export function getExternalSystemSettings(name: ExternalSystem): ExternalSystemSettings {
+  const { password, ...others } = getStored().settings[name] ?? {};
+  return password ? { ...others, password: desktop().secure.decrypt(password) } : others;
+}
+
+/** Keeps the password that is there when none is given. */
+export function setExternalSystem(name: ExternalSystem | null, given: ExternalSystemSettings): void {
+  const stored = getStored().settings;
+  if (!name) return void setStored({ name, settings: stored });
+  const { password, ...others } = given;
+  const sealed = password ? desktop().secure.encrypt(password) : stored[name]?.password;
+  const next = { ...others, ...(sealed && { password: sealed }) } as Record<string, string>;
+  setStored({ name, settings: { ...stored, [name]: next } });
+}

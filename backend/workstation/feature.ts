@@ -1,0 +1,8 @@
+import { defineFeature } from '../core/feature.ts';
+import { interfaceSettingsOperations } from './interface-settings.ts';
+import { workstationOperations } from './operations.ts';
+import { serverConnectionOperations } from './server-connection.ts';
+
+export const workstation = defineFeature({
+  operations: { ...workstationOperations, ...interfaceSettingsOperations, ...serverConnectionOperations },
+});

@@ -1,0 +1,140 @@
+import { spawn } from 'node:child_process';
+import { statSync } from 'node:fs';
+import { z } from 'zod';
+import {
+  type ExternalSystem,
+  type ExternalSystemSettings,
+  externalSystems,
+} from '#shared/external-systems.ts';
+import { languages } from '#shared/languages.ts';
+import { desktop } from '../core/desktop.ts';
+import { filled, flag, oneOf, text } from '../core/fields.ts';
+import { writeFileAtomic } from '../core/files.ts';
+import { getLang, setIsClient, setIsFull, setIsMulti, setLang } from '../core/installation.ts';
+import { operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { cancelWork, workState } from '../core/work.ts';
+import { convertToSeveralDoctors } from '../db/data-folder.ts';
+import { lanAddresses } from '../network/lan.ts';
+import { getExternalSystemName, getExternalSystemSettings, setExternalSystem } from './external-systems.ts';
+import { getHandleStatistics, getMachineInformation } from './machine.ts';
+import { answerSaveBeforeClose } from './save-before-close.ts';
+import { getOpenAtLogin, setOpenAtLogin } from './settings.ts';
+
+/** What a window asks of the computer that it stands on. */
+export const workstationOperations = {
+  'get-work': operation('GET work', {
+    input: { key: filled },
+    reads: 'work',
+    run: ({ key }, { doctorIfAny }) => workState(key, doctorIfAny),
+  }),
+  'cancel-work': operation('DELETE work', {
+    input: { key: filled },
+    run: ({ key }, { doctorIfAny }) => cancelWork(key, doctorIfAny),
+  }),
+  'get-lang': operation('local', { reads: 'installation', run: () => getLang() }),
+  'set-lang': operation('local', { input: { lang: oneOf(...languages) }, run: ({ lang }) => setLang(lang) }),
+  'delete-lang': operation('local', { run: () => setLang(null) }),
+  /** A new installation always keeps one database for each doctor. */
+  'choose-role': operation('local', {
+    input: { isClient: flag },
+    run: ({ isClient }) => {
+      setIsMulti(true);
+      setIsClient(isClient);
+    },
+  }),
+  'get-lan-addresses': operation('local', { run: lanAddresses }),
+  'get-machine-information': operation('local', { run: getMachineInformation }),
+  'get-handle-stats': operation('local', { run: getHandleStatistics }),
+  'get-secure-storage-kind': operation('local', { run: () => desktop().secure.kind }),
+  'get-open-at-login': operation('local', { reads: 'installation', run: () => getOpenAtLogin() }),
+  'set-open-at-login': operation('local', {
+    input: { value: flag },
+    run: async ({ value }) => {
+      if (!(await desktop().system.openAtLogin(value))) refuse('open_at_login_refused');
+      return setOpenAtLogin(value);
+    },
+  }),
+  /** True shows the record-keeping edition, false the billing edition. */
+  'set-is-full': operation('local', { input: { isFull: flag }, run: ({ isFull }) => setIsFull(isFull) }),
+  /** Everything but the password, which no page needs to know again. */
+  'get-external-system': operation('local', {
+    reads: 'installation',
+    run: () => {
+      const name = getExternalSystemName();
+      const { password, ...settings } = name ? getExternalSystemSettings(name) : {};
+      return { name, settings: settings as ExternalSystemSettings, hasPassword: Boolean(password) };
+    },
+  }),
+  'save-external-system': operation('local', {
+    needs: 'settings.access',
+    input: {
+      name: z.enum(Object.keys(externalSystems) as ExternalSystem[]).nullable(),
+      settings: z.record(z.string(), z.string()).default({}),
+    },
+    run: ({ name, settings }) => setExternalSystem(name, settings),
+  }),
+  'convert-to-several-doctors': operation('local', {
+    needs: 'settings.access',
+    run: (_, { doctor }) => convertToSeveralDoctors(doctor),
+  }),
+  'open-folder': operation('local', {
+    input: { path: filled },
+    run: ({ path }) => {
+      // A program would be started by the same request of the system.
+      if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) refuse('folder_missing', { path });
+      return desktop().shell.openPath(path);
+    },
+  }),
+  /** Answers the chosen file, or nothing when the user changed his mind. */
+  'save-csv': operation('local', {
+    input: { csvContent: text(), fileName: text('report.csv') },
+    run: async ({ csvContent, fileName }) => {
+      const path = await desktop().dialogs.save({
+        title: 'Save CSV Report',
+        name: fileName,
+        filters: [
+          { name: 'CSV Files', extensions: ['csv'] },
+          { name: 'All Files', extensions: ['*'] },
+        ],
+      });
+      // Other people of the practice may open it too.
+      if (path) writeFileAtomic(path, csvContent, 0o644);
+      return path;
+    },
+  }),
+  'data-saved': operation('local', {
+    input: { outcome: oneOf('saving', 'close', 'stay') },
+    run: ({ outcome }, { window }) => answerSaveBeforeClose(window, outcome),
+  }),
+  /** Raises the window that asks, so that nobody misses its question. */
+  'show-window': operation('local', {
+    run: (_, { window }) =>
+      desktop()
+        .windows.list()
+        .find(({ key }) => key === window)
+        ?.show(),
+  }),
+  'quit-application': operation('local', {
+    run: () => (desktop().hasDisplay ? quitApplication() : refuse('no_window')),
+  }),
+  'restart-application': operation('local', {
+    run: () => {
+      // The next one would tell its address to nobody.
+      if (!desktop().hasDisplay) refuse('no_window');
+      process.once('exit', () => {
+        const again = spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
+          detached: true,
+          stdio: 'ignore',
+        });
+        again.unref();
+      });
+      quitApplication();
+    },
+  }),
+};
+
+/** The same way out as a signal of the system: everything is stopped and closed in its order. */
+function quitApplication(): void {
+  setImmediate(() => process.emit('SIGTERM'));
+}

@@ -1,0 +1,84 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { proofOfServer } from '#shared/server-proof.ts';
+import { dispatch } from '../app/dispatch.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import {
+  getDoctorClientToken,
+  getDoctorName,
+  getDoctorServerIpAndPort,
+  setDoctorClientToken,
+  setDoctorName,
+  setDoctorServerIpAndPort,
+  setUserDataFolder,
+} from '../core/installation.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'vuzo-connection-'));
+const doctor = DoctorCode.from('90000001');
+const seen: string[] = [];
+const servers: Server[] = [];
+
+/** A machine that claims to serve the doctor, and proves it as `prove` says. */
+async function machine(prove: (challenge: string, address: string) => string | Promise<string>) {
+  const server = createServer(async (request, response) => {
+    seen.push(`${request.url} ${JSON.stringify(request.headers)}`);
+    const { pathname, searchParams } = new URL(request.url!, 'http://x');
+    const name = { code_prestataire: doctor, title_name_surname: 'Dr Anna Weber', id: 7 };
+    const asked = [searchParams.get('challenge')!, searchParams.get('address')!] as const;
+    response.end(JSON.stringify(pathname === '/api/doctor/name' ? name : { proof: await prove(...asked) }));
+  });
+  servers.push(server);
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  return `127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+beforeAll(() => setUserDataFolder(folder));
+afterAll(() => {
+  for (const server of servers) server.close();
+  rmSync(folder, { recursive: true });
+});
+
+const caller = { window: 'w', address: null, doctor, password: null };
+const connect = (token: string, addresses: string[]) =>
+  dispatch('connect-doctor', { doctor, token, addresses }, caller).catch((error) => error.code);
+
+test('only a machine that knows the token is taken for the practice server, and none is told the token', async () => {
+  const genuine = await machine((challenge, address) =>
+    address === genuine ? proofOfServer('s3cret', challenge, address) : 'not mine',
+  );
+  const guessing = await machine((challenge, address) => proofOfServer('guess', challenge, address));
+  const relaying = await machine(async (challenge, address) => {
+    const answer = await fetch(
+      `http://${genuine}/api/doctor/proof?challenge=${challenge}&address=${address}`,
+    );
+    return ((await answer.json()) as { proof: string }).proof;
+  });
+
+  expect(await connect('s3cret', ['127.0.0.1:1'])).toBe('server_not_found');
+  expect(await connect('s3cret', [guessing, relaying])).toBe('invalid_token');
+  expect(getDoctorClientToken(doctor)).toBe(null);
+
+  expect(await connect('s3cret', [guessing, relaying, genuine])).toBe('saved');
+  expect(await connect('s3cret', [])).toBe('unchanged');
+  expect(getDoctorServerIpAndPort(doctor)).toBe(genuine);
+  expect(seen.join()).not.toContain('s3cret');
+});
+
+test('the choice of an account knows how its server stands, and takes a new name from the true one only', async () => {
+  const check = (address: string) => {
+    setDoctorServerIpAndPort(address, doctor);
+    return dispatch('check-doctor-server', {}, caller);
+  };
+  setDoctorClientToken('s3cret', doctor);
+  setDoctorName('Dr Anna Thill', doctor);
+  expect(await check('127.0.0.1:1')).toMatchObject({ isOnline: false });
+  expect(await check(await machine(() => 'guess'))).toMatchObject({ isOnline: true, requiresToken: true });
+  expect(getDoctorName(doctor)).toBe('Dr Anna Thill');
+  const genuine = await machine((challenge, address) => proofOfServer('s3cret', challenge, address));
+  expect(await check(genuine)).toMatchObject({ isOnline: true, requiresToken: false });
+  expect(getDoctorName(doctor)).toBe('Dr Anna Weber');
+});

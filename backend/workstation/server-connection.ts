@@ -1,0 +1,109 @@
+import { DoctorCode } from '../core/doctor-code.ts';
+import { filled, flag, listOf, text, whole } from '../core/fields.ts';
+import {
+  getDoctorClientToken,
+  getDoctorName,
+  getDoctorServerIpAndPort,
+  isDoctorArchived,
+  setConfigDoctorArveloExternalId,
+  setDoctorClientToken,
+  setDoctorName,
+  setDoctorServerIpAndPort,
+  setIsDoctorArchived,
+} from '../core/installation.ts';
+import { operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import {
+  addressOfDoctor,
+  doctorAt,
+  findServedDoctors,
+  findServerAgain,
+  provesToken,
+  type ServedDoctor,
+} from '../network/discovery.ts';
+import { alternativeServerPort } from '../network/ports.ts';
+
+/** How a client workstation comes to the practice servers that hold its doctors' data. */
+export const serverConnectionOperations = {
+  /** True when the doctor's practice server answers, at its known address or, `everywhere`, at a new one. */
+  'find-server': operation('local', {
+    input: { everywhere: flag },
+    run: ({ everywhere }, { doctor }) => findServerAgain(doctor, everywhere),
+  }),
+  /** How a doctor's practice server stands, for the choice of an account. No token and no password goes there. */
+  'check-doctor-server': operation('local', {
+    reads: 'installation',
+    run: (_, { doctor }) => checkDoctorServer(doctor),
+  }),
+  /** Whom the practice servers of the local network serve, or those at one host. */
+  'find-served-doctors': operation('local', {
+    input: { host: text('') },
+    run: ({ host }) => findServedDoctors(hostIn(host)),
+  }),
+  /** Tries the addresses in turn, then the one known so far. */
+  'connect-doctor': operation('local', {
+    input: { doctor: filled, token: filled, addresses: listOf(filled).default([]) },
+    run: async ({ doctor: code, token, addresses }) => {
+      const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
+      return connectDoctor(doctor, token, addresses);
+    },
+  }),
+  'add-manual-doctor': operation('local', {
+    input: { host: filled, port: whole.refine((port) => port > 0 && port < 65536), password: filled },
+    run: async ({ host, port, password }) => {
+      // The port that somebody noted may have been taken since, and the doctor moved to its twin.
+      const ports = [port, alternativeServerPort(port) ?? []].flat();
+      const found = await Promise.all(ports.map((each) => doctorAt(`${hostIn(host)}:${each}`)));
+      const { codePrestataire, address } = found.find((served) => served) ?? refuse('server_not_found');
+      await connectDoctor(codePrestataire, password, [address]);
+      return { codePrestataire };
+    },
+  }),
+};
+
+async function checkDoctorServer(doctor: DoctorCode) {
+  const address = addressOfDoctor(doctor);
+  const served = address ? await doctorAt(address) : null;
+  if (served?.codePrestataire !== doctor) return { address, isOnline: false } as const;
+  const token = getDoctorClientToken(doctor);
+  const isProven = token && (await provesToken(address, token));
+  // He may have been renamed or archived since, but only his own server can say so.
+  if (isProven) takeOverDoctor(served);
+  return { address, isOnline: true, version: served.version, requiresToken: !isProven } as const;
+}
+
+function takeOverDoctor({ codePrestataire: doctor, name, archived }: ServedDoctor): void {
+  if (name !== getDoctorName(doctor)) setDoctorName(name, doctor);
+  if (archived !== isDoctorArchived(doctor)) setIsDoctorArchived(archived, doctor);
+}
+
+async function connectDoctor(
+  doctor: DoctorCode,
+  token: string,
+  addresses: string[],
+): Promise<'saved' | 'unchanged'> {
+  const known = getDoctorServerIpAndPort(doctor);
+  let refused = false;
+  for (const address of new Set([...addresses, ...(known ? [known] : [])])) {
+    const served = await doctorAt(address);
+    if (served?.codePrestataire !== doctor) continue;
+    if (!(await provesToken(address, token))) {
+      refused = true;
+      continue;
+    }
+    if (address === known && token === getDoctorClientToken(doctor)) return 'unchanged';
+    takeOverDoctor(served);
+    if (served.id) setConfigDoctorArveloExternalId(served.id, doctor);
+    setDoctorServerIpAndPort(address, doctor);
+    setDoctorClientToken(token, doctor);
+    return 'saved';
+  }
+  return refuse(refused ? 'invalid_token' : 'server_not_found');
+}
+
+/** "https://cabinet.local/" as people paste it: the host alone. */
+const hostIn = (typed: string): string | undefined =>
+  typed
+    .trim()
+    .replace(/^https?:\/\//i, '')
+    .replace(/[:/].*$/, '') || undefined;

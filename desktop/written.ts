@@ -1,8 +1,0 @@
-/** A long answer that was written as JSON where it was made, away from the back end's own thread. */
-export class Written {
-  readonly json: Uint8Array;
-
-  constructor(json: Uint8Array) {
-    this.json = json;
-  }
-}
