@@ -12,6 +12,7 @@ import { users } from './users/feature.ts';
 import { workstation } from './workstation/feature.ts';
 
 /** The features, in the order in which they start. A feature imports only those before it; `server` stays last. */
+// biome-ignore format: one line per feature keeps merges simple
 export const features = [
   workstation,
   reports,

@@ -11,7 +11,7 @@ import type { Desktop } from './desktop.ts';
 import { openDesktop } from './open.ts';
 import { ScreenServer } from './server.ts';
 
-type BridgeModule = typeof import('#screens/ui/bridge.ts');
+type BridgeModule = typeof import('#screens/data/bridge.ts');
 declare const bridge: BridgeModule;
 
 class Refusal extends Error {
@@ -37,7 +37,7 @@ const told: unknown[] = [];
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'desktop-'));
-  const source = await readFile(join(import.meta.dirname, '../screens/ui/bridge.ts'), 'utf8');
+  const source = await readFile(join(import.meta.dirname, '../screens/data/bridge.ts'), 'utf8');
   await writeFile(join(folder, 'bridge.js'), (await transformWithOxc(source, 'bridge.ts')).code);
   await writeFile(join(folder, 'page.js'), "import * as bridge from '/bridge.js'; window.bridge = bridge;");
   await writeFile(

@@ -7,24 +7,27 @@ import '@mantine/notifications/styles.css';
 import { QueryClientProvider } from '@tanstack/react-query';
 import { createRoot } from 'react-dom/client';
 import { RouterProvider } from 'react-router';
-import { ErrorBoundary } from './frame/error-boundary.tsx';
-import { makeRouter } from './frame/route-table.tsx';
-import { SaveBeforeCloseDialogs } from './frame/save-before-close-dialogs.tsx';
-import { pages } from './pages.ts';
-import { answers, followChanges } from './ui/data.ts';
-import { followCloseRequests } from './ui/save-before-close.ts';
+import { queryClient, subscribeToChanges } from './data/operations.ts';
+import { setRefusalTexts } from './data/refusals.ts';
+import { features } from './features.ts';
+import { ErrorBoundary } from './shell/error-boundary.tsx';
+import { refusalsOf } from './shell/feature.ts';
+import { createRouter } from './shell/router.tsx';
+import { SaveBeforeCloseDialogs } from './shell/save-before-close-dialogs.tsx';
+import { subscribeToCloseRequests } from './ui/save-before-close.ts';
 import './ui/theme.css';
 import { cssVariables, theme } from './ui/theme.ts';
 
 void document.fonts.load('1em "IBM Plex Sans Variable"');
-followChanges();
-followCloseRequests();
+setRefusalTexts(refusalsOf(features));
+subscribeToChanges();
+subscribeToCloseRequests();
 createRoot(document.getElementById('root')!).render(
   <MantineProvider theme={theme} cssVariablesResolver={cssVariables} defaultColorScheme="light">
-    <QueryClientProvider client={answers}>
+    <QueryClientProvider client={queryClient}>
       <Notifications position="bottom-right" autoClose={2000} />
       <ErrorBoundary>
-        <RouterProvider router={makeRouter(pages)} />
+        <RouterProvider router={createRouter(features)} />
       </ErrorBoundary>
       <SaveBeforeCloseDialogs />
     </QueryClientProvider>

@@ -4,15 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync }
 import { join } from 'node:path';
 import { top } from './setup.mjs';
 
-const sources = [
-  'backend',
-  'desktop',
-  'rules',
-  'screens',
-  'shared',
-  'resources/translations',
-  'package-lock.json',
-];
+const sources = ['backend', 'desktop', 'rules', 'screens', 'shared', 'package-lock.json'];
 
 /** Programs of their own: the back end, and what it starts as workers and child processes. */
 const programs = () => ({

@@ -31,8 +31,11 @@ for (const file of filesIn('screens', /(?<!\.test)\.tsx?$/)) {
 }
 
 const translated = new Map();
-for (const file of filesIn('resources/translations', /\.json$/)) {
+const definedIn = new Map();
+for (const file of filesIn('screens', /[/.]translations\.json$/)) {
   for (const [key, texts] of Object.entries(JSON.parse(readFileSync(join(top, file), 'utf8')))) {
+    if (definedIn.has(key)) faults.push([key, `is defined in both ${definedIn.get(key)} and ${file}`]);
+    definedIn.set(key, file);
     translated.set(key, texts);
     if (!french.has(key)) faults.push([key, `stands in ${file}, but no screen says it`]);
   }
@@ -57,7 +60,7 @@ const shown = faults.filter(([key]) => key.startsWith(only));
 if (shown.length) {
   console.error(shown.map(([key, fault]) => `${key}: ${fault}`).join('\n'));
   console.error(
-    'Translations stand in resources/translations/AREA.json: { "key": { "de": …, "en": …, "lb": … } }',
+    'Translations stand in screens/FEATURE/translations.json: { "key": { "de": …, "en": …, "lb": … } }',
   );
   process.exit(1);
 }

@@ -4,12 +4,12 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
 import { richText } from '#shared/documents/rich-text.ts';
-import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
-import { KeptText } from '../ui/kept-text.tsx';
+import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
+import { type Text, text } from '../data/text.ts';
+import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
-import { type Text, text } from '../ui/text.ts';
 import { shownCount } from './history/amounts.ts';
 import { NomenclatureModal } from './nomenclature-modal.tsx';
 
@@ -48,18 +48,18 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
   return (
     <Stack gap="xl">
       <Section title={t('settingsInvoice.transfer', 'Demande de paiement')}>
-        <KeptText
+        <AutosaveInput
           label={t('settingsInvoice.bankDetailsAlertLabel', 'Phrase au-dessus du compte')}
           placeholder={usualTransferRequest}
           isLong
           value={choices.bankDetailsAlert ?? ''}
-          onKeep={(bankDetailsAlert) => change.mutate({ bankDetailsAlert })}
+          onSave={(bankDetailsAlert) => change.mutate({ bankDetailsAlert })}
         />
-        <KeptText
+        <AutosaveInput
           label={t('settingsInvoice.bankDetailsLabel', 'Banque et IBAN')}
           isLong
           value={wordsOf(doctor.bank_details)}
-          onKeep={(value) => setBankDetails.mutate({ value })}
+          onSave={(value) => setBankDetails.mutate({ value })}
         />
       </Section>
       <Section title={t('headers.classicPrint', 'Mémoire')}>

@@ -2,10 +2,10 @@ import { Button, FileButton, Group, Stack, Table, Text } from '@mantine/core';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NomenclatureProblem, NomenclatureRule } from '#shared/billing/nomenclature.ts';
-import { useAction } from '../ui/data.ts';
+import { notifySuccess } from '../data/notifications.ts';
+import { useAction } from '../data/operations.ts';
+import { text, type Text as Wording } from '../data/text.ts';
 import { Dialog } from '../ui/dialog.tsx';
-import { tellDone } from '../ui/notice.ts';
-import { text, type Text as Wording } from '../ui/text.ts';
 
 const rules: Record<NomenclatureRule, Wording> = {
   column: text('nomenclature.rule.column', 'une colonne de ce nom'),
@@ -30,7 +30,7 @@ export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClos
     onSuccess: (answer) => {
       setProblems(answer.problems);
       if (answer.problems.length) return;
-      tellDone(t('nomenclature.loaded', 'La liste officielle est maintenant utilisée.'));
+      notifySuccess(t('nomenclature.loaded', 'La liste officielle est maintenant utilisée.'));
       onClose();
     },
   });

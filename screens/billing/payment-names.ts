@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
-import { useAnswer } from '../ui/data.ts';
-import { type Text, text } from '../ui/text.ts';
+import { useAnswer } from '../data/operations.ts';
+import { type Text, text } from '../data/text.ts';
 
 const brands: Record<string, string> = {
   visa: 'Visa',

@@ -1,9 +1,9 @@
 import { Button, Group, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Navigate, useNavigate } from 'react-router';
-import { useInstallation } from '../frame/context.ts';
+import { useAction, useAnswer } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
-import { useAction, useAnswer } from '../ui/data.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Section } from '../ui/section.tsx';
 import { Failed, Loading } from '../ui/states.tsx';

@@ -1,6 +1,6 @@
 import { Code, Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import type { AnswerOf } from '../ui/data.ts';
+import type { AnswerOf } from '../data/operations.ts';
 
 /** Who works in the demo practice, and how each signs in. */
 export function DemoPasswords({ people }: { people: NonNullable<AnswerOf<'get-demo-people'>> }) {

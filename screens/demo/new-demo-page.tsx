@@ -2,21 +2,13 @@ import { Anchor, Stack, Text, Title } from '@mantine/core';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useNavigate } from 'react-router';
-import { useInstallation } from '../frame/context.ts';
-import { Refusal } from '../ui/bridge.ts';
-import { useAction, useAnswer } from '../ui/data.ts';
-import { wordRefusals } from '../ui/refusals.ts';
+import { Refusal } from '../data/bridge.ts';
+import { useAction, useAnswer } from '../data/operations.ts';
+import { text } from '../data/text.ts';
+import { useInstallation } from '../shell/context.ts';
 import { Failed } from '../ui/states.tsx';
-import { text } from '../ui/text.ts';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import { DemoPasswords } from './demo-passwords.tsx';
-
-wordRefusals({
-  not_a_new_installation: text(
-    'demo.notNew',
-    'Cet ordinateur garde déjà les données d’un médecin. La démonstration ne se mélange pas aux vrais patients.',
-  ),
-});
 
 const steps = {
   users: text('demo.users', 'Deux médecins et une secrétaire'),

@@ -2,20 +2,12 @@ import { Anchor, Button, List, Stack, Text, TextInput } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedProviderCode } from '#shared/doctors/provider-code.ts';
-import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
+import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
+import { errorText } from '../data/refusals.ts';
 import { FormRow } from '../ui/form-row.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
-import { errorText, wordRefusals } from '../ui/refusals.ts';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
-import { text } from '../ui/text.ts';
-
-wordRefusals({
-  instructions_not_sent: text(
-    'addDoctorStep2Page.error',
-    'Le message n’a pas pu être envoyé. Réessayez plus tard.',
-  ),
-});
 
 type Activation = AnswerOf<'get-cns-activation'>;
 

@@ -3,22 +3,12 @@ import { useForm } from '@mantine/form';
 import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
-import { useAction, WindowDoctor } from '../ui/data.ts';
+import { useAction, WindowDoctor } from '../data/operations.ts';
 import { FormRow } from '../ui/form-row.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
-import { wordRefusals } from '../ui/refusals.ts';
-import { text } from '../ui/text.ts';
 import { DirectoryField } from './directory-field.tsx';
 import { DoctorForm, emptyDoctor, focusFirst, useDoctorRules } from './doctor-form.tsx';
 import { ProviderCodeField } from './provider-code-field.tsx';
-
-wordRefusals({
-  doctor_exists: text('addDoctorStep3Page.exists', 'Ce médecin a déjà son compte sur cet ordinateur.'),
-  one_doctor_only: text(
-    'addDoctorStep3Page.single',
-    'Cet ordinateur garde les données d’un seul médecin. Permettez-en d’abord plusieurs, dans « Système ».',
-  ),
-});
 
 /** Adds a doctor to this computer, and opens his account. */
 export function AddDoctorPage() {

@@ -2,31 +2,14 @@ import { Button, Group, PasswordInput, Stack, Text } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
-import { Refusal } from '../ui/bridge.ts';
+import { Refusal } from '../data/bridge.ts';
+import { notifyError } from '../data/notifications.ts';
+import { useAction, useAnswer } from '../data/operations.ts';
+import { errorText } from '../data/refusals.ts';
 import { confirm } from '../ui/confirm.tsx';
-import { useAction, useAnswer } from '../ui/data.ts';
 import { FileDrop } from '../ui/file-drop.tsx';
-import { tellFailed } from '../ui/notice.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
-import { errorText, wordRefusals } from '../ui/refusals.ts';
-import { text } from '../ui/text.ts';
 import { OnEsantePortal } from './on-esante-portal.tsx';
-
-wordRefusals({
-  pkcs12_unreadable: text(
-    'doctorKeyForm.unreadable',
-    'Ce fichier n’est pas un certificat .p12, ou il est abîmé.',
-  ),
-  pkcs12_password: text('doctorKeyForm.wrongPassword', 'Ce mot de passe n’ouvre pas le fichier.'),
-  pkcs12_incomplete: text(
-    'doctorKeyForm.incomplete',
-    'Il manque la clé ou le certificat du médecin dans ce fichier. Exportez-le à nouveau avec les deux.',
-  ),
-  certificate_expired: text(
-    'doctorKeyForm.expired',
-    'Ce certificat a expiré le {{since}}. Il en faut un nouveau.',
-  ),
-});
 
 /** Right after a doctor was added, or where his key can't be read: without it, work goes on all the same. */
 export const AddDoctorKeyPage = () => <DoctorKeyPage next="/" />;
@@ -44,7 +27,7 @@ function DoctorKeyPage({ next }: { next: string }) {
     done: t('updateDoctorKeyPage.updateSuccess', 'Le certificat est en place.'),
     onSuccess: () => navigate(next),
     onError: async (error, input) => {
-      if (!(error instanceof Refusal)) return tellFailed(error);
+      if (!(error instanceof Refusal)) return notifyError(error);
       if (error.code !== 'certificate_of_other') return;
       const question = {
         title: t('doctorKeyForm.otherTitle', 'Un certificat au nom de {{holder}}', error.detail),

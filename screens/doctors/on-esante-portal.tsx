@@ -1,6 +1,6 @@
 import { Anchor } from '@mantine/core';
 import type { ReactNode } from 'react';
-import { useAnswer } from '../ui/data.ts';
+import { useAnswer } from '../data/operations.ts';
 
 /** A hint that leads to the eHealth portal, where its address is known. */
 export function OnEsantePortal({ children }: { children: ReactNode }) {

@@ -6,7 +6,7 @@ import {
   printedProviderCode,
   validatePrescriberCode,
 } from '#shared/doctors/provider-code.ts';
-import { type Text, text } from '../ui/text.ts';
+import { type Text, text } from '../data/text.ts';
 
 const problems: Record<CodeProblem, Text> = {
   required: text('doctorForm.codeRequired', 'Indiquez le code prestataire.'),

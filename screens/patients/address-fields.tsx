@@ -3,7 +3,7 @@ import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { countryOptions, isLuxembourgCountry } from '#shared/countries.ts';
 import { foldName } from '#shared/patients/names.ts';
-import { useAnswer } from '../ui/data.ts';
+import { useAnswer } from '../data/operations.ts';
 import { FormRow } from '../ui/form-row.tsx';
 import type { Address } from './card-values.ts';
 

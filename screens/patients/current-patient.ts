@@ -2,8 +2,8 @@ import type { UseQueryResult } from '@tanstack/react-query';
 import { use, useSyncExternalStore } from 'react';
 import { useNavigate } from 'react-router';
 import { fullName } from '#shared/documents/people.ts';
-import { type AnswerOf, fetchAnswer, makeRequest, useAnswer, WindowDoctor } from '../ui/data.ts';
-import { tellFailed } from '../ui/notice.ts';
+import { notifyError } from '../data/notifications.ts';
+import { type AnswerOf, fetchAnswer, makeRequest, useAnswer, WindowDoctor } from '../data/operations.ts';
 
 /** A patient's card as it is stored. */
 export type Patient = NonNullable<AnswerOf<'get-patient'>>;
@@ -43,7 +43,7 @@ export function useOpenPatient(): (patientId: number) => Promise<void> {
       await fetchAnswer('get-patient', { id: patientId }, doctor);
       if (choice === lastChoice) await navigate(recordPath, { state: { patientId } });
     } catch (error) {
-      tellFailed(error);
+      notifyError(error);
     }
   };
 }

@@ -4,15 +4,13 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import { Refusal } from '../ui/bridge.ts';
-import { type AnswerOf, type InputOf, useAction, useAnswer } from '../ui/data.ts';
+import { Refusal } from '../data/bridge.ts';
+import { notifyError, notifySuccess } from '../data/notifications.ts';
+import { type AnswerOf, type InputOf, useAction, useAnswer } from '../data/operations.ts';
 import { DataTable } from '../ui/data-table.tsx';
 import { Dialog } from '../ui/dialog.tsx';
-import { tellDone, tellFailed } from '../ui/notice.ts';
-import { wordRefusals } from '../ui/refusals.ts';
 import { useRowFilter } from '../ui/row-filter.tsx';
 import { Empty } from '../ui/states.tsx';
-import { text } from '../ui/text.ts';
 import { numberOf } from './patient-line.tsx';
 
 type Removed = AnswerOf<'get-deleted-patients'>[0];
@@ -32,9 +30,9 @@ export function DeletedPatientsPanel() {
       { id: card.id, appAccount },
       {
         onSuccess: (answer) => {
-          if ('success' in answer) tellDone(t('deletedPatients.restored', 'Fiche restaurée.'));
+          if ('success' in answer) notifySuccess(t('deletedPatients.restored', 'Fiche restaurée.'));
           else if (answer.error === 'appAccountHeld') setHeld({ card, by: answer.holder });
-          else tellFailed(new Refusal(`restore_${answer.error}`));
+          else notifyError(new Refusal(`restore_${answer.error}`));
         },
       },
     );
@@ -112,12 +110,3 @@ export function DeletedPatientsPanel() {
 
 const labelOf = (card: Parameters<typeof fullName>[0] & { matricule: unknown }): string =>
   joined(' · ', fullName(card), formatMatricule(card.matricule)) || '—';
-
-wordRefusals({
-  restore_matriculeExists: text(
-    'deletedPatients.restoreMatriculeExists',
-    'Une autre fiche porte maintenant ce matricule.',
-  ),
-  restore_idExists: text('deletedPatients.restoreExists', 'Cette fiche est déjà restaurée.'),
-  restore_notFound: text('deletedPatients.restoreFailed', 'Cette fiche n’existe plus.'),
-});

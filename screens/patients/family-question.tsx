@@ -3,7 +3,7 @@ import { modals } from '@mantine/modals';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
-import type { AnswerOf } from '../ui/data.ts';
+import type { AnswerOf } from '../data/operations.ts';
 import { relationName } from './relation-names.ts';
 
 type Proposal = AnswerOf<'preview-patient-relations'>[0];

@@ -1,9 +1,7 @@
 import { keepPreviousData } from '@tanstack/react-query';
 import { use, useMemo } from 'react';
 import { foldName } from '#shared/patients/names.ts';
-import { type AnswerOf, useAnswer, useRequest, WindowDoctor } from '../ui/data.ts';
-import { wordRefusals } from '../ui/refusals.ts';
-import { text } from '../ui/text.ts';
+import { type AnswerOf, useAnswer, useRequest, WindowDoctor } from '../data/operations.ts';
 
 type Text = string | null | undefined;
 
@@ -108,15 +106,3 @@ export function useResolvePatient(): (found: FoundPatient) => Promise<number> {
     return (await request('bring-patient', { fromDoctor: from.doctor, patientId: from.patientId })).patientId;
   };
 }
-
-wordRefusals({
-  patient_missing: text('patients.missing', 'Ce patient n’a plus de fiche.'),
-  patient_removed: text(
-    'patients.removed',
-    'La fiche de ce patient a été supprimée. Restaurez-la dans « Fiches des patients ».',
-  ),
-  patient_number_taken: text(
-    'patients.numberTaken',
-    'Un autre patient porte déjà ce numéro ici. Corrigez d’abord l’une des deux fiches.',
-  ),
-});

@@ -3,7 +3,7 @@ import { type ChangeEvent, Fragment, useLayoutEffect, useRef, useState } from 'r
 import { useTranslation } from 'react-i18next';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { checkMatricule, type MatriculeCheck } from '#shared/patients/matricule-check.ts';
-import { text, type Text as Words } from '../ui/text.ts';
+import { text, type Text as Words } from '../data/text.ts';
 import classes from './matricule-field.module.css';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {

@@ -1,6 +1,6 @@
 import { Alert } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { useInstallation } from '../frame/context.ts';
+import { useInstallation } from '../shell/context.ts';
 
 /** Names the doctors of the practice whose data are missing from what is shown. */
 export function NotAllAnswered({ failed }: { failed: readonly { doctor: string }[] }) {

@@ -3,8 +3,8 @@ import { IconAlertTriangle } from '@tabler/icons-react';
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
-import { type AnswerOf, useAnswer, useRequest } from '../ui/data.ts';
-import { tellFailed } from '../ui/notice.ts';
+import { notifyError } from '../data/notifications.ts';
+import { type AnswerOf, useAnswer, useRequest } from '../data/operations.ts';
 import { numberOf } from './patient-line.tsx';
 
 type Holder = Extract<AnswerOf<'create-patient'>, object>['conflicts'][0];
@@ -34,7 +34,7 @@ export function NumberInUse(props: {
       const card = fromDoctor ? await request('bring-patient', { fromDoctor, patientId }) : { patientId };
       props.onChosen?.(card.patientId);
     } catch (error) {
-      tellFailed(error);
+      notifyError(error);
     }
   };
   return (

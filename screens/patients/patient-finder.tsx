@@ -3,10 +3,10 @@ import { useLocalStorage } from '@mantine/hooks';
 import { IconSearch, IconUserPlus } from '@tabler/icons-react';
 import { type KeyboardEvent, use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { WindowDoctor } from '../ui/data.ts';
+import { notifyError } from '../data/notifications.ts';
+import { WindowDoctor } from '../data/operations.ts';
+import { errorText } from '../data/refusals.ts';
 import { useFirstFound } from '../ui/first-found.ts';
-import { tellFailed } from '../ui/notice.ts';
-import { errorText } from '../ui/refusals.ts';
 import { type FoundPatient, usePatientSearch, usePatientsAtHand, useResolvePatient } from './find.ts';
 import { NotAllAnswered } from './not-all-answered.tsx';
 import classes from './patient-finder.module.css';
@@ -53,7 +53,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
       onFound(await resolve(patient));
       if (typed) setSearches([typed, ...searches.filter((search) => search !== typed)].slice(0, 5));
     } catch (error) {
-      tellFailed(error);
+      notifyError(error);
     } finally {
       setBringing(false);
     }

@@ -7,11 +7,11 @@ import { isDay } from '#shared/dates.ts';
 import { sexOfTitle } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel, additionalInsurances, insurances } from '#shared/patients/insurance.ts';
 import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
-import { useAnswer, useRequest } from '../ui/data.ts';
+import { notifyError } from '../data/notifications.ts';
+import { useAnswer, useRequest } from '../data/operations.ts';
 import { DateField } from '../ui/date-field.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { FormRow } from '../ui/form-row.tsx';
-import { tellFailed } from '../ui/notice.ts';
 import { Answered } from '../ui/states.tsx';
 import { useUnsaved } from '../ui/unsaved.ts';
 import { AddressFields } from './address-fields.tsx';
@@ -155,7 +155,7 @@ function CardForm({
   const [inUse, setInUse] = useState<Holders | null>(null);
   const [movesFamily, setMovesFamily] = useState(false);
   const [newRelative, openNewRelative] = usePatientForm(async (id) => {
-    const card = await request('get-patient', { id }).catch(tellFailed);
+    const card = await request('get-patient', { id }).catch(notifyError);
     if (card)
       form.setFieldValue('relatives', (before) => withRelative(before, relativeOfCard(id, card), patientId));
   });
@@ -200,7 +200,7 @@ function CardForm({
     if (isSaving) return;
     setSaving(true);
     const movers = hasMoved && movesFamily ? family : [];
-    const saved = await saveCard({ start, values, movers, isNamesake }).catch(tellFailed);
+    const saved = await saveCard({ start, values, movers, isNamesake }).catch(notifyError);
     setSaving(false);
     if (typeof saved === 'number') onSaved(saved);
     else if (saved) setInUse(saved);

@@ -9,9 +9,9 @@ import { monthsOn, shownIdentity, trustOfNumber } from '#shared/patients/card.ts
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { decidePermission } from '#shared/permissions.ts';
-import { PatientInvoiceFooter } from '../billing/entry/patient-invoice-footer.tsx';
-import { useInstallation } from '../frame/context.ts';
-import { useAction, useAnswer, WindowDoctor } from '../ui/data.ts';
+import { useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
+import { Slots } from '../shell/extensions.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import {
@@ -22,6 +22,7 @@ import {
   useOpenPatient,
   usePatient,
 } from './current-patient.ts';
+import { patientFooter } from './extension-points.ts';
 import { usePatientForm } from './patient-form.tsx';
 import classes from './patient-page.module.css';
 import { relationName } from './relation-names.ts';
@@ -122,7 +123,7 @@ function PatientCard({ patient }: { patient: Patient }) {
         </dl>
       </Paper>
       {form}
-      <PatientInvoiceFooter patientId={patient.id} />
+      <Slots point={patientFooter} props={{ patientId: patient.id }} />
     </PageFrame>
   );
 }

@@ -2,7 +2,7 @@ import { Loader, type TextInputProps } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
-import { tellFailed } from '../ui/notice.ts';
+import { notifyError } from '../data/notifications.ts';
 import { SearchSelect } from '../ui/search-select.tsx';
 import { usePatient } from './current-patient.ts';
 import { type FoundPatient, usePatientSearch, usePatientsAtHand, useResolvePatient } from './find.ts';
@@ -32,7 +32,7 @@ export function PatientPicker({ value, onChange, ...input }: Props) {
     try {
       onChange(await resolve(patient));
     } catch (error) {
-      tellFailed(error);
+      notifyError(error);
     } finally {
       setBringing(false);
     }

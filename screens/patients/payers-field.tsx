@@ -4,11 +4,11 @@ import { IconPencil, IconX } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { addressLines, joined } from '#shared/documents/people.ts';
-import { type AnswerOf, useAction, useAnswer, useRequest } from '../ui/data.ts';
+import { notifyError } from '../data/notifications.ts';
+import { type AnswerOf, useAction, useAnswer, useRequest } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
 import { FormRow } from '../ui/form-row.tsx';
-import { tellFailed } from '../ui/notice.ts';
 import { SearchSelect } from '../ui/search-select.tsx';
 import { AddressFields } from './address-fields.tsx';
 
@@ -46,7 +46,7 @@ export function PayersField({
     const adopted = await request('add-payer-organization', {
       ...payer,
       uuid: payer.uuid ?? undefined,
-    }).catch(tellFailed);
+    }).catch(notifyError);
     if (adopted) add(adopted);
   };
   return (

@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next';
 import { isRelationType, type RelationType } from '#shared/patients/relations.ts';
-import { type Text, text } from '../ui/text.ts';
+import { type Text, text } from '../data/text.ts';
 
 /** What somebody is to a patient. A type that only old databases know reads as it is stored. */
 export const relationName = (t: TFunction, type: string): string =>

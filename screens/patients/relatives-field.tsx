@@ -4,9 +4,9 @@ import { type KeyboardEvent, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { isRelationType, type RelationType, relationTypes } from '#shared/patients/relations.ts';
-import { type AnswerOf, useAction, useAnswer } from '../ui/data.ts';
+import { notifyError } from '../data/notifications.ts';
+import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { FormRow } from '../ui/form-row.tsx';
-import { tellFailed } from '../ui/notice.ts';
 import { SearchSelect } from '../ui/search-select.tsx';
 import { type FoundPatient, type NamedCard, usePatientSearch, useResolvePatient } from './find.ts';
 import { numberOf, PatientLine } from './patient-line.tsx';
@@ -93,7 +93,7 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
     try {
       add('card' in choice ? relativeOfCard(await resolve(choice), choice.card) : relativeOfContact(choice));
     } catch (error) {
-      tellFailed(error);
+      notifyError(error);
     }
   };
   return (

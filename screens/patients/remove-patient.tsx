@@ -1,9 +1,9 @@
 import { Stack, Text } from '@mantine/core';
 import { modals } from '@mantine/modals';
 import { useTranslation } from 'react-i18next';
+import { notifyError, notifySuccess } from '../data/notifications.ts';
+import { useRequest } from '../data/operations.ts';
 import { confirm } from '../ui/confirm.tsx';
-import { useRequest } from '../ui/data.ts';
-import { tellDone, tellFailed } from '../ui/notice.ts';
 
 /** Takes a card out of the lists after asking. One that has invoices stays. Answers whether it is gone. */
 export function useRemovePatient(): (patient: { id: number; name: string }) => Promise<boolean> {
@@ -47,12 +47,12 @@ export function useRemovePatient(): (patient: { id: number; name: string }) => P
     };
     if (!(await confirm(question))) return false;
     const { deleted } = await request('delete-patient', { id });
-    if (deleted) tellDone(t('patientsPage.deletedMsg', 'La fiche de {{name}} est supprimée.', { name }));
+    if (deleted) notifySuccess(t('patientsPage.deletedMsg', 'La fiche de {{name}} est supprimée.', { name }));
     return deleted;
   };
   return (patient) =>
     remove(patient).catch((error) => {
-      tellFailed(error);
+      notifyError(error);
       return false;
     });
 }

@@ -1,8 +1,8 @@
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
+import { notifySuccess, notifyWarning } from '../data/notifications.ts';
+import { type AnswerOf, useRequest } from '../data/operations.ts';
 import { confirm } from '../ui/confirm.tsx';
-import { type AnswerOf, useRequest } from '../ui/data.ts';
-import { tellDone, tellWarning } from '../ui/notice.ts';
 import { type CardValues, cardOfValues } from './card-values.ts';
 import type { Payer } from './payers-field.tsx';
 import type { Relative } from './relatives-field.tsx';
@@ -62,13 +62,13 @@ export function useSaveCard(patientId: number | undefined) {
     const failures = typeof answer === 'number' ? [] : (answer.matriculePropagationFailures ?? []);
     await saveFamily(id, { before: start, after: values, movers });
     if (failures.length > 0) {
-      tellWarning(
+      notifyWarning(
         t('patient.matriculePropagationFailed', 'La fiche n’a pas pu être corrigée chez {{doctors}}.', {
           doctors: failures.map(({ doctorName, code }) => doctorName ?? code).join(', '),
         }),
       );
     } else {
-      tellDone(
+      notifySuccess(
         patientId
           ? t('patient.updateSuccess', 'Fiche enregistrée.')
           : t('patient.addSuccess', 'Patient ajouté.'),

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { RelationType } from '#shared/patients/relations.ts';
-import { useRequest } from '../ui/data.ts';
-import { tellWarning } from '../ui/notice.ts';
+import { notifyWarning } from '../data/notifications.ts';
+import { useRequest } from '../data/operations.ts';
 import { type Address, addressOf } from './card-values.ts';
 import { askFamily } from './family-question.tsx';
 import type { Payer } from './payers-field.tsx';
@@ -57,7 +57,7 @@ export function useSaveFamily() {
       ],
     ];
     for (const [isWanted, save, failure] of steps) {
-      if (isWanted) await save().catch(() => tellWarning(failure));
+      if (isWanted) await save().catch(() => notifyWarning(failure));
     }
   };
 }

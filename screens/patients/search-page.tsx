@@ -1,9 +1,9 @@
 import { Button, Group, Paper, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation } from 'react-router';
-import { useInstallation } from '../frame/context.ts';
-import { isOpenTo } from '../frame/page.ts';
-import { useAnswer } from '../ui/data.ts';
+import { useAnswer } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
+import { canAccess } from '../shell/page.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { valuesFromSearch } from './card-values.ts';
@@ -35,7 +35,7 @@ export function PatientSearchPage() {
 /** Nothing can be printed for a doctor without an address. Who may enter it is asked to do so first. */
 function DoctorMissingDataModal() {
   const { t } = useTranslation();
-  const mayEnter = isOpenTo({ needs: 'settings.access' }, useInstallation());
+  const mayEnter = canAccess({ needs: 'settings.access' }, useInstallation());
   const doctor = useAnswer('get-doctor', {}).data;
   const isComplete =
     !doctor || [doctor.rue, doctor.codePostal, doctor.localite].every((part) => part?.trim());

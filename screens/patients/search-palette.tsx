@@ -3,7 +3,7 @@ import { useHotkeys } from '@mantine/hooks';
 import { IconSearch } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useAnswer } from '../ui/data.ts';
+import { useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { valuesFromSearch } from './card-values.ts';
 import { useOpenPatient } from './current-patient.ts';

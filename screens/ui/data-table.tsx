@@ -1,7 +1,7 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type Key, LongTable, type Order, type TableColumn } from './long-table.tsx';
-import { Answered, type Asked, Empty } from './states.tsx';
+import { Answered, Empty, type QueryState } from './states.tsx';
 
 export interface Column<Row> extends Omit<TableColumn<Row>, 'show'> {
   /** What the column is sorted by, and what it shows unless `show` is given. Amounts are numbers. */
@@ -12,7 +12,7 @@ export interface Column<Row> extends Omit<TableColumn<Row>, 'show'> {
 interface Props<Row> {
   /** What the table lists, for those who hear it. */
   label: string;
-  rows: Asked<readonly Row[]>;
+  rows: QueryState<readonly Row[]>;
   columns: readonly Column<Row>[];
   keyOf(row: Row): Key;
   /** By a click or Enter. */

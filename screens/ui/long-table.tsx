@@ -3,8 +3,8 @@ import { IconArrowDown, IconArrowUp } from '@tabler/icons-react';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { errorText } from '../data/refusals.ts';
 import classes from './long-table.module.css';
-import { errorText } from './refusals.ts';
 
 export type Key = string | number;
 

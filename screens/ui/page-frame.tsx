@@ -2,9 +2,9 @@ import { Anchor, Group, Text, Title } from '@mantine/core';
 import { Fragment, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
+import type { Text as Wording } from '../data/text.ts';
+import { useBreadcrumbs } from './breadcrumbs.ts';
 import classes from './page-frame.module.css';
-import type { Text as Wording } from './text.ts';
-import { useTrail } from './trail.ts';
 
 /** A page under its title: where one is, what can be done here, then the content. */
 export function PageFrame({
@@ -22,7 +22,7 @@ export function PageFrame({
 }) {
   const { t } = useTranslation();
   const word = ({ key, french }: Wording) => t(key, french);
-  const trail = useTrail();
+  const trail = useBreadcrumbs();
   const here = trail.at(-1);
   return (
     <div className={classes.page} data-width={width}>

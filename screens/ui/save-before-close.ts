@@ -1,9 +1,9 @@
 import type { Mutation } from '@tanstack/react-query';
 import { useEffect, useRef, useSyncExternalStore } from 'react';
-import { onBackEndEvent } from './bridge.ts';
-import { answers, makeRequest } from './data.ts';
-import { tellFailed } from './notice.ts';
-import { giveUpForClose } from './unsaved.ts';
+import { onBackEndEvent } from '../data/bridge.ts';
+import { notifyError } from '../data/notifications.ts';
+import { makeRequest, queryClient } from '../data/operations.ts';
+import { discardForClose } from './unsaved.ts';
 
 type State = 'open' | 'saving' | 'failed';
 
@@ -25,7 +25,7 @@ export function useSaveBeforeClose(save: () => Promise<unknown>): void {
 }
 
 /** Outside of React, so that a page that has failed doesn't hold the window open. */
-export function followCloseRequests(): void {
+export function subscribeToCloseRequests(): void {
   onBackEndEvent('save-before-close', saveAndClose);
   addEventListener('keydown', (event) => {
     const isReload =
@@ -37,14 +37,14 @@ export function followCloseRequests(): void {
 }
 
 async function saveAndReload(): Promise<void> {
-  if (!(await giveUpForClose())) return;
-  await saveAll().then(() => location.reload(), tellFailed);
+  if (!(await discardForClose())) return;
+  await saveAll().then(() => location.reload(), notifyError);
 }
 
 export async function saveAndClose(): Promise<void> {
   void makeRequest('data-saved', { outcome: 'saving' });
   if (state === 'saving') return;
-  if (!(await giveUpForClose(() => makeRequest('show-window', {}).catch(() => {})))) return stayOpen();
+  if (!(await discardForClose(() => makeRequest('show-window', {}).catch(() => {})))) return stayOpen();
   setState('saving');
   try {
     await saveAll();
@@ -67,7 +67,7 @@ let failed: Mutation<unknown, Error, unknown>[] = [];
 
 /** Waits for what is being written, and tries again what failed when the window was to close before. */
 async function finishActions(): Promise<void> {
-  const actions = answers.getMutationCache();
+  const actions = queryClient.getMutationCache();
   for (const action of failed) action.execute(action.state.variables).catch(() => {});
   const running = actions.findAll({ status: 'pending' }) as typeof failed;
   const isDone = () => running.every(({ state }) => state.status !== 'pending');

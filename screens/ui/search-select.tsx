@@ -3,8 +3,8 @@ import { IconPlus, IconSearch } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { errorText } from '../data/refusals.ts';
 import { useFirstFound } from './first-found.ts';
-import { errorText } from './refusals.ts';
 
 interface Search<Item> {
   /** A hook that asks for what fits the typed text: `(q) => useAnswer('search-patients', { q })`. */

@@ -3,11 +3,11 @@ import { IconAlertTriangle, IconRefresh } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useIsFelt } from './felt.ts';
-import { errorText } from './refusals.ts';
+import { errorText } from '../data/refusals.ts';
+import { useDelayElapsed } from './delay-elapsed.ts';
 
 /** As much of a query as shows on screen. Its data may have been worked on. */
-export interface Asked<Answer> extends Pick<UseQueryResult<Answer>, 'data' | 'error' | 'isFetching'> {
+export interface QueryState<Answer> extends Pick<UseQueryResult<Answer>, 'data' | 'error' | 'isFetching'> {
   refetch(): unknown;
 }
 
@@ -20,7 +20,7 @@ export function Answered<Answer>({
   empty,
   children,
 }: {
-  by: Asked<Answer>;
+  by: QueryState<Answer>;
   /** Shown in place of an empty list, or of nothing. */
   empty?: ReactNode;
   children: (answer: NonNullable<Answer>) => ReactNode;
@@ -36,10 +36,10 @@ export function Answered<Answer>({
 /** Shows itself only when the wait can be felt, so that quick answers don't flicker. */
 export function Loading({ height = '12rem' }: { height?: string | number }) {
   const { t } = useTranslation();
-  const isFelt = useIsFelt(200);
+  const hasElapsed = useDelayElapsed(200);
   return (
     <Center h={height} role="status" aria-label={t('ui.loading', 'Chargement')}>
-      {isFelt && <Loader size="sm" />}
+      {hasElapsed && <Loader size="sm" />}
     </Center>
   );
 }

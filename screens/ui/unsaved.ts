@@ -33,7 +33,7 @@ export function askBeforeClose(isUnsaved: () => boolean): void {
 }
 
 /** False when the user stays with what he typed. */
-export async function giveUpForClose(show?: () => unknown): Promise<boolean> {
+export async function discardForClose(show?: () => unknown): Promise<boolean> {
   if (!unsaved.size && ![...untilClose].some((isUnsaved) => isUnsaved())) return true;
   show?.();
   return askToGiveUp();

@@ -1,9 +1,9 @@
 import { Button, Group, Progress, Stack, Text as Words } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { Refusal } from './bridge.ts';
-import { useAction, useAnswer } from './data.ts';
+import { Refusal } from '../data/bridge.ts';
+import { useAction, useAnswer } from '../data/operations.ts';
+import type { Text } from '../data/text.ts';
 import { Failed } from './states.tsx';
-import type { Text } from './text.ts';
 
 /** How a long work of the back end stands; nothing while there is none. Any window finds it by its key. */
 export function WorkProgress({ work, steps = {} }: { work: string; steps?: Record<string, Text> }) {

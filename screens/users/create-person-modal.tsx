@@ -2,10 +2,10 @@ import { Alert, Checkbox, PasswordInput, Stack, TextInput } from '@mantine/core'
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { allPermissions, type Permission } from '#shared/permissions.ts';
-import { useAction } from '../ui/data.ts';
+import { useAction } from '../data/operations.ts';
+import { errorText } from '../data/refusals.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
-import { errorText } from '../ui/refusals.ts';
 import type { PracticeUsers } from './practice.ts';
 import { isOfPassword, permissionWords, personDisplayName, tellUnlessOfPassword } from './words.ts';
 

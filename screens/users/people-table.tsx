@@ -13,8 +13,8 @@ import {
 import { IconCheck, IconHistory, IconLock } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useAction } from '../data/operations.ts';
 import { confirm } from '../ui/confirm.tsx';
-import { useAction } from '../ui/data.ts';
 import classes from './people-table.module.css';
 import { PersonCard } from './person-card.tsx';
 import type { PracticeDoctor, PracticePerson, PracticeUsers } from './practice.ts';

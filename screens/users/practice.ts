@@ -1,4 +1,4 @@
-import type { AnswerOf } from '../ui/data.ts';
+import type { AnswerOf } from '../data/operations.ts';
 
 export type PracticeUsers = AnswerOf<'get-practice-users'>;
 export type PracticeDoctor = PracticeUsers['doctors'][0];

@@ -1,10 +1,10 @@
 import { PasswordInput, Select, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useAction } from '../ui/data.ts';
+import { useAction } from '../data/operations.ts';
+import { errorText } from '../data/refusals.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
-import { errorText } from '../ui/refusals.ts';
 import type { PracticeDoctor, PracticePerson } from './practice.ts';
 import { isOfPassword, personDisplayName, tellUnlessOfPassword } from './words.ts';
 

@@ -2,7 +2,7 @@ import { Stack, Table, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
-import { type AnswerOf, useAnswer } from '../ui/data.ts';
+import { type AnswerOf, useAnswer } from '../data/operations.ts';
 import { DateField } from '../ui/date-field.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';

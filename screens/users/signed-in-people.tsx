@@ -1,8 +1,8 @@
 import { Button, Menu, Text } from '@mantine/core';
 import { IconLogout } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import { useAction, useAnswer } from '../ui/data.ts';
-import { Face } from '../ui/face.tsx';
+import { useAction, useAnswer } from '../data/operations.ts';
+import { PersonAvatar } from '../ui/person-avatar.tsx';
 import { personDisplayName } from './words.ts';
 
 /** Who is signed in on this computer, each with a way out. */
@@ -20,7 +20,7 @@ export function SignedInPeopleMenu() {
           <Button
             variant="subtle"
             color="gray"
-            leftSection={<Face name={name} size={24} />}
+            leftSection={<PersonAvatar name={name} size={24} />}
             maw="12rem"
             fw={isOther ? 400 : undefined}
             c={isOther ? 'dimmed' : undefined}

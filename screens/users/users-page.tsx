@@ -1,12 +1,12 @@
 import { Button } from '@mantine/core';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { PasswordPrompt } from '../frame/password-prompt.tsx';
-import { Refusal } from '../ui/bridge.ts';
-import { useAnswer } from '../ui/data.ts';
+import { Refusal } from '../data/bridge.ts';
+import { useAnswer } from '../data/operations.ts';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { CreatePersonModal } from './create-person-modal.tsx';
+import { PasswordPrompt } from './password-prompt.tsx';
 import { PeopleTable } from './people-table.tsx';
 import type { PracticeUsers } from './practice.ts';
 

@@ -1,9 +1,8 @@
 import type { TFunction } from 'i18next';
 import type { Permission } from '#shared/permissions.ts';
-import { Refusal } from '../ui/bridge.ts';
-import { tellFailed } from '../ui/notice.ts';
-import { wordRefusals } from '../ui/refusals.ts';
-import { type Text, text } from '../ui/text.ts';
+import { Refusal } from '../data/bridge.ts';
+import { notifyError } from '../data/notifications.ts';
+import { type Text, text } from '../data/text.ts';
 
 /** What each right lets a person do. */
 export const permissionWords: Record<Permission, Text> = {
@@ -51,40 +50,6 @@ const categoryWords: Partial<Record<string, Text>> = {
 export const wordOfAction = ({ action, category }: { action: string; category: string }): Text | undefined =>
   actionWords[action] ?? categoryWords[category];
 
-wordRefusals({
-  password_in_use: text(
-    'userManagement.errors.passwordInUse',
-    'Ce mot de passe est déjà pris. Choisissez-en un autre.',
-  ),
-  password_blank: text('userManagement.errors.passwordNeeded', 'Choisissez un mot de passe.'),
-  person_not_found: text('userManagement.errors.notFound', 'Cette personne ne travaille plus ici.'),
-  person_is_admin: text(
-    'userManagement.errors.isAdmin',
-    'Un administrateur garde son accès tant que d’autres personnes travaillent ici.',
-  ),
-  people_overlap: text(
-    'userManagement.errors.overlap',
-    'Les deux travaillent déjà pour {{doctor}}. Retirez d’abord l’un des deux accès.',
-  ),
-  practice_changed: text(
-    'userManagement.errors.changed',
-    'Quelqu’un vient de changer ces accès. Vérifiez-les, puis réessayez.',
-  ),
-  people_failed: text('userManagement.errors.failed', 'Cela n’a pas pu être fait. Réessayez.'),
-  practice_incomplete: text(
-    'userManagement.errors.incomplete',
-    'Les données de {{doctors}} ne s’ouvrent pas en ce moment. Réessayez quand elles seront de retour.',
-  ),
-  not_done_everywhere: text(
-    'userManagement.errors.notEverywhere',
-    'Cela n’a pas pu être fait pour {{doctors}}.',
-  ),
-  done_later: text(
-    'userManagement.errors.later',
-    'C’est fait, sauf pour {{doctors}} : Vuzo s’en charge dès que ces données s’ouvrent à nouveau.',
-  ),
-});
-
 /** A person without a name is known by his number. */
 export const personDisplayName = (
   t: TFunction,
@@ -95,5 +60,5 @@ export const personDisplayName = (
 export const isOfPassword = (error: unknown): boolean =>
   error instanceof Refusal && error.code.startsWith('password_');
 export const tellUnlessOfPassword = (error: unknown): void => {
-  if (!isOfPassword(error)) tellFailed(error);
+  if (!isOfPassword(error)) notifyError(error);
 };

@@ -69,7 +69,7 @@ export const ActRow = memo((props: Props) => {
       'aria-label': t(title.key, title.french),
     };
     if (field === 'dateOfService') {
-      return <DayCell {...common} day={line.dateOfService} usual={dayAbove} onChange={change} />;
+      return <DayCell {...common} day={line.dateOfService} fallback={dayAbove} onChange={change} />;
     }
     if (field !== 'code') return <TextCell {...common} column={column} line={line} onChange={change} />;
     return (

@@ -4,21 +4,10 @@ import type { InvoiceAccident } from '#shared/billing/invoice-data.ts';
 import { writeClassicData } from '#shared/billing/invoice-data.ts';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 import type { Cents } from '#shared/money.ts';
-import { Refusal } from '../../ui/bridge.ts';
-import { makeRequest, useAnswer, WindowDoctor } from '../../ui/data.ts';
-import { tellFailed } from '../../ui/notice.ts';
-import { wordRefusals } from '../../ui/refusals.ts';
-import { text } from '../../ui/text.ts';
+import { Refusal } from '../../data/bridge.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { clearInvoiceDraft } from './invoice-draft.ts';
-
-wordRefusals({
-  invoice_moved_on: text(
-    'invoiceClassicStep2.movedOn',
-    'Cette facture a avancé depuis. Corrigez son paiement dans l’historique.',
-  ),
-  patient_not_found: text('invoiceClassicStep2.patientNotFound', 'Ce patient n’a plus de fiche.'),
-  payer_not_found: text('invoiceClassicStep2.payerNotFound', 'Ce payeur n’existe plus.'),
-});
 
 /** The key is the one that it was written under, which may be that of an earlier try. */
 export type OnWritten = (invoiceId: number, requestKey: string) => void | Promise<void>;
@@ -63,7 +52,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
       await finish((await send(settlement)).invoiceId);
     } catch (error) {
       const isRefused = error instanceof Refusal && error.code !== 'server_unreachable';
-      if (isRefused) tellFailed(error);
+      if (isRefused) notifyError(error);
       setUnconfirmed(!isRefused);
       void written.refetch();
     } finally {
@@ -93,7 +82,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
     clearInvoiceDraft(doctor, state.patientId);
     if (state.invoicePreviewId) {
       await makeRequest('delete-invoice-preview', { ids: [state.invoicePreviewId] }, doctor).catch(
-        tellFailed,
+        notifyError,
       );
     }
     await onWritten(invoiceId, requestKey);

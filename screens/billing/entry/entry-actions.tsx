@@ -7,7 +7,7 @@ import { generateStayLines } from '#shared/billing/hospital-stay.ts';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
 import { cents } from '#shared/money.ts';
-import { type AnswerOf, useAction } from '../../ui/data.ts';
+import { type AnswerOf, useAction } from '../../data/operations.ts';
 import type { ChangeLines } from './act-lines.ts';
 import { HospitalStayModal } from './hospital-stay-modal.tsx';
 import { MemoireDetailsModal } from './memoire-details-modal.tsx';

@@ -2,8 +2,8 @@ import { Anchor, Button, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
-import { useMay } from '../../frame/context.ts';
-import { useAnswer } from '../../ui/data.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { usePermission } from '../../shell/context.ts';
 import { shownAmount } from '../history/amounts.ts';
 import { NomenclatureModal } from '../nomenclature-modal.tsx';
 import classes from './steps.module.css';
@@ -62,7 +62,7 @@ export function EntryFooter({
 function SampleNote() {
   const { t } = useTranslation();
   const isSample = useAnswer('get-nomenclature', {}).data?.sample;
-  const mayLoad = useMay('settings.access');
+  const mayLoad = usePermission('settings.access');
   const [isLoading, setLoading] = useState(false);
   if (!isSample) return null;
   return (

@@ -4,9 +4,9 @@ import { isFilled } from '#shared/billing/act-line.ts';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 import { hasSurcharge, type Pricing, repriceLine } from '#shared/billing/pricing.ts';
 import { localDay } from '#shared/dates.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { fetchAnswer, WindowDoctor } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
-import { fetchAnswer, WindowDoctor } from '../../ui/data.ts';
-import { tellFailed } from '../../ui/notice.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { linesOfFastText, useActLines } from './act-lines.ts';
 import { pointAtProblem } from './act-problem.ts';
@@ -54,7 +54,7 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
     // Who types fast is here before the card of the patient whom he chose, and so before his prices.
     const { patientId } = state;
     const patient =
-      card ?? (patientId && (await fetchAnswer('get-patient', { id: patientId }, doctor).catch(tellFailed)));
+      card ?? (patientId && (await fetchAnswer('get-patient', { id: patientId }, doctor).catch(notifyError)));
     if (!patient) {
       setProblem(t('invoiceStep1Page.noPatient', 'Choisissez d’abord le patient.'));
       step.current?.querySelector('input')?.focus();

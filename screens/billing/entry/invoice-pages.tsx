@@ -1,9 +1,9 @@
 import { use } from 'react';
 import { Navigate, useLocation, useNavigate } from 'react-router';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
-import { useMainPage } from '../../frame/main-page.tsx';
+import { WindowDoctor } from '../../data/operations.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
-import { WindowDoctor } from '../../ui/data.ts';
+import { useMainPage } from '../../shell/main-page.tsx';
 import { PageFrame } from '../../ui/page-frame.tsx';
 import { invoicePages } from './classic-invoice.ts';
 import { EntryStep } from './entry-step.tsx';

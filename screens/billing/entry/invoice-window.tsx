@@ -3,7 +3,7 @@ import { type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
-import { useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { invoicePages } from './classic-invoice.ts';
 import { EntryStep } from './entry-step.tsx';

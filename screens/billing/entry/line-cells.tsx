@@ -40,8 +40,8 @@ export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine
 }
 
 /** The day of an act as people type it: "3/4", "0304", "h". Left empty, it is that of the act above, or today. */
-export function DayCell(props: InputProps & { day: string; usual: string; onChange: Change }) {
-  const { day, usual, onChange, ...input } = props;
+export function DayCell(props: InputProps & { day: string; fallback: string; onChange: Change }) {
+  const { day, fallback, onChange, ...input } = props;
   const [typed, setTyped] = useState<string | null>(null);
   const [isWrong, setWrong] = useState(false);
   const take = () => {
@@ -57,7 +57,7 @@ export function DayCell(props: InputProps & { day: string; usual: string; onChan
       {...input}
       className={classes.field}
       autoComplete="off"
-      placeholder={printedShortDay(usual || localDay())}
+      placeholder={printedShortDay(fallback || localDay())}
       aria-invalid={isWrong}
       value={typed ?? printedShortDay(day)}
       onFocus={(event) => event.currentTarget.select()}

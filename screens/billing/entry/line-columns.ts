@@ -1,7 +1,7 @@
 import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
 import { memoireRules } from '#shared/billing/line-checks.ts';
 import { isAmountBeingTyped } from '#shared/billing/payments.ts';
-import { type Text, text } from '../../ui/text.ts';
+import { type Text, text } from '../../data/text.ts';
 
 export type Field = Exclude<keyof CnsCodeLine & string, 'uuid' | 'typeSeance' | 'tarifPath' | 'baseTarif'>;
 

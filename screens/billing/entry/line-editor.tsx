@@ -7,7 +7,7 @@ import { searchCodes } from '#shared/billing/code-search.ts';
 import type { Pricing } from '#shared/billing/pricing.ts';
 import { awaitsDistance } from '#shared/billing/travel.ts';
 import { isDentist } from '#shared/doctors/specialities.ts';
-import { useAnswer } from '../../ui/data.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { type ChangeLines, isFastText } from './act-lines.ts';
 import { ActRow, type EditLine } from './act-row.tsx';
 import type { Completion } from './code-field.tsx';

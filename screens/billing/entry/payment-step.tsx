@@ -13,8 +13,8 @@ import {
   typedAmount,
 } from '#shared/billing/payments.ts';
 import { euros } from '#shared/money.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { moveFocus } from '../../ui/arrow-keys.ts';
-import { useAnswer } from '../../ui/data.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { usePaymentName } from '../payment-names.ts';

@@ -1,7 +1,7 @@
 import { Button, Stack, Text } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Failed } from '../../ui/states.tsx';
 import { PrintPanel } from '../print/print-panel.tsx';
 import { SheetPreview } from '../print/sheet-preview.tsx';

@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fastTextOf, readTemplateCodes } from '#shared/billing/fast-text.ts';
 import { hasSurcharge, type Pricing } from '#shared/billing/pricing.ts';
-import { useAnswer } from '../../ui/data.ts';
+import { useAnswer } from '../../data/operations.ts';
 import type { Completion } from './code-field.tsx';
 
 /** The tables change seldom and tell when they do; until then a window reads them once. */

@@ -2,7 +2,7 @@ import { Alert, Button, Group, Text } from '@mantine/core';
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import { useAnswer } from '../../ui/data.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { shownAmount } from '../history/amounts.ts';
 import { useInvoiceNumber } from '../history/history-rows.ts';
 import type { useClassicWrite } from './classic-write.ts';

@@ -6,8 +6,8 @@ import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { readInvoiceData } from '#shared/billing/invoice-data.ts';
 import type { HistoryKey } from '#shared/billing/invoice-history.ts';
-import { useAnswer, useRequest } from '../../ui/data.ts';
-import { tellFailed } from '../../ui/notice.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { useAnswer, useRequest } from '../../data/operations.ts';
 import { PageFrame } from '../../ui/page-frame.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { invoicePages } from '../entry/classic-invoice.ts';
@@ -23,7 +23,6 @@ import { useInvoiceActions } from './invoice-actions.ts';
 import { InvoicePanel } from './invoice-panel.tsx';
 import { PrintModal } from './print-modal.tsx';
 import { StatusTabs } from './status-tabs.tsx';
-import './refusals.ts';
 
 /** A pause between two keystrokes: the list follows the typing without running after each letter. */
 const TYPING_MS = 80;
@@ -50,7 +49,7 @@ export function InvoiceHistoryPage() {
     request('get-invoice-preview', { id: invoicePreviewId }).then(({ patient_id, invoice_data }) => {
       const codesCNS = readInvoiceData(invoice_data)?.lines ?? [];
       openInvoice({ flow: 'invoice', state: { patientId: patient_id, codesCNS, invoicePreviewId } });
-    }, tellFailed);
+    }, notifyError);
 
   const chosen = useAnswer(
     'get-invoice-rows',

@@ -5,7 +5,7 @@ import {
   invoiceHistoryRowKey,
 } from '#shared/billing/invoice-history.ts';
 import { decodeNumber, invoiceNumber } from '#shared/billing/invoice-number.ts';
-import { type InputOf, useAnswer } from '../../ui/data.ts';
+import { type InputOf, useAnswer } from '../../data/operations.ts';
 import { keysAround } from '../../ui/long-table.tsx';
 
 /**

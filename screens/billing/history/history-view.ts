@@ -3,7 +3,7 @@ import { useLocation, useNavigate } from 'react-router';
 import type { HistoryKey } from '#shared/billing/invoice-history.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
 import { addDays, localDay } from '#shared/dates.ts';
-import type { InputOf } from '../../ui/data.ts';
+import type { InputOf } from '../../data/operations.ts';
 
 /** What somebody looks for in the history. */
 interface HistoryFilters {

@@ -10,12 +10,12 @@ import {
 import { useTranslation } from 'react-i18next';
 import { type HistoryKey, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
-import { useMay } from '../../frame/context.ts';
-import { Refusal } from '../../ui/bridge.ts';
+import { Refusal } from '../../data/bridge.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { useAction } from '../../data/operations.ts';
+import { type Text, text } from '../../data/text.ts';
+import { usePermission } from '../../shell/context.ts';
 import { confirm } from '../../ui/confirm.tsx';
-import { useAction } from '../../ui/data.ts';
-import { tellDone, tellFailed } from '../../ui/notice.ts';
-import { type Text, text } from '../../ui/text.ts';
 
 export interface InvoiceAction {
   title: string;
@@ -59,7 +59,7 @@ interface Chosen {
 /** What can be done with the chosen rows, the most usual first. */
 export function useInvoiceActions({ keys, status, onPrint, onBill, onDone }: Chosen): InvoiceAction[] {
   const { t } = useTranslation();
-  const mayDelete = useMay('invoice.delete');
+  const mayDelete = usePermission('invoice.delete');
   const ids = keys.filter((key) => typeof key === 'number');
   const previewIds = idsOf('preview', keys);
   const failedIds = idsOf('failed', keys);
@@ -69,7 +69,7 @@ export function useInvoiceActions({ keys, status, onPrint, onBill, onDone }: Cho
       defaultValue_other: '{{count}} factures modifiées.',
       count: changes,
     });
-    tellDone(changes ? changed : t('invoiceHistory.unchanged', 'Il n’y avait rien à changer.'));
+    notifySuccess(changes ? changed : t('invoiceHistory.unchanged', 'Il n’y avait rien à changer.'));
     onDone();
   };
   const step = status && status in steps ? steps[status as keyof typeof steps] : steps.invoice_not_sent;
@@ -138,7 +138,7 @@ export function useInvoiceActions({ keys, status, onPrint, onBill, onDone }: Cho
       shortcut: 'p',
       run: () =>
         ids.length > MOST_PRINTED_TOGETHER
-          ? tellFailed(new Refusal('too_many_sheets', { most: MOST_PRINTED_TOGETHER }))
+          ? notifyError(new Refusal('too_many_sheets', { most: MOST_PRINTED_TOGETHER }))
           : onPrint(ids),
     },
     ids.length > 0 &&

@@ -7,7 +7,7 @@ import { readInvoiceData } from '#shared/billing/invoice-data.ts';
 import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
-import type { AnswerOf } from '../../ui/data.ts';
+import type { AnswerOf } from '../../data/operations.ts';
 import { EditActsModal } from './edit-acts-modal.tsx';
 import classes from './history.module.css';
 

@@ -6,8 +6,8 @@ import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
-import { useMay } from '../../frame/context.ts';
-import { useAction, useAnswer } from '../../ui/data.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
+import { usePermission } from '../../shell/context.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import classes from './history.module.css';
 import { usePayerWords } from './payer-words.ts';
@@ -73,7 +73,7 @@ const dayOf = (moment: string | null): string | null => {
 
 function InvoiceDay({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
-  const mayChange = useMay('invoice.edit_created_at');
+  const mayChange = usePermission('invoice.edit_created_at');
   const save = useAction('change-invoice-created-at', {
     done: t('invoiceHistory.dateChanged', 'Date de la facture modifiée.'),
   });

@@ -6,11 +6,11 @@ import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { type PaymentChoice, paymentChoices } from '#shared/billing/payments.ts';
 import { printedDay, utcMoment } from '#shared/dates.ts';
 import type { Cents } from '#shared/money.ts';
+import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
 import { moveFocus } from '../../ui/arrow-keys.ts';
 import { confirm } from '../../ui/confirm.tsx';
-import { useAction, useAnswer } from '../../ui/data.ts';
 import { DateField } from '../../ui/date-field.tsx';
-import { tellDone, tellWarning } from '../../ui/notice.ts';
 import { useToday } from '../../ui/today.ts';
 import { usePaymentName } from '../payment-names.ts';
 import { shownAmount } from './amounts.ts';
@@ -83,7 +83,8 @@ function useOutcome(done: string) {
     'Rien n’a été enregistré : un collègue vient de modifier cette facture.',
   );
   return {
-    onSuccess: ({ changes }: { changes: number }) => (changes ? tellDone(done) : tellWarning(unchanged)),
+    onSuccess: ({ changes }: { changes: number }) =>
+      changes ? notifySuccess(done) : notifyWarning(unchanged),
   };
 }
 

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { useAnswer } from '../../ui/data.ts';
+import { useAnswer } from '../../data/operations.ts';
 
 /** Who pays, as `invoice_type` tells it: the patient, the CNS by direct payment, or another payer by his short name. */
 export function usePayerWords() {

@@ -13,7 +13,7 @@ import { DatePicker } from '@mantine/dates';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedShortDay } from '#shared/dates.ts';
-import { useAnswer } from '../../ui/data.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { always, lastMonths, type Period, yearOf } from './history-view.ts';
 
 interface Props {

@@ -10,7 +10,7 @@ import {
 } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { type InvoiceListStatus, statusMarks } from '#shared/billing/invoice-status.ts';
-import { type Text, text } from '../../ui/text.ts';
+import { type Text, text } from '../../data/text.ts';
 import classes from './history.module.css';
 
 export const statusWords: Record<InvoiceListStatus, Text> = {

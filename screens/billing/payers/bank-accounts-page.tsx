@@ -1,9 +1,9 @@
 import { Radio, Stack, Text } from '@mantine/core';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type AnswerOf, useAction, useAnswer } from '../../ui/data.ts';
+import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
+import { AutosaveInput } from '../../ui/autosave-input.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
-import { KeptText } from '../../ui/kept-text.tsx';
 import { PageFrame } from '../../ui/page-frame.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
@@ -43,10 +43,10 @@ function BankAccounts({ accounts }: { accounts: readonly Account[] }) {
   const keep = (id: number, text: Partial<Account>) => change((account) => (account.id === id ? text : {}));
 
   const detailsOf = (account: Account, name: string) => (
-    <KeptText
+    <AutosaveInput
       aria-label={t('bankAccountsPage.fiscalDetailsOf', 'Banque et IBAN, {{name}}', { name })}
       value={account.details ?? ''}
-      onKeep={(details) => keep(account.id, { details })}
+      onSave={(details) => keep(account.id, { details })}
     />
   );
   return (
@@ -87,11 +87,11 @@ function BankAccounts({ accounts }: { accounts: readonly Account[] }) {
           const name = t('bankAccountsPage.account', 'Compte {{number}}', { number: index + 1 });
           return (
             <FormRow key={account.id} columns={COLUMNS}>
-              <KeptText
+              <AutosaveInput
                 aria-label={t('bankAccountsPage.shortOf', 'Nom court, {{name}}', { name })}
                 maxLength={5}
                 value={account.short ?? ''}
-                onKeep={(short) => keep(account.id, { short })}
+                onSave={(short) => keep(account.id, { short })}
               />
               {detailsOf(account, name)}
             </FormRow>

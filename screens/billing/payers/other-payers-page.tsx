@@ -2,10 +2,10 @@ import { Stack, Textarea, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { OtherPayer } from '#shared/billing/payments.ts';
-import { useAction, useAnswer } from '../../ui/data.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
+import { AutosaveInput } from '../../ui/autosave-input.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
-import { KeptText } from '../../ui/kept-text.tsx';
 import { PageFrame } from '../../ui/page-frame.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
@@ -64,20 +64,20 @@ function PayerRow({ payer, isTaken }: Names & { payer: OtherPayer }) {
           variant="unstyled"
         />
       ) : (
-        <KeptText
+        <AutosaveInput
           aria-label={t('diversPage.shortName', 'Nom court')}
           maxLength={LONGEST_NAME}
           value={payer.short_name}
           isNeeded
           errorOf={(name) => isTaken(name, payer) && t('diversPage.shortNameExists', 'Ce nom est déjà pris.')}
-          onKeep={(short_name) => keep({ short_name })}
+          onSave={(short_name) => keep({ short_name })}
         />
       )}
-      <KeptText
+      <AutosaveInput
         isLong
         aria-label={t('diversPage.addressOf', 'Adresse, {{name}}', { name: payer.short_name })}
         value={payer.address ?? ''}
-        onKeep={(address) => keep({ address })}
+        onSave={(address) => keep({ address })}
       />
     </FormRow>
   );

@@ -1,11 +1,5 @@
 import { useEffect, useState } from 'react';
-import { useAction, useAnswer } from '../../ui/data.ts';
-import { wordRefusals } from '../../ui/refusals.ts';
-import { text } from '../../ui/text.ts';
-
-wordRefusals({
-  print_refused: text('printers.refused', 'L’imprimante n’a pas accepté le document : {{reason}}'),
-});
+import { useAction, useAnswer } from '../../data/operations.ts';
 
 /** The last used printer; the browser's own dialog; anything else is a printer's name. */
 export const LAST_USED = 'default';

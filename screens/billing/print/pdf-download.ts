@@ -1,4 +1,4 @@
-import { convertFile } from '../../ui/bridge.ts';
+import { convertFile } from '../../data/bridge.ts';
 
 /** Saves a document as a PDF among the user's downloads. */
 export async function downloadPdfFromHtml(html: string, fileName: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { Select } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { useAnswer } from '../../ui/data.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { FormRow } from '../../ui/form-row.tsx';
 import { LAST_USED, SYSTEM_DIALOG, type useFastPrint } from './fast-print.ts';
 

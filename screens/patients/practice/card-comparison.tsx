@@ -6,12 +6,12 @@ import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { areStrangers, foldName } from '#shared/patients/names.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { type AnswerOf, makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { text, type Text as Words } from '../../data/text.ts';
 import { confirm } from '../../ui/confirm.tsx';
-import { type AnswerOf, makeRequest, useAnswer, WindowDoctor } from '../../ui/data.ts';
 import { Dialog } from '../../ui/dialog.tsx';
-import { tellDone, tellFailed } from '../../ui/notice.ts';
 import { Answered } from '../../ui/states.tsx';
-import { text, type Text as Words } from '../../ui/text.ts';
 import { useDoctorName } from '../not-all-answered.tsx';
 import { PatientFormModal } from '../patient-form.tsx';
 import classes from './card-comparison.module.css';
@@ -107,9 +107,9 @@ function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): vo
     if (areStrangers(old.card!, card!) && !(await confirm(question))) return;
     try {
       await makeRequest('bring-patient', { fromDoctor, patientId, isCompared: true }, old.doctorCode);
-      tellDone(t('practicePatients.synced', 'La fiche est à jour.'));
+      notifySuccess(t('practicePatients.synced', 'La fiche est à jour.'));
     } catch (error) {
-      tellFailed(error);
+      notifyError(error);
     }
   };
   const row = (name: string, cell: (placed: PlacedCard) => ReactNode) => (

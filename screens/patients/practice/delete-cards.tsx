@@ -2,11 +2,11 @@ import { Button, Checkbox, Group, Stack, Text } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
-import { Refusal } from '../../ui/bridge.ts';
-import { makeRequest } from '../../ui/data.ts';
+import { Refusal } from '../../data/bridge.ts';
+import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
+import { makeRequest } from '../../data/operations.ts';
+import { errorText } from '../../data/refusals.ts';
 import { Dialog } from '../../ui/dialog.tsx';
-import { tellDone, tellWarning } from '../../ui/notice.ts';
-import { errorText } from '../../ui/refusals.ts';
 import { useDoctorName } from '../not-all-answered.tsx';
 import type { PlacedCard } from './card-comparison.tsx';
 
@@ -54,8 +54,8 @@ function Question({ cards, onClose }: { cards: readonly PlacedCard[]; onClose():
         refused.push(`${nameOf(doctorCode)} : ${errorText(error)}`);
       }
     }
-    if (refused.length) tellWarning(refused.join('\n'));
-    else tellDone(t('practicePatients.delete.done', 'Fiche supprimée.'));
+    if (refused.length) notifyWarning(refused.join('\n'));
+    else notifySuccess(t('practicePatients.delete.done', 'Fiche supprimée.'));
     onClose();
   };
   return (

@@ -1,11 +1,9 @@
 import { Button } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { areOnePerson } from '#shared/patients/card.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { makeRequest } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
-import { makeRequest } from '../../ui/data.ts';
-import { tellDone, tellFailed } from '../../ui/notice.ts';
-import { wordRefusals } from '../../ui/refusals.ts';
-import { text } from '../../ui/text.ts';
 import { useDoctorName } from '../not-all-answered.tsx';
 import type { PlacedCard } from './card-comparison.tsx';
 
@@ -28,10 +26,10 @@ export function MergeButtons({ all, onMerged }: { all: readonly PlacedCard[]; on
       let id = first.patientId;
       for (const { patientId: otherId } of others)
         id = (await makeRequest('merge-patients', { id, otherId }, doctor)).patientId;
-      tellDone(t('practicePatients.merged', 'Les fiches sont réunies.'));
+      notifySuccess(t('practicePatients.merged', 'Les fiches sont réunies.'));
       onMerged();
     } catch (error) {
-      tellFailed(error);
+      notifyError(error);
     }
   };
   return doctors.map((doctor) => {
@@ -49,10 +47,3 @@ export function MergeButtons({ all, onMerged }: { all: readonly PlacedCard[]; on
     );
   });
 }
-
-wordRefusals({
-  patients_differ: text(
-    'practicePatients.differ',
-    'Ces fiches sont celles de deux personnes : leurs noms, naissances ou matricules diffèrent.',
-  ),
-});

@@ -5,13 +5,13 @@ import { use, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import { type AnswerOf, fetchAnswer, type InputOf, useAnswer, WindowDoctor } from '../../ui/data.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { type AnswerOf, fetchAnswer, type InputOf, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { text, type Text as Words } from '../../data/text.ts';
 import { type Key, LongTable, type Order, type TableColumn } from '../../ui/long-table.tsx';
-import { tellFailed } from '../../ui/notice.ts';
 import { PageFrame } from '../../ui/page-frame.tsx';
 import { useFilterField } from '../../ui/row-filter.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
-import { text, type Text as Words } from '../../ui/text.ts';
 import { NotAllAnswered, useDoctorName } from '../not-all-answered.tsx';
 import { CardComparison } from './card-comparison.tsx';
 
@@ -147,7 +147,7 @@ function Persons({ id, tab }: Pick<Search, 'id' | 'tab'>) {
   const openRow = (place: number) =>
     fetchAnswer('get-compared-patients', around(place), doctor).then(
       ({ rows }) => setOpen(rows[place % ROWS] ?? null),
-      tellFailed,
+      notifyError,
     );
 
   const first = useRows(0);

@@ -1,5 +1,5 @@
-import type { InputOf } from '../../ui/data.ts';
-import { type Text, text } from '../../ui/text.ts';
+import type { InputOf } from '../../data/operations.ts';
+import { type Text, text } from '../../data/text.ts';
 
 export type UsageCategory = InputOf<'get-patient-usage-details'>['category'];
 

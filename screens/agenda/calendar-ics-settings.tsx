@@ -1,0 +1,68 @@
+import { Select, Switch } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { Refusal } from '../data/bridge.ts';
+import { useAction, useAnswer } from '../data/operations.ts';
+import { errorText } from '../data/refusals.ts';
+import { useHasPage } from '../shell/context.ts';
+import { mainPages } from '../shell/main-page.tsx';
+import { AutosaveInput } from '../ui/autosave-input.tsx';
+import { Section } from '../ui/section.tsx';
+
+export function CalendarIcsSection() {
+  const { t } = useTranslation();
+  if (!useHasPage(mainPages.calendar)) return null;
+  return (
+    <Section title={t('interfacePage.calendarIcs', 'Autre agenda')}>
+      <CalendarIcsSettings />
+    </Section>
+  );
+}
+
+/** The appointments that the doctor takes in another agenda, shown in this one. */
+function CalendarIcsSettings() {
+  const { t } = useTranslation();
+  const url = useAnswer('get-calendar-ics-url', {});
+  const refresh = useAnswer('get-calendar-ics-refresh', {});
+  const both = useAnswer('get-calendar-ics-lite-and-full', {});
+  const saveUrl = useAction('save-calendar-ics-url', { onError: () => {} });
+  const saveRefresh = useAction('save-calendar-ics-refresh');
+  const saveBoth = useAction('save-calendar-ics-lite-and-full');
+  const isInvalid = saveUrl.error instanceof Refusal && saveUrl.error.code === 'invalid_input';
+  return (
+    <>
+      <AutosaveInput
+        id="interface-calendar-ics-url"
+        label={t('interfacePage.calendarIcsUrl', 'Adresse du calendrier (ICS)')}
+        placeholder="https://…"
+        value={url.data ?? ''}
+        error={
+          isInvalid
+            ? t('interfacePage.calendarIcsUrlInvalid', 'Ce n’est pas une adresse web.')
+            : saveUrl.error && errorText(saveUrl.error)
+        }
+        onSave={(value) => saveUrl.mutate({ value })}
+      />
+      {url.data && (
+        <>
+          <Select
+            id="interface-calendar-ics-refresh"
+            label={t('interfacePage.calendarIcsRefresh', 'Lire le calendrier toutes les')}
+            data={[1, 5, 15, 30, 60].map((minutes) => ({
+              value: String(minutes),
+              label: t('interfacePage.minutes', '{{minutes}} min', { minutes }),
+            }))}
+            value={String(refresh.data ?? '')}
+            allowDeselect={false}
+            onChange={(value) => saveRefresh.mutate({ value: Number(value) })}
+          />
+          <Switch
+            id="interface-calendar-ics-lite-and-full"
+            label={t('interfacePage.calendarIcsLiteAndFull', 'Garder aussi l’agenda de Vuzo')}
+            checked={both.data != null}
+            onChange={(event) => saveBoth.mutate({ value: event.currentTarget.checked ? 'full' : null })}
+          />
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,88 @@
+import {
+  IconBuildingBank,
+  IconFileInvoice,
+  IconHistory,
+  IconReceipt,
+  IconUserDollar,
+} from '@tabler/icons-react';
+import { text } from '../data/text.ts';
+import { patientFooter } from '../patients/extension-points.ts';
+import { interfaceSections } from '../settings/extension-points.ts';
+import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/hub-groups.ts';
+import { refusals } from './refusals.ts';
+
+export const billing = defineFeature({
+  pages: [
+    {
+      path: '/invoices/invoice-step-1',
+      title: text('headers.invoiceStep1', 'Nouvelle facture'),
+      icon: IconReceipt,
+      rail: { label: text('rail.newInvoice', 'Facture'), hotkey: 'F2' },
+      order: 30,
+      load: async () => (await import('./entry/invoice-pages.tsx')).InvoiceEntryPage,
+    },
+    {
+      path: '/invoices/invoice-classic-step2',
+      title: text('headers.classicPayment', 'Paiement'),
+      under: '/invoices/invoice-step-1',
+      load: async () => (await import('./entry/invoice-pages.tsx')).ClassicPaymentPage,
+    },
+    {
+      path: '/invoices/invoice-classic-step3',
+      title: text('headers.classicPrint', 'Mémoire'),
+      under: '/invoices/invoice-step-1',
+      load: async () => (await import('./entry/invoice-pages.tsx')).ClassicPrintPage,
+    },
+    {
+      path: '/invoices/history',
+      title: text('headers.invoiceHistory', 'Historique des factures'),
+      icon: IconHistory,
+      rail: { label: text('rail.invoiceHistory', 'Historique'), hotkey: 'F4' },
+      order: 60,
+      load: async () => (await import('./history/history-page.tsx')).InvoiceHistoryPage,
+    },
+    {
+      path: '/settings/invoice',
+      title: text('settingsInvoice.title', 'Présentation des factures'),
+      icon: IconFileInvoice,
+      group: hubGroups.billing,
+      about: text('about.invoices', 'Numéros, demande de paiement, liste des actes'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 90,
+      load: async () => (await import('./invoice-settings-page.tsx')).InvoiceSettingsPage,
+    },
+    {
+      path: '/misc/bank-accounts',
+      title: text('headers.bankAccounts', 'Comptes bancaires'),
+      icon: IconBuildingBank,
+      group: hubGroups.billing,
+      about: text('about.bankAccounts', 'Où la CNS et les patients versent'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 100,
+      load: async () => (await import('./payers/bank-accounts-page.tsx')).BankAccountsPage,
+    },
+    {
+      path: '/settings/divers',
+      title: text('headers.otherPayers', 'Autres payeurs'),
+      icon: IconUserDollar,
+      group: hubGroups.billing,
+      about: text('about.otherPayers', 'Qui paie à la place d’un patient'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 110,
+      load: async () => (await import('./payers/other-payers-page.tsx')).OtherPayersPage,
+    },
+  ],
+  refusals,
+  extensions: [
+    patientFooter.add({
+      load: async () => (await import('./entry/patient-invoice-footer.tsx')).PatientInvoiceFooter,
+    }),
+    interfaceSections.add({
+      load: async () => (await import('./payment-methods-table.tsx')).PaymentMethodsSection,
+    }),
+  ],
+});

@@ -1,0 +1,34 @@
+import { text } from '../data/text.ts';
+
+export const refusals = {
+  invoice_moved_on: text(
+    'invoiceClassicStep2.movedOn',
+    'Cette facture a avancé depuis. Corrigez son paiement dans l’historique.',
+  ),
+  patient_not_found: text('invoiceClassicStep2.patientNotFound', 'Ce patient n’a plus de fiche.'),
+  payer_not_found: text('invoiceClassicStep2.payerNotFound', 'Ce payeur n’existe plus.'),
+  payment_method_in_use: text(
+    'interfacePage.paymentMethodInUse',
+    'Des factures utilisent ce moyen de paiement ; il ne peut pas être supprimé.',
+  ),
+  print_refused: text('printers.refused', 'L’imprimante n’a pas accepté le document : {{reason}}'),
+  invoice_not_found: text('invoiceHistory.notFound', 'Cette facture n’existe plus.'),
+  invoice_paid: text(
+    'invoiceHistory.isPaid',
+    'Un paiement est déjà noté sur cette facture, et il ne serait plus juste. Retirez-le d’abord.',
+  ),
+  invoice_sent: text(
+    'invoiceHistory.isSent',
+    'Cette facture est déjà envoyée : ses actes ne peuvent plus être modifiés.',
+  ),
+  invoice_changed: text(
+    'invoiceHistory.actsChanged',
+    'Un collègue vient de modifier ces actes. Fermez, puis reprenez à partir des siens.',
+  ),
+  invoice_at_cns: text(
+    'invoiceHistory.isAtCns',
+    'La CNS a déjà reçu ce mémoire : il ne peut plus être modifié.',
+  ),
+  too_many_sheets: text('invoiceHistory.tooMany', 'Choisissez au plus {{most}} factures à la fois.'),
+  invoice_is_pid: text('invoiceHistory.isPid', 'Une facture PID ne se corrige pas ici.'),
+};

@@ -1,0 +1,153 @@
+/**
+ * The page's way to the back end: one socket that carries calls, their answers and events.
+ * It reconnects by itself; a call made meanwhile waits for it.
+ */
+
+/** The back end said no: `code` names the text that a screen shows. */
+export class Refusal extends Error {
+  constructor(
+    readonly code: string,
+    readonly detail: Readonly<Record<string, unknown>> = {},
+  ) {
+    super(code);
+    this.name = 'Refusal';
+  }
+}
+
+/** No answer can come any more. The back end may or may not have done what it was asked. */
+export class ConnectionLostError extends Error {
+  constructor() {
+    super('the connection to the back end was lost');
+    this.name = 'ConnectionLostError';
+  }
+}
+
+type Outcome =
+  { answer?: unknown } | { refusal: { code: string; detail?: Record<string, unknown> } } | { fault: string };
+type Frame = { event: string; payload: unknown } | ({ id: number } & Outcome);
+
+interface WaitingCall {
+  frame: string;
+  sent: boolean;
+  resolve(answer: unknown): void;
+  reject(error: Error): void;
+}
+
+/** How long a call waits for a connection before it fails. */
+const CONNECT_TIMEOUT = 10_000;
+const MAX_RETRY_DELAY = 5_000;
+
+const waiting = new Map<number, WaitingCall>();
+const unsent: string[] = [];
+const listeners = new Map<string, Set<(payload: never) => void>>();
+let lastId = 0;
+let socket: WebSocket | null = null;
+let failures = 0;
+
+export function callBackEnd<Answer>(call: string, input?: unknown, doctor?: string): Promise<Answer> {
+  connect();
+  const id = ++lastId;
+  return new Promise<Answer>((resolve, reject) => {
+    const frame = JSON.stringify({ id, call, input, doctor });
+    const waitingCall = { frame, sent: false, resolve: resolve as (answer: unknown) => void, reject };
+    waiting.set(id, waitingCall);
+    if (socket?.readyState === WebSocket.OPEN) return post(waitingCall);
+    setTimeout(() => {
+      if (!waitingCall.sent && waiting.delete(id)) reject(new ConnectionLostError());
+    }, CONNECT_TIMEOUT);
+  });
+}
+
+/** For what wants no answer. */
+export function sendBackEnd(call: string, input?: unknown): void {
+  connect();
+  const frame = JSON.stringify({ call, input });
+  if (socket?.readyState === WebSocket.OPEN) socket.send(frame);
+  else unsent.push(frame);
+}
+
+/** Answers the way to stop. A gap, in which events may be missed, is told by "disconnected" and "reconnected". */
+export function onBackEndEvent<Payload>(event: string, listener: (payload: Payload) => void): () => void {
+  connect();
+  const ofEvent = listeners.get(event) ?? new Set();
+  listeners.set(event, ofEvent.add(listener));
+  return () => ofEvent.delete(listener);
+}
+
+/** The address of a file that the back end serves, fit for an image, a frame or `fetch`. */
+export function fileAddress(path: string): string {
+  const address = new URL(path, location.origin);
+  address.searchParams.set('window', windowKey());
+  return address.href;
+}
+
+/** Sends a file as it is, without reading it into memory, and gives the back end's answer to it. */
+export async function uploadFile<Answer>(path: string, file: Blob): Promise<Answer> {
+  const text = await (await sendFile(path, file)).text();
+  return (text ? JSON.parse(text) : undefined) as Answer;
+}
+
+/** Sends a document and gets the file that the back end makes of it. */
+export async function convertFile(path: string, document: string): Promise<Blob> {
+  return (await sendFile(path, document)).blob();
+}
+
+async function sendFile(path: string, body: Blob | string): Promise<Response> {
+  const response = await fetch(fileAddress(path), { method: 'POST', body }).catch(() => {
+    throw new ConnectionLostError();
+  });
+  if (response.ok) return response;
+  const text = await response.text();
+  throw failureOf(text.startsWith('{') ? JSON.parse(text) : { fault: `upload failed (${response.status})` });
+}
+
+function connect(): void {
+  if (socket) return;
+  const opening = new WebSocket(`${location.origin.replace('http', 'ws')}/bridge?window=${windowKey()}`);
+  socket = opening;
+  opening.onopen = () => {
+    if (failures > 0) emit('reconnected', null);
+    failures = 0;
+    for (const frame of unsent.splice(0)) opening.send(frame);
+    for (const call of waiting.values()) post(call);
+  };
+  opening.onmessage = ({ data }) => receive(JSON.parse(data) as Frame);
+  opening.onclose = () => {
+    socket = null;
+    if (failures === 0) emit('disconnected', null);
+    for (const [id, { sent, reject }] of waiting) {
+      if (sent && waiting.delete(id)) reject(new ConnectionLostError());
+    }
+    setTimeout(connect, Math.min(100 * 2 ** failures++, MAX_RETRY_DELAY));
+  };
+}
+
+function post(call: WaitingCall): void {
+  call.sent = true;
+  socket?.send(call.frame);
+}
+
+function receive(frame: Frame): void {
+  if ('event' in frame) {
+    emit(frame.event, frame.payload);
+    return;
+  }
+  const call = waiting.get(frame.id);
+  waiting.delete(frame.id);
+  if ('refusal' in frame || 'fault' in frame) call?.reject(failureOf(frame));
+  else call?.resolve(frame.answer);
+}
+
+function failureOf(outcome: Outcome): Error {
+  if ('refusal' in outcome) return new Refusal(outcome.refusal.code, outcome.refusal.detail);
+  return new Error('fault' in outcome ? outcome.fault : 'unknown failure');
+}
+
+function emit(event: string, payload: unknown): void {
+  for (const listener of listeners.get(event) ?? []) listener(payload as never);
+}
+
+/** Placed there by the address that let this window in. */
+function windowKey(): string {
+  return sessionStorage.getItem('vuzo-window') ?? '';
+}

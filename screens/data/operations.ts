@@ -1,0 +1,122 @@
+import {
+  type Query,
+  QueryClient,
+  type UseMutationOptions,
+  type UseMutationResult,
+  type UseQueryOptions,
+  type UseQueryResult,
+  useMutation,
+  useQuery,
+} from '@tanstack/react-query';
+import { createContext, use } from 'react';
+import type { z } from 'zod';
+import type { operations } from '#backend/app/operations.ts';
+import type { Change } from '#backend/core/events.ts';
+import type { Operation } from '#backend/core/operation.ts';
+import { callBackEnd, onBackEndEvent } from './bridge.ts';
+import { connectionProblemOf, setConnectionProblem } from './connection-problem.ts';
+import { notifyError, notifySuccess } from './notifications.ts';
+
+type All = typeof operations;
+export type Name = keyof All;
+export type InputOf<Of extends Name> =
+  All[Of] extends Operation<infer Shape, unknown> ? z.input<z.ZodObject<Shape>> : never;
+export type AnswerOf<Of extends Name> = Awaited<ReturnType<All[Of]['run']>>;
+
+/** Asks the back end once. What it refuses comes as a `Refusal` with its code. */
+export async function makeRequest<Of extends Name>(
+  name: Of,
+  input: InputOf<Of>,
+  doctor?: string,
+): Promise<AnswerOf<Of>> {
+  try {
+    return await callBackEnd<AnswerOf<Of>>(name, input, doctor);
+  } catch (error) {
+    const problem = connectionProblemOf(error);
+    if (problem && doctor) setConnectionProblem(problem);
+    throw error;
+  }
+}
+
+/** Whose account the window has open: answers are kept for him, and a late save can't land with another. */
+export const WindowDoctor = createContext<string | undefined>(undefined);
+
+/** `makeRequest` for the window's doctor, for an event that asks several things in a row. */
+export function useRequest(): <Of extends Name>(name: Of, input: InputOf<Of>) => Promise<AnswerOf<Of>> {
+  const doctor = use(WindowDoctor);
+  return (name, input) => makeRequest(name, input, doctor);
+}
+
+/** The answer of an operation, kept and shared by all who ask the same; asked again when its data change. */
+export function useAnswer<Of extends Name>(
+  name: Of,
+  input: InputOf<Of>,
+  options: { doctor?: string } & Omit<UseQueryOptions<AnswerOf<Of>>, 'queryKey' | 'queryFn'> = {},
+): UseQueryResult<AnswerOf<Of>> {
+  const { doctor = use(WindowDoctor), ...query } = options;
+  return useQuery({ ...question(name, input, doctor), ...query } as UseQueryOptions<AnswerOf<Of>>);
+}
+
+/** The same answer for an event: kept ones at once, others when they arrive. */
+export const fetchAnswer = <Of extends Name>(
+  name: Of,
+  input: InputOf<Of>,
+  doctor?: string,
+): Promise<AnswerOf<Of>> => queryClient.fetchQuery(question(name, input, doctor));
+
+const question = <Of extends Name>(name: Of, input: InputOf<Of>, doctor: string | undefined) => ({
+  queryKey: [name, input, doctor ?? null],
+  queryFn: () => makeRequest(name, input, doctor),
+});
+
+/**
+ * An operation to be run by the user: `const save = useAction('update-patient'); save.mutate(card)`.
+ * Its outcome always shows: `done` is told when it worked; a failure is told unless `onError` deals with it.
+ */
+export function useAction<Of extends Name>(
+  name: Of,
+  options: { doctor?: string; done?: string } & UseMutationOptions<AnswerOf<Of>, Error, InputOf<Of>> = {},
+): UseMutationResult<AnswerOf<Of>, Error, InputOf<Of>> {
+  const { doctor = use(WindowDoctor), done, onSuccess, ...mutation } = options;
+  return useMutation({
+    mutationFn: (input: InputOf<Of>) => makeRequest(name, input, doctor),
+    onError: notifyError,
+    onSuccess: (...outcome) => {
+      if (done) notifySuccess(done);
+      return onSuccess?.(...outcome);
+    },
+    ...mutation,
+  });
+}
+
+export const queryClient = new QueryClient({
+  defaultOptions: {
+    queries: { staleTime: 30_000, retry: false, networkMode: 'always', refetchOnWindowFocus: false },
+    mutations: { retry: false, networkMode: 'always' },
+  },
+});
+
+/**
+ * Asks again for what a change touches, as the operations declare it. After a gap, of the back end itself or of one
+ * doctor's practice server, for everything.
+ */
+export function subscribeToChanges(): void {
+  onBackEndEvent('disconnected', () => setConnectionProblem('backEnd'));
+  onBackEndEvent<string | null>('reconnected', (doctor) => {
+    if (!doctor) setConnectionProblem(null);
+    invalidate(({ queryKey }) => !doctor || queryKey[2] === doctor);
+  });
+  const readers = { ...question('get-readers-of-changes', {}, undefined), staleTime: Infinity };
+  void queryClient.prefetchQuery(readers);
+  onBackEndEvent<Change>('change', async ({ kind }) => {
+    // Should this fail, the connection is lost, and everything is asked again once it is back.
+    const touched = (await queryClient.fetchQuery(readers).catch(() => null))?.[kind] ?? [];
+    invalidate(({ queryKey }) => touched.includes(queryKey[0] as string));
+  });
+}
+
+/** What no page shows is forgotten, so that none begins, least of all with a form, by what has changed since. */
+function invalidate(predicate: (query: Query) => boolean): void {
+  queryClient.removeQueries({ predicate, type: 'inactive', fetchStatus: 'idle' });
+  void queryClient.invalidateQueries({ predicate });
+}

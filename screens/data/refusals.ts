@@ -1,0 +1,58 @@
+import i18next from 'i18next';
+import { ConnectionLostError, Refusal } from './bridge.ts';
+import { type Text, text } from './text.ts';
+
+/** What the screen says for each refusal that any feature may meet. */
+export const commonRefusals: Record<string, Text> = {
+  permission_denied: text('refusals.permission', 'Vous n’avez pas le droit de faire cela.'),
+  invalid_user_password: text('refusals.password', 'Ce mot de passe n’est pas reconnu.'),
+  missing_user_password: text('refusals.signIn', 'Identifiez-vous d’abord avec votre mot de passe.'),
+  too_many_attempts: text('refusals.attempts', 'Trop d’essais. Attendez un moment avant de réessayer.'),
+  invalid_input: text('refusals.input', 'Une des valeurs saisies n’est pas valable.'),
+  no_doctor: text('refusals.noDoctor', 'Choisissez d’abord un médecin.'),
+  server_unreachable: text('refusals.server', 'Le serveur du cabinet ne répond pas.'),
+  server_address_missing: text('refusals.address', 'L’adresse du serveur du cabinet n’est pas connue.'),
+  database_missing: text(
+    'refusals.database',
+    'Les données de ce médecin ne se trouvent pas sur cet ordinateur.',
+  ),
+  database_damaged: text(
+    'refusals.databaseDamaged',
+    'Le fichier des données de ce médecin est endommagé. Il n’a pas été modifié. Restaurez une sauvegarde.',
+  ),
+  database_read_only: text(
+    'refusals.databaseReadOnly',
+    'Vuzo n’a pas le droit de modifier les données de ce médecin. Vérifiez les droits sur leur dossier.',
+  ),
+  database_newer: text(
+    'refusals.databaseNewer',
+    'Ces données viennent d’une version plus récente de Vuzo. Installez-la pour les ouvrir.',
+  ),
+  database_not_prepared: text(
+    'refusals.databaseNotPrepared',
+    'Vuzo n’a pas pu préparer les données de ce médecin et n’y a rien changé. Transmettez ceci à l’assistance : {{reason}}',
+  ),
+  disk_full: text('refusals.diskFull', 'Le disque est plein. Libérez de la place, puis réessayez.'),
+};
+
+let allTexts = commonRefusals;
+
+/** Called once at start-up with the refusal texts of the features' manifests. */
+export function setRefusalTexts(featureTexts: Record<string, Text>): void {
+  allTexts = { ...commonRefusals, ...featureTexts };
+}
+
+/** What is said for a refusal, if anything is. */
+export function refusalText(code: string, detail: Refusal['detail'] = {}): string | undefined {
+  const wording = Object.hasOwn(allTexts, code) ? allTexts[code] : undefined;
+  return wording && i18next.t(wording.key, wording.french, detail);
+}
+
+/** Words any error for the person in front of the screen. */
+export function errorText(error: unknown): string {
+  const refusal = error instanceof Refusal && refusalText(error.code, error.detail);
+  if (refusal) return refusal;
+  if (error instanceof ConnectionLostError)
+    return i18next.t('refusals.connection', 'Vuzo ne répond pas pour le moment.');
+  return i18next.t('refusals.fault', 'Une erreur inattendue est survenue.');
+}

@@ -1,0 +1,46 @@
+import i18next, { type PostProcessorModule } from 'i18next';
+import { initReactI18next } from 'react-i18next';
+import type { Language } from '#shared/languages.ts';
+
+/**
+ * Texts on screen: `const { t } = useTranslation(); t('rail.patients', 'Patients')`. The French text stands
+ * beside its key; the other languages stand in the feature's translations.json.
+ */
+export interface Text {
+  key: string;
+  french: string;
+}
+
+/** A text in a table, worded later: `t(title.key, title.french)`. */
+export const text = (key: string, french: string): Text => ({ key, french });
+
+/** French marks of two parts stand after a blank, at which no line may break. */
+const frenchBlanks: PostProcessorModule = {
+  type: 'postProcessor',
+  name: 'frenchBlanks',
+  process: (value: string) =>
+    i18next.language === 'fr' ? value.replace(/ (?=[?!:;»])|(?<=«) /g, '\u00a0') : value,
+};
+
+void i18next
+  .use(initReactI18next)
+  .use(frenchBlanks)
+  .init({
+    lng: 'fr',
+    fallbackLng: false,
+    keySeparator: false,
+    nsSeparator: false,
+    interpolation: { escapeValue: false },
+    postProcess: 'frenchBlanks',
+    initAsync: false,
+    resources: {},
+  });
+
+export async function setLanguage(language: Language): Promise<void> {
+  if (language !== 'fr' && !i18next.hasResourceBundle(language, 'translation')) {
+    const { translations } = await import('./translations.ts');
+    i18next.addResourceBundle(language, 'translation', translations(language));
+  }
+  await i18next.changeLanguage(language);
+  document.documentElement.lang = language;
+}

@@ -1,0 +1,75 @@
+import { PasswordInput, Switch, Text, TextInput } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
+import { Form } from '../ui/form.tsx';
+import { PageFrame } from '../ui/page-frame.tsx';
+import { Section } from '../ui/section.tsx';
+import { Answered } from '../ui/states.tsx';
+
+/** Lets the program sign in to eSanté with the doctor's own name and password. */
+export function EsanteAutoLoginPage() {
+  const { t } = useTranslation();
+  const state = useAnswer('get-esante-auth-state', {});
+  return (
+    <PageFrame width="form">
+      <Section title={t('esanteAutoLogin.pageTitle', 'Connexion automatique')}>
+        <Text>
+          {t(
+            'esanteAutoLogin.intro',
+            'Vuzo peut se connecter à eSanté à votre place, avec le matricule et le mot de passe de votre compte eSanté.',
+          )}
+        </Text>
+        <Answered by={state}>{(stored) => <SignIn stored={stored} />}</Answered>
+      </Section>
+    </PageFrame>
+  );
+}
+
+function SignIn({ stored }: { stored: AnswerOf<'get-esante-auth-state'> }) {
+  const { t } = useTranslation();
+  const [username, setUsername] = useState(stored.username);
+  const [password, setPassword] = useState('');
+  const save = useAction('save-esante-auth-state', {
+    done: t('systemPage.configSaved', 'Réglages enregistrés.'),
+  });
+  const { auto, autoPortal } = stored;
+  const keep = (change: { auto?: boolean; autoPortal?: boolean }) =>
+    save.mutate({ auto, autoPortal, ...change, username: username.trim(), password });
+  const complete = username.trim() !== '' && (password !== '' || stored.hasPassword);
+  const submit = () => {
+    keep({});
+  };
+  return (
+    <Form
+      submit={t('ui.save', 'Enregistrer')}
+      onSubmit={submit}
+      isComplete={complete}
+      isBusy={save.isPending}
+    >
+      <TextInput
+        label={t('esanteAutoLogin.matricule', 'Matricule')}
+        autoComplete="off"
+        value={username}
+        onChange={(event) => setUsername(event.currentTarget.value)}
+      />
+      <PasswordInput
+        label={t('esanteAutoLogin.password', 'Mot de passe eSanté')}
+        autoComplete="off"
+        placeholder={stored.hasPassword ? '••••••••' : undefined}
+        value={password}
+        onChange={(event) => setPassword(event.currentTarget.value)}
+      />
+      <Switch
+        label={t('esanteAutoLogin.autoLoginSaas', 'Pour les services de Vuzo')}
+        checked={auto}
+        onChange={(event) => keep({ auto: event.currentTarget.checked })}
+      />
+      <Switch
+        label={t('esanteAutoLogin.autoLoginPortal', 'Sur les pages du portail ouvertes dans Vuzo')}
+        checked={autoPortal}
+        onChange={(event) => keep({ autoPortal: event.currentTarget.checked })}
+      />
+    </Form>
+  );
+}

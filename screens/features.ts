@@ -1,0 +1,24 @@
+import { agenda } from './agenda/feature.ts';
+import { billing } from './billing/feature.ts';
+import { demo } from './demo/feature.ts';
+import { doctors } from './doctors/feature.ts';
+import { esante } from './esante/feature.ts';
+import { patients } from './patients/feature.ts';
+import { settings } from './settings/feature.ts';
+import type { Feature } from './shell/feature.ts';
+import { start } from './start/feature.ts';
+import { users } from './users/feature.ts';
+
+/** Every feature of the screens. A feature imports only the features before it. */
+// biome-ignore format: one line per feature keeps merges simple
+export const features: readonly Feature[] = [
+  users,
+  start,
+  settings,
+  doctors,
+  patients,
+  billing,
+  agenda,
+  esante,
+  demo,
+];

@@ -1,0 +1,4 @@
+import { extensionPoint, type Slot } from '../shell/extensions.tsx';
+
+/** The foot of a patient's page. */
+export const patientFooter = extensionPoint<Slot<{ patientId: number }>>();

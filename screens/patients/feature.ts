@@ -1,0 +1,49 @@
+import { IconAddressBook, IconUsers, IconUsersGroup } from '@tabler/icons-react';
+import { text } from '../data/text.ts';
+import { headerItems } from '../shell/extension-points.ts';
+import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/hub-groups.ts';
+import { usePatientTarget } from './current-patient.ts';
+import { refusals } from './refusals.ts';
+
+export const patients = defineFeature({
+  pages: [
+    {
+      path: '/patients/patient-search',
+      title: text('pages.patientSearch', 'Patients'),
+      icon: IconUsers,
+      rail: { useTarget: usePatientTarget },
+      order: 10,
+      load: async () => (await import('./search-page.tsx')).PatientSearchPage,
+    },
+    {
+      path: '/patients/patient',
+      title: text('pages.patient', 'Patient'),
+      under: '/patients/patient-search',
+      load: async () => (await import('./patient-page.tsx')).PatientPage,
+    },
+    {
+      path: '/settings/patients',
+      title: text('pages.patientsSettings', 'Fiches des patients'),
+      icon: IconAddressBook,
+      group: hubGroups.patients,
+      about: text('about.patients', 'Toute la liste, et les fiches supprimées'),
+      under: '/misc',
+      order: 80,
+      load: async () => (await import('./settings-page.tsx')).PatientsSettingsPage,
+    },
+    {
+      path: '/practice/patients',
+      title: text('pages.practicePatients', 'Patients du cabinet'),
+      icon: IconUsersGroup,
+      group: hubGroups.patients,
+      about: text('about.practicePatients', 'Comparer les fiches de tous les médecins'),
+      under: '/practice',
+      atStart: {},
+      order: 130,
+      load: async () => (await import('./practice/practice-page.tsx')).PracticePatientsPage,
+    },
+  ],
+  refusals,
+  extensions: [headerItems.add({ load: async () => (await import('./search-palette.tsx')).SearchPalette })],
+});

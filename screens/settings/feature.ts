@@ -1,0 +1,63 @@
+import { IconBuilding, IconDevicesPc, IconPalette, IconSettings } from '@tabler/icons-react';
+import { text } from '../data/text.ts';
+import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/hub-groups.ts';
+import { refusals } from './refusals.ts';
+
+export const settings = defineFeature({
+  pages: [
+    {
+      path: '/misc',
+      title: text('pages.misc', 'Réglages et outils'),
+      icon: IconSettings,
+      rail: { label: text('rail.misc', 'Réglages') },
+      needs: 'settings.access',
+      order: 70,
+      load: async () => (await import('../shell/hub-page.tsx')).HubPage,
+    },
+    {
+      path: '/practice',
+      title: text('pages.practice', 'Cabinet'),
+      icon: IconBuilding,
+      isHub: true,
+      under: '/misc',
+      rail: { onlyAtStart: true },
+      shownTo: ({ doctors }) => doctors.length > 0,
+      atStart: {},
+      order: 120,
+      load: async () => (await import('../shell/hub-page.tsx')).HubPage,
+    },
+    {
+      path: '/settings/interface',
+      title: text('pages.interface', 'Langue et affichage'),
+      icon: IconPalette,
+      group: hubGroups.program,
+      about: text('about.interface', 'Couleurs, première page, paiements'),
+      under: '/misc',
+      order: 220,
+      load: async () => (await import('./interface-settings-page.tsx')).InterfaceSettingsPage,
+    },
+    {
+      path: '/settings/system',
+      title: text('miscPage.system', 'Système'),
+      icon: IconDevicesPc,
+      group: hubGroups.program,
+      about: text('about.system', 'Connecter les autres postes du cabinet'),
+      under: '/misc',
+      shownTo: ({ isClient }, hasPage) => !isClient || hasPage('/misc/import'),
+      needs: 'settings.access',
+      order: 230,
+      load: async () => (await import('./system-page.tsx')).SystemPage,
+    },
+    {
+      path: '/misc/experimental',
+      title: text('miscPage.experimental', 'À l’essai'),
+      isHub: true,
+      under: '/misc',
+      needs: 'settings.access',
+      order: 240,
+      load: async () => (await import('../shell/hub-page.tsx')).HubPage,
+    },
+  ],
+  refusals,
+});

@@ -1,0 +1,126 @@
+import { Avatar, Button, ColorInput, FileButton, Group, SegmentedControl, Text } from '@mantine/core';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { notifyError } from '../data/notifications.ts';
+import { type AnswerOf, useAction } from '../data/operations.ts';
+import { AutosaveInput } from '../ui/autosave-input.tsx';
+import { FormRow } from '../ui/form-row.tsx';
+import { scaledPhoto } from './scaled-photo.ts';
+
+type Look = AnswerOf<'get-navbar-personalization'>;
+
+/** How the rail looks in this account: its colours, and who stands on it. */
+export function RailSettings({ look }: { look: Look }) {
+  const { t } = useTranslation();
+  const [shown, show] = useState(look);
+  const { mutate, isPending } = useAction('save-navbar-personalization');
+  // All of it is saved at once: what comes back from an earlier change doesn't undo the next one.
+  useEffect(() => {
+    if (!isPending) show(look);
+  }, [look]);
+  const save = (change: Partial<Look>) => {
+    const next = { ...shown, ...change };
+    show(next);
+    mutate({ value: next });
+  };
+  const color = (field: 'navbarBg' | 'navbarIconColor' | 'navbarActiveBg', label: string) => (
+    <KeptColor
+      label={label}
+      disabled={field !== 'navbarBg' && !shown.navbarBg}
+      value={shown[field]}
+      onSave={(value) => save({ [field]: value })}
+    />
+  );
+  return (
+    <>
+      <AutosaveInput
+        label={t('interfacePage.displayName', 'Nom affiché')}
+        maxLength={60}
+        value={look.displayName}
+        onSave={(displayName) => save({ displayName })}
+      />
+      <div>
+        <Text size="sm" fw={500}>
+          {t('interfacePage.photo', 'Photo')}
+        </Text>
+        <Group gap="sm">
+          <Avatar src={shown.avatarPhoto || null} alt="" />
+          <FileButton
+            accept="image/*"
+            onChange={async (file) => {
+              const avatarPhoto = file && (await scaledPhoto(file).catch(notifyError));
+              if (avatarPhoto) save({ avatarPhoto });
+            }}
+          >
+            {(props) => (
+              <Button variant="default" {...props}>
+                {t('interfacePage.choosePhoto', 'Choisir')}
+              </Button>
+            )}
+          </FileButton>
+          {shown.avatarPhoto && (
+            <Button variant="default" onClick={() => save({ avatarPhoto: '' })}>
+              {t('interfacePage.removePhoto', 'Retirer')}
+            </Button>
+          )}
+        </Group>
+      </div>
+      <div>
+        <Text size="sm" fw={500}>
+          {t('interfacePage.avatarPosition', 'Place dans la barre')}
+        </Text>
+        <SegmentedControl
+          aria-label={t('interfacePage.avatarPosition', 'Place dans la barre')}
+          data={[
+            { value: 'top', label: t('interfacePage.top', 'En haut') },
+            { value: 'bottom', label: t('interfacePage.bottom', 'En bas') },
+          ]}
+          value={shown.avatarPosition}
+          onChange={(value) => save({ avatarPosition: value as Look['avatarPosition'] })}
+        />
+      </div>
+      <FormRow>
+        {color('navbarBg', t('interfacePage.navbarBg', 'Barre'))}
+        {color('navbarIconColor', t('interfacePage.navbarIconColor', 'Icônes'))}
+        {color('navbarActiveBg', t('interfacePage.navbarActiveBg', 'Page ouverte'))}
+      </FormRow>
+    </>
+  );
+}
+
+interface ColorProps {
+  label: string;
+  disabled: boolean;
+  value: string;
+  onSave(color: string): void;
+}
+
+/** Kept once it is picked or typed to its end: "#203" is only on its way to "#20304a". */
+function KeptColor({ value, onSave, ...input }: ColorProps) {
+  const { t } = useTranslation();
+  const [typed, setTyped] = useState<string | null>(null);
+  const latest = useRef<string | null>(null);
+  const type = (text: string | null) => {
+    latest.current = text;
+    setTyped(text);
+  };
+  const keep = () => {
+    const color = latest.current;
+    if (color !== null && color !== value && /^(#[\da-f]{6})?$/i.test(color)) onSave(color);
+  };
+  return (
+    <ColorInput
+      {...input}
+      withEyeDropper={false}
+      fixOnBlur={false}
+      placeholder={t('interfacePage.usual', 'Par défaut')}
+      value={typed ?? value}
+      onChange={type}
+      onChangeEnd={keep}
+      onBlur={() => {
+        keep();
+        type(null);
+      }}
+    />
+  );
+}

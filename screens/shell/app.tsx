@@ -1,0 +1,93 @@
+import { use, useEffect, useState } from 'react';
+import { Outlet } from 'react-router';
+import type { Language } from '#shared/languages.ts';
+import { notifyError } from '../data/notifications.ts';
+import { useAnswer, WindowDoctor } from '../data/operations.ts';
+import { setLanguage } from '../data/text.ts';
+import { Failed } from '../ui/states.tsx';
+import { useUnsavedGuard } from '../ui/unsaved.ts';
+import { AppShell } from './app-shell.tsx';
+import { AppShellNavbar } from './app-shell-navbar.tsx';
+import { InstallationContext, usePages } from './context.ts';
+import { accountOverlays, headerItems, startScreen, windowOverlays } from './extension-points.ts';
+import { ExtensionsContext, Slots, slotLoaders } from './extensions.tsx';
+import { type Installation, openDoctorOf } from './page.ts';
+import { StartFrame } from './start-frame.tsx';
+
+/** One window: what is still missing before work can begin, then the pages in their frame. */
+export function App() {
+  const installation = useAnswer('get-installation', {}, { placeholderData: (before) => before });
+  const isLanguageLoaded = useLanguage(installation.data?.lang);
+  useWindowTitle(installation.data);
+  usePreload();
+  useUnsavedGuard();
+
+  if (installation.error && !installation.data) {
+    return (
+      <StartFrame>
+        <Failed error={installation.error} retry={installation.refetch} />
+      </StartFrame>
+    );
+  }
+  if (!installation.data || !isLanguageLoaded) return <div data-startup-loading />;
+  const { doctor } = installation.data;
+  return (
+    <InstallationContext value={installation.data}>
+      <Slots point={windowOverlays} props={{}} />
+      {doctor ? (
+        <WindowDoctor key={doctor} value={doctor}>
+          <AppShell navbar={<AppShellNavbar />} head={<Slots point={headerItems} props={{}} />}>
+            <Outlet />
+          </AppShell>
+          <Slots point={accountOverlays} props={{}} />
+        </WindowDoctor>
+      ) : (
+        <>
+          <Slots point={startScreen} props={{}} />
+          <Slots point={accountOverlays} props={{}} />
+        </>
+      )}
+    </InstallationContext>
+  );
+}
+
+/** Brings the pages into the browser while nobody waits for them, so that each opens at once. */
+function usePreload(): void {
+  const pages = usePages();
+  const extensions = use(ExtensionsContext);
+  useEffect(() => {
+    let isOpen = true;
+    const rest = [...pages.map(({ load }) => load), ...slotLoaders(extensions)].values();
+    const loadNext = () => {
+      const next = isOpen && rest.next();
+      if (next && !next.done) next.value().then(loadWhenIdle, () => {});
+    };
+    const loadWhenIdle = () => requestIdleCallback(loadNext);
+    loadWhenIdle();
+    return () => {
+      isOpen = false;
+    };
+  }, [pages, extensions]);
+}
+
+/** Of several windows, the taskbar tells whose account each has open. */
+function useWindowTitle(installation?: Installation): void {
+  const open = installation && openDoctorOf(installation);
+  const title = open ? `${open.name} · Vuzo` : 'Vuzo';
+  useEffect(() => {
+    document.title = title;
+  }, [title]);
+}
+
+/** False until the texts of the first language are there, so that no page changes its words under the eyes. */
+function useLanguage(lang: Language | null | undefined): boolean {
+  const [isLanguageLoaded, setLanguageLoaded] = useState(false);
+  useEffect(() => {
+    if (!lang) return;
+    // Words that didn't arrive stay French.
+    void setLanguage(lang)
+      .catch(notifyError)
+      .then(() => setLanguageLoaded(true));
+  }, [lang]);
+  return isLanguageLoaded || lang === null;
+}

@@ -1,0 +1,20 @@
+import { createContext, useContext } from 'react';
+import { decidePermission, type Permission } from '#shared/permissions.ts';
+import type { Installation, Page } from './page.ts';
+
+export const PagesContext = createContext<readonly Page[]>([]);
+export const usePages = (): readonly Page[] => useContext(PagesContext);
+
+/** What only serves another feature is offered once that has its page. */
+export const useHasPage = (path: string): boolean => usePages().some((page) => page.path === path);
+
+export const InstallationContext = createContext<Installation | null>(null);
+/** What this installation is, whose account the window has open, and who signed in. */
+export function useInstallation(): Installation {
+  const installation = useContext(InstallationContext);
+  if (!installation) throw new Error('useInstallation must be used within the application frame');
+  return installation;
+}
+
+/** Whether the person at this window holds a right. What he may not do isn't offered to him. */
+export const usePermission = (right: Permission): boolean => decidePermission(right, useInstallation().user);

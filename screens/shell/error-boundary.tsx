@@ -1,0 +1,46 @@
+import { Button, Stack, Text, Title } from '@mantine/core';
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { makeRequest } from '../data/operations.ts';
+import { StartFrame } from './start-frame.tsx';
+
+/** A fault in a page stops the whole window rather than leaving half of it at work. */
+export class ErrorBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
+  override state = { failed: false };
+
+  static getDerivedStateFromError() {
+    return { failed: true };
+  }
+
+  override componentDidCatch(error: Error, { componentStack }: ErrorInfo) {
+    const stack = `${error.stack}\n${componentStack}`;
+    void makeRequest('report-error', { type: 'ErrorBoundary', message: error.message, stack }).catch(
+      () => {},
+    );
+  }
+
+  override render() {
+    return this.state.failed ? <FatalErrorScreen /> : this.props.children;
+  }
+}
+
+/** In a browser that isn't ours there is nothing to quit: its page starts afresh. */
+const quit = () => makeRequest('quit-application', {}).catch(() => location.reload());
+
+function FatalErrorScreen() {
+  const { t } = useTranslation();
+  return (
+    <StartFrame>
+      <Stack align="start">
+        <Title order={1}>{t('fatalError.heading', 'Cette fenêtre s’est arrêtée')}</Title>
+        <Text>
+          {t(
+            'fatalError.reopen',
+            'Une erreur inattendue est survenue. Ce qui était enregistré est en sécurité ; fermez Vuzo et ouvrez-le à nouveau.',
+          )}
+        </Text>
+        <Button onClick={quit}>{t('fatalError.close', 'Fermer {{product}}', { product: 'Vuzo' })}</Button>
+      </Stack>
+    </StartFrame>
+  );
+}

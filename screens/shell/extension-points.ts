@@ -1,0 +1,16 @@
+import { extensionPoint, type Slot } from './extensions.tsx';
+
+/** The left of the header, while a doctor's account is open. */
+export const headerItems = extensionPoint<Slot>();
+
+/** The right of the header, before the language menu. */
+export const headerMenus = extensionPoint<Slot>();
+
+/** Fills the window while no doctor's account is open. */
+export const startScreen = extensionPoint<Slot>();
+
+/** Dialogs and notices that stay mounted as long as the window. */
+export const windowOverlays = extensionPoint<Slot>();
+
+/** Dialogs and notices that are mounted afresh whenever an account is opened or closed. */
+export const accountOverlays = extensionPoint<Slot>();

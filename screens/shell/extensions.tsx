@@ -1,0 +1,73 @@
+import { type ComponentType, createContext, use, useEffect, useMemo, useState } from 'react';
+import { Failed } from '../ui/states.tsx';
+
+/** A place where later features add something to a host, without the host importing them. */
+export interface ExtensionPoint<Value> {
+  /** Returns an entry for the `extensions` of a manifest. */
+  add(value: Value): Extension;
+}
+
+export interface Extension {
+  point: object;
+  value: unknown;
+}
+
+export function extensionPoint<Value>(): ExtensionPoint<Value> {
+  const point: ExtensionPoint<Value> = { add: (value) => ({ point, value }) };
+  return point;
+}
+
+export const ExtensionsContext = createContext<readonly Extension[]>([]);
+
+/** Returns what the features added to a point, in the order of the feature list. */
+export function useExtensions<Value>(point: ExtensionPoint<Value>): readonly Value[] {
+  const all = use(ExtensionsContext);
+  return useMemo(
+    () => all.filter((extension) => extension.point === point).map(({ value }) => value as Value),
+    [all, point],
+  );
+}
+
+/** A component that a feature contributes. Use `load` unless the first paint needs it. */
+export type Slot<Props = object> = LazySlot<Props> | { Component: ComponentType<Props> };
+type LazySlot<Props> = { load: () => Promise<ComponentType<Props>> };
+
+/** Renders every component that was added to a point. */
+export function Slots<Props extends object>({
+  point,
+  props,
+}: {
+  point: ExtensionPoint<Slot<Props>>;
+  props: Props;
+}) {
+  return useExtensions(point).map((slot, index) => <SlotContent key={index} slot={slot} props={props} />);
+}
+
+const loadedComponents = new WeakMap<object, unknown>();
+
+/** Renders one slot. It avoids Suspense, which would hold back even a preloaded component. */
+export function SlotContent<Props extends object>({ slot, props }: { slot: Slot<Props>; props: Props }) {
+  const [outcome, setOutcome] = useState<{ error?: Error }>({});
+  const Component =
+    'Component' in slot ? slot.Component : (loadedComponents.get(slot) as ComponentType<Props> | undefined);
+  useEffect(() => {
+    if (Component || !('load' in slot)) return;
+    loadSlot(slot).then(
+      () => setOutcome({}),
+      (error) => setOutcome({ error }),
+    );
+  }, [slot, Component]);
+  if (Component) return <Component {...props} />;
+  return outcome.error ? <Failed error={outcome.error} retry={() => location.reload()} /> : null;
+}
+
+async function loadSlot<Props>(slot: LazySlot<Props>): Promise<void> {
+  loadedComponents.set(slot, await slot.load());
+}
+
+/** Returns a function for each lazy slot that loads it ahead of its first use. */
+export const slotLoaders = (extensions: readonly Extension[]): (() => Promise<void>)[] =>
+  extensions.flatMap(({ value }) => (isLazySlot(value) ? () => loadSlot(value) : []));
+
+const isLazySlot = (value: unknown): value is LazySlot<never> =>
+  typeof value === 'object' && value !== null && 'load' in value && typeof value.load === 'function';

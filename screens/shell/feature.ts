@@ -1,0 +1,38 @@
+import type { Text } from '../data/text.ts';
+import type { Extension } from './extensions.tsx';
+import type { Installation, Page } from './page.ts';
+
+/** A feature's manifest. It is loaded at start-up, so it imports its components lazily. */
+export interface Feature {
+  pages?: readonly PageDefinition[];
+  /** The text for each refusal code. */
+  refusals?: Record<string, Text>;
+  /** What the feature adds to the extension points of the shell and of earlier features. */
+  extensions?: readonly Extension[];
+}
+
+interface PageDefinition extends Omit<Page, 'shownTo'> {
+  /** Who gets a link to the page; everybody by default. `hasPage` tells whether another page exists. */
+  shownTo?: (installation: Installation, hasPage: (path: string) => boolean) => boolean;
+  /** The position on the rail and on hubs, lowest first. Pages without one come last, in list order. */
+  order?: number;
+}
+
+export const defineFeature = (feature: Feature): Feature => feature;
+
+const LAST = Number.MAX_SAFE_INTEGER;
+
+/** The pages of all features, in the order of the rail and the hubs. */
+export function pagesOf(features: readonly Feature[]): Page[] {
+  const definitions = features.flatMap(({ pages = [] }) => pages);
+  const hasPage = (path: string) => definitions.some((page) => page.path === path);
+  return definitions
+    .sort((a, b) => (a.order ?? LAST) - (b.order ?? LAST))
+    .map(({ shownTo, ...page }) => ({
+      ...page,
+      shownTo: (installation) => shownTo?.(installation, hasPage) ?? true,
+    }));
+}
+
+export const refusalsOf = (features: readonly Feature[]): Record<string, Text> =>
+  Object.assign({}, ...features.map(({ refusals }) => refusals));

@@ -1,0 +1,10 @@
+import { text } from '../data/text.ts';
+
+/** The headings of the settings. */
+export const hubGroups = {
+  patients: text('pages.patientSearch', 'Patients'),
+  billing: text('hub.billing', 'Facturation'),
+  practice: text('pages.practice', 'Cabinet'),
+  program: text('hub.program', 'Vuzo'),
+  trial: text('miscPage.experimental', 'À l’essai'),
+};

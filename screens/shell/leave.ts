@@ -1,0 +1,20 @@
+import { redirect } from 'react-router';
+import { notifyError } from '../data/notifications.ts';
+import { makeRequest, queryClient } from '../data/operations.ts';
+
+/**
+ * "/leave" closes the doctor's account and leads to the choice of another. Being an address, it can be held back
+ * by unsaved work like any other. "?doctor=CODE" opens that account at once, "?to=/practice/mail" a page of the
+ * whole practice.
+ */
+export async function leaveDoctor({ request }: { request: Request }): Promise<Response> {
+  const { searchParams } = new URL(request.url);
+  await makeRequest('leave-doctor', {}).catch(notifyError);
+  await queryClient.invalidateQueries({ queryKey: ['get-installation'] });
+  // The next person at this window may see less.
+  queryClient.removeQueries({ predicate: ({ queryKey }) => queryKey[2] !== null });
+  const doctor = searchParams.get('doctor');
+  const to = searchParams.get('to');
+  if (doctor) return redirect(`/?doctor=${encodeURIComponent(doctor)}`);
+  return redirect(to?.startsWith('/') && !to.startsWith('//') ? to : '/');
+}

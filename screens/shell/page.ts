@@ -1,0 +1,74 @@
+import type { Icon } from '@tabler/icons-react';
+import type { ComponentType, PropsWithChildren } from 'react';
+import { decidePermission, type Permission } from '#shared/permissions.ts';
+import type { AnswerOf } from '../data/operations.ts';
+import type { Text } from '../data/text.ts';
+
+export type Installation = AnswerOf<'get-installation'>;
+
+/**
+ * A page of a feature's manifest. Router, rail, hubs and breadcrumbs are drawn from it, so a
+ * page that no manifest lists has no link anywhere.
+ */
+export interface Page {
+  path: string;
+  title: Text;
+  /** `async () => (await import('./patients/search.tsx')).PatientSearchPage`: loaded when first opened. */
+  load: () => Promise<ComponentType>;
+  icon?: Icon;
+  /** On a hub: the heading above its entry, and what one finds there. */
+  group?: Text;
+  about?: Text;
+  /** A place on the rail. */
+  rail?: RailEntry;
+  /** The path of the page above: the way back leads there, and a hub shows an entry for each page under it. */
+  under?: string;
+  /** Only leads to the pages under it, so the hub above shows these themselves. */
+  isHub?: true;
+  /** Without this right the page only says that it isn't open to this person. */
+  needs?: Permission;
+  /** For whom the page has a link; for everybody when not said. */
+  shownTo?: (installation: Installation) => boolean;
+  /** What stands around the page and may hold it back, such as agreements to be signed first. */
+  gate?: () => Promise<ComponentType<PropsWithChildren>>;
+  /** Opens before a doctor is chosen. With a sentence, the choice of a doctor leads to it by that. */
+  atStart?: {
+    offer?: Text;
+    onlyWithoutDoctor?: boolean;
+    /** Stands where the first questions do, with no rail that leads away from it. */
+    isAlone?: true;
+  };
+}
+
+export interface RailEntry {
+  /** The word under the icon, when not the title. */
+  label?: Text;
+  end?: 'bottom';
+  /** The key that leads here: "F2". A button of the open page takes it over by its `aria-keyshortcuts`. */
+  hotkey?: string;
+  /** For a page of the whole practice, which opens while no doctor's account is. */
+  onlyAtStart?: true;
+  /** A hook: the number of the red badge. */
+  useCount?: () => number;
+  /** A hook: where the entry leads, when not always to its page. */
+  useTarget?: () => string;
+}
+
+/** The doctor whose account the window has open. */
+export const openDoctorOf = ({ doctor, doctors }: Installation) =>
+  doctors.find(({ codePrestataire }) => codePrestataire === doctor);
+
+export function isOffered(page: Page, installation: Installation): boolean {
+  return page.shownTo?.(installation) ?? true;
+}
+
+/** A practice that keeps one database doesn't guard its settings. */
+export function canAccess(page: Pick<Page, 'needs'>, { isMulti, user }: Installation): boolean {
+  return (page.needs === 'settings.access' && !isMulti) || decidePermission(page.needs, user);
+}
+
+/** The pages above a page, then itself. */
+export function breadcrumbsOf(page: Page, pages: readonly Page[]): Page[] {
+  const above = pages.find(({ path }) => path === page.under);
+  return above ? [...breadcrumbsOf(above, pages), page] : [page];
+}

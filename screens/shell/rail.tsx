@@ -1,0 +1,70 @@
+import { Indicator } from '@mantine/core';
+import { useHotkeys } from '@mantine/hooks';
+import type { CSSProperties, ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Link, useLocation, useNavigate } from 'react-router';
+import { useBreadcrumbs } from '../ui/breadcrumbs.ts';
+import type { Page } from './page.ts';
+import classes from './rail.module.css';
+
+type RailPage = Pick<Page, 'path' | 'title' | 'icon' | 'rail'>;
+
+interface Props {
+  pages: readonly RailPage[];
+  /** What stands before the entries of each end. */
+  top?: ReactNode;
+  bottom?: ReactNode;
+  style?: CSSProperties;
+}
+
+/** The band at the left edge: one entry for each main area. */
+export function Rail({ pages, top, bottom, style }: Props) {
+  const { t } = useTranslation();
+  const entries = (end: 'bottom' | undefined) =>
+    pages.filter(({ rail }) => rail?.end === end).map((page) => <Entry key={page.path} page={page} />);
+  return (
+    <nav className={classes.rail} style={style} aria-label={t('rail.label', 'Navigation')}>
+      <div>
+        {top}
+        {entries(undefined)}
+      </div>
+      <div>
+        {bottom}
+        {entries('bottom')}
+      </div>
+    </nav>
+  );
+}
+
+const noCount = () => 0;
+
+function Entry({ page }: { page: RailPage }) {
+  const { t } = useTranslation();
+  const { useCount = noCount, useTarget = () => page.path, label = page.title, hotkey } = page.rail ?? {};
+  const count = useCount();
+  const isHere = [useLocation().pathname, ...useBreadcrumbs().map(({ path }) => path)].includes(page.path);
+  const target = useTarget();
+  const navigate = useNavigate();
+  const go = () => {
+    // The page under a dialog stays until that is closed.
+    if (document.querySelector('[aria-modal=true]')) return;
+    const ofPage = document.querySelector<HTMLElement>(`main [aria-keyshortcuts=${hotkey}]`);
+    if (ofPage) ofPage.click();
+    else void navigate(target);
+  };
+  useHotkeys(hotkey ? [[hotkey, go]] : [], []);
+  return (
+    <Link
+      to={target}
+      title={hotkey}
+      aria-keyshortcuts={hotkey}
+      className={classes.entry}
+      aria-current={isHere ? 'page' : undefined}
+    >
+      <Indicator label={count} disabled={count === 0} color="red" size={16} offset={2}>
+        {page.icon && <page.icon size={22} stroke={1.6} />}
+      </Indicator>
+      <span>{t(label.key, label.french)}</span>
+    </Link>
+  );
+}

@@ -1,0 +1,95 @@
+import { ModalsProvider } from '@mantine/modals';
+import type { ComponentType, PropsWithChildren } from 'react';
+import { useTranslation } from 'react-i18next';
+import { createBrowserRouter, type RouteObject, useRouteError } from 'react-router';
+import { PageFrame } from '../ui/page-frame.tsx';
+import { Empty, Failed } from '../ui/states.tsx';
+import { App } from './app.tsx';
+import { PagesContext, useInstallation } from './context.ts';
+import { ExtensionsContext } from './extensions.tsx';
+import { type Feature, pagesOf } from './feature.ts';
+import { leaveDoctor } from './leave.ts';
+import { MainPage } from './main-page.tsx';
+import { MissingPage } from './missing-page.tsx';
+import { breadcrumbsOf, canAccess, type Page } from './page.ts';
+
+/** The list of pages as routes inside the application's frame. */
+export function createRouter(features: readonly Feature[]) {
+  const pages = pagesOf(features);
+  const extensions = features.flatMap((feature) => feature.extensions ?? []);
+  return createBrowserRouter([
+    {
+      element: (
+        <PagesContext value={pages}>
+          <ExtensionsContext value={extensions}>
+            <ModalsProvider>
+              <App />
+            </ModalsProvider>
+          </ExtensionsContext>
+        </PagesContext>
+      ),
+      HydrateFallback: () => <div data-startup-loading />,
+      ErrorBoundary: Fault,
+      children: [
+        { path: '/', Component: MainPage },
+        { path: '/leave', loader: leaveDoctor },
+        ...pages.map((page) => ({ ...routeOf(page), handle: breadcrumbsOf(page, pages) })),
+        { path: '*', Component: MissingPage },
+      ],
+    },
+  ]);
+}
+
+function routeOf(page: Page): RouteObject {
+  return {
+    path: page.path,
+    ErrorBoundary: Fault,
+    lazy: async () => {
+      const [Content, Gate] = await Promise.all([load(page.load), page.gate ? load(page.gate) : Open]);
+      const Framed = () => (
+        <Guarded page={page}>
+          <Gate>
+            <Content />
+          </Gate>
+        </Guarded>
+      );
+      return { Component: Framed };
+    },
+  };
+}
+
+function Guarded({ page, children }: PropsWithChildren<{ page: Page }>) {
+  const { t } = useTranslation();
+  if (canAccess(page, useInstallation())) return children;
+  return (
+    <PageFrame>
+      <Empty>
+        {t(
+          'frame.accessDenied',
+          'Vous n’avez pas le droit d’ouvrir cette page. Un administrateur du cabinet peut vous le donner.',
+        )}
+      </Empty>
+    </PageFrame>
+  );
+}
+
+const Open = ({ children }: PropsWithChildren) => children;
+
+class PageNotLoadedError extends Error {}
+
+function load<Props>(get: () => Promise<ComponentType<Props>>): Promise<ComponentType<Props>> {
+  return get().catch((cause) => {
+    throw new PageNotLoadedError('the page could not be loaded', { cause });
+  });
+}
+
+/** A page whose program didn't arrive can be asked for again; a fault in one goes up to the whole window. */
+function Fault() {
+  const error = useRouteError();
+  if (!(error instanceof PageNotLoadedError)) throw error;
+  return (
+    <PageFrame>
+      <Failed error={error} retry={() => location.reload()} />
+    </PageFrame>
+  );
+}

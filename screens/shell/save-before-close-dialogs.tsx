@@ -1,0 +1,73 @@
+import { Alert, Button, Group, Loader, Text } from '@mantine/core';
+import { IconAlertTriangle } from '@tabler/icons-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { makeRequest } from '../data/operations.ts';
+import { useDelayElapsed } from '../ui/delay-elapsed.ts';
+import { Dialog } from '../ui/dialog.tsx';
+import { closeWindow, saveAndClose, stayOpen, useClosingState } from '../ui/save-before-close.ts';
+
+/** What a closing window shows while it saves, and when it can't. */
+export function SaveBeforeCloseDialogs() {
+  const state = useClosingState();
+  const [retrying, setRetrying] = useState(false);
+  if (state === 'open') return null;
+  if (state === 'saving' && !retrying) return <SaveWaitDialog />;
+  const retry = () => {
+    setRetrying(true);
+    void saveAndClose().finally(() => setRetrying(false));
+  };
+  return <SaveBeforeCloseErrorDialog retrying={retrying} onRetry={retry} />;
+}
+
+/** Only a save that can be felt shows itself. */
+function SaveWaitDialog() {
+  const { t } = useTranslation();
+  const hasElapsed = useDelayElapsed(500);
+  useEffect(() => {
+    if (hasElapsed) void makeRequest('show-window', {}).catch(() => {});
+  }, [hasElapsed]);
+  return (
+    <Dialog
+      id="save-before-close-wait-dialog"
+      opened={hasElapsed}
+      title={t('saveWait.title', 'Enregistrement avant la fermeture')}
+    >
+      <Group>
+        <Loader size="sm" />
+        <Text>{t('saveWait.message', 'La fenêtre se ferme dès que tout est enregistré.')}</Text>
+      </Group>
+    </Dialog>
+  );
+}
+
+function SaveBeforeCloseErrorDialog({ retrying, onRetry }: { retrying: boolean; onRetry(): void }) {
+  const { t } = useTranslation();
+  return (
+    <Dialog
+      id="save-before-close-dialog"
+      onClose={() => !retrying && stayOpen()}
+      title={t('saveBeforeCloseError.title', 'Données non enregistrées')}
+    >
+      <Alert id="save-before-close-error" color="red" icon={<IconAlertTriangle />}>
+        {t(
+          'saveBeforeCloseError.message',
+          'Les données n’ont pas pu être enregistrées avant la fermeture. Vérifiez la connexion au serveur et réessayez.',
+        )}
+      </Alert>
+      <Group justify="end" mt="lg">
+        <Button
+          id="save-before-close-discard-btn"
+          variant="default"
+          disabled={retrying}
+          onClick={closeWindow}
+        >
+          {t('saveBeforeCloseError.closeWithoutSaving', 'Fermer sans enregistrer')}
+        </Button>
+        <Button id="save-before-close-retry-btn" color="red" loading={retrying} onClick={onRetry}>
+          {t('unsavedConsultationGuard.retry', 'Réessayer')}
+        </Button>
+      </Group>
+    </Dialog>
+  );
+}

@@ -1,0 +1,162 @@
+import { Anchor, Stack, Title } from '@mantine/core';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useNavigate, useSearchParams } from 'react-router';
+import { Refusal } from '../data/bridge.ts';
+import { notifyError } from '../data/notifications.ts';
+import { useAction } from '../data/operations.ts';
+import { useInstallation, usePages } from '../shell/context.ts';
+import { isOffered } from '../shell/page.ts';
+import { confirm } from '../ui/confirm.tsx';
+import { Dialog } from '../ui/dialog.tsx';
+import { Loading } from '../ui/states.tsx';
+import { PasswordPrompt } from '../users/password-prompt.tsx';
+import { ChoiceCard, ChoiceCards } from './choice-card.tsx';
+import { ClientDoctors } from './client-doctors.tsx';
+import { DoctorCard } from './doctor-card.tsx';
+import { OtherWorkstations } from './other-workstations.tsx';
+import { ServerPasswordPrompt } from './server-password-prompt.tsx';
+import { ServerStatus } from './server-status.tsx';
+
+/** Whose account this window shall open. */
+export function DoctorSelectionPage() {
+  const { t } = useTranslation();
+  const installation = useInstallation();
+  const { doctors, isClient, isMulti } = installation;
+  const navigate = useNavigate();
+  const [isConnecting, connectOthers] = useState(false);
+  const active = doctors.filter((doctor) => !doctor.archived);
+  const archived = doctors.filter((doctor) => doctor.archived);
+  const [withArchived, showArchived] = useState(active.length === 0);
+  /** The doctor for whom something is still to be typed. */
+  const [asked, ask] = useState<{ doctor: string; for: 'person' | 'server' } | null>(null);
+  const chosen = useRef('');
+  const open = useAction('open-doctor', {
+    onMutate: ({ doctor }) => {
+      chosen.current = doctor;
+    },
+    onError: (error, { doctor }) => {
+      if (doctor !== chosen.current) return;
+      const code = error instanceof Refusal ? error.code : '';
+      if (code === 'missing_user_password') ask({ doctor, for: 'person' });
+      else if (['missing_token', 'invalid_token'].includes(code)) ask({ doctor, for: 'server' });
+      else notifyError(error);
+    },
+  });
+  const chooseRole = useAction('choose-role');
+  const openDoctor = (doctor: string) => {
+    ask(null);
+    open.mutate({ doctor });
+  };
+
+  const forget = useAction('forget-doctor');
+  const forgetDoctor = async ({ codePrestataire, name }: { codePrestataire: string; name: string }) => {
+    const question = {
+      title: t('multiDb.forget', 'Retirer {{name}} de ce poste', { name }),
+      message: t('multiDb.forgetMessage', 'Ses données restent sur le serveur du cabinet.'),
+      yes: t('userManagement.remove', 'Retirer'),
+    };
+    if (await confirm(question)) forget.mutate({ codePrestataire });
+  };
+
+  const [search, setSearch] = useSearchParams();
+  const wanted = search.get('doctor');
+  // An installation for one doctor has nothing to choose from.
+  const only = isMulti || isClient ? undefined : doctors[0]?.codePrestataire;
+  useEffect(() => {
+    if (wanted) setSearch({}, { replace: true });
+    const doctor = wanted ?? only;
+    if (doctor) open.mutate({ doctor });
+  }, [wanted, only, setSearch, open.mutate]);
+
+  const offers = usePages().filter(
+    (page) =>
+      page.atStart?.offer &&
+      isOffered(page, installation) &&
+      !(page.atStart.onlyWithoutDoctor && doctors.length),
+  );
+  if (only && !open.error) return <Loading />;
+  const askedDoctor = doctors.find(({ codePrestataire }) => codePrestataire === asked?.doctor);
+  return (
+    <Stack gap="lg">
+      <Title order={1}>
+        {doctors.length
+          ? t('multiDb.title', 'Quel compte ouvrir ?')
+          : t('multiDb.none', 'Pour quel médecin travaillez-vous ?')}
+      </Title>
+      {doctors.length > 0 && (
+        <ChoiceCards>
+          {[...active, ...(withArchived ? archived : [])].map((doctor, index) => (
+            <DoctorCard
+              key={doctor.codePrestataire}
+              doctor={doctor}
+              hint={doctor.archived ? t('multiDb.archived', 'Archivé') : undefined}
+              status={isClient && <ServerStatus doctor={doctor.codePrestataire} />}
+              autoFocus={index === 0}
+              busy={open.isPending && open.variables.doctor === doctor.codePrestataire}
+              onClick={() => openDoctor(doctor.codePrestataire)}
+              onForget={isClient ? () => forgetDoctor(doctor) : undefined}
+            />
+          ))}
+        </ChoiceCards>
+      )}
+      {archived.length > 0 && !withArchived && (
+        <Anchor component="button" type="button" ta="start" onClick={() => showArchived(true)}>
+          {t('multiDb.archivedDoctors', 'Médecins archivés ({{count}})', { count: archived.length })}
+        </Anchor>
+      )}
+      {isClient && <ClientDoctors onConnected={openDoctor} />}
+      {offers.length > 0 && (
+        <ChoiceCards>
+          {offers.map(({ path, title, atStart }, index) => {
+            const offer = atStart!.offer!;
+            return (
+              <ChoiceCard
+                key={path}
+                title={t(title.key, title.french)}
+                hint={t(offer.key, offer.french)}
+                autoFocus={doctors.length + index === 0}
+                onClick={() => navigate(path)}
+              />
+            );
+          })}
+        </ChoiceCards>
+      )}
+      {doctors.length === 0 && (
+        <Anchor
+          component="button"
+          type="button"
+          ta="start"
+          onClick={() => chooseRole.mutate({ isClient: !isClient })}
+        >
+          {isClient
+            ? t('multiDb.dataHere', 'Garder les données sur cet ordinateur')
+            : t('multiDb.dataElsewhere', 'Les données sont sur un autre ordinateur du cabinet')}
+        </Anchor>
+      )}
+      {isClient === false && doctors.length > 0 && (
+        <Anchor component="button" type="button" ta="start" onClick={() => connectOthers(true)}>
+          {t('otherWorkstations.title', 'Connecter un autre poste')}
+        </Anchor>
+      )}
+      <Dialog
+        opened={isConnecting}
+        onClose={() => connectOthers(false)}
+        closeOnClickOutside
+        title={t('otherWorkstations.title', 'Connecter un autre poste')}
+      >
+        <OtherWorkstations />
+      </Dialog>
+      {askedDoctor && asked?.for === 'person' && (
+        <PasswordPrompt doctor={askedDoctor} onClose={() => ask(null)} />
+      )}
+      {askedDoctor && asked?.for === 'server' && (
+        <ServerPasswordPrompt
+          doctor={askedDoctor}
+          onClose={() => ask(null)}
+          onConnected={() => openDoctor(askedDoctor.codePrestataire)}
+        />
+      )}
+    </Stack>
+  );
+}

@@ -1,0 +1,27 @@
+import { Outlet, useLocation } from 'react-router';
+import { AppShell } from '../shell/app-shell.tsx';
+import { useInstallation, usePages } from '../shell/context.ts';
+import { StartFrame } from '../shell/start-frame.tsx';
+import { DoctorSelectionPage } from './doctor-selection-page.tsx';
+import { IsClientPage } from './is-client-page.tsx';
+import { LanguageStartPage } from './language-start-page.tsx';
+import { NavbarInit } from './navbar-init.tsx';
+import { startState } from './start-state.ts';
+
+const steps = { language: LanguageStartPage, role: IsClientPage, doctor: DoctorSelectionPage, page: Outlet };
+
+/** One question at a time; beside the choice of a doctor stand the pages of the whole practice. */
+export function FirstSteps() {
+  const { shows, hasRail } = startState(useInstallation(), usePages(), useLocation().pathname);
+  const Step = steps[shows];
+  const framed = (
+    <StartFrame inShell={hasRail}>
+      <Step />
+    </StartFrame>
+  );
+  return hasRail ? (
+    <AppShell navbar={<NavbarInit />}>{shows === 'page' ? <Step /> : framed}</AppShell>
+  ) : (
+    framed
+  );
+}

@@ -1,0 +1,74 @@
+import { NumberInput, PasswordInput, TextInput } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAction } from '../data/operations.ts';
+import { errorText } from '../data/refusals.ts';
+import { Dialog } from '../ui/dialog.tsx';
+import { Form } from '../ui/form.tsx';
+import { FormRow } from '../ui/form-row.tsx';
+
+/** A doctor whose practice server no search finds, such as one in another network. */
+export function ManualDoctorModal({
+  onClose,
+  onSuccess,
+}: {
+  onClose(): void;
+  onSuccess(doctor: string): void;
+}) {
+  const { t } = useTranslation();
+  const [host, setHost] = useState('');
+  const [port, setPort] = useState<string | number>(54382);
+  const [password, setPassword] = useState('');
+  const add = useAction('add-manual-doctor', {
+    onError: () => {},
+    onSuccess: ({ codePrestataire }) => {
+      onClose();
+      onSuccess(codePrestataire);
+    },
+  });
+  const complete = host.trim() !== '' && password.trim() !== '' && Number(port) > 0;
+  const submit = () => {
+    add.mutate({ host, port: Number(port), password });
+  };
+  const close = () => !add.isPending && onClose();
+  return (
+    <Dialog onClose={close} title={t('manualDoctorModal.title', 'Médecin à une autre adresse')}>
+      <Form
+        submit={t('serverPassword.connect', 'Connecter')}
+        onSubmit={submit}
+        isComplete={complete}
+        isBusy={add.isPending}
+        onCancel={onClose}
+      >
+        <FormRow columns="1fr 7rem">
+          <TextInput
+            data-autofocus
+            label={t('manualDoctorModal.fields.host', 'Adresse du serveur')}
+            placeholder="192.168.1.20"
+            value={host}
+            readOnly={add.isPending}
+            onChange={(event) => setHost(event.currentTarget.value)}
+          />
+          <NumberInput
+            label={t('manualDoctorModal.fields.port', 'Port')}
+            min={1}
+            max={65535}
+            allowDecimal={false}
+            hideControls
+            value={port}
+            readOnly={add.isPending}
+            onChange={setPort}
+          />
+        </FormRow>
+        <PasswordInput
+          label={t('serverPassword.label', 'Mot de passe du serveur')}
+          autoComplete="off"
+          value={password}
+          readOnly={add.isPending}
+          onChange={(event) => setPassword(event.currentTarget.value)}
+          error={add.error && errorText(add.error)}
+        />
+      </Form>
+    </Dialog>
+  );
+}

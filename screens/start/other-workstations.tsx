@@ -1,0 +1,97 @@
+import { ActionIcon, Button, Code, CopyButton, Group, Stack, Switch, Text } from '@mantine/core';
+import { IconCheck, IconCopy, IconEye, IconEyeOff } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { buildServerDoctorLines } from '#shared/doctor-lines.ts';
+import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
+import { Failed } from '../ui/states.tsx';
+
+/** On the computer that keeps the data: what the practice's other workstations need to reach them. */
+export function OtherWorkstations() {
+  const { t } = useTranslation();
+  const { doctors, isServer, isDemo } = useInstallation();
+  const ports = useAnswer('get-multi-ports', {});
+  const addresses = useAnswer('get-lan-addresses', {});
+  const setIsServer = useAction('set-is-server');
+  const lines = buildServerDoctorLines(doctors, ports.data ?? [], addresses.data ?? []);
+  const own = addresses.data?.filter(({ junk }) => !junk).map(({ ip }) => ip);
+  return (
+    <Stack>
+      <Switch
+        label={t('otherWorkstations.allow', 'Les autres postes du cabinet peuvent se connecter ici')}
+        checked={isServer}
+        disabled={setIsServer.isPending}
+        onChange={(event) => setIsServer.mutate({ value: event.currentTarget.checked })}
+      />
+      {isDemo && ports.data?.length === 0 && (
+        <Text c="dimmed">{t('demo.staysHere', 'La démonstration ne s’ouvre que sur cet ordinateur.')}</Text>
+      )}
+      {ports.error && <Failed error={ports.error} retry={ports.refetch} />}
+      {lines && own && (
+        <Text>
+          {own.length
+            ? t('otherWorkstations.address', 'Adresse du serveur : {{addresses}}', {
+                addresses: own.join(', '),
+              })
+            : t('otherWorkstations.noNetwork', 'Cet ordinateur n’est relié à aucun réseau local.')}
+        </Text>
+      )}
+      {isServer &&
+        ports.data?.map((served) => (
+          <div key={served.codePrestataire}>
+            <Text fw={500}>
+              {doctors.find(({ codePrestataire }) => codePrestataire === served.codePrestataire)?.name}
+            </Text>
+            <ServerTokenRow served={served} />
+          </div>
+        ))}
+      {lines && (
+        <Group>
+          <CopyButton value={lines} timeout={1500}>
+            {({ copied, copy }) => (
+              <Button
+                variant="default"
+                leftSection={copied ? <IconCheck size={16} /> : <IconCopy size={16} />}
+                onClick={copy}
+              >
+                {copied
+                  ? t('patientCopy.copied', 'Copié')
+                  : t('otherWorkstations.copyAll', 'Copier pour un autre poste')}
+              </Button>
+            )}
+          </CopyButton>
+        </Group>
+      )}
+    </Stack>
+  );
+}
+
+const HIDDEN = '*'.repeat(16);
+
+function ServerTokenRow({ served }: { served: AnswerOf<'get-multi-ports'>[0] }) {
+  const { t } = useTranslation();
+  const [isShown, show] = useState(false);
+  const label = isShown ? t('common.hide', 'Masquer') : t('common.show', 'Afficher');
+  return (
+    <Group gap="xs">
+      <Text c="dimmed">
+        {t('otherWorkstations.port', 'Port {{port}} · Mot de passe', { port: served.port })}
+      </Text>
+      <Code>{isShown ? served.serverToken : HIDDEN}</Code>
+      <ActionIcon size="sm" aria-label={label} title={label} onClick={() => show(!isShown)}>
+        {isShown ? <IconEyeOff size={16} /> : <IconEye size={16} />}
+      </ActionIcon>
+      <CopyButton value={served.serverToken} timeout={1500}>
+        {({ copied, copy }) => {
+          const title = copied ? t('patientCopy.copied', 'Copié') : t('commonButtons.copy', 'Copier');
+          return (
+            <ActionIcon size="sm" aria-label={title} title={title} onClick={copy}>
+              {copied ? <IconCheck size={16} /> : <IconCopy size={16} />}
+            </ActionIcon>
+          );
+        }}
+      </CopyButton>
+    </Group>
+  );
+}

@@ -1,0 +1,6 @@
+import { text } from '../data/text.ts';
+
+export const refusals = {
+  invalid_token: text('serverPassword.refused', 'Le serveur n’accepte pas ce mot de passe.'),
+  server_not_found: text('serverPassword.notFound', 'Aucun serveur ne répond pour ce médecin.'),
+};

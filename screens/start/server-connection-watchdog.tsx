@@ -1,0 +1,106 @@
+import { Button, Group, Loader, Text } from '@mantine/core';
+import { type ReactNode, use, useCallback, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { onBackEndEvent } from '../data/bridge.ts';
+import { setConnectionProblem, useConnectionProblem } from '../data/connection-problem.ts';
+import { makeRequest, queryClient, WindowDoctor } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
+import { LeaveButton } from '../shell/leave-button.tsx';
+import { openDoctorOf } from '../shell/page.ts';
+import { useDelayElapsed } from '../ui/delay-elapsed.ts';
+import { Dialog } from '../ui/dialog.tsx';
+import { PasswordPrompt } from '../users/password-prompt.tsx';
+import { ServerPasswordPrompt } from './server-password-prompt.tsx';
+
+/** Stands over the page while its data can't be reached. The page stays as it is, with all that was typed. */
+export function ServerConnectionWatchdog() {
+  const { t } = useTranslation();
+  const problem = useConnectionProblem();
+  const doctor = openDoctorOf(useInstallation());
+  const goOn = useCallback(() => {
+    setConnectionProblem(null);
+    void queryClient.invalidateQueries();
+  }, []);
+
+  if (problem === 'server' && doctor) return <LostServer onFound={goOn} />;
+  if (problem === 'backEnd')
+    return (
+      <Waiting>
+        {t('connection.backEnd', 'Vuzo ne répond pas. Si cela dure, fermez-le et ouvrez-le de nouveau.')}
+      </Waiting>
+    );
+  if (problem === 'password' && doctor) return <PasswordPrompt doctor={doctor} onOpen={goOn} />;
+  if (problem === 'token' && doctor) return <ServerPasswordPrompt doctor={doctor} onConnected={goOn} />;
+  return null;
+}
+
+const LOOK_AGAIN = 2_000;
+
+/** Looks at the known address every two seconds, and on the whole network at first and when asked to. */
+function LostServer({ onFound }: { onFound(): void }) {
+  const { t } = useTranslation();
+  const doctor = use(WindowDoctor);
+  const [everywhere, setEverywhere] = useState(true);
+  useEffect(() => {
+    let timer = 0;
+    let over = false;
+    const look = async (whole: boolean) => {
+      const found = await makeRequest('find-server', { everywhere: whole }, doctor).catch(() => false);
+      if (over) return;
+      if (found) return onFound();
+      setEverywhere(false);
+      timer = window.setTimeout(look, LOOK_AGAIN, false);
+    };
+    void look(everywhere);
+    const unfollow = onBackEndEvent('reconnected', (back) => back === doctor && onFound());
+    return () => {
+      over = true;
+      unfollow();
+      clearTimeout(timer);
+    };
+  }, [everywhere, doctor, onFound]);
+
+  return (
+    <Waiting
+      actions={
+        <>
+          <LeaveButton />
+          <Button loading={everywhere} onClick={() => setEverywhere(true)}>
+            {t('connection.search', 'Chercher sur le réseau')}
+          </Button>
+        </>
+      }
+    >
+      {t(
+        'connection.server',
+        'Le serveur du cabinet ne répond pas. Vuzo continue dès qu’il est de retour ; vos saisies restent en place.',
+      )}
+    </Waiting>
+  );
+}
+
+/** Comes only when the problem lasts, so that a short one passes unseen. */
+function Waiting({ children, actions }: { children: string; actions?: ReactNode }) {
+  const lasts = useDelayElapsed(800);
+  return (
+    <Dialog opened={lasts}>
+      {/* It comes while somebody types: his next Enter must press no button. */}
+      <Group
+        wrap="nowrap"
+        align="start"
+        role="alert"
+        data-autofocus
+        tabIndex={-1}
+        style={{ outline: 'none' }}
+      >
+        <Loader size="sm" mt={2} />
+        <Text>{children}</Text>
+      </Group>
+      {actions && (
+        <Group justify="end" mt="lg">
+          {actions}
+        </Group>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,38 @@
+import { Text } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { useAnswer } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
+
+/** On a client workstation: where a doctor's data lie, or what stands in the way to them. */
+export function ServerStatus({ doctor }: { doctor: string }) {
+  const { t } = useTranslation();
+  const { version } = useInstallation();
+  const { data: server } = useAnswer(
+    'check-doctor-server',
+    {},
+    { doctor, staleTime: 0, refetchInterval: 5000 },
+  );
+  if (!server) return null;
+  const trouble = !server.isOnline
+    ? t('multiDb.offline', 'Le serveur ne répond pas')
+    : server.requiresToken
+      ? t('multiDb.requiresToken', 'Le mot de passe du serveur est à saisir')
+      : server.version &&
+        server.version !== version &&
+        t('multiDb.otherVersion', 'Version {{here}} ici, {{there}} sur le serveur : mettez à jour', {
+          here: version,
+          there: server.version,
+        });
+  return (
+    <>
+      {' · '}
+      {trouble ? (
+        <Text span inherit c="var(--mantine-color-error)">
+          {trouble}
+        </Text>
+      ) : (
+        server.address
+      )}
+    </>
+  );
+}

@@ -1,8 +1,0 @@
-import { Avatar } from '@mantine/core';
-
-/** The picture of a person or a doctor, or his initials: the same ones wherever he stands. */
-export function Face({ name, photo, size }: { name: string; photo?: string | null; size: number }) {
-  return <Avatar src={photo || null} name={withoutTitle(name)} size={size} color="petrol" alt="" />;
-}
-
-export const withoutTitle = (name: string) => name.replace(/^(mme|monsieur|dentiste|docteur|dr\.?)\s+/i, '');

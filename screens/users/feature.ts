@@ -1,0 +1,26 @@
+import { IconKey } from '@tabler/icons-react';
+import { text } from '../data/text.ts';
+import { headerMenus } from '../shell/extension-points.ts';
+import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/hub-groups.ts';
+import { refusals } from './refusals.ts';
+
+export const users = defineFeature({
+  pages: [
+    {
+      path: '/practice/users',
+      title: text('userManagement.title', 'Personnes et mots de passe'),
+      icon: IconKey,
+      group: hubGroups.practice,
+      about: text('about.users', 'Qui peut ouvrir et faire quoi'),
+      under: '/practice',
+      atStart: {},
+      order: 140,
+      load: async () => (await import('./users-page.tsx')).PracticeUsersPage,
+    },
+  ],
+  refusals,
+  extensions: [
+    headerMenus.add({ load: async () => (await import('./signed-in-people.tsx')).SignedInPeopleMenu }),
+  ],
+});
