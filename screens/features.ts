@@ -4,6 +4,7 @@ import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { esante } from './esante/feature.ts';
 import { patients } from './patients/feature.ts';
+import { record } from './record/feature.ts';
 import { settings } from './settings/feature.ts';
 import type { Feature } from './shell/feature.ts';
 import { start } from './start/feature.ts';
@@ -17,6 +18,7 @@ export const features: readonly Feature[] = [
   settings,
   doctors,
   patients,
+  record,
   billing,
   agenda,
   esante,

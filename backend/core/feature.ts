@@ -1,3 +1,4 @@
+import { type Extension, type ExtensionPoint, valuesOf } from '#shared/extension-point.ts';
 import type { DemoShare } from './demo-practice.ts';
 import type { ChangeKind } from './events.ts';
 import { type Hook, installHooks } from './hooks.ts';
@@ -13,6 +14,8 @@ export interface Feature extends Lifecycle {
   hooks?: readonly Hook[];
   jobs?: readonly Job[];
   demo?: DemoShare;
+  /** What the feature adds to the extension points of earlier features. */
+  extensions?: readonly Extension[];
   /** Drops what the feature holds in memory for a window. */
   windowClosed?(window: string): void;
 }
@@ -43,3 +46,10 @@ export function installFeatures(features: readonly Feature[]): void {
 
 /** For mechanisms that loop over all manifests, such as seeding the demo. */
 export const installedFeatures = (): readonly Feature[] => installed;
+
+/** Returns what the features added to an extension point, in the order of their list. */
+export const extensionsOf = <Value>(point: ExtensionPoint<Value>): Value[] =>
+  valuesOf(
+    point,
+    installed.flatMap(({ extensions = [] }) => extensions),
+  );

@@ -1,31 +1,15 @@
 import { type ComponentType, createContext, use, useEffect, useMemo, useState } from 'react';
+import { type Extension, type ExtensionPoint, extensionPoint, valuesOf } from '#shared/extension-point.ts';
 import { Failed } from '../ui/states.tsx';
 
-/** A place where later features add something to a host, without the host importing them. */
-export interface ExtensionPoint<Value> {
-  /** Returns an entry for the `extensions` of a manifest. */
-  add(value: Value): Extension;
-}
-
-export interface Extension {
-  point: object;
-  value: unknown;
-}
-
-export function extensionPoint<Value>(): ExtensionPoint<Value> {
-  const point: ExtensionPoint<Value> = { add: (value) => ({ point, value }) };
-  return point;
-}
+export { type Extension, extensionPoint };
 
 export const ExtensionsContext = createContext<readonly Extension[]>([]);
 
 /** Returns what the features added to a point, in the order of the feature list. */
 export function useExtensions<Value>(point: ExtensionPoint<Value>): readonly Value[] {
   const all = use(ExtensionsContext);
-  return useMemo(
-    () => all.filter((extension) => extension.point === point).map(({ value }) => value as Value),
-    [all, point],
-  );
+  return useMemo(() => valuesOf(point, all), [all, point]);
 }
 
 /** A component that a feature contributes. Use `load` unless the first paint needs it. */

@@ -1,0 +1,3 @@
+import { defineFeature } from '../shell/feature.ts';
+
+export const record = defineFeature({});
