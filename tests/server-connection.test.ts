@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeJson } from '#backend/core/files.ts';
-import { freePort } from '#backend/server/testing.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 

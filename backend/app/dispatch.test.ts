@@ -1,27 +1,22 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { rowId, text } from '../core/fields.ts';
-import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
+import { getDbPath } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { migrationContextOf } from '../db/migration-context.ts';
-import { removeDataFolder } from '../db/testing.ts';
 import { createUser } from '../users/users.ts';
 import { dispatch, runOperation } from './dispatch.ts';
+import { openInstallation } from './testing.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'vuzo-dispatch-'));
+const installation = openInstallation();
 const doctor = DoctorCode.from('12345678');
 const caller = { window: 'w', address: null, doctor, password: null as string | null };
 
 beforeAll(() => {
-  setUserDataFolder(folder);
-  setIsMulti(true);
   ensureDoctorDatabase(doctor, getDbPath(doctor), migrationContextOf(doctor));
 });
-afterAll(() => removeDataFolder(folder));
+afterAll(installation.close);
 
 const refusalOf = (call: Promise<unknown>) =>
   call.then(

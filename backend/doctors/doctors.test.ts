@@ -1,8 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { rmSync } from 'node:fs';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { type Desktop, OtherComputerError } from '#desktop/desktop.ts';
+import { openInstallation } from '../app/testing.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import {
@@ -10,12 +9,10 @@ import {
   isDoctorArchived,
   knownDoctors,
   setIsMulti,
-  setUserDataFolder,
   userDataFile,
 } from '../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
 import { readSetting } from '../db/settings.ts';
-import { removeDataFolder } from '../db/testing.ts';
 import { listHeldDoctors } from './doctor-list.ts';
 import { createDoctor, deleteDoctor, getDoctorRow, updateDoctorDetails } from './doctors.ts';
 import { getDoctorKeysAndCert, saveMachineKeys } from './keys.ts';
@@ -33,11 +30,8 @@ function workAt(computer: string) {
 }
 
 beforeEach(() => {
-  const folder = mkdtempSync(join(tmpdir(), 'vuzo-doctors-'));
-  setUserDataFolder(folder);
-  setIsMulti(true);
+  onTestFinished(openInstallation().close);
   workAt('first');
-  onTestFinished(() => removeDataFolder(folder));
 });
 
 test('a doctor is added once, with his own chat token, and his name follows what is written of him', () => {

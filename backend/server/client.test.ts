@@ -25,7 +25,7 @@ import { askPracticeServer } from '../network/client.ts';
 import { findServerAgain } from '../network/discovery.ts';
 import { alternativeServerPort } from '../network/ports.ts';
 import { readOthersHeader } from '../network/routes.ts';
-import { freePort } from './testing.ts';
+import { freePort } from './testing-ports.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-client-'));
 const doctor = DoctorCode.from('90000001');

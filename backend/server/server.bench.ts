@@ -10,7 +10,7 @@ import { setUserDataFolder } from '../core/installation.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { createUser } from '../users/users.ts';
-import { freePort } from './testing.ts';
+import { freePort } from './testing-ports.ts';
 
 const WORKSTATIONS = 30;
 const SECONDS = 3;

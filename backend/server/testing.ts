@@ -1,19 +1,15 @@
-import { randomInt } from 'node:crypto';
-import { once } from 'node:events';
-import { mkdtempSync } from 'node:fs';
-import { createServer } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { runCall, runOperation } from '../app/dispatch.ts';
 import { operations } from '../app/operations.ts';
+import { openInstallation } from '../app/testing.ts';
 import type { DoctorData } from '../core/database.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
-import { getDbPath, setIsMulti, setIsServer, setUserDataFolder } from '../core/installation.ts';
+import { getDbPath, setIsServer } from '../core/installation.ts';
 import type { Operations } from '../core/operation.ts';
 import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
-import { removeDataFolder, testMigrationContext } from '../db/testing.ts';
+import { testMigrationContext } from '../db/testing.ts';
 import { getMultiPorts, setMultiPortsConfig } from '../network/ports.ts';
 import { practiceServer, startPracticeServer } from './practice-server.ts';
+import { freePort } from './testing-ports.ts';
 
 export interface ServedDoctor extends DoctorData {
   token: string;
@@ -22,9 +18,7 @@ export interface ServedDoctor extends DoctorData {
 
 /** For a test: a practice server with two doctors at ports of its own. */
 export async function startTestServer(more: Operations = {}) {
-  const folder = mkdtempSync(join(tmpdir(), 'vuzo-server-'));
-  setUserDataFolder(folder);
-  setIsMulti(true);
+  const { folder, close } = openInstallation();
   const doctors = await Promise.all(
     ['10000001', '20000002'].map(async (code): Promise<ServedDoctor> => {
       const doctor = DoctorCode.from(code);
@@ -47,22 +41,7 @@ export async function startTestServer(more: Operations = {}) {
     doctors: doctors as [ServedDoctor, ServedDoctor],
     async stop() {
       await feature.stop?.();
-      await removeDataFolder(folder);
+      await close();
     },
   };
-}
-
-/** Below the ports that systems give to outgoing connections, any of which would take it at the wrong moment. */
-export async function freePort(): Promise<number> {
-  for (;;) {
-    const port = randomInt(20_000, 32_000);
-    const server = createServer();
-    const isFree = await new Promise((answer) => {
-      server.on('error', () => answer(false)).listen(port, () => answer(true));
-    });
-    if (!isFree) continue;
-    server.close();
-    await once(server, 'close');
-    return port;
-  }
 }

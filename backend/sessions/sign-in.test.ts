@@ -1,32 +1,26 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { dispatch, runCall } from '../app/dispatch.ts';
+import { openInstallation } from '../app/testing.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import {
   getDbPath,
   getStoredUserPassword,
   setDoctorName,
-  setIsMulti,
   setStoredUserPassword,
-  setUserDataFolder,
 } from '../core/installation.ts';
 import { databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
-import { removeDataFolder, testMigrationContext } from '../db/testing.ts';
+import { testMigrationContext } from '../db/testing.ts';
 import { createDoctor } from '../doctors/doctors.ts';
 import { createUser, findUserByPassword, setUserName } from '../users/users.ts';
 import { watchSessionUsers } from './session-users.ts';
 import { forgetWindow, sessionOf } from './sessions.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'vuzo-sign-in-'));
+const installation = openInstallation();
 const [weber, klein, open] = ['1', '2', '3'].map(DoctorCode.from) as [DoctorCode, DoctorCode, DoctorCode];
 
 beforeAll(async () => {
-  setUserDataFolder(folder);
-  setIsMulti(true);
   setDesktop({ secure: testMigrationContext.secure } as Desktop);
   for (const doctor of [weber, klein, open]) {
     setDoctorName(`Dr ${doctor}`, doctor);
@@ -35,7 +29,7 @@ beforeAll(async () => {
   await createUser({ doctor: weber, db: databaseOf(weber) }, 'partout', { name: 'Léa' });
   await createUser({ doctor: klein, db: databaseOf(klein) }, 'partout', { name: 'Léa' });
 });
-afterAll(() => removeDataFolder(folder));
+afterAll(installation.close);
 
 /** What became of opening a doctor's account in the window: its user's name, or the refusal. */
 async function openDoctor(doctor: DoctorCode, input: object = {}): Promise<string | null | undefined> {

@@ -1,16 +1,10 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { localDay } from '#shared/dates.ts';
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
+import { openInstallation } from '../app/testing.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
-import { installFeatures } from '../core/feature.ts';
-import { setIsMulti, setUserDataFolder } from '../core/installation.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
-import { removeDataFolder } from '../db/testing.ts';
 import { createDoctor } from '../doctors/doctors.ts';
-import { features } from '../features.ts';
 import { getPracticeUsers, readSignInLog } from './practice-users.ts';
 import {
   addPracticeSignIn,
@@ -27,14 +21,10 @@ const [weber, klein, old] = ['1', '2', '3'].map(DoctorCode.from) as [DoctorCode,
 const both = [weber, klein];
 
 beforeEach(() => {
-  installFeatures(features);
-  const folder = mkdtempSync(join(tmpdir(), 'vuzo-people-'));
-  setUserDataFolder(folder);
-  setIsMulti(true);
+  onTestFinished(openInstallation().close);
   createDoctor(weber, { title: 'Dr', name: 'Anna', surname: 'Weber' });
   createDoctor(klein, { title: 'Dr', name: 'Marc', surname: 'Klein' });
   createDoctor(old, { title: 'Dr', name: 'Paul', surname: 'Klein' }, { archived: true });
-  onTestFinished(() => removeDataFolder(folder));
 });
 
 /** Somebody at a computer that holds these passwords. */

@@ -1,27 +1,23 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { dispatch } from '../app/dispatch.ts';
+import { openInstallation } from '../app/testing.ts';
 import type { DoctorData } from '../core/database.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
-import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
+import { getDbPath } from '../core/installation.ts';
 import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
-import { removeDataFolder, testMigrationContext } from '../db/testing.ts';
+import { testMigrationContext } from '../db/testing.ts';
 import { createUser, findUserByPassword, isPasswordInUse } from './users.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'vuzo-users-'));
+const installation = openInstallation();
 let weber: DoctorData;
 let klein: DoctorData;
 
 beforeAll(() => {
-  setUserDataFolder(folder);
-  setIsMulti(true);
   [weber, klein] = ['1', '2'].map(DoctorCode.from).map((doctor) => {
     return { doctor, db: ensureDoctorDatabase(doctor, getDbPath(doctor), testMigrationContext) };
   }) as [DoctorData, DoctorData];
 });
-afterAll(() => removeDataFolder(folder));
+afterAll(installation.close);
 
 test('the first user is an administrator; those after him start without the delicate rights', async () => {
   await expect(createUser(weber, '   ')).rejects.toThrow('Password is required');

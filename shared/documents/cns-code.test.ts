@@ -1,8 +1,7 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import puppeteer from 'puppeteer-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
 import { type CnsCode, cnsCodeImage, cnsCodeText } from './cns-code.ts';
 
 const code: CnsCode = {
@@ -53,19 +52,14 @@ test.each<[string, Partial<CnsCode>, string]>([
 
 const canDecode = spawnSync('dmtxread', ['--version']).status === 0;
 
-test.runIf(canDecode)('a scanner reads from the drawn code what it says', () => {
+test.runIf(canDecode)('a scanner reads from the drawn code what it says', async () => {
   const svg = String(cnsCodeImage(code));
   expect(svg).toContain('width:20mm;height:20mm');
-  const onPaper = svg
-    .replace(/style="[^"]*" viewBox="0 0 (\d+) \1"/, 'width="200" height="200" viewBox="-20 -20 200 200"')
-    .replace('<path', '<rect x="-20" y="-20" width="200" height="200" fill="#fff"/><path');
-  const folder = mkdtempSync(join(tmpdir(), 'cns-code-'));
-  try {
-    writeFileSync(join(folder, 'code.svg'), onPaper);
-    expect(execFileSync('dmtxread', ['-N1', join(folder, 'code.svg')], { encoding: 'utf8' })).toBe(
-      cnsCodeText(code),
-    );
-  } finally {
-    rmSync(folder, { recursive: true });
-  }
+  const browser = await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage();
+  await page.setViewport({ width: 120, height: 120, deviceScaleFactor: 4 });
+  await page.setContent(`<body style="margin:20px">${svg}`);
+  const png = await page.screenshot();
+  expect(execFileSync('dmtxread', ['-N1'], { input: png, encoding: 'utf8' })).toBe(cnsCodeText(code));
 });

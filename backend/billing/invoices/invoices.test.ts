@@ -40,7 +40,7 @@ test('the latest choice under a key settles the invoice, until it has gone its w
   await expect(choose(3, 6618)).rejects.toThrow('invoice_moved_on');
   expect(db.value`SELECT count(*) FROM invoices`).toBe(1);
   await vi.waitFor(async () => {
-    const log = await readActivityLog(new Date().toISOString().slice(0, 10), practice.call.doctor);
+    const log = await readActivityLog(new Date().toISOString().slice(0, 10), practice.doctor);
     expect(log.map(({ action }) => action).sort()).toEqual([
       'addClassicInvoice',
       'markInvoicesAsDeleted',

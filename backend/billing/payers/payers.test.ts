@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
-import { dispatch } from '../../app/dispatch.ts';
+import { addDoctor } from '../../app/testing.ts';
 import { createDoctor } from '../../doctors/doctors.ts';
-import { createUser } from '../../users/users.ts';
 import { getInvoiceAddressees } from '../print/invoice-document.ts';
-import { billingPractice, invoiceOf, openPractice } from '../testing.ts';
+import { billingPractice, fillPractice, invoiceOf } from '../testing.ts';
 
 test('a payer has a name of his own, and the CNS keeps the names of its payers', async () => {
   const { ask } = billingPractice();
@@ -50,8 +49,9 @@ test('a method of the doctor’s own can be renamed, and deleted until somebody 
 });
 
 test('the doctors of a computer share an organisation: found once, adopted once, renamed everywhere', async () => {
-  const here = billingPractice('10000001');
-  const colleague = openPractice('20000002');
+  const here = billingPractice();
+  const colleague = addDoctor();
+  fillPractice(colleague.db, colleague.doctor);
   const theirs = await colleague.ask('add-payer-organization', {
     name: 'Ville de Käerjeng',
     city: 'Bascharage',
@@ -74,9 +74,9 @@ test('the doctors of a computer share an organisation: found once, adopted once,
 });
 
 test('the accounts of a new doctor are saved as the page sends them: all that it got, with one change', async () => {
-  const { call, db, ask } = billingPractice();
+  const { doctor, db, ask } = billingPractice();
   db.run`DELETE FROM doctors`;
-  createDoctor(call.doctor, { title: 'Dr', name: 'Anna', surname: 'Weber' });
+  createDoctor(doctor, { title: 'Dr', name: 'Anna', surname: 'Weber' });
   const accounts = await ask('get-doctor-bank-accounts', {});
   const data = accounts.map((account) => ({ ...account, details: account.id === 101 ? 'LU12' : null }));
   await ask('save-doctor-bank-accounts', { data });
@@ -107,12 +107,9 @@ test('an invoice is addressed to the guardian and the organisation that pays', a
 });
 
 test('who may not delete invoices or change their day is refused, but may restore them', async () => {
-  const { call, ask } = billingPractice();
+  const { ask, userWithout } = billingPractice();
   const { invoiceId: id } = await ask('add-facture-classique', invoiceOf(['10,00']));
-  await createUser(call, 'chef');
-  await createUser(call, 'aide', { deniedPermissions: ['invoice.delete', 'invoice.edit_created_at'] });
-  const asHelp = (name: string, input: object) =>
-    dispatch(name, input, { window: null, address: null, doctor: call.doctor, password: 'aide' });
+  const asHelp = await userWithout('invoice.delete', 'invoice.edit_created_at');
   await expect(asHelp('change-invoice-created-at', { id, newTime: '2026-01-01' })).rejects.toThrow(
     'permission_denied',
   );

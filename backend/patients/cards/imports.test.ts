@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { jean, testPractice } from '../testing.ts';
+import { testPractice } from '../../app/testing.ts';
+import { jean } from '../testing.ts';
 import { readCard, writeCard } from './card.ts';
 import {
   fillMissingPatientFields,
@@ -10,7 +11,7 @@ import {
 } from './imports.ts';
 
 test('a person whom an import writes twice keeps one card, his records and what each time brought', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const first = { ...jean, country: 'LUXEMBOURG', email: 'jean@example.lu', phone: '' };
   const id = upsertPatientByMatricule(here.db, first);
   here.db.run`INSERT INTO texts (patient_id, text) VALUES (${id}, 'Paracétamol')`;
@@ -34,7 +35,7 @@ test.each([
   ['update-only', ['address'], { city: 'Wiltz', phone: jean.phone, surname: 'Müller' }],
   ['replace', [], { city: 'Luxembourg', phone: jean.phone, surname: 'Weber' }],
 ] as const)('a list merged with "%s" and the groups %j', (policy, groups, expected) => {
-  const { here } = testPractice();
+  const here = testPractice();
   const id = writeCard(here.db, null, jean);
   const row = { ...jean, surname: 'Weber', city: 'Wiltz', phone: '4711' };
   expect(mergeImportedPatient(here.db, row, groups, policy)).toBe(id);
@@ -44,7 +45,7 @@ test.each([
 });
 
 test('only empty fields are filled, and an address only where there is none', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const id = writeCard(here.db, null, { ...jean, address: '', houseNumber: '', phone: '' });
   const incoming = {
     ...jean,
@@ -63,7 +64,7 @@ test('only empty fields are filled, and an address only where there is none', ()
 });
 
 test('a colleague’s card is copied when it is newer, and never over a stranger', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const sync = (card: object, options = {}) => syncPatientCard(here, { ...jean, ...card }, options);
   const id = sync({})!.id;
   expect(sync({ city: 'Wiltz', updatedAt: '2020-01-01 10:00:00' })).toMatchObject({ id, city: 'Luxembourg' });

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { testPractice } from '../../app/testing.ts';
 import { addPatientRelation, getPatientRelations } from '../family/relations.ts';
-import { jean, testPractice } from '../testing.ts';
+import { jean } from '../testing.ts';
 import { readCard, writeCard } from './card.ts';
 import { mergePatients } from './merge.ts';
 import { listDeletedPatients } from './removal.ts';
@@ -9,7 +10,7 @@ const numbered = { ...jean, matricule: '1893120105732' };
 const unnumbered = { ...jean, matricule: '1893120100000', noMatricule: true, email: 'jean@beispiel.lu' };
 
 test('two cards of one person become one, with all that either held', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const { db } = here;
   const [twice, id, child, wife] = [
     { ...unnumbered, additionalInsurance: 'DKV' },
@@ -50,7 +51,7 @@ test.each([
   ['two birth dates', { ...unnumbered, birthDate: '1923-12-01' }],
   ['another name', { ...unnumbered, name: 'Paul' }],
 ])('%s mean two persons', (_, other) => {
-  const { here } = testPractice();
+  const here = testPractice();
   const [one, two] = [numbered, other].map((card) => writeCard(here.db, null, card)) as [number, number];
   expect(() => mergePatients(here, one, two)).toThrow('patients_differ');
   expect(readCard(here.db, two)).toBeDefined();

@@ -1,16 +1,17 @@
 import { expect, test } from 'vitest';
+import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { setDoctorName, setIsMulti } from '../../core/installation.ts';
 import { replayJournal } from '../../core/journal.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { propagateCardChange } from '../practice/colleagues.ts';
 import { searchPatientCards } from '../search/search.ts';
-import { jean, testPractice } from '../testing.ts';
+import { jean } from '../testing.ts';
 import { type PatientCard, readCard, writeCard } from './card.ts';
 import { addPatient, updatePatient, updatePatientFromMobileApp } from './registration.ts';
 import { deletePatient } from './removal.ts';
 
 test('a card is found by a few letters, its number or its phone, and again after each change', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const id = addPatient(here, jean) as number;
   addPatient(here, {
     ...jean,
@@ -46,7 +47,8 @@ test('a card is found by a few letters, its number or its phone, and again after
 });
 
 test('a number belongs to one card of the practice, and a person without one gets a free number', () => {
-  const { here, colleague } = testPractice();
+  const here = testPractice();
+  const colleague = addDoctor();
   const id = addPatient(here, jean);
   expect(addPatient(here, { ...jean, name: 'Paul' })).toEqual({
     error: 'exists',
@@ -57,7 +59,7 @@ test('a number belongs to one card of the practice, and a person without one get
   });
 
   const unnumbered = { ...jean, matricule: '', noMatricule: true, birthDate: '1985-07-14' };
-  const numberOf = ({ db }: typeof here, patient: unknown) => readCard(db, patient as number)?.matricule;
+  const numberOf = ({ db }: TestDoctor, patient: unknown) => readCard(db, patient as number)?.matricule;
   expect(numberOf(here, addPatient(here, { ...unnumbered, name: 'Ana' }))).toBe(1985071400000);
   expect(numberOf(here, addPatient(here, { ...unnumbered, name: 'Rui' }))).toBe(1985071400001);
   expect(addPatient(here, { ...unnumbered, name: 'ANA' })).toMatchObject({ error: 'exists' });
@@ -105,7 +107,8 @@ test.each<
   ['the number of a removed card', { ...jean, isRemoved: true }, jean, 1985071412345, 1985071412345],
   ['a number of zeros', zeros, { ...zeros, name: 'Rui' }, 'exists', 0],
 ])('%s', (_, known, comes, ...expected) => {
-  const { here, colleague } = testPractice();
+  const here = testPractice();
+  const colleague = addDoctor();
   const first = addPatient(here, known) as number;
   if (known.isRemoved) deletePatient(here, first);
   const outcomes = [here, colleague].map((at) => {
@@ -120,7 +123,8 @@ test.each<
 });
 
 test('a corrected name and a new number reach the colleague who knows the person', () => {
-  const { here, colleague } = testPractice();
+  const here = testPractice();
+  const colleague = addDoctor();
   const unnumbered = { ...jean, matricule: '1985071400000', noMatricule: true, birthDate: '1985-07-15' };
   const id = addPatient(here, unnumbered) as number;
   const theirs = writeCard(
@@ -173,7 +177,8 @@ test.each<[string, PatientCard, PatientCard]>([
   ['the national number of his mother', { matricule: '1990010112385' }, { name: 'Ana' }],
   ['a number of zeros', zeros, {}],
 ])('%s ties a card to nobody else at a colleague', (_, number, stranger) => {
-  const { here, colleague } = testPractice();
+  const here = testPractice();
+  const colleague = addDoctor();
   const id = writeCard(here.db, null, { ...jean, ...number });
   const theirs = writeCard(colleague.db, null, { ...jean, ...number, ...stranger });
   const before = readCard(colleague.db, theirs);
@@ -184,7 +189,8 @@ test.each<[string, PatientCard, PatientCard]>([
 });
 
 test('a change that the back end was killed over reaches the colleague at the next start', async () => {
-  const { here, colleague } = testPractice();
+  const here = testPractice();
+  const colleague = addDoctor();
   const id = writeCard(here.db, null, jean);
   const theirs = writeCard(colleague.db, null, jean, { also: { updated_at: null } });
   writeCard(here.db, id, { matricule: '1985071499999', surname: 'Weber' });
@@ -196,7 +202,8 @@ test('a change that the back end was killed over reaches the colleague at the ne
 });
 
 test('a number that a colleague uses is refused for a stranger, asked about for a namesake', () => {
-  const { here, colleague } = testPractice();
+  const here = testPractice();
+  const colleague = addDoctor();
   const id = addPatient(here, { ...jean, matricule: '1985071400000', noMatricule: true }) as number;
   writeCard(colleague.db, null, jean);
   expect(updatePatient(here, id, { ...jean, name: 'Paul', surname: 'Schmit' })).toMatchObject({
@@ -220,15 +227,16 @@ test('a number that a colleague uses is refused for a stranger, asked about for 
 });
 
 test('an installation for one doctor never takes itself for a colleague', () => {
-  const { here, colleague } = testPractice();
-  expect(otherDoctors(here.doctor)).toEqual([colleague]);
+  const here = testPractice();
+  const colleague = addDoctor();
+  expect(otherDoctors(here.doctor)).toEqual([{ doctor: colleague.doctor, db: colleague.db }]);
   setIsMulti(false);
   setDoctorName('Former account', colleague.doctor);
   expect(otherDoctors(here.doctor)).toEqual([]);
 });
 
 test('what the agenda sends back leaves the kind of number and the finer fields alone', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const id = addPatient(here, { ...jean, matricule: '1985071400000', noMatricule: true }) as number;
   updatePatientFromMobileApp(here, id, { ...jean, matricule: '1985071400000', houseNumber: '', phone: '' });
   expect(readCard(here.db, id)).toMatchObject({ no_matricule: 1, house_number: '12', phone_clean: null });

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { type TestDoctor, testPractice } from '../../app/testing.ts';
 import { addPatientRelation, getPatientRelations } from '../family/relations.ts';
 import { searchPatientCards } from '../search/search.ts';
-import { jean, testPractice } from '../testing.ts';
+import { jean } from '../testing.ts';
 import { listDossierLinkRelations, releaseBackendPatientId, setPatientBackendId } from './app-account.ts';
 import { readCard, writeCard } from './card.ts';
 import {
@@ -13,12 +14,12 @@ import {
 
 const anna = { ...jean, name: 'Anna', title: 'Madame', matricule: '1990010112345' };
 
-const bill = (db: ReturnType<typeof testPractice>['here']['db'], patient: number) =>
+const bill = (db: TestDoctor['db'], patient: number) =>
   db.run`INSERT INTO invoices (doctor_id, patient_id, created_at, data, patient_amount, cns_amount, total_amount)
     VALUES (1, ${patient}, datetime('now'), '{}', 100, 0, 100)`;
 
 test('a removed card comes back as it was, with its relatives', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const [id, relative] = [writeCard(here.db, null, jean), writeCard(here.db, null, anna)];
   addPatientRelation(here, id, relative, 'spouse');
   const before = readCard(here.db, id);
@@ -34,7 +35,7 @@ test('a removed card comes back as it was, with its relatives', () => {
 });
 
 test('a card with invoices goes only when the user insists, and stays out while its number is taken', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const id = writeCard(here.db, null, jean);
   bill(here.db, id);
   expect(deletePatient(here, id)).toEqual({ deleted: false, invoices: 1 });
@@ -51,7 +52,7 @@ test.each([
   ['withAccount', 42, null],
   ['withoutAccount', null, 42],
 ] as const)('a restored card whose account moved on comes back %s', (choice, restored, other) => {
-  const { here } = testPractice();
+  const here = testPractice();
   const [id, holder] = [writeCard(here.db, null, jean), writeCard(here.db, null, anna)];
   setPatientBackendId(here, id, 42);
   deletePatient(here, id);
@@ -67,7 +68,7 @@ test.each([
 });
 
 test('a relation that came through an account ends when its card gives the account up', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const [id, relative] = [writeCard(here.db, null, jean), writeCard(here.db, null, anna)];
   setPatientBackendId(here, id, 42);
   addPatientRelation(here, id, relative, 'child', {

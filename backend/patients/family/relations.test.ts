@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
 import type { RelationType } from '#shared/patients/relations.ts';
+import { testPractice } from '../../app/testing.ts';
 import { writeCard } from '../cards/card.ts';
-import { jean, testPractice } from '../testing.ts';
+import { jean } from '../testing.ts';
 import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './contacts.ts';
 import { previewPatientRelations } from './family-preview.ts';
 import { addPatientRelation, getPatientRelations, setPatientRelations } from './relations.ts';
 
 function family(...names: string[]) {
-  const { here } = testPractice();
+  const here = testPractice();
   const cards = names.map((name, index) =>
     writeCard(here.db, null, { ...jean, name, matricule: `198507141234${index}` }),
   );

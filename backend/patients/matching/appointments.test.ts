@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { testPractice } from '../../app/testing.ts';
 import { readCard, writeCard } from '../cards/card.ts';
-import { jean, testPractice } from '../testing.ts';
+import { jean } from '../testing.ts';
 import {
   findPatientByName,
   findPatientCandidatesByContacts,
@@ -10,7 +11,7 @@ import {
 import { addTempPatient, updateAppointmentPatient } from './appointments.ts';
 
 test('somebody entered for the online agenda gets one card, however often the agenda fails', async () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const fail = () => Promise.reject(new Error('offline'));
   await expect(addTempPatient(here, jean, fail)).rejects.toThrow('offline');
   expect(await addTempPatient(here, jean, async (card) => 100 + card!)).toBe(101);
@@ -22,7 +23,7 @@ test('somebody entered for the online agenda gets one card, however often the ag
 });
 
 test('what an appointment knows goes into the card, and nobody stays without a number', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const id = writeCard(here.db, null, { ...jean, matricule: '' });
   expect(() => updateAppointmentPatient(here, id, { ...jean, matricule: '' })).toThrow('birth_date_missing');
   const known = { ...jean, matricule: '', birthDate: '1985-07-14', city: 'Wiltz' };
@@ -38,7 +39,7 @@ test('what an appointment knows goes into the card, and nobody stays without a n
 });
 
 test('appointments find their cards by phone, number or name, and only when there is one', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const add = (card: object) => writeCard(here.db, null, { ...jean, ...card });
   const phones = ['621112233', '00352621112233', '0470 11 22 33 / 621112233', '62111223'];
   const ids = phones.map((phone, index) =>

@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest';
 import { dispatch } from '../../app/dispatch.ts';
+import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { writeCard } from '../cards/card.ts';
-import { jean, testPractice } from '../testing.ts';
+import { jean } from '../testing.ts';
 import { comparePatients, summarizePatients } from './practice-comparison.ts';
 
 test('a practice sees everybody once, numbers under several names, and names under several numbers', () => {
-  const { here, colleague } = testPractice();
-  const write = (at: typeof here, name: string, card: object) =>
+  const here = testPractice();
+  const colleague = addDoctor();
+  const write = (at: TestDoctor, name: string, card: object) =>
     writeCard(at.db, null, { ...jean, name, ...card });
   // One person, written differently.
   write(here, 'Jean', {});
@@ -48,7 +50,7 @@ test('a practice sees everybody once, numbers under several names, and names und
 });
 
 test('a page gets the rows that it asks for, also of a comparison that is kept no more', async () => {
-  const { here } = testPractice();
+  const here = testPractice();
   for (let index = 100; index < 220; index++)
     writeCard(here.db, null, { ...jean, name: `Zoé ${index}`, matricule: `1985071412${index}` });
   const caller = { window: 'w', address: null, doctor: here.doctor, password: null };

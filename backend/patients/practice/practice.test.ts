@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
 import { dispatch } from '../../app/dispatch.ts';
+import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { setDoctorName } from '../../core/installation.ts';
 import { readCard, writeCard } from '../cards/card.ts';
 import { listPinnedPatients, pinPatient, unpinPatients } from '../search/recent-patients.ts';
-import { jean, testPractice } from '../testing.ts';
+import { jean } from '../testing.ts';
 
-function asked(practice: ReturnType<typeof testPractice>) {
+function asked(practice: Record<'here' | 'colleague', TestDoctor>) {
   const caller = { window: 'w', address: null, doctor: practice.here.doctor, password: null };
   return <Answer>(name: string, input: object) => dispatch(name, input, caller) as Promise<Answer>;
 }
@@ -14,7 +15,7 @@ interface Found {
 }
 
 test('a person known to a colleague is found once, and brought here when chosen', async () => {
-  const practice = testPractice();
+  const practice = { here: testPractice(), colleague: addDoctor() };
   const { here, colleague } = practice;
   const ask = asked(practice);
   const find = async (q: string) => (await ask<Found>('search-practice-patients', { q })).persons;
@@ -44,7 +45,7 @@ test('a person known to a colleague is found once, and brought here when chosen'
 });
 
 test('strangers who share a made-up number, or have none, stay apart', async () => {
-  const practice = testPractice();
+  const practice = { here: testPractice(), colleague: addDoctor() };
   const ask = asked(practice);
   const cards = { Luc: '1985071400000', Rui: '0' };
   for (const [name, matricule] of Object.entries(cards)) {
@@ -59,7 +60,7 @@ test('strangers who share a made-up number, or have none, stay apart', async () 
 });
 
 test('a baby under the number of his mother takes her card only when somebody has compared the two', async () => {
-  const practice = testPractice();
+  const practice = { here: testPractice(), colleague: addDoctor() };
   const { here, colleague } = practice;
   const ask = asked(practice);
   const mother = writeCard(here.db, null, { ...jean, name: 'Ana' }, { also: { updated_at: null } });
@@ -75,7 +76,7 @@ test('a baby under the number of his mother takes her card only when somebody ha
 });
 
 test('pinned and recent patients keep their order, each once', async () => {
-  const practice = testPractice();
+  const practice = { here: testPractice(), colleague: addDoctor() };
   const { here } = practice;
   const ask = asked(practice);
   const ids = ['Luc', 'Eva'].map((name, index) =>

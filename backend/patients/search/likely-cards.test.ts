@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
+import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { writeCard } from '../cards/card.ts';
 import {
   buildPatientMatchIndex,
@@ -7,14 +8,14 @@ import {
   matchDocumentPatient,
 } from '../matching/document-match.ts';
 import { findFirstVisitDates } from '../matching/first-visits.ts';
-import { jean, testPractice } from '../testing.ts';
+import { jean } from '../testing.ts';
 import { findNearDuplicatePatients, findPatientsByIdentity } from './likely-cards.ts';
 
 /** A number whose check digits fit. */
 const numbered = { ...jean, matricule: '1893120105732' };
 
 test('a person known by name and birth date is found, and told from those who come close', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const add = (card: object) => writeCard(here.db, null, { ...jean, ...card });
   const exact = add({ name: 'Jean Paul' });
   add({ name: 'Jean', matricule: '1985071400000', noMatricule: true, birthDate: '1985-07-14' });
@@ -36,7 +37,7 @@ test('a person known by name and birth date is found, and told from those who co
 });
 
 test('an imported document is filed only where it is certain', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const add = (card: object) => writeCard(here.db, null, { ...jean, ...card });
   const real = add(numbered);
   const unnumbered = add({ name: 'Luc', matricule: '9999999900001', birthDate: '1970-01-01' });
@@ -69,10 +70,11 @@ test('an imported document is filed only where it is certain', () => {
 });
 
 test('the first visit is known for the practice and for the doctor apart', () => {
-  const { here, colleague } = testPractice();
+  const here = testPractice();
+  const colleague = addDoctor();
   const mine = writeCard(here.db, null, numbered);
   const theirs = writeCard(colleague.db, null, { ...numbered, name: 'Jean' });
-  const consult = ({ db }: typeof here, patient: number, day: string) =>
+  const consult = ({ db }: TestDoctor, patient: number, day: string) =>
     db.run`INSERT INTO consultation_data (patient_id, data, created_at) VALUES (${patient}, '{}', ${day})`;
   consult(colleague, theirs, '2024-05-01 10:00:00');
   consult(colleague, theirs, '2023-05-01 10:00:00');

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { testPractice } from '../../app/testing.ts';
 import { writeCard } from '../cards/card.ts';
 import { getPatientUsage, getPatientUsageDetails, usageCategories } from '../cards/usage.ts';
-import { jean, testPractice } from '../testing.ts';
+import { jean } from '../testing.ts';
 import {
   findListedPatients,
   getPatientsWithUnpaidInvoices,
@@ -10,7 +11,7 @@ import {
 } from './lists.ts';
 
 test('what hangs on a card is counted, and told in words', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const id = writeCard(here.db, null, jean);
   writeCard(here.db, null, { ...jean, matricule: '1990010112345' });
   here.db.script(`
@@ -71,7 +72,7 @@ test('what hangs on a card is counted, and told in words', () => {
 });
 
 test('a patient owes what he has paid neither at once nor in two parts', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const [id, clear] = [jean, { ...jean, matricule: '1990010112345' }].map((card) =>
     writeCard(here.db, null, card),
   );
@@ -88,7 +89,7 @@ test('a patient owes what he has paid neither at once nor in two parts', () => {
 });
 
 test('a long list is narrowed by any word of its rows, and what has no value comes last', () => {
-  const { here } = testPractice();
+  const here = testPractice();
   const write = (card: object) => writeCard(here.db, null, { ...jean, ...card });
   const [ana, luc, eva] = [
     write({ name: 'Ana', matricule: '1990010112345', phone: '' }),
