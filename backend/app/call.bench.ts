@@ -24,7 +24,10 @@ export async function bench() {
   setIsMulti(true);
   ensureDoctorDatabase(doctor, getDbPath(doctor), migrationContextOf(doctor));
 
-  const read = operation('GET bench', { run: (_, { db }) => readSetting(db, 'isUseMachineKey') });
+  const read = operation('GET bench', {
+    needs: 'user',
+    run: (_, { db }) => readSetting(db, 'isUseMachineKey'),
+  });
   writeFileSync(join(folder, 'index.html'), '<!doctype html>');
   const desktop = await openDesktop({
     screens: folder,

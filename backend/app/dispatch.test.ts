@@ -34,18 +34,19 @@ test('an unknown name, a name of the language and a bad input are refused, the l
 });
 
 test('a call without a doctor is refused when it asks for his data', async () => {
-  const read = operation('GET settings/x', { run: (_, { db }) => db.value`SELECT 1` });
+  const read = operation('GET settings/x', { needs: 'user', run: (_, { db }) => db.value`SELECT 1` });
   expect(await refusalOf(runOperation(read, {}, { ...caller, doctor: null }))).toBe('no_doctor');
   expect(await runOperation(read, {}, caller)).toBe(1);
 });
 
-test('nobody has a right at this computer by leaving his account', async () => {
-  const save = dispatch('save-external-system', { name: null }, { ...caller, doctor: null });
+test('nobody has a right by leaving his account', async () => {
+  const save = dispatch('load-nomenclature', { text: '' }, { ...caller, doctor: null });
   expect(await refusalOf(save)).toBe('no_doctor');
 });
 
 test('a write that finds no room on the disk is refused in words that help', async () => {
   const write = operation('PUT x', {
+    needs: 'user',
     run(_, { db }) {
       db.script(`PRAGMA max_page_count = 1; CREATE TABLE big AS SELECT zeroblob(1000000)`);
     },
@@ -55,7 +56,11 @@ test('a write that finds no room on the disk is refused in words that help', asy
 });
 
 test('numbers are read from the text of an address as well', async () => {
-  const show = operation('GET x/:id', { input: { id: rowId, q: text('') }, run: (input) => input });
+  const show = operation('GET x/:id', {
+    needs: 'user',
+    input: { id: rowId, q: text('') },
+    run: (input) => input,
+  });
   expect(await runOperation(show, { id: '12' }, caller)).toEqual({ id: 12, q: '' });
   expect(await refusalOf(runOperation(show, { id: '' }, caller))).toBe('invalid_input');
 });
@@ -63,7 +68,7 @@ test('numbers are read from the text of an address as well', async () => {
 test('one rule decides for every kind of user', async () => {
   const remove = operation('DELETE x', { needs: 'patient.delete', run: () => 'done' });
   const chat = operation('GET chat', { needs: 'chat.access', run: () => 'done' });
-  const open = operation('GET name', { access: 'anyone', run: () => 'done' });
+  const open = operation('GET name', { needs: 'nothing', run: () => 'done' });
   const outcomes = (password: string | null) =>
     Promise.all([remove, chat, open].map((one) => refusalOf(runOperation(one, {}, { ...caller, password }))));
 
@@ -79,8 +84,11 @@ test('one rule decides for every kind of user', async () => {
 test('a question to the practice brings every answer, and names whoever could not give one', async () => {
   const colleague = DoctorCode.from('23456789');
   ensureDoctorDatabase(colleague, getDbPath(colleague), migrationContextOf(colleague));
-  const whose = operation('GET whose', { run: (_, call) => call.doctor });
-  const everybody = operation('GET practice', { run: (_, call) => call.ofPractice(whose, {}) });
+  const whose = operation('GET whose', { needs: 'user', run: (_, call) => call.doctor });
+  const everybody = operation('GET practice', {
+    needs: 'user',
+    run: (_, call) => call.ofPractice(whose, {}),
+  });
   const password = 'chef de cabinet';
   const answers = [doctor, colleague].map((each) => ({ doctor: each, answer: each }));
   expect(await runOperation(everybody, {}, { ...caller, password })).toEqual({ answers, failed: [] });

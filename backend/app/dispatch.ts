@@ -1,5 +1,4 @@
 import type { z } from 'zod';
-import { decidePermission } from '#shared/permissions.ts';
 import type { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getIsClient, getLang, getStoredUserPassword } from '../core/installation.ts';
@@ -9,7 +8,7 @@ import { reportError } from '../core/reports.ts';
 import { isDiskFull } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { askPracticeServer } from '../network/client.ts';
-import { findUserByPassword, findUserFrom, hasUsers, requestUserOf } from '../users/users.ts';
+import { authorise } from './authorise.ts';
 import { ofPractice } from './of-practice.ts';
 import { operations } from './operations.ts';
 
@@ -31,12 +30,6 @@ export async function dispatch(name: string, input: unknown, caller: Caller): Pr
 export async function runCall(operation: Operation, input: unknown, caller: Caller): Promise<unknown> {
   if (operation.route !== 'local' && getIsClient())
     return askPracticeServer(operation, readInput(operation, input), caller);
-  if (operation.route === 'local' && operation.needs) {
-    if (!caller.doctor) refuse('no_doctor');
-    // The right is one at the doctor whose account is open, wherever his data lie.
-    const person = await runCall(operations['get-signed-in-user'], {}, caller);
-    requirePermission(operation.needs, person as RequestUser | null);
-  }
   return runOperation(operation, input, caller);
 }
 
@@ -46,36 +39,21 @@ export async function runOperation<Answer>(
   input: unknown,
   caller: Caller,
 ): Promise<Answer> {
-  const user = operation.access || operation.route === 'local' ? null : await authorise(operation, caller);
+  const user = await authorise(
+    operation,
+    caller,
+    (doctor, password) =>
+      runCall(
+        operations['get-signed-in-user'],
+        {},
+        { ...caller, doctor, password },
+      ) as Promise<RequestUser | null>,
+  );
   try {
     return await operation.run(readInput(operation, input), callOf(caller, user));
   } catch (error) {
     throw isDiskFull(error) ? new Refusal('disk_full') : error;
   }
-}
-
-/** Refuses the call unless the caller's password belongs to a user who holds the right that it needs. */
-export async function authorise(
-  operation: Pick<Operation, 'needs'>,
-  { doctor, password, address }: Caller,
-): Promise<RequestUser | null> {
-  if (!doctor) return null;
-  const db = databaseOf(doctor);
-  if (!hasUsers(db)) {
-    requirePermission(operation.needs, null);
-    return null;
-  }
-  if (!password) refuse('missing_user_password');
-  const found = address ? findUserFrom(address, db, password) : findUserByPassword(db, password);
-  const user = requestUserOf((await found) ?? refuse('invalid_user_password'));
-  requirePermission(operation.needs, user);
-  return user;
-}
-
-function requirePermission(requiredPermission: Operation['needs'], user: RequestUser | null): void {
-  if (decidePermission(requiredPermission, user)) return;
-  const { userId = null, deniedPermissions = [] } = user ?? {};
-  refuse('permission_denied', { requiredPermission, deniedPermissions, userId });
 }
 
 export function readInput(operation: Operation, input: unknown): z.output<typeof operation.input> {

@@ -13,7 +13,7 @@ const ofFeatures: Operations = Object.assign({}, ...features.map(({ operations }
 export const operations = {
   ...(ofFeatures as Merged<typeof features>),
   /** For each kind of change, the operations whose answers it invalidates. */
-  'get-readers-of-changes': operation('local', { run: readersOfChanges }),
+  'get-readers-of-changes': operation('local', { needs: 'nothing', run: readersOfChanges }),
 };
 
 function readersOfChanges(): Partial<Record<ChangeKind, string[]>> {

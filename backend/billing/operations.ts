@@ -59,11 +59,13 @@ const classicInvoice = {
 const invoiceWrites = {
   /** Nobody has paid yet. */
   'add-facture-classique': operation('POST invoices/classic', {
+    needs: 'user',
     input: classicInvoice,
     run: (invoice, call) => writeClassicInvoice(call, invoice),
   }),
   /** The patient pays at the desk, all of it or a part. */
   'add-invoice-as-paid-by-patient': operation('POST invoices/classic-paid-patient', {
+    needs: 'user',
     input: {
       ...classicInvoice,
       paidByPatient: amount,
@@ -75,15 +77,18 @@ const invoiceWrites = {
   }),
   /** Somebody else owes it: the accident insurance, a payer of the CNS or one of the practice's own list. */
   'add-invoice-as-other-payer': operation('POST invoices/classic-other-payer', {
+    needs: 'user',
     input: { ...classicInvoice, payerId: rowId },
     run: ({ payerId, ...invoice }, call) => writeClassicInvoice(call, invoice, { payerId }),
   }),
   'add-invoice-as-aaa': operation('POST invoices/classic-aaa', {
+    needs: 'user',
     input: classicInvoice,
     run: (invoice, call) => writeClassicInvoice(call, invoice, { payerId: AAA_PAYER_ID }),
   }),
   /** Corrects the act lines of an invoice that hasn't been sent. */
   'update-invoice-codes': operation('PUT invoices/:invoiceId/codes', {
+    needs: 'user',
     input: { invoiceId: rowId, codes: listOf(actLine), before: z.string().optional() },
     run: ({ invoiceId, codes, before }, call) => {
       updateInvoiceCodes(call, invoiceId, codes, before);
@@ -92,6 +97,7 @@ const invoiceWrites = {
   }),
   /** One more act as an invoice of its own beside its parent. */
   'add-or-update-child-invoice': operation('POST invoices/child', {
+    needs: 'user',
     input: {
       childInvoiceId: rowId.nullable().default(null),
       parentInvoiceId: rowId,
@@ -102,6 +108,7 @@ const invoiceWrites = {
   }),
   /** After an unconfirmed write: the invoice that stands under the key, or null when nothing was written. */
   'find-invoice-write': operation('GET invoices/write-requests/:requestKey', {
+    needs: 'user',
     input: { requestKey: filled },
     run: ({ requestKey }, { db }) => findInvoiceWriteRequest(db, requestKey) ?? null,
   }),
@@ -123,31 +130,37 @@ const papers = askWorker<typeof printTasks>('billing-print');
 
 const invoiceReads = {
   'get-invoice': operation('GET invoices/:id', {
+    needs: 'user',
     reads: ['invoices', 'patients', 'doctors'],
     input: { id: rowId },
     run: ({ id }, { db }) => getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id }),
   }),
   /** The complete page, to be shown, printed or made into a PDF. */
   'get-printed-invoice': operation('GET invoices/:id/printed', {
+    needs: 'user',
     reads: ['invoices', 'patients', 'doctors', 'payers', 'settings'],
     input: { id: rowId, externalDocumentId: filled.optional() },
     run: ({ id, ...choice }, { db }) => printedInvoice(db, id, choice),
   }),
   /** What is billed most often, to be offered while an invoice is entered. */
   'get-top-codes': operation('GET invoices/top-codes', {
+    needs: 'user',
     reads: ['invoices', 'settings'],
     run: (_, { db }) => topCodes(db),
   }),
   'get-last-invoices': operation('GET invoices/latest', {
+    needs: 'user',
     reads: 'invoices',
     run: (_, { db }) => getLatestInvoices(db),
   }),
   'get-last-invoice-id': operation('GET invoices/last-id', {
+    needs: 'user',
     reads: 'invoices',
     run: (_, { db }) => db.value<number | null>`SELECT max(id) FROM invoices` ?? 0,
   }),
   /** Several invoices as one page, in the order of the ids. */
   'get-printed-invoices': operation('GET invoices/printed', {
+    needs: 'user',
     reads: ['invoices', 'patients', 'doctors', 'payers', 'settings'],
     input: { ids: listOf(rowId).refine((ids) => ids.length <= MOST_PRINTED_TOGETHER) },
     seconds: 60,
@@ -155,6 +168,7 @@ const invoiceReads = {
   }),
   /** The whole list as keys, with its sums; `get-invoice-rows` gives the rows in sight. */
   'get-invoices': operation('GET invoices/keys', {
+    needs: 'user',
     reads: ['invoices', 'patients'],
     input: {
       ...historyFilters,
@@ -165,18 +179,21 @@ const invoiceReads = {
   }),
   /** Every row that the filters find, without act lines: for whoever reckons with them, not for a screen's list. */
   'list-invoices': operation('GET invoices', {
+    needs: 'user',
     reads: ['invoices', 'patients'],
     input: historyFilters,
     seconds: 120,
     run: async (query, { db }) => rawJsonAnswer<InvoiceHistoryRow[]>(await allRows.list(db.file, query)),
   }),
   'get-invoices-reports': operation('GET invoices/reports', {
+    needs: 'user',
     reads: ['invoices', 'patients', 'doctors'],
     seconds: 120,
     run: async (_, { db }) => rawJsonAnswer<InvoiceReportRow[]>(await allRows.reports(db.file)),
   }),
   /** With which a list begins. A filter that finds few looks through all invoices. */
   'get-newest-invoices': operation('GET invoices/newest', {
+    needs: 'user',
     reads: ['invoices', 'patients'],
     input: historyFilters,
     run: (query, { db }) => {
@@ -186,21 +203,25 @@ const invoiceReads = {
     },
   }),
   'get-invoice-rows': operation('GET invoices/rows', {
+    needs: 'user',
     reads: ['invoices', 'patients'],
     input: { keys: listOf(z.union([z.number().int(), z.string()])) },
     run: ({ keys }, { db }) => getInvoiceRows(db, keys),
   }),
   /** How many stand where; only paid ones are counted within days. */
   'get-invoices-count': operation('GET invoices/count', {
+    needs: 'user',
     reads: ['invoices', 'patients'],
     input: { paidSince: bound, paidUntil: bound },
     run: (window, { db }) => history.counts(db.file, window),
   }),
   'get-invoices-years': operation('GET invoices/years', {
+    needs: 'user',
     reads: 'invoices',
     run: (_, { db }) => history.years(db.file),
   }),
   'get-invoices-by-patient': operation('GET invoices/patient/:patientId', {
+    needs: 'user',
     reads: ['invoices', 'patients'],
     input: { patientId: rowId },
     run: ({ patientId }, { db }) => listBillingHistory(db, { patientId }, { withActs: true }),
@@ -209,20 +230,24 @@ const invoiceReads = {
 
 const previews = {
   'get-invoice-preview': operation('GET invoices-preview/:id', {
+    needs: 'user',
     reads: ['invoices', 'patients', 'doctors'],
     input: { id: rowId },
     run: ({ id }, { db }) => getInvoicePreviewForDocument(db, id) ?? refuse('invoice_not_found'),
   }),
   'get-invoice-previews-by-patient': operation('GET invoices-preview/patient/:patientId', {
+    needs: 'user',
     reads: 'invoices',
     input: { patientId: rowId },
     run: ({ patientId }, { db }) => listPatientInvoicePreviews(db, patientId),
   }),
   'add-invoice-preview': operation('POST invoices-preview', {
+    needs: 'user',
     input: { patientId: rowId, codesCNS: listOf(actLine), totalAmount: amount },
     run: (preview, call) => ({ invoiceId: addInvoicePreview(call, preview) }),
   }),
   'delete-invoice-preview': operation('DELETE invoices-preview/ids', {
+    needs: 'user',
     input: { ids: listOf(rowId) },
     run: ({ ids }, call) => deleteInvoicePreviews(call, ids),
   }),
@@ -231,10 +256,12 @@ const previews = {
 const settings = {
   /** All choices for invoices at once: number format, surcharge, what the screens show. */
   'get-billing-settings': operation('GET settings/billing', {
+    needs: 'user',
     reads: 'settings',
     run: (_, { db }) => billingSettings(db),
   }),
   'change-billing-settings': operation('PUT settings/billing', {
+    needs: 'user',
     input: billingSettingChanges,
     run: (changes, call) => {
       // Whoever enters invoices chooses there what he sees of an act.

@@ -69,12 +69,27 @@ export interface OfPractice<Answer> {
   failed: { doctor: DoctorCode; code: string }[];
 }
 
+/** Who may call an operation. A database without users lets everybody in. */
+export type Needs =
+  /** A signed-in user who holds this permission. Medical data need "patients.profile". */
+  | Permission
+  /** Any signed-in user. */
+  | 'user'
+  | 'admin'
+  /** Anybody until the installation has users, then "settings.access". */
+  | 'first-start'
+  /** Any signed-in user, and a window that has no doctor open yet. */
+  | 'start-page'
+  /** A local operation that only asks others, each of which makes its own check. */
+  | 'delegated'
+  /** A window, or a workstation with the doctor's token; no password. */
+  | 'token'
+  /** Open to anybody, over HTTP too. */
+  | 'nothing';
+
 interface Declaration<Shape extends z.ZodRawShape, Answer> {
   input?: Shape;
-  /** The right without which the call is refused. */
-  needs?: Permission;
-  /** "anyone": no check at all. "station": a workstation with the doctor's token, without a signed-in user. */
-  access?: 'anyone' | 'station';
+  needs: Needs;
   /** The changes after which a screen that shows the answer asks again. */
   reads?: ChangeKind | readonly ChangeKind[];
   /** The work reaches other doctors too: a client workstation sends along by what it may reach those on the server. */

@@ -18,6 +18,7 @@ export function doctorSetting<Value>(
   const stored = z.union([schema, z.unknown().transform(() => undefined)]);
   return [
     operation(`GET settings/${key}`, {
+      needs: 'user',
       reads: 'settings',
       run: (_, { db }) =>
         stored.parse(readSetting(db, key)) ?? stored.parse(readJsonSetting(db, key)) ?? fallback,

@@ -7,11 +7,16 @@ import { readPeople } from './people.ts';
 /** A practice to try before there is a real one. */
 export const demoOperations = {
   /** How its people sign in, as soon as they are there. */
-  'get-demo-people': operation('local', { reads: ['installation', 'doctors'], run: readPeople }),
+  'get-demo-people': operation('local', {
+    needs: 'nothing',
+    reads: ['installation', 'doctors'],
+    run: readPeople,
+  }),
   /** Answers the doctor whose account comes first. */
-  'create-demo-practice': operation('local', { run: createDemoPractice }),
+  'create-demo-practice': operation('local', { needs: 'first-start', run: createDemoPractice }),
   /** Answers the doctors who are gone. Without a demo, whoever has their codes is somebody else. */
   'remove-demo-doctors': operation('local', {
+    needs: 'nothing',
     run: async () => {
       if (!getIsDemo()) return [];
       await removeDemoDoctors();

@@ -62,7 +62,7 @@ const fileBytes = z.array(z.number().int().min(0).max(255)).max(5 * 1024 * 1024)
 export const doctorOperations = {
   /** Only where the data shall lie. The first doctor is there before anybody could sign in. */
   'add-doctor': operation('POST doctors', {
-    needs: 'settings.access',
+    needs: 'first-start',
     refusals: { invalid_input: [403, { authError: 'permission_denied' }] },
     input: { codePrestataire: filled, ...doctorCard },
     run: ({ codePrestataire, ...card }, { address, doctorIfAny }) => {
@@ -73,8 +73,13 @@ export const doctorOperations = {
       createDoctor(doctor, card);
     },
   }),
-  'get-doctor': operation('GET doctor', { reads: 'doctors', run: (_, { db }) => getDoctorRow(db) }),
+  'get-doctor': operation('GET doctor', {
+    needs: 'user',
+    reads: 'doctors',
+    run: (_, { db }) => getDoctorRow(db),
+  }),
   'get-doctors': operation('GET doctors', {
+    needs: 'user',
     reads: 'doctors',
     run: () =>
       knownDoctors().map((doctor) => ({
@@ -90,6 +95,7 @@ export const doctorOperations = {
     run: (card, call) => updateDoctorDetails(call, card),
   }),
   'update-doctor-health-id': operation('PUT doctors/health-id', {
+    needs: 'settings.access',
     input: { healthId: filled.regex(/^\d+$/) },
     run: ({ healthId }, call) => updateDoctorDetails(call, { healthId }),
   }),
@@ -103,25 +109,30 @@ export const doctorOperations = {
     run: (_, call) => deleteDoctor(call),
   }),
   'get-cns-activation': operation('GET doctors/cns-activation', {
+    needs: 'user',
     reads: ['doctors', 'invoices'],
     run: (_, { db }) => activation.getCnsActivation(db.file),
   }),
   'send-setup-instructions': operation('local', {
+    needs: 'settings.access',
     input: { email: z.email() },
     run: ({ email }) => sendSetupInstructions(email),
   }),
   /** The doctors of the country; nothing where no directory is published. */
   'search-doctor-directory': operation('GET json/doctor-directory', {
+    needs: 'start-page',
     input: { q: text('') },
     run: ({ q }) => (getDoctorDirectory().length ? searchDoctorDirectory(q) : null),
   }),
-  'get-esante-portal': operation('local', { run: () => esantePortal() }),
+  'get-esante-portal': operation('local', { needs: 'nothing', run: () => esantePortal() }),
   'fetch-esante-doctor-id': operation('local', {
+    needs: 'nothing',
     input: { name: text(), surname: text() },
     run: ({ name, surname }) => lookupEsanteDirectoryId(`${name} ${surname}`.trim()),
   }),
   /** Takes a doctor of a practice server off this workstation. */
   'forget-doctor': operation('local', {
+    needs: 'nothing',
     input: { codePrestataire: filled },
     run: ({ codePrestataire }) => {
       const doctor = DoctorCode.parse(codePrestataire) ?? refuse('invalid_doctor_code');
@@ -131,6 +142,7 @@ export const doctorOperations = {
   }),
   /** True when the doctor can sign on the computer that holds his data. */
   'is-doctor-pkey-decrypting': operation('GET doctors/pkey-decrypting', {
+    needs: 'user',
     reads: 'doctors',
     run: (_, { db }) => getDoctorKeysAndCert(db) !== null,
   }),
@@ -138,6 +150,7 @@ export const doctorOperations = {
   'replace-doctor-key': keyOperation('PUT doctors/private-key'),
   /** Whether a doctor's database opens on this computer. None is made by asking. */
   'open-doctor-database': operation('GET doctors/:code_prestataire', {
+    needs: 'user',
     input: { code_prestataire: filled },
     run: ({ code_prestataire: code }) => {
       databaseOf(heldDoctors().find((doctor) => doctor === code) ?? refuse('not_found'));

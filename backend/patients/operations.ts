@@ -78,6 +78,7 @@ const first = <Field extends z.ZodType>(field: Field) =>
   z.preprocess((given) => (Array.isArray(given) ? given[0] : given), field) as unknown as Field;
 
 const searchPatients = operation('GET patients/search', {
+  needs: 'user',
   reads: 'patients',
   input: { q: text('').catch(''), limit: first(number.default(25).catch(25)) },
   run: async ({ q, limit }, { db }) => {
@@ -87,12 +88,14 @@ const searchPatients = operation('GET patients/search', {
 });
 
 const readPatient = operation('GET patients/:id', {
+  needs: 'user',
   reads: 'patients',
   input: { id: rowId },
   run: ({ id }, call) => getPatient(call, id),
 });
 
 const patientUsage = operation('GET patients/:id/usage', {
+  needs: 'user',
   reads: ['patients', 'invoices'],
   input: { id: rowId },
   run: ({ id }, call) => getPatientUsage(call, id),
@@ -100,6 +103,7 @@ const patientUsage = operation('GET patients/:id/usage', {
 
 /** Takes over a card of another doctor, unless the one here was changed since. */
 const syncPatient = operation('POST patients/sync', {
+  needs: 'user',
   input: { ...patientCard, updatedAt: field, keepBirthDate: mark, spareStranger: mark },
   run: ({ spareStranger, ...card }, call) => syncPatientCard(call, card, { spareStranger }),
 });
@@ -108,6 +112,7 @@ const lists = askWorker<typeof listTasks>('patients-lists');
 const comparison = askWorker<typeof comparisonTasks>('patients-comparison');
 
 const summarizePatients = operation('GET patients/summary', {
+  needs: 'user',
   seconds: 60,
   run: (_, { db }) => lists.summarize(db.file),
 });
@@ -121,6 +126,7 @@ async function comparePractice(call: Call) {
 /** Over all doctors of the practice, wherever their data lie. */
 const practiceOperations = {
   'search-practice-patients': operation('local', {
+    needs: 'delegated',
     reads: 'patients',
     input: { q: text('') },
     run: async ({ q }, call) => {
@@ -130,10 +136,12 @@ const practiceOperations = {
   }),
   /** How many numbers go by several names, and names by several numbers; and the id under which to ask for the rows. */
   'compare-practice-patients': operation('local', {
+    needs: 'delegated',
     reads: 'patients',
     run: (_, call) => comparePractice(call),
   }),
   'get-compared-patients': operation('local', {
+    needs: 'user',
     input: {
       id: filled,
       tab: oneOf('all', 'conflicts', 'duplicates'),
@@ -149,6 +157,7 @@ const practiceOperations = {
   }),
   /** Cards of several doctors side by side, each with what hangs on it. Nothing in place of one that can't be read. */
   'get-practice-cards': operation('local', {
+    needs: 'delegated',
     reads: ['patients', 'invoices'],
     input: { cards: listOf(z.object({ doctorCode: filled, patientId: rowId })) },
     run: ({ cards }, call) =>
@@ -166,6 +175,7 @@ const practiceOperations = {
   }),
   /** Gives the doctor who asks the newest card of a colleague's patient. Answers its id there. */
   'bring-patient': operation('local', {
+    needs: 'delegated',
     // Only who has seen both cards may put one over that of another first name.
     input: { fromDoctor: filled, patientId: rowId, isCompared: flag.default(false) },
     run: async ({ fromDoctor, patientId, isCompared }, call) => {
@@ -197,12 +207,14 @@ const inferred = z.object({
 
 const relationOperations = {
   'get-patient-relations': operation('GET patients/:id/relations', {
+    needs: 'user',
     reads: 'patients',
     input: { id: rowId },
     run: ({ id }, { db }) => getPatientRelations(db, id),
   }),
   /** `base` is what the form had loaded: relations that others changed since then stay. */
   'set-patient-relations': operation('PUT patients/:id/relations', {
+    needs: 'user',
     input: {
       id: rowId,
       relations: usableOf(relation),
@@ -212,20 +224,24 @@ const relationOperations = {
     run: ({ id, relations = [], ...family }, call) => setPatientRelations(call, id, { relations, ...family }),
   }),
   'preview-patient-relations': operation('POST patients/:id/relations/preview', {
+    needs: 'user',
     input: { id: rowId, relations: usableOf(relation) },
     run: ({ id, relations = [] }, { db }) => previewPatientRelations(db, id, relations),
   }),
   'search-patient-contacts': operation('GET patients/contacts/search', {
+    needs: 'user',
     reads: 'patients',
     input: { q: text('').catch('') },
     run: ({ q }, { db }) => searchPatientContacts(db, q),
   }),
   'create-patient-contact': operation('POST patients/contacts', {
+    needs: 'user',
     status: 201,
     input: { name: text('').catch(''), email: text('').catch('') },
     run: (contact, { db }) => createPatientContact(db, contact),
   }),
   'add-patient-contact-relation': operation('POST patients/:id/contact-relations', {
+    needs: 'user',
     input: { id: rowId, contactId: rowId.catch(0), relationType: text('').catch('') },
     run: ({ id, contactId, relationType }, call) =>
       isRelationType(relationType)
@@ -237,36 +253,43 @@ const relationOperations = {
 const recordOperations = {
   /** "Town, postal code, street", the usual ones first. */
   'get-known-addresses': operation('GET patients/addresses', {
+    needs: 'user',
     reads: 'patients',
     run: (_, { db }) => lists.addresses(db.file),
   }),
   'get-patients': operation('GET patients', {
+    needs: 'user',
     reads: 'patients',
     run: async (_, { db }) =>
       rawJsonAnswer<ReturnType<typeof listPatientsWithCounts>>(await lists.list(db.file)),
   }),
   /** The ids of the same cards, narrowed and in order, for a screen that asks for the rows in sight. */
   'find-patients': operation('GET patients/ids', {
+    needs: 'user',
     reads: 'patients',
     input: { q: text(''), order: oneOf(...patientOrders).default('newest'), descending: flag.default(true) },
     run: (search, { db }) => lists.find(db.file, search),
   }),
   'get-patient-rows': operation('POST patients/rows', {
+    needs: 'user',
     reads: 'patients',
     input: { ids: listOf(rowId) },
     run: ({ ids }, { db }) => listPatientsWithCounts(db, ids),
   }),
   'get-patients-by-ids': operation('POST patients/by-ids', {
+    needs: 'user',
     reads: 'patients',
     input: { ids: usableOf(rowId) },
     run: ({ ids = [] }, { db }) => getPatientsByIds(db, ids),
   }),
   'get-patient-id-by-matricule': operation('GET patients/by-matricule/:matricule', {
+    needs: 'user',
     reads: 'patients',
     input: { matricule: filled },
     run: ({ matricule }, { db }) => ({ id: cardOfMatricule(db, normalizeMatricule(matricule))?.id ?? null }),
   }),
   'get-patient-invoices-count': operation('GET patients/:id/invoices-count', {
+    needs: 'user',
     reads: ['patients', 'invoices'],
     input: { id: rowId },
     run: ({ id }, { db }) => ({ count: countPatientInvoices(db, id) }),
@@ -299,11 +322,13 @@ const removalOperations = {
     },
   }),
   'get-deleted-patients': operation('GET patients/deleted', {
+    needs: 'user',
     reads: 'patients',
     run: (_, { db }) => listDeletedPatients(db),
   }),
   /** `appAccount` answers the question that "appAccountHeld" asks. */
   'restore-patient': operation('POST patients/:id/restore', {
+    needs: 'user',
     input: { id: rowId, appAccount: oneOf('withAccount', 'withoutAccount').optional().catch(undefined) },
     run: ({ id, appAccount }, call) => restorePatientFromDeleted(call, id, appAccount),
   }),
@@ -311,25 +336,37 @@ const removalOperations = {
 
 const atHandOperations = {
   'get-pinned-patients': operation('GET pinned-patients', {
+    needs: 'user',
     reads: ['pinnedPatients', 'patients'],
     run: (_, { db }) => listPinnedPatients(db),
   }),
   'pin-patient': operation('POST pinned-patients/:id', {
+    needs: 'user',
     input: { id: rowId },
     run: ({ id }, call) => pinPatient(call, id),
   }),
   'unpin-patient': operation('DELETE pinned-patients/:id', {
+    needs: 'user',
     input: { id: rowId },
     run: ({ id }, call) => unpinPatients(call, id),
   }),
-  'unpin-all-patients': operation('DELETE pinned-patients', { run: (_, call) => unpinPatients(call) }),
-  'get-recent-patients': operation('local', { reads: 'recentPatients', run: () => listRecentPatients() }),
+  'unpin-all-patients': operation('DELETE pinned-patients', {
+    needs: 'user',
+    run: (_, call) => unpinPatients(call),
+  }),
+  'get-recent-patients': operation('local', {
+    needs: 'user',
+    reads: 'recentPatients',
+    run: () => listRecentPatients(),
+  }),
   'add-recent-patient': operation('local', {
+    needs: 'user',
     input: { patientId: rowId, patientName: filled },
     run: ({ patientId, patientName }, { doctor }) => addRecentPatient(doctor, patientId, patientName),
   }),
   /** Which record the window shows, or null for none. */
   'set-current-patient': operation('local', {
+    needs: 'nothing',
     input: { patientId: rowId.nullable() },
     run: ({ patientId }, { doctorIfAny: doctorCode, window }) =>
       setCurrentPatient(window ?? '', doctorCode && patientId ? { doctorCode, patientId } : null),
@@ -348,11 +385,13 @@ export const patientOperations = {
   ...atHandOperations,
   /** Answers the new card's id, or the cards that hold the number already. */
   'create-patient': operation('POST patients', {
+    needs: 'user',
     status: 201,
     input: { ...patientCard, isNamesake: mark },
     run: ({ isNamesake, ...card }, call) => addPatient(call, card, { isNamesake }),
   }),
   'update-patient': operation('PUT patients/:id', {
+    needs: 'user',
     input: { id: rowId, ...patientCard, confirmSameNumberOwner: mark },
     run: ({ id, confirmSameNumberOwner, ...card }, call) =>
       updatePatient(call, id, card, { confirmSameNumberOwner, userId: call.user?.userId }),

@@ -7,15 +7,21 @@ import { getPrintersConfig, type PrintersConfig, setPrintersConfig } from './pri
 /** Printing happens where the person sits: printers and their settings belong to this computer. */
 export const printingOperations = {
   'get-printers': operation('local', {
+    needs: 'user',
     run: () => {
       desktop().hidden.prepare();
       return desktop().printers.list();
     },
   }),
 
-  'get-printers-config': operation('local', { reads: 'installation', run: () => getPrintersConfig() }),
+  'get-printers-config': operation('local', {
+    needs: 'user',
+    reads: 'installation',
+    run: () => getPrintersConfig(),
+  }),
 
   'set-printers-config': operation('local', {
+    needs: 'user',
     input: {
       regular: text().optional(),
       label: text().nullable().optional(),
@@ -40,6 +46,7 @@ export const printingOperations = {
 
   /** Prints a document without a dialog. What the spooler says against it reaches the screen. */
   'fast-print': operation('local', {
+    needs: 'user',
     input: {
       html: text(),
       /** "default": the stored printer, else the system's own; else a printer's name. */

@@ -6,6 +6,7 @@ import { hasErrorService, reportError, sendErrorReport } from '../core/reports.t
 
 /** A fault at a workstation: whether it may be told is the doctor's choice, which is kept here. */
 const reportErrorOfWorkstation = operation('POST report-error', {
+  needs: 'user',
   input: { type: text(''), message: text(''), stack: text('') },
   run: async ({ type, message, stack }, { doctor }) => {
     const sent = await sendErrorReport(Object.assign(new Error(message), { stack }), type, doctor);
@@ -17,6 +18,7 @@ const reportErrorOfWorkstation = operation('POST report-error', {
 export const reportOperations = {
   /** Nothing where there is nobody to report to. */
   'get-error-reports': operation('GET settings/error-reports', {
+    needs: 'user',
     reads: 'settings',
     run: (_, { doctor }) => (hasErrorService() ? isSendReports(doctor) : null),
   }),
@@ -30,6 +32,7 @@ export const reportOperations = {
   }),
   'report-error-of-workstation': reportErrorOfWorkstation,
   'report-error': operation('local', {
+    needs: 'nothing',
     input: { type: filled, message: text(), stack: text('') },
     run: async (fault, { doctorIfAny, ask }) => {
       // Whether a doctor allows reports is kept where his data are.

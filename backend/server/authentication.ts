@@ -33,7 +33,7 @@ export function sameSecret(given: string | undefined, wanted: string): boolean {
 
 /** Before anything else of a request is read: does the workstation know the doctor's token? */
 export async function requireToken(request: FastifyRequest): Promise<void> {
-  if (request.routeOptions.config?.operation?.access === 'anyone') return;
+  if (request.routeOptions.config?.operation?.needs === 'nothing') return;
   const { authorization } = request.headers;
   if (!authorization) refuse('missing_token');
   if (!sameSecret(authorization, portOf(request).serverToken)) refuse('invalid_token');

@@ -88,7 +88,7 @@ test('secrets of other doctors go along only to the machine that serves them too
     setDoctorClientToken(token, each);
     setStoredUserPassword(each, `p4ssword at ${each}`);
   }
-  const practice = operation('GET practice', { others: true, run: () => null });
+  const practice = operation('GET practice', { needs: 'user', others: true, run: () => null });
   await askPracticeServer(practice, {}, { doctor, password: 'p4ssword' });
   const headers = JSON.parse(told.at(-1)!.slice(told.at(-1)!.indexOf('{')));
   expect(readOthersHeader(headers['x-other-doctors'])).toEqual({

@@ -19,16 +19,16 @@ import { serverStartFailures } from './practice-server.ts';
 /** What other workstations ask of a practice server before they know it, and what it shows of itself. */
 export const serverOperations = {
   'get-doctor-summary': operation('GET doctor/name', {
-    access: 'anyone',
+    needs: 'nothing',
     run: (_, { db, doctor }) => getDoctorSummary(db, doctor),
   }),
   'get-doctor-arvelo-id': operation('GET doctor/id', {
-    access: 'anyone',
+    needs: 'nothing',
     run: (_, { doctor }) => ({ doctorArveloExternalId: getConfigDoctorArveloExternalId(doctor) }),
   }),
   /** Shows a workstation that this is the doctor's server, before that sends a token or a password. */
   'prove-server': operation('GET doctor/proof', {
-    access: 'anyone',
+    needs: 'nothing',
     input: { challenge: filled, address: filled },
     run: ({ challenge, address }, { doctor }) => {
       const served = servedPorts.get(doctor);
@@ -36,17 +36,29 @@ export const serverOperations = {
       return { proof: proofOfServer(served.serverToken, challenge, address) };
     },
   }),
-  'verify-server-token': operation('GET doctor/verify-server-token', { run: () => ({}) }),
-  'get-server-data-path': operation('GET system/data-path', { run: () => ({ dataPath: userDataFile() }) }),
+  'verify-server-token': operation('GET doctor/verify-server-token', { needs: 'user', run: () => ({}) }),
+  'get-server-data-path': operation('GET system/data-path', {
+    needs: 'user',
+    run: () => ({ dataPath: userDataFile() }),
+  }),
 
-  'set-is-server': operation('local', { input: { value: flag }, run: ({ value }) => setIsServer(value) }),
+  'set-is-server': operation('local', {
+    needs: 'settings.access',
+    input: { value: flag },
+    run: ({ value }) => setIsServer(value),
+  }),
   /** By what other workstations reach each doctor; nobody while this isn't a practice server. */
   'get-multi-ports': operation('local', {
-    reads: ['server', 'installation'],
+    needs: 'settings.access',
+    reads: ['server', 'installation', 'session'],
     run: () =>
       getIsServer() ? getMultiPorts().filter(({ codePrestataire }) => !isDemoDoctor(codePrestataire)) : [],
   }),
-  'get-server-start-failures': operation('local', { reads: 'server', run: () => serverStartFailures() }),
+  'get-server-start-failures': operation('local', {
+    needs: 'nothing',
+    reads: 'server',
+    run: () => serverStartFailures(),
+  }),
 };
 
 function getDoctorSummary(db: Database, doctor: DoctorCode) {

@@ -71,7 +71,7 @@ export async function createPracticeApp(
 }
 
 /** Asked for like anything else: whoever isn't let in doesn't learn what there is. */
-const nothing = operation('GET *', { run: () => refuse('not_found') });
+const nothing = operation('GET *', { needs: 'user', run: () => refuse('not_found') });
 
 function refuseOrFail(
   error: Error & { statusCode?: number },
@@ -104,6 +104,6 @@ function refuseCall(
   if (isAuthError(code)) return refuseRequest(request, reply, code, detail);
   if (code === 'too_many_attempts') return reply.code(429).send({ authError: code });
   // A stranger needn't know more, such as the folder of a database that can't be opened.
-  const told = operation?.access === 'anyone' ? new Refusal(code) : refusal;
+  const told = operation?.needs === 'nothing' ? new Refusal(code) : refusal;
   return reply.code(code === 'not_found' ? 404 : 422).send(failure(told));
 }

@@ -10,16 +10,20 @@ import { createUser } from '../users/users.ts';
 import { startTestServer } from './testing.ts';
 
 let practice: Awaited<ReturnType<typeof startTestServer>>;
-const whose = operation('GET whose', { run: (_, call) => call.doctor });
+const whose = operation('GET whose', { needs: 'user', run: (_, call) => call.doctor });
 const routes = {
-  station: operation('GET inbox/names', { access: 'station', run: () => 'names' }),
+  station: operation('GET inbox/names', { needs: 'token', run: () => 'names' }),
   settings: operation('GET delicate', { needs: 'settings.access', run: () => 'settings' }),
   chat: operation('GET chat', { needs: 'chat.access', run: () => 'chat' }),
-  row: operation('GET rows/:id', { input: { id: rowId }, run: ({ id }) => id }),
-  echo: operation('POST echo', { input: { a: z.unknown().optional() }, run: (input) => input }),
-  word: operation('GET word', { input: { q: z.string() }, run: ({ q }) => q }),
-  fault: operation('GET fault', { run: () => Promise.reject(new Error('secret detail')) }),
-  everybody: operation('GET everybody', { run: (_, call) => call.ofPractice(whose, {}) }),
+  row: operation('GET rows/:id', { needs: 'user', input: { id: rowId }, run: ({ id }) => id }),
+  echo: operation('POST echo', {
+    needs: 'user',
+    input: { a: z.unknown().optional() },
+    run: (input) => input,
+  }),
+  word: operation('GET word', { needs: 'user', input: { q: z.string() }, run: ({ q }) => q }),
+  fault: operation('GET fault', { needs: 'user', run: () => Promise.reject(new Error('secret detail')) }),
+  everybody: operation('GET everybody', { needs: 'user', run: (_, call) => call.ofPractice(whose, {}) }),
 };
 
 beforeAll(async () => {

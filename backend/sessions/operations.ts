@@ -23,6 +23,7 @@ export const sessionOperations = {
   ...practicePeopleOperations,
   /** All that the frame of a window is drawn from. */
   'get-installation': operation('local', {
+    needs: 'nothing',
     reads: ['installation', 'doctors', 'session'],
     run: (_, { window }) => {
       const { doctor, user } = sessionOf(window ?? '');

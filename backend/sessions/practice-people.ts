@@ -12,10 +12,12 @@ import { whoAmI } from './signed-in-people.ts';
 /** The people of the whole practice, for a window. It needs no account open, and no password goes back to its page. */
 export const practicePeopleOperations = {
   'get-practice-users': operation('local', {
+    needs: 'delegated',
     reads: ['users', 'doctors', 'session'],
     run: async (_, call) => (await askPractice('list', {}, call)).view,
   }),
   'get-sign-in-log': operation('local', {
+    needs: 'delegated',
     input: practiceUserSteps.log.input,
     run: async (data, call) => (await askPractice('log', data, call)).entries,
   }),
@@ -35,6 +37,7 @@ type Change = Exclude<PracticeUserStep, 'list' | 'log'>;
 /** What a change does to the passwords that this computer holds is taken over before any window asks again. */
 function changeOperation<Op extends Change>(op: Op) {
   return operation<void, Steps[Op]['input'] & z.ZodRawShape>('local', {
+    needs: 'delegated',
     input: practiceUserSteps[op].input,
     run: (data, call) =>
       changingPasswords(async () => {

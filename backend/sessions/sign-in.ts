@@ -10,6 +10,7 @@ import { sessionOf, setSession } from './sessions.ts';
 
 /** Answers who the password belongs to, where the doctor's data lie, and notes that he came. */
 const signIn = operation('POST users/signed-in', {
+  needs: 'user',
   run: (_, { doctor, user }) => {
     const person = { person: user?.userName, number: user?.userId };
     if (user) void writeActivityLog('userSignedIn', doctor, user.userId, 'users', person);
@@ -25,6 +26,7 @@ export const signInOperations = {
   'sign-in': signIn,
   /** Without a typed password, those that this computer holds are tried. */
   'open-doctor': operation('local', {
+    needs: 'nothing',
     input: { doctor: filled, password: text().optional(), remember: flag.optional() },
     run: async ({ doctor: code, password: typed, remember }, call) => {
       const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
@@ -47,6 +49,7 @@ export const signInOperations = {
   }),
   /** Back to the choice of a doctor. The person stays known to the other doctors he may work for. */
   'leave-doctor': operation('local', {
+    needs: 'nothing',
     run: (_, { window }) => {
       const { password } = sessionOf(window ?? '');
       setSession(window ?? '', { doctor: null, user: null, password });

@@ -5,12 +5,13 @@ import { type Call, operation, type RequestUser } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { forgetPassword, sessionOf, setSession } from './sessions.ts';
 
-export const whoAmI = operation('GET users/signed-in', { run: (_, { user }) => user });
+export const whoAmI = operation('GET users/signed-in', { needs: 'user', run: (_, { user }) => user });
 
 /** Who is known at this computer: by what he typed in this window, or left here to be remembered. */
 export const signedInPeopleOperations = {
   'get-signed-in-user': whoAmI,
   'get-signed-in-people': operation('local', {
+    needs: 'nothing',
     reads: ['session', 'users'],
     run: async (_, call) => {
       const people = new Map((await peopleHere(call)).map(({ user }) => [keyOf(user), user]));
@@ -26,6 +27,7 @@ export const signedInPeopleOperations = {
   }),
   /** Takes a person's passwords from this computer, and closes the accounts that he has open here. */
   'sign-out': operation('local', {
+    needs: 'nothing',
     input: { key: filled },
     run: async ({ key }, call) => {
       for (const { user, password } of await peopleHere(call)) {
@@ -35,6 +37,7 @@ export const signedInPeopleOperations = {
   }),
   /** For the pages of the whole practice, while no account is open: the password counts wherever it fits. */
   'enter-password': operation('local', {
+    needs: 'nothing',
     input: { password: filled, remember: flag },
     run: async ({ password, remember }, call) => {
       const asked = await Promise.allSettled(

@@ -30,13 +30,13 @@ const passwordInUse = { password_in_use: [409, { error: 'password_in_use' }] } a
 export const userOperations = {
   'practice-users': runPracticeUserOperation,
   'get-users-status': operation('GET users/status', {
-    access: 'anyone',
+    needs: 'nothing',
     reads: 'users',
     run: (_, { db }) => ({ hasUsers: hasUsers(db) }),
   }),
   /** Whose password it is, for a workstation that signs a person in. */
   'validate-user-password': operation('GET users/validate', {
-    access: 'anyone',
+    needs: 'nothing',
     refusals: { too_many_attempts: [429, { success: false, error: 'too_many_attempts' }] },
     run: async (_, { db, doctor, address, passwordsAt }) => {
       const [password = ''] = passwordsAt(doctor);
@@ -46,17 +46,15 @@ export const userOperations = {
     },
   }),
   'get-users': operation('GET users', {
+    needs: 'admin',
     reads: 'users',
-    run: (_, call) => {
-      requireUserAdministrator(call);
-      return listUsers(call.db);
-    },
+    run: (_, call) => listUsers(call.db),
   }),
   'create-user': operation('POST users', {
+    needs: 'admin',
     refusals: passwordInUse,
     input: { password, deniedPermissions: permissions, name },
     run: ({ password, ...options }, call) => {
-      requireUserAdministrator(call);
       return oneChangeAtATime(async () => {
         if (await isPasswordInUse(call, password, null)) refuse('password_in_use');
         return withPassword(await createUser(call, password, options), password, call.address);
@@ -64,10 +62,10 @@ export const userOperations = {
     },
   }),
   'update-user-password': operation('PUT users/:id/password', {
+    needs: 'admin',
     refusals: passwordInUse,
     input: { id: rowId, password },
     run: ({ id, password }, call) => {
-      requireUserAdministrator(call);
       return oneChangeAtATime(async () => {
         const person = getUserById(call.db, id)?.practiceUserUuid ?? null;
         if (await isPasswordInUse(call, password, person)) refuse('password_in_use');
@@ -76,16 +74,14 @@ export const userOperations = {
     },
   }),
   'update-user-name': operation('PUT users/:id/name', {
+    needs: 'admin',
     input: { id: rowId, name },
-    run: ({ id, name }, call) => {
-      requireUserAdministrator(call);
-      return setUserName(call, id, name);
-    },
+    run: ({ id, name }, call) => setUserName(call, id, name),
   }),
   'update-user-permissions': operation('PUT users/:id/permissions', {
+    needs: 'admin',
     input: { id: rowId, deniedPermissions: permissions },
     run: ({ id, deniedPermissions }, call) => {
-      requireUserAdministrator(call);
       return setUserDeniedPermissions(call, id, [
         ...deniedPermissions,
         ...keptDenials(id, deniedPermissions, call),
@@ -93,9 +89,9 @@ export const userOperations = {
     },
   }),
   'delete-user': operation('DELETE users/:id', {
+    needs: 'admin',
     input: { id: rowId },
     run: ({ id }, call) => {
-      requireUserAdministrator(call);
       deleteUser(call, id);
       return { success: true };
     },
@@ -105,11 +101,6 @@ export const userOperations = {
 /** Another program gets back the password that it has just sent, and goes on with it. No page does. */
 const withPassword = (user: UserRecord, password: string, address: string | null): UserRecord =>
   address ? Object.assign({ password }, user) : user;
-
-/** Whoever works on a database without users may do everything, also make its first one. */
-function requireUserAdministrator({ user }: Pick<Call, 'user'>): void {
-  if (user && !user.isAdmin) refuse('permission_denied');
-}
 
 /** Rights that came later than the first client workstations. */
 const sinceTasks = ['tasks.boards', 'tasks.ai_instructions', 'tasks.new_results'];

@@ -62,6 +62,7 @@ export type PracticeUserStep = keyof typeof practiceUserSteps;
  * brings, and may do there what he may do there.
  */
 export const runPracticeUserOperation = operation('POST practice-users/:op', {
+  needs: 'user',
   input: { op: text(), data: z.unknown().optional(), passwords: z.record(z.string(), z.unknown()).catch({}) },
   run: async ({ op, data, passwords }, { doctor, address, passwordsAt }) => {
     const [own] = passwordsAt(doctor);

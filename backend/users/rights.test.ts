@@ -79,10 +79,8 @@ test.each<[Name, object, string[]]>([
 });
 
 test('a person who lacks a right is refused everything that needs it', async () => {
-  const denied = people.secrétaire as readonly (Permission | undefined)[];
-  const closed = Object.entries(operations as Operations).filter(
-    ([, { needs }]) => needs && denied.includes(needs),
-  );
+  const denied = people.secrétaire as readonly string[];
+  const closed = Object.entries(operations as Operations).filter(([, { needs }]) => denied.includes(needs));
   for (const [route, ask] of Object.entries(roads)) {
     for (const [name, operation] of closed) {
       // What concerns a computer itself has no other route.

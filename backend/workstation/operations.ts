@@ -24,31 +24,43 @@ import { getOpenAtLogin, setOpenAtLogin } from './settings.ts';
 /** What a window asks of the computer that it stands on. */
 export const workstationOperations = {
   'get-work': operation('GET work', {
+    needs: 'start-page',
     input: { key: filled },
     reads: 'work',
     run: ({ key }, { doctorIfAny }) => workState(key, doctorIfAny),
   }),
   'cancel-work': operation('DELETE work', {
+    needs: 'start-page',
     input: { key: filled },
     run: ({ key }, { doctorIfAny }) => cancelWork(key, doctorIfAny),
   }),
-  'get-lang': operation('local', { reads: 'installation', run: () => getLang() }),
-  'set-lang': operation('local', { input: { lang: oneOf(...languages) }, run: ({ lang }) => setLang(lang) }),
-  'delete-lang': operation('local', { run: () => setLang(null) }),
+  'get-lang': operation('local', { needs: 'nothing', reads: 'installation', run: () => getLang() }),
+  'set-lang': operation('local', {
+    needs: 'nothing',
+    input: { lang: oneOf(...languages) },
+    run: ({ lang }) => setLang(lang),
+  }),
+  'delete-lang': operation('local', { needs: 'nothing', run: () => setLang(null) }),
   /** A new installation always keeps one database for each doctor. */
   'choose-role': operation('local', {
+    needs: 'first-start',
     input: { isClient: flag },
     run: ({ isClient }) => {
       setIsMulti(true);
       setIsClient(isClient);
     },
   }),
-  'get-lan-addresses': operation('local', { run: lanAddresses }),
-  'get-machine-information': operation('local', { run: getMachineInformation }),
-  'get-handle-stats': operation('local', { run: getHandleStatistics }),
-  'get-secure-storage-kind': operation('local', { run: () => desktop().secure.kind }),
-  'get-open-at-login': operation('local', { reads: 'installation', run: () => getOpenAtLogin() }),
+  'get-lan-addresses': operation('local', { needs: 'nothing', run: lanAddresses }),
+  'get-machine-information': operation('local', { needs: 'user', run: getMachineInformation }),
+  'get-handle-stats': operation('local', { needs: 'user', run: getHandleStatistics }),
+  'get-secure-storage-kind': operation('local', { needs: 'nothing', run: () => desktop().secure.kind }),
+  'get-open-at-login': operation('local', {
+    needs: 'nothing',
+    reads: 'installation',
+    run: () => getOpenAtLogin(),
+  }),
   'set-open-at-login': operation('local', {
+    needs: 'settings.access',
     input: { value: flag },
     run: async ({ value }) => {
       if (!(await desktop().system.openAtLogin(value))) refuse('open_at_login_refused');
@@ -56,9 +68,14 @@ export const workstationOperations = {
     },
   }),
   /** True shows the record-keeping edition, false the billing edition. */
-  'set-is-full': operation('local', { input: { isFull: flag }, run: ({ isFull }) => setIsFull(isFull) }),
+  'set-is-full': operation('local', {
+    needs: 'settings.access',
+    input: { isFull: flag },
+    run: ({ isFull }) => setIsFull(isFull),
+  }),
   /** Everything but the password, which no page needs to know again. */
   'get-external-system': operation('local', {
+    needs: 'settings.access',
     reads: 'installation',
     run: () => {
       const name = getExternalSystemName();
@@ -79,6 +96,7 @@ export const workstationOperations = {
     run: (_, { doctor }) => convertToSeveralDoctors(doctor),
   }),
   'open-folder': operation('local', {
+    needs: 'user',
     input: { path: filled },
     run: ({ path }) => {
       // A program would be started by the same request of the system.
@@ -88,6 +106,7 @@ export const workstationOperations = {
   }),
   /** Answers the chosen file, or nothing when the user changed his mind. */
   'save-csv': operation('local', {
+    needs: 'user',
     input: { csvContent: text(), fileName: text('report.csv') },
     run: async ({ csvContent, fileName }) => {
       const path = await desktop().dialogs.save({
@@ -104,11 +123,13 @@ export const workstationOperations = {
     },
   }),
   'data-saved': operation('local', {
+    needs: 'nothing',
     input: { outcome: oneOf('saving', 'close', 'stay') },
     run: ({ outcome }, { window }) => answerSaveBeforeClose(window, outcome),
   }),
   /** Raises the window that asks, so that nobody misses its question. */
   'show-window': operation('local', {
+    needs: 'nothing',
     run: (_, { window }) =>
       desktop()
         .windows.list()
@@ -116,9 +137,11 @@ export const workstationOperations = {
         ?.show(),
   }),
   'quit-application': operation('local', {
+    needs: 'nothing',
     run: () => (desktop().hasDisplay ? quitApplication() : refuse('no_window')),
   }),
   'restart-application': operation('local', {
+    needs: 'nothing',
     run: () => {
       // The next one would tell its address to nobody.
       if (!desktop().hasDisplay) refuse('no_window');

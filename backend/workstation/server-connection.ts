@@ -27,21 +27,25 @@ import { alternativeServerPort } from '../network/ports.ts';
 export const serverConnectionOperations = {
   /** True when the doctor's practice server answers, at its known address or, `everywhere`, at a new one. */
   'find-server': operation('local', {
+    needs: 'nothing',
     input: { everywhere: flag },
     run: ({ everywhere }, { doctor }) => findServerAgain(doctor, everywhere),
   }),
   /** How a doctor's practice server stands, for the choice of an account. No token and no password goes there. */
   'check-doctor-server': operation('local', {
+    needs: 'nothing',
     reads: 'installation',
     run: (_, { doctor }) => checkDoctorServer(doctor),
   }),
   /** Whom the practice servers of the local network serve, or those at one host. */
   'find-served-doctors': operation('local', {
+    needs: 'nothing',
     input: { host: text('') },
     run: ({ host }) => findServedDoctors(hostIn(host)),
   }),
   /** Tries the addresses in turn, then the one known so far. */
   'connect-doctor': operation('local', {
+    needs: 'nothing',
     input: { doctor: filled, token: filled, addresses: listOf(filled).default([]) },
     run: async ({ doctor: code, token, addresses }) => {
       const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
@@ -49,6 +53,7 @@ export const serverConnectionOperations = {
     },
   }),
   'add-manual-doctor': operation('local', {
+    needs: 'nothing',
     input: { host: filled, port: whole.refine((port) => port > 0 && port < 65536), password: filled },
     run: async ({ host, port, password }) => {
       // The port that somebody noted may have been taken since, and the doctor moved to its twin.

@@ -3,9 +3,11 @@ import { IconCheck, IconCopy, IconEye, IconEyeOff } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { buildServerDoctorLines } from '#shared/doctor-lines.ts';
+import { Refusal } from '../data/bridge.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
-import { Failed } from '../ui/states.tsx';
+import { Failed, Loading } from '../ui/states.tsx';
+import { PasswordPrompt } from '../users/password-prompt.tsx';
 
 /** On the computer that keeps the data: what the practice's other workstations need to reach them. */
 export function OtherWorkstations() {
@@ -16,6 +18,10 @@ export function OtherWorkstations() {
   const setIsServer = useAction('set-is-server');
   const lines = buildServerDoctorLines(doctors, ports.data ?? [], addresses.data ?? []);
   const own = addresses.data?.filter(({ junk }) => !junk).map(({ ip }) => ip);
+  if (ports.isPending) return <Loading />;
+  if (ports.error instanceof Refusal && ports.error.code === 'unknown_person')
+    return <SignInFirst onSignedIn={() => void ports.refetch()} />;
+  if (ports.error) return <Failed error={ports.error} retry={ports.refetch} />;
   return (
     <Stack>
       <Switch
@@ -27,7 +33,6 @@ export function OtherWorkstations() {
       {isDemo && ports.data?.length === 0 && (
         <Text c="dimmed">{t('demo.staysHere', 'La démonstration ne s’ouvre que sur cet ordinateur.')}</Text>
       )}
-      {ports.error && <Failed error={ports.error} retry={ports.refetch} />}
       {lines && own && (
         <Text>
           {own.length
@@ -64,6 +69,20 @@ export function OtherWorkstations() {
         </Group>
       )}
     </Stack>
+  );
+}
+
+/** The tokens and the switch concern the whole practice, so they ask for a password even before an account is open. */
+function SignInFirst({ onSignedIn }: { onSignedIn(): void }) {
+  const { t } = useTranslation();
+  const [isAsking, setAsking] = useState(true);
+  return (
+    <Group>
+      <Button variant="default" onClick={() => setAsking(true)}>
+        {t('multiDb.enterPassword', 'S’identifier')}
+      </Button>
+      {isAsking && <PasswordPrompt onOpen={onSignedIn} onClose={() => setAsking(false)} />}
+    </Group>
   );
 }
 

@@ -29,27 +29,29 @@ const indexValue = z.object({ valid_from: z.string().trim(), cns_index: z.string
 export const codesOperations = {
   /** For prices: official acts and the doctor's own by their code. A failed read is an error, never an empty list. */
   'fetch-cns-codes-indexed-by-code-data': operation('GET json/cns-codes-indexed-by-code-data', {
-    access: 'anyone',
+    needs: 'nothing',
     reads: 'codes',
     run: (_, { db }) => withOwnCodes(nomenclatureTables()['cnsCodesIndexesByCode.json'], listOwnCodes(db)),
   }),
   /** For lists to choose from: the same under "code: label". */
   'fetch-cns-codes-indexed-data': operation('GET json/cns-codes-indexed-data', {
-    access: 'anyone',
+    needs: 'nothing',
     reads: 'codes',
     run: (_, { db }) => withOwnCodesByName(nomenclatureTables()['cnsCodesIndexes.json'], listOwnCodes(db)),
   }),
   'fetch-cns-codes-data': operation('GET json/cns-codes-data', {
-    access: 'anyone',
+    needs: 'nothing',
     reads: 'codes',
     run: () => nomenclatureTables()['cnsCodes.json'],
   }),
   /** The acts as the billing rules read them. */
   'fetch-cns-livre-bleu-data': operation('GET json/cns-livre-bleu', {
+    needs: 'user',
     reads: 'codes',
     run: () => nomenclatureTables()['cnsLivreBleu.json'],
   }),
   'get-cns-codes-official-analyses': operation('GET cns-codes-official/analyses', {
+    needs: 'user',
     run: (_, { db }) => db.all<{ id: number; code: string; label: string; desc: string }>`
       SELECT id, code, label, trim(code || coalesce(' ' || nullif(label, ''), '')
         || coalesce(' ' || nullif(info0, ''), '') || coalesce(' ' || nullif(info1, ''), '')) AS desc
@@ -57,7 +59,11 @@ export const codesOperations = {
   }),
 
   /** Which official list is in use; `sample` means that it is only an example. */
-  'get-nomenclature': operation('GET nomenclature', { reads: 'codes', run: nomenclatureInUse }),
+  'get-nomenclature': operation('GET nomenclature', {
+    needs: 'user',
+    reads: 'codes',
+    run: nomenclatureInUse,
+  }),
   /** Takes the text of a chosen file. What is wrong with it comes back as `problems`, and the old list stays. */
   'load-nomenclature': operation('PUT nomenclature', {
     needs: 'settings.access',
@@ -65,43 +71,59 @@ export const codesOperations = {
     run: ({ text }) => loadNomenclature(text),
   }),
 
-  'get-cns-codes': operation('GET cns-codes', { reads: 'codes', run: (_, { db }) => listOwnCodes(db) }),
+  'get-cns-codes': operation('GET cns-codes', {
+    needs: 'user',
+    reads: 'codes',
+    run: (_, { db }) => listOwnCodes(db),
+  }),
   'add-cns-codes': operation('POST cns-codes', {
+    needs: 'settings.access',
     status: 201,
     input: ownCode,
     run: (code, call) => addOwnCode(call, code),
   }),
   'update-cns-code': operation('PUT cns-codes/:code', {
+    needs: 'settings.access',
     input: ownCode,
     run: (code, call) => changeOwnCode(call, code),
   }),
   'delete-cns-code': operation('DELETE cns-codes/:code', {
+    needs: 'settings.access',
     input: { code: filled },
     run: ({ code }, call) => deleteOwnCode(call, code),
   }),
 
   'get-cns-codes-templates': operation('GET cns-codes-templates', {
+    needs: 'user',
     reads: 'codes',
     run: (_, { db }) => listCodeTemplates(db),
   }),
   'add-cns-codes-templates': operation('POST cns-codes-templates', {
+    needs: 'settings.access',
     status: 201,
     input: template,
     run: (added, call) => saveCodeTemplate(call, added),
   }),
   'update-cns-codes-templates': operation('PUT cns-codes-templates/:id', {
+    needs: 'settings.access',
     status: 201,
     input: { id: rowId, ...template },
     run: (changed, call) => saveCodeTemplate(call, changed),
   }),
   'delete-cns-codes-templates': operation('DELETE cns-codes-templates/:id', {
+    needs: 'settings.access',
     input: { id: rowId },
     run: ({ id }, call) => deleteCodeTemplate(call, id),
   }),
 
-  'get-cns-indexes': operation('GET cns-indexes', { reads: 'codes', run: (_, { db }) => getCnsIndexes(db) }),
+  'get-cns-indexes': operation('GET cns-indexes', {
+    needs: 'user',
+    reads: 'codes',
+    run: (_, { db }) => getCnsIndexes(db),
+  }),
   /** All dated values of a nomenclature, or one value that holds from today. */
   'update-cns-index': operation('PUT cns-indexes/:nomenclature', {
+    needs: 'settings.access',
     input: { nomenclature: whole, history: listOf(indexValue).optional(), value: filled.optional() },
     run: ({ nomenclature, history, value }, call) =>
       setCnsIndex(

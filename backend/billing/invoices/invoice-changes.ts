@@ -239,7 +239,7 @@ function changeOfOne<Shape extends z.ZodRawShape>(
   change: Change<Shape>,
 ) {
   return operation(route, {
-    needs: change.needs,
+    needs: change.needs ?? 'user',
     input: { ...change.input, id: rowId } as Shape & { id: typeof rowId },
     run: (input, call) => {
       const { id, ...values } = input as unknown as { id: number };
@@ -259,7 +259,7 @@ function changeOfMany<Shape extends z.ZodRawShape>(
     ? (['pid_history', 'pidHistoryIds'] as const)
     : (['invoices', 'invoiceIds'] as const);
   return operation(route, {
-    needs: change.needs,
+    needs: change.needs ?? 'user',
     input: { ...change.input, ids } as Shape & { ids: typeof ids },
     run: (input, call) => {
       const { ids, ...values } = input as unknown as { ids: number[] };

@@ -39,6 +39,7 @@ const account = z.looseObject({
 /** Who pays, how, and into which account. */
 export const payerOperations = {
   'get-other-payers': operation('GET other-payers', {
+    needs: 'user',
     reads: 'payers',
     run: (_, { db }) => listOtherPayers(db),
   }),
@@ -56,10 +57,12 @@ export const payerOperations = {
   }),
 
   'get-payment-methods-interface-settings': operation('GET settings/payment-methods-interface-settings', {
+    needs: 'user',
     reads: 'payers',
     run: (_, { db }) => listPaymentMethods(db),
   }),
   'set-payment-methods-interface-settings': operation('PUT settings/payment-methods-interface-settings/:id', {
+    needs: 'settings.access',
     input: {
       id: rowId,
       history_pid: flag.optional(),
@@ -71,16 +74,19 @@ export const payerOperations = {
     run: ({ id, ...settings }, call) => setPaymentMethodSettings(call, id, settings),
   }),
   'add-payment-method': operation('POST settings/payment-methods-interface-settings', {
+    needs: 'settings.access',
     refusals: { EMPTY_LABEL: [422, { error: 'EMPTY_LABEL' }] },
     input: { label: z.string().trim().default('') },
     run: ({ label }, call) => addPaymentMethod(call, label),
   }),
   'delete-payment-method': operation('DELETE settings/payment-methods-interface-settings/:id', {
+    needs: 'settings.access',
     input: { id: rowId },
     run: ({ id }, call) => deletePaymentMethod(call, id),
   }),
 
   'get-doctor-bank-accounts': operation('GET doctors/bank-accounts', {
+    needs: 'user',
     reads: 'doctors',
     run: (_, { db }) => bankAccountsOf(db),
   }),
@@ -100,27 +106,32 @@ export const payerOperations = {
   }),
 
   'search-payer-organizations': operation('GET payer-organizations/search', {
+    needs: 'user',
     reads: 'payers',
     input: { q: text('').catch('') },
     run: ({ q }, call) => findPayerOrganizations(call, q),
   }),
   /** With the uuid of a colleague's organisation, takes it over. */
   'add-payer-organization': operation('POST payer-organizations', {
+    needs: 'user',
     status: 201,
     input: { ...organization, uuid: z.string().optional() },
     run: (card, call) => insertPayerOrganization(call, card),
   }),
   'update-payer-organization': operation('PUT payer-organizations/:id', {
+    needs: 'user',
     input: { id: rowId, ...organization },
     run: ({ id, ...card }, call) => updatePayerOrganizationEverywhere(call, id, card),
   }),
   'get-patient-payer-organizations': operation('GET patients/:id/payer-organizations', {
+    needs: 'user',
     reads: ['patients', 'payers'],
     input: { id: rowId },
     run: ({ id }, { db }) => getPatientPayerOrganizations(db, id),
   }),
   /** The first one in the list gets the patient's invoices. */
   'set-patient-payer-organizations': operation('PUT patients/:id/payer-organizations', {
+    needs: 'user',
     input: { id: rowId, organizationIds: listOf(rowId.catch(0)).default([]) },
     run: ({ id, organizationIds }, call) => {
       setPatientPayerOrganizations(call, id, organizationIds);

@@ -1,0 +1,88 @@
+import { decidePermission } from '#shared/permissions.ts';
+import { practiceOf } from '../core/demo-practice.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { getStoredUserPassword, knownDoctors } from '../core/installation.ts';
+import type { Caller, Needs, Operation, RequestUser } from '../core/operation.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import { findUserByPassword, findUserFrom, hasUsers, requestUserOf } from '../users/users.ts';
+
+/** Returns the owner of a password at a doctor, wherever his data lie; null if that doctor has no users. */
+type FindUser = (doctor: DoctorCode, password: string | null) => Promise<RequestUser | null>;
+type Right = Exclude<Needs, 'nothing' | 'token' | 'delegated' | 'first-start' | 'start-page'>;
+
+/** Refuses the call unless the caller has what the operation `needs`. Returns the user that the check found. */
+export async function authorise(
+  { needs, route }: Pick<Operation, 'needs' | 'route'>,
+  caller: Caller,
+  findUserAnywhere: FindUser,
+): Promise<RequestUser | null> {
+  const { doctor, password, address } = caller;
+  // The practice server checks the token before a request gets here.
+  if (needs === 'nothing' || needs === 'token' || needs === 'delegated') return null;
+  if (needs === 'start-page' && !doctor) return null;
+  const right = needs === 'first-start' ? 'settings.access' : needs === 'start-page' ? 'user' : needs;
+
+  const isLocal = route === 'local';
+  const concernsComputer = isLocal ? right === 'settings.access' || !doctor : needs === 'first-start';
+  if (concernsComputer && !address) return authoriseAtComputer(right, caller, findUserAnywhere, needs);
+
+  if (!doctor) refuse('no_doctor');
+  const user = await (isLocal ? findUserAnywhere(doctor, password) : authenticate(doctor, caller));
+  return holds(user, right) ? user : refuseRight(right, user);
+}
+
+/** Returns the caller's user in a database of this computer; null if it has no users. */
+export async function authenticate(
+  doctor: DoctorCode,
+  { password, address }: Pick<Caller, 'password' | 'address'>,
+): Promise<RequestUser | null> {
+  const db = databaseOf(doctor);
+  if (!hasUsers(db)) return null;
+  if (!password) refuse('missing_user_password');
+  const found = address ? findUserFrom(address, db, password) : findUserByPassword(db, password);
+  return requestUserOf((await found) ?? refuse('invalid_user_password'));
+}
+
+/**
+ * For what concerns all doctors of this computer. Once one of them has users, the person must hold the right at such
+ * a doctor: an account without users, or the demo beside a real practice, opens nothing.
+ */
+async function authoriseAtComputer(
+  right: Right,
+  caller: Caller,
+  findUser: FindUser,
+  needs: Needs,
+): Promise<RequestUser | null> {
+  const tries = practiceOf(knownDoctors()).flatMap((doctor) => {
+    const passwords = new Set([caller.password, getStoredUserPassword(doctor) ?? caller.password]);
+    return [...passwords].map((password) => findUser(doctor, password));
+  });
+  const outcomes = await Promise.allSettled(tries);
+  const users = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' && outcome.value) || []);
+  if (users[0]) return users.find((user) => holds(user, right)) ?? refuseRight(right, users[0]);
+
+  const errors = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason] : []));
+  if (errors.some(isOneOf('missing_user_password', 'invalid_user_password'))) refuse('unknown_person');
+  // A workstation that has lost its server must still be able to change its role.
+  const isCutOff = errors.every(isOneOf('server_unreachable', 'missing_token', 'invalid_token'));
+  if (errors.length && !(needs === 'first-start' && isCutOff)) throw errors[0];
+  return holds(null, right) ? null : refuseRight(right, null);
+}
+
+const isOneOf =
+  (...codes: string[]) =>
+  (error: unknown) =>
+    error instanceof Refusal && codes.includes(error.code);
+
+/** Whoever works on a database without users may also create its first one. */
+function holds(user: RequestUser | null, right: Right): boolean {
+  if (right === 'user') return true;
+  return right === 'admin' ? (user?.isAdmin ?? true) : decidePermission(right, user);
+}
+
+function refuseRight(right: Right, user: RequestUser | null): never {
+  const { userId = null, deniedPermissions = [] } = user ?? {};
+  const requiredPermission = right === 'admin' ? undefined : right;
+  return refuse('permission_denied', { requiredPermission, deniedPermissions, userId });
+}
