@@ -5,6 +5,7 @@ import { doctors } from './doctors/feature.ts';
 import { esante } from './esante/feature.ts';
 import { patients } from './patients/feature.ts';
 import { printing } from './printing/feature.ts';
+import { record } from './record/feature.ts';
 import { reports } from './reports/feature.ts';
 import { server } from './server/feature.ts';
 import { sessions } from './sessions/feature.ts';
@@ -22,6 +23,7 @@ export const features = [
   sessions,
   esante,
   patients,
+  record,
   agenda,
   billing,
   demo,

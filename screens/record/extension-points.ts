@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import type { LayoutItem } from '#shared/records/layout/layout.ts';
 import type { Text } from '../data/text.ts';
 import { extensionPoint } from '../shell/extensions.tsx';
 
@@ -7,14 +8,6 @@ export const recordBlocks = extensionPoint<RecordBlock>();
 
 /** The kinds of row in a patient's history. */
 export const historyKinds = extensionPoint<HistoryKind>();
-
-/** One block of a stored layout: its kind, its size, and the options of that kind. */
-export interface LayoutItem {
-  component: string;
-  height?: number;
-  unit?: '%' | 'px';
-  [option: string]: unknown;
-}
 
 export interface RecordBlock {
   /** The `component` of the layout items that it draws. A stored item without a block is kept but not shown. */

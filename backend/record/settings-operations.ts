@@ -1,0 +1,61 @@
+import { z } from 'zod';
+import { normalizeHistoryActions } from '#shared/records/layout/history-actions.ts';
+import { normalizePatientLayout, parseStoredLayout } from '#shared/records/layout/layout.ts';
+import { operation } from '../core/operation.ts';
+import {
+  getLayoutHistory,
+  getPatientHeaderDisplay,
+  getPatientPageSettings,
+  saveLayoutHistory,
+  setPatientHeaderDisplay,
+  writeRecordSetting,
+} from './settings.ts';
+
+const anyObject = z.custom<object>((value) => z.looseObject({}).safeParse(value).success);
+
+export const recordSettingsOperations = {
+  'get-patient-page-settings': operation('GET settings/patient-page', {
+    needs: 'user',
+    reads: 'settings',
+    run: (_, call) => getPatientPageSettings(call),
+  }),
+  'set-patient-layout': operation('PUT settings/patient-layout', {
+    needs: 'settings.access',
+    input: { value: anyObject.transform(normalizePatientLayout).refine((layout) => layout !== null) },
+    run: ({ value }, call) => writeRecordSetting(call, 'layout', value),
+  }),
+  'set-layout-template-selected': operation('POST settings/set-layout-template-selected', {
+    needs: 'settings.access',
+    run: (_, call) => writeRecordSetting(call, 'isLayoutTemplateSelected', true),
+  }),
+  'get-layout-history': operation('GET settings/layout-history', {
+    needs: 'settings.access',
+    run: (_, { db }) => getLayoutHistory(db),
+  }),
+  'save-layout-history': operation('POST settings/layout-history', {
+    needs: 'settings.access',
+    input: { layoutJson: z.string().refine((json) => parseStoredLayout(json) !== null) },
+    run: ({ layoutJson }, { db }) => saveLayoutHistory(db, layoutJson),
+  }),
+  'set-patient-history-actions': operation('PUT settings/patient-history-actions', {
+    needs: 'settings.access',
+    input: { value: anyObject },
+    run: ({ value }, call) => writeRecordSetting(call, 'historyActions', normalizeHistoryActions(value)),
+  }),
+  // Forms are switched between panel and dialog on the record page itself, by whoever works there.
+  'set-patient-history-action-display': operation('PUT settings/patient-history-action-display', {
+    needs: 'patients.profile',
+    input: { value: anyObject },
+    run: ({ value }, call) => writeRecordSetting(call, 'historyActionDisplay', value),
+  }),
+  'get-patient-header-display': operation('GET settings/patient-header-display', {
+    needs: 'user',
+    reads: 'settings',
+    run: (_, call) => getPatientHeaderDisplay(call),
+  }),
+  'set-patient-header-display': operation('PUT settings/patient-header-display', {
+    needs: 'settings.access',
+    input: { value: anyObject },
+    run: ({ value }, call) => setPatientHeaderDisplay(call, value),
+  }),
+};

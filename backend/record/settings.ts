@@ -1,0 +1,92 @@
+import { normalizePatientHeaderDisplay, type PatientHeaderDisplay } from '#shared/records/header-display.ts';
+import { defaultHistoryActions, normalizeHistoryActions } from '#shared/records/layout/history-actions.ts';
+import { normalizePatientLayout } from '#shared/records/layout/layout.ts';
+import { isObject, positiveLayoutNumber } from '#shared/records/layout/stored-values.ts';
+import type { Database, DoctorData } from '../core/database.ts';
+import { readJsonSetting, readSetting, writeSetting } from '../db/settings.ts';
+
+/** The keys of the record page's settings. All values are JSON. */
+const keys = {
+  layout: 'patientLayoutConfig',
+  historyActions: 'patientHistoryActionsConfig',
+  historyActionDisplay: 'patientHistoryActionDisplayConfig',
+  headerDisplay: 'patientHeaderDisplay',
+  growthChartsMinWidth: 'patient-growth-charts-min-width',
+  isShowDemoModeAlert: 'is-show-demo-mode-alert',
+  inputDataHight: 'input-data-hight',
+  historyIconColors: 'history-icon-colors',
+  topCnsCodesLimit: 'settings/top-cns-codes-limit',
+  isLayoutTemplateSelected: 'layout-template-selected',
+  isDietitianLayoutApplied: 'dietitian-layout-applied',
+} as const;
+type Name = keyof typeof keys;
+
+/** Everything that shapes the record page, in one answer. `layout` is null when none can be read. */
+export function getPatientPageSettings(data: DoctorData) {
+  const read = (name: Name) => readJsonSetting(data.db, keys[name]);
+  const readObject = (name: Name) => [read(name)].find(isObject) ?? {};
+  return {
+    layout: normalizePatientLayout(read('layout')),
+    historyActions: normalizeHistoryActions(read('historyActions')) ?? defaultHistoryActions,
+    historyActionDisplay: readObject('historyActionDisplay'),
+    growthChartsMinWidth: positiveLayoutNumber(read('growthChartsMinWidth')) ?? 150,
+    headerDisplay: getPatientHeaderDisplay(data),
+    isShowDemoModeAlert: read('isShowDemoModeAlert') === true,
+    inputDataHight: positiveLayoutNumber(read('inputDataHight')) ?? 45,
+    historyIconColors: readObject('historyIconColors') as Record<string, string>,
+    topCnsCodesLimit: positiveLayoutNumber(read('topCnsCodesLimit')) ?? null,
+    hasDoctorActivity: hasDoctorActivity(data.db),
+    isLayoutTemplateSelected: read('isLayoutTemplateSelected') === true,
+    isDietitianLayoutApplied: read('isDietitianLayoutApplied') === true,
+  };
+}
+
+export function writeRecordSetting({ db, doctor }: DoctorData, name: Name, value: unknown): void {
+  writeSetting(db, doctor, keys[name], JSON.stringify(value));
+}
+
+/** A record from before the print button existed is completed and written back, once. */
+export function getPatientHeaderDisplay(data: DoctorData): PatientHeaderDisplay {
+  const stored = readJsonSetting(data.db, keys.headerDisplay);
+  if (stored === undefined && readSetting(data.db, keys.headerDisplay)) {
+    console.error('Failed to parse patient header display config from settings');
+  }
+  const display = normalizePatientHeaderDisplay(stored);
+  if (isObject(stored) && !('showPrintButton' in stored)) writeRecordSetting(data, 'headerDisplay', display);
+  return display;
+}
+
+/** Switches that aren't sent keep their stored values. */
+export function setPatientHeaderDisplay(data: DoctorData, changes: object): PatientHeaderDisplay {
+  const display = normalizePatientHeaderDisplay(changes, getPatientHeaderDisplay(data));
+  writeRecordSetting(data, 'headerDisplay', display);
+  return display;
+}
+
+export interface LayoutHistoryEntry {
+  id: number;
+  layout_json: string;
+  /** UTC. */
+  created_at: string;
+}
+
+const LAYOUT_HISTORY_LENGTH = 30;
+
+/** Newest first. */
+export const getLayoutHistory = (db: Database): LayoutHistoryEntry[] =>
+  db.all`SELECT id, layout_json, created_at FROM patient_layout_history ORDER BY id DESC`;
+
+/** A layout is listed once, so that trying out the templates can't push the doctor's own layout off the list. */
+export function saveLayoutHistory(db: Database, layoutJson: string): void {
+  db.transaction(() => {
+    db.run`DELETE FROM patient_layout_history WHERE layout_json = ${layoutJson}`;
+    db.run`INSERT INTO patient_layout_history (layout_json) VALUES (${layoutJson})`;
+    db.run`
+      DELETE FROM patient_layout_history WHERE id NOT IN (
+        SELECT id FROM patient_layout_history ORDER BY id DESC LIMIT ${LAYOUT_HISTORY_LENGTH})`;
+  });
+}
+
+const hasDoctorActivity = (db: Database): boolean =>
+  db.value<number>`SELECT EXISTS (SELECT 1 FROM consultation_data) OR EXISTS (SELECT 1 FROM fixed_data)` ===
+  1;
