@@ -1,0 +1,70 @@
+import { evaluateFormula } from './formula.ts';
+
+interface Measure {
+  /** The key inside the stored JSON text. */
+  key: string;
+  /** The name by which a layout item chooses the measure. */
+  layoutKey: string;
+  unit: string;
+}
+
+/** The ten measures of a visit, in the order in which they are stored and listed. */
+export const measures = [
+  { key: 'sys', layoutKey: 'bloodPressureSystolic', unit: 'mmHg' },
+  { key: 'dia', layoutKey: 'bloodPressureDiastolic', unit: 'mmHg' },
+  { key: 'pou', layoutKey: 'pulse', unit: '/min' },
+  { key: 'temp', layoutKey: 'temperature', unit: '°C' },
+  { key: 'spo2', layoutKey: 'oxygenSaturation', unit: '%' },
+  { key: 'waist', layoutKey: 'waistCircumference', unit: 'cm' },
+  { key: 'tai', layoutKey: 'height', unit: 'cm' },
+  { key: 'head', layoutKey: 'headCircumference', unit: 'cm' },
+  { key: 'poi', layoutKey: 'weight', unit: 'kg' },
+  { key: 'imc', layoutKey: 'bmi', unit: 'kg/m²' },
+] as const satisfies readonly Measure[];
+
+export type MeasureKey = (typeof measures)[number]['key'];
+export type MeasurementKey = (typeof measures)[number]['layoutKey'];
+
+/** The measures of one visit, as typed. */
+export type Measurements = Partial<Record<MeasureKey, string>>;
+
+/** Reads the text of the measurements type. Blank values are left out; anything but a JSON object is empty. */
+export function parseMeasurements(text: string | null | undefined): Measurements {
+  let stored: Record<string, unknown> | null;
+  try {
+    stored = JSON.parse(text || '{}');
+  } catch {
+    return {};
+  }
+  const values: Measurements = {};
+  for (const { key } of measures) {
+    const value = stored?.[key];
+    if (typeof value === 'number' || (typeof value === 'string' && value.trim())) values[key] = String(value);
+  }
+  return values;
+}
+
+/** Returns the text to store, with the BMI brought up to date. Without a value it is empty, not "{}". */
+export function measurementsText(values: Measurements, bmiFormula?: string | null): string {
+  const complete = { ...values, imc: computeBmi(values, bmiFormula) };
+  const filled = measures.flatMap(({ key }) => (complete[key]?.trim() ? [[key, complete[key]]] : []));
+  return filled.length ? JSON.stringify(Object.fromEntries(filled)) : '';
+}
+
+/** Reads a typed value, with a decimal point or comma. */
+export function measureNumber(typed: string | undefined): number | null {
+  const value = Number(typed?.trim().replace(',', '.') || Number.NaN);
+  return Number.isFinite(value) ? value : null;
+}
+
+/** A height up to 10 was typed in metres, a larger one in centimetres. */
+export const heightInMetres = (height: number): number => (height > 10 ? height / 100 : height);
+
+/** Returns the BMI with two decimals. A formula that is blank or unusable falls back to weight ÷ height². */
+export function computeBmi(values: Measurements, formula?: string | null): string | null {
+  const [typedHeight, weight] = [measureNumber(values.tai) ?? 0, measureNumber(values.poi) ?? 0];
+  if (typedHeight <= 0 || weight <= 0) return null;
+  const height = heightInMetres(typedHeight);
+  const own = formula ? evaluateFormula(formula, { height, heightCm: height * 100, weight }) : null;
+  return (own ?? weight / height ** 2).toFixed(2);
+}
