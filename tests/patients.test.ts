@@ -123,7 +123,7 @@ test('patients are found, made, corrected, related, removed, brought back and jo
   await at('Supprimer la fiche');
   await press('Enter');
   await sees('Supprimer la fiche de Schmit Tom');
-  await press('Enter');
+  await press('Tab', 'Enter');
   await page.waitForSelector('h1 ::-p-text(Patients)');
   await page.goto(new URL('/settings/patients', page.url()).href);
   await at('Fiches supprimées');
@@ -140,7 +140,7 @@ test('patients are found, made, corrected, related, removed, brought back and jo
   await at('Réunir les fiches chez Dr Anna Weber');
   await press('Enter');
   await sees('Réunir ces fiches en une');
-  await press('Enter');
+  await press('Tab', 'Enter');
   await sees('Personne n’a deux fiches');
   await search('reuter');
   await sees('Reuter');
@@ -219,6 +219,6 @@ test('what was typed is kept, or asked about, whatever way leads off the page', 
   expect(await page.$eval('::-p-aria(Prénom)', (field) => (field as HTMLInputElement).value)).toBe('Lea');
   await page.evaluate(() => history.back());
   await sees('Abandonner ce que vous avez saisi');
-  await press('Enter');
+  await press('Tab', 'Enter');
   await page.waitForSelector('h1 ::-p-text(Patients)', { hidden: true });
 });

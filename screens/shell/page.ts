@@ -16,12 +16,12 @@ export interface Page {
   /** `async () => (await import('./patients/search.tsx')).PatientSearchPage`: loaded when first opened. */
   load: () => Promise<ComponentType>;
   icon?: Icon;
-  /** On a hub: the heading above its entry, and what one finds there. */
+  /** In the settings side list: the heading above its entry (one of `hubGroups`), and its tooltip. */
   group?: Text;
   about?: Text;
   /** A place on the rail. */
   rail?: RailEntry;
-  /** The path of the page above: the way back leads there, and a hub shows an entry for each page under it. */
+  /** The path of the parent page, for the breadcrumbs. Pages under "/misc" are listed in the settings. */
   under?: string;
   /** Only leads to the pages under it, so the hub above shows these themselves. */
   isHub?: true;

@@ -2,22 +2,30 @@ import { modals } from '@mantine/modals';
 import i18next from 'i18next';
 import type { ReactNode } from 'react';
 
-/** Asks before what can't be taken back: `if (await confirm({ title, message, yes: 'Supprimer' })) …` */
+/**
+ * Asks before what can't be undone: `if (await confirm({ title, message, yes: 'Supprimer' })) …`
+ * The focus starts on the safe answer, so that a stray Enter loses nothing.
+ */
 export function confirm(question: {
   title: string;
   message?: ReactNode;
-  /** The deed itself as a verb, on the button. */
+  /** What the confirming button does: a verb. */
   yes: string;
-  /** Nothing is lost by it, so the button isn't red. */
+  /** What the other button does, where "Annuler" could be misread. */
+  no?: string;
+  /** Nothing can be lost: the confirming button has the focus and isn't red. */
   isHarmless?: boolean;
 }): Promise<boolean> {
+  const focused = { 'data-autofocus': true };
   return new Promise((answer) => {
     modals.openConfirmModal({
       title: question.title,
       children: question.message,
-      labels: { confirm: question.yes, cancel: i18next.t('ui.cancel', 'Annuler') },
+      labels: { confirm: question.yes, cancel: question.no ?? i18next.t('ui.cancel', 'Annuler') },
       closeButtonProps: { 'aria-label': i18next.t('ui.close', 'Fermer') },
-      confirmProps: { color: question.isHarmless ? undefined : 'red', 'data-autofocus': true },
+      groupProps: { gap: 'sm' },
+      confirmProps: question.isHarmless ? focused : { color: 'red' },
+      cancelProps: question.isHarmless ? {} : focused,
       onConfirm: () => answer(true),
       onClose: () => answer(false),
     });

@@ -1,6 +1,7 @@
 import { Modal, type ModalProps } from '@mantine/core';
 import { useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { MainActionSlot } from './main-action.tsx';
 
 interface Props extends Omit<ModalProps, 'opened' | 'onClose' | 'returnFocus'> {
   /** A dialog that is only drawn while it is open needn't say so. */
@@ -13,7 +14,7 @@ interface Props extends Omit<ModalProps, 'opened' | 'onClose' | 'returnFocus'> {
  * A window over the page. Escape reaches all that are open; only the one that has the focus closes, and a click beside
  * it loses nothing that was typed, unless `closeOnClickOutside` says that there is nothing to lose.
  */
-export function Dialog({ opened = true, onClose, ...modal }: Props) {
+export function Dialog({ opened = true, onClose, children, ...modal }: Props) {
   const { t } = useTranslation();
   const root = useRef<HTMLDivElement>(null);
   useReturnOfFocus(opened, root);
@@ -31,7 +32,9 @@ export function Dialog({ opened = true, onClose, ...modal }: Props) {
       opened={opened}
       onClose={close}
       returnFocus={false}
-    />
+    >
+      <MainActionSlot value={undefined}>{children}</MainActionSlot>
+    </Modal>
   );
 }
 

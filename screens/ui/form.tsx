@@ -1,53 +1,75 @@
 import { Button, Group, Stack } from '@mantine/core';
-import type { FormEvent, ReactNode } from 'react';
+import { type FormEvent, type KeyboardEvent, type ReactNode, useId, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { MainAction } from './main-action.tsx';
+import { useRequiredFields } from './required-fields.ts';
 
 interface Props {
-  /** The deed as a verb, on the button that Enter presses. */
+  /** The submit button's label: a verb. */
   submit: string;
   onSubmit(): void;
-  /** All that is needed is there. */
+  /** False disables the submit button. For an empty field use `required`, which says what is missing. */
   isComplete?: boolean;
-  /** It is being done: nobody does it twice, or turns back. */
+  /** Blocks a second submit and cancelling while the request runs. */
   isBusy?: boolean;
+  /** The form is the whole page, so its buttons are the page's main action. */
+  isPage?: boolean;
   onCancel?(): void;
-  /** Another way on, before the button. */
+  /** Further buttons, before "Annuler". */
   beside?: ReactNode;
   children: ReactNode;
 }
 
-/** Fields that are sent together, over their buttons. */
+/**
+ * Fields that are submitted together. Enter submits (Ctrl+Enter in a text area), Escape cancels, and a `required`
+ * field that is empty holds the form back.
+ */
 export function Form({
   submit,
   onSubmit,
   isComplete = true,
   isBusy = false,
+  isPage = false,
   onCancel,
   beside,
   children,
 }: Props) {
   const { t } = useTranslation();
+  const id = useId();
+  const form = useRef<HTMLFormElement>(null);
+  const checkRequired = useRequiredFields(form);
   const send = (event: FormEvent) => {
     event.preventDefault();
-    // Around a dialog there may lie another form.
+    // React events bubble from a dialog to the form that opened it.
     event.stopPropagation();
-    if (isComplete && !isBusy) onSubmit();
+    if (!isBusy && checkRequired() && isComplete) onSubmit();
   };
+  const onKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
+    const target = event.target as HTMLElement;
+    if (event.defaultPrevented || !event.currentTarget.contains(target)) return;
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) send(event);
+    // An open list of options and a dialog handle Escape themselves.
+    const isTaken = target.closest('[role=dialog], [aria-expanded=true], [data-expanded]');
+    if (event.key === 'Escape' && !isTaken && !isBusy) onCancel?.();
+  };
+  const buttons = (
+    <Group justify="end" gap="sm">
+      {beside}
+      {onCancel && (
+        <Button variant="default" disabled={isBusy} onClick={onCancel}>
+          {t('ui.cancel', 'Annuler')}
+        </Button>
+      )}
+      <Button type="submit" form={id} disabled={!isComplete} loading={isBusy}>
+        {submit}
+      </Button>
+    </Group>
+  );
   return (
-    <form onSubmit={send}>
-      <Stack>
+    <form ref={form} id={id} noValidate onSubmit={send} onKeyDown={onKeyDown}>
+      <Stack gap={isPage ? 'xl' : 'lg'}>
         {children}
-        <Group justify="end">
-          {beside}
-          {onCancel && (
-            <Button variant="default" disabled={isBusy} onClick={onCancel}>
-              {t('ui.cancel', 'Annuler')}
-            </Button>
-          )}
-          <Button type="submit" disabled={!isComplete} loading={isBusy}>
-            {submit}
-          </Button>
-        </Group>
+        {isPage ? <MainAction>{buttons}</MainAction> : buttons}
       </Stack>
     </form>
   );

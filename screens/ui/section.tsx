@@ -16,7 +16,7 @@ export function Section({
   return (
     <section className={classes.section} data-wide={wide}>
       <Title order={2}>{title}</Title>
-      <Stack>{children}</Stack>
+      <Stack gap="lg">{children}</Stack>
     </section>
   );
 }

@@ -59,6 +59,7 @@ function askToGiveUp(): Promise<boolean> {
   asking ??= confirm({
     title: i18next.t('ui.giveUpTitle', 'Abandonner ce que vous avez saisi ?'),
     yes: i18next.t('ui.giveUp', 'Abandonner'),
+    no: i18next.t('ui.keepEditing', 'Continuer la saisie'),
   }).finally(() => {
     asking = null;
   });
