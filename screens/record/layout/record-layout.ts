@@ -1,9 +1,10 @@
 import type { UseQueryResult } from '@tanstack/react-query';
-import { use, useCallback } from 'react';
+import { use } from 'react';
+import { isDietitianDoctor } from '#shared/doctors/specialities.ts';
 import type { PatientLayout } from '#shared/records/layout/layout.ts';
 import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { type AnswerOf, makeRequest, queryClient, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { type AnswerOf, queryClient, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 
 type StoredSettings = AnswerOf<'get-patient-page-settings'>;
 export type RecordSettings = StoredSettings & { layout: PatientLayout };
@@ -17,21 +18,25 @@ const withLayout = (stored: StoredSettings): RecordSettings => ({
   layout: stored.layout ?? classicTemplate.layout,
 });
 
-/**
- * Returns a function that shows a layout at once and stores it. If that fails, the user is notified and the stored
- * layout comes back.
- */
-export function useSaveLayout(): (layout: PatientLayout) => void {
-  const doctor = use(WindowDoctor);
-  return useCallback(
-    (layout) => {
-      const queryKey = ['get-patient-page-settings', {}, doctor ?? null];
-      queryClient.setQueryData<StoredSettings>(queryKey, (stored) => stored && { ...stored, layout });
-      makeRequest('set-patient-layout', { value: layout }, doctor).catch((error) => {
-        notifyError(error);
-        void queryClient.invalidateQueries({ queryKey });
-      });
+/** `show` redraws the page in a layout without storing it. If `save` fails, the stored layout comes back. */
+export function useLayoutChange() {
+  const queryKey = ['get-patient-page-settings', {}, use(WindowDoctor) ?? null];
+  const action = useAction('set-patient-layout', {
+    onError: (error) => {
+      notifyError(error);
+      void queryClient.invalidateQueries({ queryKey });
     },
-    [doctor],
-  );
+  });
+  return {
+    show(layout: PatientLayout): void {
+      queryClient.setQueryData<StoredSettings>(queryKey, (stored) => stored && { ...stored, layout });
+    },
+    save: (layout: PatientLayout) => action.mutate({ value: layout }),
+  };
+}
+
+/** Undefined until the doctor is known. */
+export function useIsDietitian(): boolean | undefined {
+  const doctor = useAnswer('get-doctor', {}).data;
+  return doctor === undefined ? undefined : doctor !== null && isDietitianDoctor(doctor);
 }
