@@ -6,13 +6,12 @@ import { esante } from './esante/feature.ts';
 import { patients } from './patients/feature.ts';
 import { record } from './record/feature.ts';
 import { settings } from './settings/feature.ts';
-import type { Feature } from './shell/feature.ts';
 import { start } from './start/feature.ts';
 import { users } from './users/feature.ts';
 
 /** Every feature of the screens. A feature imports only the features before it. */
 // biome-ignore format: one line per feature keeps merges simple
-export const features: readonly Feature[] = [
+export const features = [
   users,
   start,
   settings,
@@ -23,4 +22,4 @@ export const features: readonly Feature[] = [
   agenda,
   esante,
   demo,
-];
+] as const;

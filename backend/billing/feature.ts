@@ -20,3 +20,30 @@ declare module '../core/events.ts' {
     payers: undefined;
   }
 }
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    billing:
+      | 'EMPTY_LABEL'
+      | 'cns_index_invalid'
+      | 'code_not_found'
+      | 'code_taken'
+      | 'invoice_moved_on'
+      | 'invoice_not_found'
+      | 'invoice_paid'
+      | 'invoice_is_pid'
+      | 'invoice_not_pid'
+      | 'invoice_sent'
+      | 'invoice_at_cns'
+      | 'invoice_changed'
+      | 'invoice_without_acts'
+      | 'nomenclature_unknown'
+      | 'patient_not_found'
+      | 'payer_name_taken'
+      | 'payer_not_found'
+      | 'payment_method_not_found'
+      | 'payment_out_of_range'
+      | 'request_key_taken'
+      | 'template_not_found';
+  }
+}

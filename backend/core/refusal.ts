@@ -1,10 +1,44 @@
 /**
- * An expected "no" of the back end: it reaches the screen as its code, where a table of texts speaks for it.
- * Anything else that is thrown is a fault and is reported.
+ * The refusal codes, by owner. A feature adds its own from its manifest, by module augmentation, and gives each a
+ * text in the `refusals` of its screens' manifest. A code without a text fails the type check.
  */
+export interface Refusals {
+  core:
+    | 'Already Multi'
+    | 'Database connection not found'
+    | 'Database is not initialized'
+    | 'Invalid doctor code'
+    | 'No doctor found or code_prestataire missing'
+    | 'cancelled'
+    | 'database_damaged'
+    | 'database_missing'
+    | 'database_newer'
+    | 'database_not_prepared'
+    | 'database_read_only'
+    | 'disk_full'
+    | 'documents_disk_mismatch'
+    | 'invalid_input'
+    | 'invalid_token'
+    | 'invalid_user_password'
+    | 'missing_token'
+    | 'missing_user_password'
+    | 'no_doctor'
+    | 'not_found'
+    | 'permission_denied'
+    | 'server_address_missing'
+    | 'server_unreachable'
+    | 'target_doctor_not_on_server'
+    | 'target_doctor_unauthorized'
+    | 'too_large'
+    | 'too_many_attempts'
+    | 'unknown_operation';
+}
+export type RefusalCode = Refusals[keyof Refusals];
+
+/** An expected "no". The screen gets its code and shows the text for it. Anything else thrown is reported as a fault. */
 export class Refusal extends Error {
   constructor(
-    readonly code: string,
+    readonly code: RefusalCode,
     readonly detail: Readonly<Record<string, unknown>> = {},
   ) {
     super(code);
@@ -12,6 +46,6 @@ export class Refusal extends Error {
   }
 }
 
-export function refuse(code: string, detail?: Readonly<Record<string, unknown>>): never {
+export function refuse(code: RefusalCode, detail?: Readonly<Record<string, unknown>>): never {
   throw new Refusal(code, detail);
 }

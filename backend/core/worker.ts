@@ -21,7 +21,7 @@ interface Question {
 interface Answer {
   id: number;
   value?: unknown;
-  error?: { code?: string; detail?: Refusal['detail']; message: string; stack?: string };
+  error?: { code?: Refusal['code']; detail?: Refusal['detail']; message: string; stack?: string };
 }
 
 const IDLE_MS = 60_000;

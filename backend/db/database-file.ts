@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { accessSync, constants, existsSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { Refusal } from '#backend/core/refusal.ts';
+import { Refusal, type RefusalCode } from '#backend/core/refusal.ts';
 import { removeDiacritics } from '#shared/text.ts';
 import { Database, listTableColumns } from '../core/database.ts';
 import { recordedStep } from './migrations.ts';
@@ -50,12 +50,12 @@ export function asRefusal(error: unknown, file: string): unknown {
 /** A write that found no room left nothing half done, so whoever asked for it may simply try again. */
 export const isDiskFull = (error: unknown): boolean => refusalOf(error) === 'disk_full';
 
-function refusalOf(error: unknown): string | undefined {
+function refusalOf(error: unknown): RefusalCode | undefined {
   const code = String((error as { code?: unknown } | null)?.code);
   return refusals.find(([pattern]) => pattern.test(code))?.[1];
 }
 
-const refusals: [RegExp, string][] = [
+const refusals: [RegExp, RefusalCode][] = [
   [/^(SQLITE_NOTADB|SQLITE_CORRUPT.*)$/, 'database_damaged'],
   [/^(EACCES|EPERM|EROFS|SQLITE_READONLY.*)$/, 'database_read_only'],
   // The last one: no room for the index of the write-ahead log, which even a reader needs.

@@ -6,3 +6,9 @@ export const demo = defineFeature({
   operations: demoOperations,
   prepare: removeDueDemoDoctors,
 });
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    demo: 'not_a_new_installation';
+  }
+}

@@ -26,3 +26,20 @@ declare module '../core/hooks.ts' {
     'doctor-created': { doctor: DoctorCode };
   }
 }
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    doctors:
+      | 'certificate_expired'
+      | 'certificate_of_other'
+      | 'doctor_data_here'
+      | 'doctor_exists'
+      | 'doctor_not_found'
+      | 'instructions_not_sent'
+      | 'invalid_doctor_code'
+      | 'one_doctor_only'
+      | 'pkcs12_incomplete'
+      | 'pkcs12_password'
+      | 'pkcs12_unreadable';
+  }
+}

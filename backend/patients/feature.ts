@@ -30,3 +30,15 @@ declare module '../core/hooks.ts' {
     'patient-usage': { doctor: DoctorCode; patientId: number; fixedDataSeenBy: DoctorCode[] };
   }
 }
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    patients:
+      | 'birth_date_missing'
+      | 'matricule_in_use'
+      | 'patient_missing'
+      | 'patient_number_taken'
+      | 'patient_removed'
+      | 'patients_differ';
+  }
+}

@@ -6,3 +6,9 @@ export const printing = defineFeature({
   operations: printingOperations,
   start: servePdf,
 });
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    printing: 'print_refused';
+  }
+}

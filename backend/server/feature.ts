@@ -12,3 +12,9 @@ declare module '../core/events.ts' {
     server: undefined;
   }
 }
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    server: 'not_my_address';
+  }
+}

@@ -25,3 +25,21 @@ declare module '../core/hooks.ts' {
     'user-uuid-changed': { doctor: DoctorCode; from: string; to: string };
   }
 }
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    users:
+      | 'Password is required'
+      | 'done_later'
+      | 'not_done_everywhere'
+      | 'password_blank'
+      | 'password_in_use'
+      | 'people_failed'
+      | 'people_overlap'
+      | 'person_is_admin'
+      | 'person_not_found'
+      | 'practice_changed'
+      | 'practice_incomplete'
+      | 'unknown_person';
+  }
+}

@@ -6,3 +6,9 @@ import { serverConnectionOperations } from './server-connection.ts';
 export const workstation = defineFeature({
   operations: { ...workstationOperations, ...interfaceSettingsOperations, ...serverConnectionOperations },
 });
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    workstation: 'folder_missing' | 'no_window' | 'open_at_login_refused' | 'server_not_found';
+  }
+}

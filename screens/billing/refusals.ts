@@ -31,4 +31,22 @@ export const refusals = {
   ),
   too_many_sheets: text('invoiceHistory.tooMany', 'Choisissez au plus {{most}} factures à la fois.'),
   invoice_is_pid: text('invoiceHistory.isPid', 'Une facture PID ne se corrige pas ici.'),
+  nomenclature_unknown: text('refusals.nomenclatureUnknown', 'Cette nomenclature est inconnue.'),
+  cns_index_invalid: text('refusals.cnsIndexInvalid', 'Cet indice CNS n’est pas valable.'),
+  code_taken: text('refusals.codeTaken', 'Le code {{code}} existe déjà.'),
+  code_not_found: text('refusals.codeNotFound', 'Ce code n’existe plus.'),
+  template_not_found: text('refusals.templateNotFound', 'Ce modèle n’existe plus.'),
+  invoice_without_acts: text('refusals.invoiceWithoutActs', 'Une facture doit contenir au moins un acte.'),
+  payment_out_of_range: text(
+    'refusals.paymentOutOfRange',
+    'Le montant payé ne correspond pas au total de la facture.',
+  ),
+  request_key_taken: text(
+    'refusals.requestKeyTaken',
+    'Cette saisie a déjà produit une autre facture. Vérifiez l’historique.',
+  ),
+  payer_name_taken: text('refusals.payerNameTaken', 'Un payeur s’appelle déjà {{name}}.'),
+  payment_method_not_found: text('refusals.paymentMethodNotFound', 'Ce moyen de paiement n’existe plus.'),
+  EMPTY_LABEL: text('refusals.emptyLabel', 'Donnez un nom à ce moyen de paiement.'),
+  invoice_not_pid: text('refusals.invoiceNotPid', 'Cela ne vaut que pour un paiement direct.'),
 };

@@ -3,7 +3,7 @@ import { ConnectionLostError, Refusal } from './bridge.ts';
 import { type Text, text } from './text.ts';
 
 /** What the screen says for each refusal that any feature may meet. */
-export const commonRefusals: Record<string, Text> = {
+export const commonRefusals = {
   permission_denied: text('refusals.permission', 'Vous n’avez pas le droit de faire cela.'),
   invalid_user_password: text('refusals.password', 'Ce mot de passe n’est pas reconnu.'),
   missing_user_password: text('refusals.signIn', 'Identifiez-vous d’abord avec votre mot de passe.'),
@@ -33,9 +33,39 @@ export const commonRefusals: Record<string, Text> = {
     'Vuzo n’a pas pu préparer les données de ce médecin et n’y a rien changé. Transmettez ceci à l’assistance : {{reason}}',
   ),
   disk_full: text('refusals.diskFull', 'Le disque est plein. Libérez de la place, puis réessayez.'),
+  'Database is not initialized': text(
+    'refusals.databaseIsNotInitialized',
+    'Aucun médecin n’est servi à ce port.',
+  ),
+  'Invalid doctor code': text('refusals.invalidDoctorCode', 'Ce code prestataire n’est pas valable.'),
+  invalid_doctor_code: text('refusals.invalidDoctorCode', 'Ce code prestataire n’est pas valable.'),
+  cancelled: text('refusals.cancelled', 'L’opération a été annulée.'),
+  documents_disk_mismatch: text(
+    'refusals.documentsDiskMismatch',
+    'Le disque des documents n’est pas celui attendu. Rebranchez le bon disque.',
+  ),
+  missing_token: text('refusals.missingToken', 'Ce poste n’a pas le code d’accès de ce médecin.'),
+  not_my_address: text(
+    'refusals.notMyAddress',
+    'Le serveur ne répond pas sous cette adresse. Utilisez celle qu’il affiche.',
+  ),
+  target_doctor_not_on_server: text(
+    'refusals.targetDoctorNotOnServer',
+    'Les données de ce médecin ne sont pas sur ce serveur.',
+  ),
+  target_doctor_unauthorized: text(
+    'refusals.targetDoctorUnauthorized',
+    'Vous n’avez pas accès aux données de ce médecin.',
+  ),
+  not_found: text('refusals.notFound', 'Cet élément est introuvable.'),
+  too_large: text('refusals.tooLarge', 'C’est trop volumineux pour être enregistré.'),
+  unknown_operation: text(
+    'refusals.unknownOperation',
+    'Cette fonction n’existe pas dans cette version. Mettez tous les postes à jour.',
+  ),
 };
 
-let allTexts = commonRefusals;
+let allTexts: Record<string, Text> = commonRefusals;
 
 /** Called once at start-up with the refusal texts of the features' manifests. */
 export function setRefusalTexts(featureTexts: Record<string, Text>): void {

@@ -23,4 +23,10 @@ export const refusals = {
     'doctorKeyForm.expired',
     'Ce certificat a expiré le {{since}}. Il en faut un nouveau.',
   ),
+  doctor_not_found: text('refusals.doctorNotFound', 'La fiche de ce médecin est introuvable.'),
+  doctor_data_here: text(
+    'refusals.doctorDataHere',
+    'Les données de ce médecin sont sur cet ordinateur : archivez-le plutôt.',
+  ),
+  certificate_of_other: text('refusals.certificateOfOther', 'Ce certificat est au nom de {{holder}}.'),
 };

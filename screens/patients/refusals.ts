@@ -20,4 +20,6 @@ export const refusals = {
     'practicePatients.differ',
     'Ces fiches sont celles de deux personnes : leurs noms, naissances ou matricules diffèrent.',
   ),
+  birth_date_missing: text('refusals.birthDateMissing', 'Sans matricule, il faut une date de naissance.'),
+  matricule_in_use: text('refusals.matriculeInUse', 'Ce matricule figure déjà sur une autre fiche.'),
 };

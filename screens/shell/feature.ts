@@ -3,10 +3,10 @@ import type { Extension } from './extensions.tsx';
 import type { Installation, Page } from './page.ts';
 
 /** A feature's manifest. It is loaded at start-up, so it imports its components lazily. */
-export interface Feature {
+export interface Feature<Code extends string = never> {
   pages?: readonly PageDefinition[];
   /** The text for each refusal code. */
-  refusals?: Record<string, Text>;
+  refusals?: Record<Code, Text>;
   /** What the feature adds to the extension points of the shell and of earlier features. */
   extensions?: readonly Extension[];
 }
@@ -18,7 +18,8 @@ interface PageDefinition extends Omit<Page, 'shownTo'> {
   order?: number;
 }
 
-export const defineFeature = (feature: Feature): Feature => feature;
+/** Checks a manifest, and keeps the codes of its refusal texts in its type. */
+export const defineFeature = <Code extends string = never>(feature: Feature<Code>): Feature<Code> => feature;
 
 const LAST = Number.MAX_SAFE_INTEGER;
 

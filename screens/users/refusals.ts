@@ -32,4 +32,6 @@ export const refusals = {
     'userManagement.errors.later',
     'C’est fait, sauf pour {{doctors}} : Vuzo s’en charge dès que ces données s’ouvrent à nouveau.',
   ),
+  'Password is required': text('refusals.passwordIsRequired', 'Saisissez un mot de passe.'),
+  unknown_person: text('refusals.unknownPerson', 'Identifiez-vous d’abord auprès d’un médecin du cabinet.'),
 };

@@ -1,5 +1,5 @@
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import { refuse } from '../../core/refusal.ts';
+import { type RefusalCode, refuse } from '../../core/refusal.ts';
 
 /** Sets `changes_history` to what it held and one change more. */
 export function withHistory(field: string, before: Sql, after: Sql): Sql {
@@ -7,13 +7,13 @@ export function withHistory(field: string, before: Sql, after: Sql): Sql {
     json_object('field', ${field}, 'old_value', ${before}, 'new_value', ${after}, 'changed_at', datetime('now')))`;
 }
 
-/** Refusal codes, each with what an invoice is like that is refused so. */
-export type Refusals = Readonly<Record<string, Sql>>;
+/** For each refusal code, the condition on the invoice's row under which it applies. */
+export type Refusals = Readonly<Partial<Record<RefusalCode, Sql>>>;
 
 /** Refuses an invoice that isn't there or was deleted, or that one of the conditions holds for. */
 export function refuseInvoice(db: Database, id: number, refusals: Refusals): void {
   const cases = Object.entries(refusals).map(([code, condition]) => sql`WHEN ${condition} THEN ${code}`);
-  const invoice = db.get<{ refusal: string | null }>`
+  const invoice = db.get<{ refusal: RefusalCode | null }>`
     SELECT CASE ${sql.join(cases, ' ')} END AS refusal FROM invoices
     WHERE id = ${id} AND deleted_at IS NULL AND fully_deleted_at IS NULL`;
   if (!invoice) refuse('invoice_not_found', { invoiceId: id });
