@@ -10,11 +10,11 @@ import {
   getStoredUserPassword,
 } from '../core/installation.ts';
 import { schedule, stopJobs } from '../core/jobs.ts';
-import { replayJournal } from '../core/journal.ts';
 import { reportError } from '../core/reports.ts';
 import { stopWorks } from '../core/work.ts';
 import { detectAndSetDbUsbDrive } from '../db/data-folder.ts';
 import { closeAllDatabases } from '../db/doctor-databases.ts';
+import { resumeOutboxes, stopOutboxes } from '../db/outbox.ts';
 import { answerFirstQuestions, createDemoPractice, isReadyForDemo } from '../demo/demo.ts';
 import { features } from '../features.ts';
 import { practiceClient } from '../network/practice-client.ts';
@@ -34,7 +34,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   const services: Lifecycle[] = [
     { stop: flushActivityLog },
     ...features,
-    { start: () => replayJournal() },
+    { start: resumeOutboxes, stop: stopOutboxes },
     practiceServer(operations, runOperation),
     practiceClient(),
   ];

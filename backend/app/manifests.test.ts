@@ -10,6 +10,7 @@ test.each([
   // Two routes that differ only in the names of their parameters are the same route.
   ['route', operations.flatMap(([, { route }]) => (route === 'local' ? [] : route.replace(/:\w+/g, ':')))],
   ['kind of change', manifests.flatMap(({ changes = [] }) => changes)],
+  ['outbox task', manifests.flatMap(({ outbox = [] }) => outbox.map(({ kind }) => kind))],
   ['job', manifests.flatMap(({ jobs = [] }) => jobs.map(({ name }) => name))],
 ])('no %s is declared twice', (_, names) => {
   expect(names.filter((name, index) => names.indexOf(name) !== index)).toEqual([]);

@@ -16,10 +16,11 @@ export const operations = {
   'get-readers-of-changes': operation('local', { needs: 'nothing', run: readersOfChanges }),
 };
 
-function readersOfChanges(): Partial<Record<ChangeKind, string[]>> {
-  const readers: Partial<Record<ChangeKind, string[]>> = {};
-  for (const [name, { reads }] of Object.entries<Operations[string]>(ofFeatures)) {
-    for (const kind of [reads ?? []].flat()) readers[kind] = [...(readers[kind] ?? []), name];
+function readersOfChanges() {
+  const readers: Partial<Record<ChangeKind, { name: string; spansDoctors: boolean }[]>> = {};
+  for (const [name, { reads = [], route, others }] of Object.entries(ofFeatures)) {
+    const reader = { name, spansDoctors: route === 'local' || others === true };
+    for (const kind of [reads].flat()) readers[kind] = [...(readers[kind] ?? []), reader];
   }
   return readers;
 }

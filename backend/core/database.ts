@@ -1,4 +1,5 @@
 import Sqlite from 'better-sqlite3';
+import { withAfterCommit } from './after-commit.ts';
 import type { DoctorCode } from './doctor-code.ts';
 
 type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
@@ -94,7 +95,9 @@ export class Database {
 
   /** All or nothing. Calls nest: an inner transaction is a savepoint of the outer one. */
   transaction<Result>(work: () => Result): Result {
-    return this.#connection.transaction(work).immediate();
+    return withAfterCommit(this.#connection.inTransaction, () =>
+      this.#connection.transaction(work).immediate(),
+    );
   }
 
   close(): void {

@@ -1,36 +1,46 @@
+import { afterCommit } from './after-commit.ts';
 import type { DoctorCode } from './doctor-code.ts';
 
-/** The kinds of change, with the payload of each. A feature adds its own from its manifest, by module augmentation. */
+/**
+ * The kinds of change, each with the type of its scope. A feature adds its own from its manifest, by module
+ * augmentation. Name a scope's fields like the inputs of the operations that read the kind: a screen skips the
+ * refetch when its input has the same field with another value.
+ */
 export interface Changes {
   /** A setting of this installation: language, role, edition, printers. */
   installation: undefined;
   /** A row of a doctor's settings table. */
   settings: { key: string };
-  /** Long work progressed, ended or failed. */
+  /** Long work started, progressed, ended or failed. */
   work: { key: string };
+  /** An outbox entry got stuck, or a stuck one went through. */
+  outbox: undefined;
 }
 export type ChangeKind = keyof Changes;
 
 export interface Change<Of extends ChangeKind = ChangeKind> {
   kind: Of;
-  payload: Changes[Of];
-  /** Whose data changed; nothing for the installation itself. */
+  /** Whose data changed; null for the installation itself. */
   doctor: DoctorCode | null;
+  /** Narrows the change, for example to one patient. Without it, everything of the kind may have changed. */
+  scope?: Changes[Of];
 }
 
 type Listener = (change: Change) => void;
 const listeners = new Set<Listener>();
 
-/** Tells a change that has happened: to this installation's windows and to the other workstations. */
+/** Publishes a change to this installation's windows and to the other workstations, once it is committed. */
 export function announce<Of extends ChangeKind>(
   kind: Of,
   doctor: DoctorCode | null,
-  ...[payload]: Changes[Of] extends undefined ? [] : [Changes[Of]]
+  scope?: Changes[Of],
 ): void {
-  const change = { kind, doctor, payload } as Change;
-  for (const listener of listeners) listener(change);
+  afterCommit(() => {
+    for (const listener of listeners) listener({ kind, doctor, scope });
+  });
 }
 
+/** Returns an unsubscribe function. */
 export function onChange(listener: Listener): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);

@@ -4,6 +4,7 @@ import type { ChangeKind } from './events.ts';
 import { type Hook, installHooks } from './hooks.ts';
 import type { Job } from './jobs.ts';
 import type { Caller, Operation, Operations } from './operation.ts';
+import type { OutboxTask } from './outbox-task.ts';
 
 /** The manifest of a back-end feature. `backend/FEATURE/feature.ts` exports it; `backend/features.ts` lists it. */
 export interface Feature extends Lifecycle {
@@ -12,6 +13,7 @@ export interface Feature extends Lifecycle {
   changes?: readonly ChangeKind[];
   /** Handlers that take part in other features' transactions. */
   hooks?: readonly Hook[];
+  outbox?: readonly OutboxTask[];
   jobs?: readonly Job[];
   demo?: DemoShare;
   /** What the feature adds to the extension points of earlier features. */

@@ -16,15 +16,15 @@ export interface WorkState {
 }
 
 interface Work {
-  doctor: DoctorCode | null;
   state: WorkState;
   abort: AbortController;
   done: Promise<unknown>;
 }
 const works = new Map<string, Work>();
+const idOf = (key: string, doctor: DoctorCode | null) => `${doctor ?? ''} ${key}`;
 
 /**
- * Runs a long work once per key: a second call finds the running one. Progress, end and result are kept for
+ * Runs a long work once per key and doctor: a second call finds the running one. Progress, end and result are kept for
  * windows that come later.
  */
 export function work<Result>(
@@ -35,7 +35,7 @@ export function work<Result>(
     signal: AbortSignal;
   }) => Promise<Result>,
 ): Promise<Result> {
-  const running = works.get(key);
+  const running = works.get(idOf(key, doctor));
   if (running?.state.state === 'running') return running.done as Promise<Result>;
 
   const abort = new AbortController();
@@ -61,7 +61,8 @@ export function work<Result>(
       throw error;
     },
   );
-  works.set(key, { doctor, state, abort, done });
+  works.set(idOf(key, doctor), { state, abort, done });
+  announce('work', doctor, { key });
   return done;
 }
 
@@ -70,8 +71,7 @@ const shownOf = ({ state, part, step }: WorkState) => `${state} ${part && Math.r
 
 /** A doctor's work is known to him alone; a work of the installation to everybody. */
 function workOf(key: string, doctor: DoctorCode | null): Work | undefined {
-  const found = works.get(key);
-  return found && (found.doctor === null || found.doctor === doctor) ? found : undefined;
+  return works.get(idOf(key, doctor)) ?? works.get(idOf(key, null));
 }
 
 export const workState = (key: string, doctor: DoctorCode | null): WorkState | null =>

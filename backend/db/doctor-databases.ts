@@ -62,12 +62,16 @@ export function closeDatabase(doctor: string): void {
   open.delete(doctor);
 }
 
-/** The colleagues whose databases lie on this computer. One that can't be opened leaves the others alone. */
-export function otherDoctors(doctor: DoctorCode): DoctorData[] {
+/** The colleagues whose databases lie on this computer. */
+export function heldColleagues(doctor: DoctorCode): DoctorCode[] {
   // An installation for one doctor has one database, whatever names it still knows.
   if (!getIsMulti()) return [];
-  return heldDoctors().flatMap((colleague) => {
-    if (colleague === doctor || !areColleagues(colleague, doctor)) return [];
+  return heldDoctors().filter((colleague) => colleague !== doctor && areColleagues(colleague, doctor));
+}
+
+/** The same colleagues with their open databases. One that can't be opened is left out. */
+export function otherDoctors(doctor: DoctorCode): DoctorData[] {
+  return heldColleagues(doctor).flatMap((colleague) => {
     try {
       return { doctor: colleague, db: databaseOf(colleague) };
     } catch (error) {

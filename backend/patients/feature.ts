@@ -2,10 +2,12 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { seedDemo } from './demo/demo.ts';
 import { patientOperations } from './operations.ts';
+import { propagateCardTask } from './practice/colleagues.ts';
 import { setCurrentPatient } from './search/recent-patients.ts';
 
 export const patients = defineFeature({
   operations: patientOperations,
+  outbox: [propagateCardTask],
   demo: { step: 'patients', weight: 1, seed: seedDemo },
   windowClosed: (window) => void setCurrentPatient(window, null),
   changes: ['patients', 'pinnedPatients', 'recentPatients'],

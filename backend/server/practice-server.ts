@@ -61,9 +61,9 @@ export function practiceServer(operations: Operations, run: RunOperation): Lifec
 const ofThisComputer: ChangeKind[] = ['installation', 'session', 'server'];
 
 /** A doctor's changes go to those who know his token, the practice's own to everybody. */
-function tellWorkstations({ kind, doctor, payload }: Change): void {
+function tellWorkstations({ kind, doctor, scope }: Change): void {
   if (ofThisComputer.includes(kind)) return;
-  const frame = JSON.stringify({ event: kind, payload });
+  const frame = JSON.stringify({ event: kind, payload: scope });
   for (const { codePrestataire, hub } of served.values()) {
     if (!doctor || doctor === codePrestataire) hub.broadcastHubFrame(frame);
   }

@@ -3,9 +3,11 @@ import { defineFeature } from '../core/feature.ts';
 import { seedDemo } from './demo.ts';
 import { userOperations } from './operations.ts';
 import { addAdministratorToNewDoctor } from './practice-users-changes.ts';
+import { writePersonTask } from './practice-users-writing.ts';
 
 export const users = defineFeature({
   operations: userOperations,
+  outbox: [writePersonTask],
   hooks: [addAdministratorToNewDoctor],
   demo: { step: 'users', weight: 2, seed: seedDemo },
   changes: ['users'],

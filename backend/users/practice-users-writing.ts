@@ -5,9 +5,10 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { runHooks } from '../core/hooks.ts';
 import { getDoctorName, heldDoctors } from '../core/installation.ts';
-import { journalled, replayJournal } from '../core/journal.ts';
+import type { OutboxTask } from '../core/outbox-task.ts';
 import { refuse } from '../core/refusal.ts';
-import { databaseOf } from '../db/doctor-databases.ts';
+import { databaseOf, otherDoctors } from '../db/doctor-databases.ts';
+import { enqueue, resumeOutboxes } from '../db/outbox.ts';
 import { makeVerifier } from './passwords.ts';
 import {
   type Asking,
@@ -31,8 +32,8 @@ export function changePractice<Result>(
   change: (practice: PracticeUsersScan) => Result | Promise<Result>,
 ): Promise<Result> {
   return oneChangeAtATime(async () => {
-    // What an earlier change couldn't finish mustn't come after this one.
-    await replayJournal(PERSON);
+    // Decide on data that include the earlier changes, as far as they can be finished.
+    resumeOutboxes();
     const practice = await scanPracticeUsers(call);
     if (practice.unavailable.length)
       refuse('practice_incomplete', { doctors: namesOf(practice.unavailable) });
@@ -75,34 +76,33 @@ interface PersonWrite {
   joined?: string;
   name?: string | null;
   password?: string;
-  /** Where, and the number of whoever changes it there. */
-  doctors: { doctor: DoctorCode; by: number | null }[];
 }
 
-const PERSON = 'practice-user';
-const writePerson = journalled(PERSON, (write: PersonWrite) => {
-  const held = heldDoctors();
-  const doctors = write.doctors.filter(({ doctor }) => held.includes(doctor));
-  const { failed } = forEachDoctor(doctors, (at) => writePersonAt(at, write));
-  if (!failed.length) return;
-  replayLater();
-  refuse('done_later', { doctors: namesOf(failed) });
-});
+/** Writes a person at one doctor. Until it succeeds, a password that was changed still opens that doctor's account. */
+export const writePersonTask: OutboxTask<PersonWrite & { doctor: DoctorCode; by: number | null }> = {
+  kind: 'practice-user',
+  run({ doctor, by, ...write }) {
+    if (!heldDoctors().includes(doctor)) return;
+    const db = databaseOf(doctor);
+    db.transaction(() => writePersonAt({ doctor, db, by }, write));
+    announce('users', doctor);
+  },
+};
 
-let replay: NodeJS.Timeout | undefined;
-
-/** Until it is made up for, a password that was taken from somebody still opens those doctors' accounts. */
-function replayLater(): void {
-  clearTimeout(replay);
-  replay = setTimeout(() => void oneChangeAtATime(() => replayJournal(PERSON)), 15_000).unref();
-}
-
-/** Makes a person the same at every doctor. Where that fails, it is tried again and again, also after a restart. */
-export function writePersonEverywhere(
-  entries: readonly PracticeDoctorEntry[],
-  write: Omit<PersonWrite, 'doctors'>,
-): void {
-  writePerson({ ...write, doctors: entries.map(({ doctor, me }) => ({ doctor, by: me?.id ?? null })) })();
+/** Makes a person the same at every doctor. Where that fails, the outbox retries it. */
+export function writePersonEverywhere(entries: readonly PracticeDoctorEntry[], write: PersonWrite): void {
+  const [first] = entries;
+  if (!first) return;
+  // Always the same doctor's outbox, so that a retried change can't overtake a later one.
+  const owner = otherDoctors(first.doctor).reduce<DoctorData>((a, b) => (a.doctor < b.doctor ? a : b), first);
+  const attempts = owner.db.transaction(() =>
+    entries.map(({ doctor, me }) => ({
+      doctor,
+      attempt: enqueue(owner, writePersonTask, `users:${doctor}`, { ...write, doctor, by: me?.id ?? null }),
+    })),
+  );
+  const failed = attempts.filter(({ attempt }) => !attempt.done).map(({ doctor }) => doctor);
+  if (failed.length) refuse('done_later', { doctors: namesOf(failed) });
 }
 
 /** A repetition finds nothing to change, and leaves no second trace in the log. */

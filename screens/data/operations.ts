@@ -1,5 +1,4 @@
 import {
-  type Query,
   QueryClient,
   type UseMutationOptions,
   type UseMutationResult,
@@ -14,6 +13,7 @@ import type { operations } from '#backend/app/operations.ts';
 import type { Change } from '#backend/core/events.ts';
 import type { Operation } from '#backend/core/operation.ts';
 import { callBackEnd, onBackEndEvent } from './bridge.ts';
+import { invalidate, touches } from './changes.ts';
 import { connectionProblemOf, setConnectionProblem } from './connection-problem.ts';
 import { notifyError, notifySuccess } from './notifications.ts';
 
@@ -104,19 +104,13 @@ export function subscribeToChanges(): void {
   onBackEndEvent('disconnected', () => setConnectionProblem('backEnd'));
   onBackEndEvent<string | null>('reconnected', (doctor) => {
     if (!doctor) setConnectionProblem(null);
-    invalidate(({ queryKey }) => !doctor || queryKey[2] === doctor);
+    invalidate(queryClient, ({ queryKey }) => !doctor || queryKey[2] === doctor);
   });
   const readers = { ...question('get-readers-of-changes', {}, undefined), staleTime: Infinity };
   void queryClient.prefetchQuery(readers);
-  onBackEndEvent<Change>('change', async ({ kind }) => {
+  onBackEndEvent<Change>('change', async (change) => {
     // Should this fail, the connection is lost, and everything is asked again once it is back.
-    const touched = (await queryClient.fetchQuery(readers).catch(() => null))?.[kind] ?? [];
-    invalidate(({ queryKey }) => touched.includes(queryKey[0] as string));
+    const ofKind = (await queryClient.fetchQuery(readers).catch(() => null))?.[change.kind] ?? [];
+    invalidate(queryClient, ({ queryKey }) => touches(change, ofKind, queryKey));
   });
-}
-
-/** What no page shows is forgotten, so that none begins, least of all with a form, by what has changed since. */
-function invalidate(predicate: (query: Query) => boolean): void {
-  queryClient.removeQueries({ predicate, type: 'inactive', fetchStatus: 'idle' });
-  void queryClient.invalidateQueries({ predicate });
 }

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { installFeatures } from '../../core/feature.ts';
 import { setDoctorName, setIsMulti } from '../../core/installation.ts';
-import { replayJournal } from '../../core/journal.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
-import { propagateCardChange } from '../practice/colleagues.ts';
+import { resumeOutboxes } from '../../db/outbox.ts';
+import { features } from '../../features.ts';
 import { searchPatientCards } from '../search/search.ts';
 import { jean } from '../testing.ts';
 import { type PatientCard, readCard, writeCard } from './card.ts';
@@ -188,16 +189,17 @@ test.each<[string, PatientCard, PatientCard]>([
   expect(readCard(colleague.db, theirs)).toEqual(before);
 });
 
-test('a change that the back end was killed over reaches the colleague at the next start', async () => {
-  const here = testPractice();
-  const colleague = addDoctor();
+test('a change that failed at a colleague reaches him at the next start', () => {
+  installFeatures(features);
+  const { here, colleague } = testPractice();
   const id = writeCard(here.db, null, jean);
   const theirs = writeCard(colleague.db, null, jean, { also: { updated_at: null } });
-  writeCard(here.db, id, { matricule: '1985071499999', surname: 'Weber' });
-  const formerly = { name: 'Jean', surname: 'Müller' };
-  const oldMatricule = '1985071412345';
-  propagateCardChange({ doctor: here.doctor, patientId: id, oldMatricule, formerly, userId: null });
-  await replayJournal();
+  colleague.db.script('PRAGMA query_only = ON');
+  expect(updatePatient(here, id, { ...jean, matricule: '1985071499999', surname: 'Weber' })).toMatchObject({
+    matriculePropagationFailures: [{ code: colleague.doctor }],
+  });
+  colleague.db.script('PRAGMA query_only = OFF');
+  resumeOutboxes();
   expect(readCard(colleague.db, theirs)).toMatchObject({ matricule: 1985071499999, surname: 'Weber' });
 });
 

@@ -6,7 +6,7 @@ import { announce } from '../../core/events.ts';
 import { runHooks } from '../../core/hooks.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
-import { otherDoctors } from '../../db/doctor-databases.ts';
+import { heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import {
   findMatriculeHolders,
   findPropagationBlockers,
@@ -169,17 +169,17 @@ function changeCard(
   const objection = matricule && objectionTo(matricule, { db, colleagues, stored, card, options });
   if (objection) return objection;
 
-  const carryOn = db.transaction(() => {
+  const outcome = db.transaction(() => {
     writeCard(db, patientId, { ...card, matricule: matricule ?? undefined }, { keep });
     runHooks('patient-changed', db, { doctor, patientId });
     const oldMatricule = matricule ? normalizeMatricule(stored.matricule) : null;
     const formerly = personOf(stored);
     const change = { doctor, patientId, oldMatricule, formerly, userId: options.userId ?? null };
-    return colleagues.length ? propagateCardChange(change) : null;
+    return heldColleagues(doctor).length ? propagateCardChange(here, change) : null;
   });
   announce('patients', doctor);
-  if (!carryOn) return { changes: 1 };
-  const { propagated, failed } = carryOn();
+  if (!outcome) return { changes: 1 };
+  const { propagated, failed } = outcome();
   return { changes: 1, propagatedDoctors: propagated, matriculePropagationFailures: failed };
 }
 

@@ -6,9 +6,11 @@ import type { DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { runHooks } from '../../core/hooks.ts';
-import { journalled } from '../../core/journal.ts';
-import { databaseOf, otherDoctors } from '../../db/doctor-databases.ts';
+import { getDoctorName } from '../../core/installation.ts';
+import type { OutboxTask } from '../../core/outbox-task.ts';
+import { databaseOf, getDatabase, heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { doctorDisplayName } from '../../db/doctor-name.ts';
+import { enqueue } from '../../db/outbox.ts';
 import {
   cardColumns,
   cardOf,
@@ -78,15 +80,40 @@ interface CardChange {
   userId: number | null;
 }
 
-/** Carries a written card to the colleagues who know the person: a new number first, then the identity. */
-export const propagateCardChange = journalled('patient-card', (change: CardChange): Propagation => {
-  const outcome: Propagation = { propagated: [], failed: [] };
-  const card = readCard(databaseOf(change.doctor), change.patientId);
-  if (card && !isZeroMatricule(card.matricule)) {
-    for (const colleague of otherDoctors(change.doctor)) carryTo(colleague, card, change, outcome);
-  }
-  return outcome;
-});
+/**
+ * Copies a changed card to the colleagues who know the person, once the caller's transaction has committed.
+ * Returns a function that gives the outcome of the first attempt; what failed is retried by the outbox.
+ */
+export function propagateCardChange(here: DoctorData, change: CardChange): () => Propagation {
+  const attempts = heldColleagues(here.doctor).map((code) => ({
+    code,
+    attempt: enqueue(here, propagateCardTask, `card:${change.patientId}:${code}`, { ...change, to: code }),
+  }));
+  return () => ({
+    propagated: attempts.flatMap(({ attempt }) => attempt.result?.propagated ?? []),
+    failed: attempts.flatMap(
+      ({ code, attempt: { result, error = '' } }) =>
+        result?.failed ?? { code, doctorName: nameOf(code), error },
+    ),
+  });
+}
+
+function nameOf(code: DoctorCode): string | null {
+  const db = getDatabase(code);
+  return (db && doctorDisplayName(db)) ?? getDoctorName(code);
+}
+
+/** Gives one colleague's card the new number first, then the identity. */
+export const propagateCardTask: OutboxTask<CardChange & { to: DoctorCode }, Propagation> = {
+  kind: 'patient-card',
+  run({ to, ...change }, { db, doctor }) {
+    const outcome: Propagation = { propagated: [], failed: [] };
+    const card = readCard(db, change.patientId);
+    if (card && !isZeroMatricule(card.matricule) && heldColleagues(doctor).includes(to))
+      carryTo({ doctor: to, db: databaseOf(to) }, card, change, outcome);
+    return outcome;
+  },
+};
 
 /** What one step did, for the activity logs of both doctors; nothing when there was nothing to do. */
 type Done = Record<string, unknown> | null;
@@ -128,8 +155,12 @@ function carryTo(colleague: DoctorData, card: PatientRow, change: CardChange, ou
       announce('patients', code);
     } catch (error) {
       const { message } = error as Error;
-      if (error instanceof NumberTaken) log('Skipped', error.details);
-      else log('Failed', { error: message });
+      if (!(error instanceof NumberTaken)) {
+        log('Failed', { error: message });
+        throw error;
+      }
+      // A retry wouldn't help: somebody has to decide whose number it is.
+      log('Skipped', error.details);
       outcome.failed.push({ code, doctorName: doctorDisplayName(db), error: message });
       return;
     }

@@ -1,13 +1,12 @@
-import { type Step, script } from './makers.ts';
+import { script } from './makers.ts';
 
 /** All that a list of invoices is found by, in its usual order, so that none has to read the act lines of them all. */
 const standing = `created_at, id, patient_id, is_pid, total_amount, patient_amount, patient_amount_2, other_payer_id,
   paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, mail_at, rappel1_at, rappel2_at, tribunal_at,
   deleted_at, fully_deleted_at, custom_invoice_number, payment_method, payment_method_2`;
 
-export const stepsFrom174: Readonly<Record<number, Step>> = {
-  // The few invoices that wait for something are looked at all day, out of hundreds of thousands.
-  174: script(`
+// The few open invoices are looked at all day, out of hundreds of thousands.
+export const step = script(`
     DROP INDEX IF EXISTS idx_invoices_created_at;
     CREATE INDEX idx_invoices_standing ON invoices (${standing});
     CREATE INDEX idx_invoices_open ON invoices (${standing}) WHERE CASE
@@ -18,5 +17,4 @@ export const stepsFrom174: Readonly<Record<number, Step>> = {
         OR paid_by_patient_at_2 IS NOT NULL AND patient_amount + patient_amount_2 = total_amount) IS NOT 1 END;
     CREATE INDEX idx_invoices_custom_number ON invoices (custom_invoice_number)
       WHERE custom_invoice_number IS NOT NULL;
-  `),
-};
+`);

@@ -1,0 +1,41 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { Database } from './database.ts';
+import { DoctorCode } from './doctor-code.ts';
+import { announce, type Change, onChange } from './events.ts';
+import { work, workState } from './work.ts';
+
+function recordChanges(): Change[] {
+  const changes: Change[] = [];
+  onTestFinished(onChange((change) => changes.push(change)));
+  return changes;
+}
+
+test('only committed changes are announced, and not before the outermost commit', () => {
+  const changes = recordChanges();
+  const db = new Database(':memory:');
+  const write = (key: string) => db.transaction(() => announce('settings', null, { key }));
+  const writeAndFail = (key: string) =>
+    expect(() =>
+      db.transaction(() => {
+        write(key);
+        throw new Error('no');
+      }),
+    ).toThrow('no');
+
+  writeAndFail('rolled back');
+  db.transaction(() => {
+    write('committed');
+    writeAndFail('savepoint rolled back');
+    expect(changes).toEqual([]);
+  });
+  expect(changes.map(({ scope }) => scope)).toEqual([{ key: 'committed' }]);
+});
+
+test('two doctors run the same work separately, and each start is announced', async () => {
+  const changes = recordChanges();
+  const doctors = ['1', '2'].map(DoctorCode.from);
+  const results = doctors.map((doctor) => work('export', doctor, async () => doctor));
+  expect(changes.map(({ doctor }) => doctor)).toEqual(doctors);
+  expect(await Promise.all(results)).toEqual(doctors);
+  expect(doctors.map((doctor) => workState('export', doctor)?.result)).toEqual(doctors);
+});

@@ -1,0 +1,9 @@
+import type { DoctorData } from './database.ts';
+
+/** Work that must follow a commit, in another database or at an outside service. A manifest lists it in `outbox`. */
+export interface OutboxTask<Entry = never, Result = unknown> {
+  /** Stored with each entry, so it never changes. */
+  kind: string;
+  /** Throws to be retried. It must be idempotent: a crash can repeat a run that succeeded. */
+  run(entry: Entry, owner: DoctorData): Result;
+}

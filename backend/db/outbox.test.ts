@@ -1,0 +1,68 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { DoctorCode } from '../core/doctor-code.ts';
+import { installFeatures } from '../core/feature.ts';
+import { enqueue, listStuckEntries, retryOutbox, stopOutboxes } from './outbox.ts';
+import { testDatabase } from './testing.ts';
+
+function setUp(run: (step: number) => unknown) {
+  const task = { kind: 'test', run };
+  installFeatures([{ outbox: [task] }]);
+  onTestFinished(stopOutboxes);
+  const owner = { doctor: DoctorCode.from('1'), db: testDatabase() };
+  return { task, owner, count: () => owner.db.value`SELECT count(*) FROM outbox` };
+}
+
+test('an entry runs after the commit, and never after a rollback', () => {
+  const run = vi.fn((step: number) => step * 2);
+  const { task, owner, count } = setUp(run);
+  const rolledBack = () => {
+    enqueue(owner, task, 'a', 1);
+    throw new Error('no');
+  };
+  expect(() => owner.db.transaction(rolledBack)).toThrow('no');
+  const first = owner.db.transaction(() => {
+    const attempt = enqueue(owner, task, 'a', 2);
+    expect(run).not.toHaveBeenCalled();
+    return attempt;
+  });
+  expect([first, run.mock.calls.length, count()]).toEqual([{ done: true, result: 4 }, 1, 0]);
+});
+
+test('a failing entry holds back its key only, shows as stuck, and goes through in order', () => {
+  const done: number[] = [];
+  let isDown = true;
+  const { task, owner } = setUp((step) => {
+    if (step === 1 && isDown) throw new Error('down');
+    done.push(step);
+  });
+  enqueue(owner, task, 'a', 1);
+  expect(enqueue(owner, task, 'a', 2)).toEqual({ done: false, error: 'down' });
+  enqueue(owner, task, 'b', 3);
+  retryOutbox(owner);
+  expect([done, listStuckEntries(owner.db)]).toMatchObject([[3], [{ kind: 'test', error: 'down' }]]);
+  isDown = false;
+  retryOutbox(owner);
+  expect([done, listStuckEntries(owner.db)]).toEqual([[3, 1, 2], []]);
+});
+
+test('an entry stays until its asynchronous task has succeeded', async () => {
+  const settle: ((ok: boolean) => void)[] = [];
+  const { task, owner, count } = setUp(
+    () => new Promise((resolve, reject) => settle.push((ok) => (ok ? resolve(0) : reject(new Error('cut'))))),
+  );
+  enqueue(owner, task, 'a', 1);
+  retryOutbox(owner);
+  expect([settle.length, count()]).toEqual([1, 1]);
+  settle[0]!(false);
+  await vi.waitFor(() => expect(owner.db.value`SELECT last_error FROM outbox`).toBe('cut'));
+  retryOutbox(owner);
+  settle[1]!(true);
+  await vi.waitFor(() => expect(count()).toBe(0));
+});
+
+test('an entry of an unknown kind is not lost', () => {
+  const { owner, count } = setUp(() => {});
+  owner.db.run`INSERT INTO outbox (kind, key, entry) VALUES ('newer', 'a', '1')`;
+  retryOutbox(owner);
+  expect(count()).toBe(1);
+});

@@ -1,0 +1,141 @@
+import { afterCommit } from '../core/after-commit.ts';
+import type { Database, DoctorData } from '../core/database.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { announce } from '../core/events.ts';
+import { installedFeatures } from '../core/feature.ts';
+import { getIsClient, heldDoctors } from '../core/installation.ts';
+import type { OutboxTask } from '../core/outbox-task.ts';
+import { databaseOf } from './doctor-databases.ts';
+
+/** The outcome of the first attempt at a synchronous task. It is known once the caller's transaction has returned. */
+export interface FirstAttempt<Result> {
+  /** False if the attempt failed, or an earlier entry with the same key did. */
+  done: boolean;
+  result?: Result;
+  error?: string;
+}
+
+interface Row {
+  id: number;
+  kind: string;
+  entry: string;
+  attempts: number;
+}
+
+const FIRST_RETRY_MS = 5_000;
+const LONGEST_RETRY_MS = 300_000;
+/** After this many failures the user is told. Retries go on. */
+const STUCK_AFTER = 3;
+
+/**
+ * Stores an entry in the caller's transaction and runs it after the commit. Entries with the same key run in order:
+ * one that fails holds the later ones back, and is retried with back-off, also after a restart.
+ */
+export function enqueue<Entry, Result>(
+  { doctor, db }: DoctorData,
+  task: OutboxTask<Entry, Result>,
+  key: string,
+  entry: Entry,
+): FirstAttempt<Awaited<Result>> {
+  const { id } =
+    db.run`INSERT INTO outbox (kind, key, entry) VALUES (${task.kind}, ${key}, ${JSON.stringify(entry)})`;
+  const first: FirstAttempt<Awaited<Result>> = { done: false };
+  afterCommit(() =>
+    drain({ doctor, db }, key, task, (row, outcome) => {
+      if (row.id === id || !outcome.done) Object.assign(first, outcome);
+    }),
+  );
+  return first;
+}
+
+/** Tries all of a doctor's entries now, without waiting for their back-off. */
+export function retryOutbox(owner: DoctorData): void {
+  for (const { key } of owner.db.all<{ key: string }>`SELECT key FROM outbox GROUP BY key ORDER BY min(id)`) {
+    drain(owner, key);
+  }
+}
+
+/** Picks up what the last run of the application left undone. */
+export function resumeOutboxes(): void {
+  for (const doctor of getIsClient() ? [] : heldDoctors()) withDatabase(doctor, retryOutbox);
+}
+
+export function stopOutboxes(): void {
+  for (const timer of timers.values()) clearTimeout(timer);
+  timers.clear();
+}
+
+export const listStuckEntries = (db: Database) =>
+  db.all<{ id: number; kind: string; createdAt: string; error: string }>`
+    SELECT id, kind, created_at AS createdAt, last_error AS error FROM outbox
+    WHERE attempts >= ${STUCK_AFTER} ORDER BY id`;
+
+/** By doctor and key: the queues whose first entry is running, and those that wait for a retry. */
+const running = new Set<string>();
+const timers = new Map<string, NodeJS.Timeout>();
+
+/** Runs a key's entries until one fails. It stays synchronous as long as the tasks are. */
+function drain(
+  owner: DoctorData,
+  key: string,
+  known?: OutboxTask,
+  report?: (row: Row, outcome: FirstAttempt<unknown>) => void,
+): void {
+  const { doctor, db } = owner;
+  const queue = `${doctor} ${key}`;
+  if (running.has(queue)) return;
+  clearTimeout(timers.get(queue));
+  timers.delete(queue);
+  const row = db.get<Row>`SELECT id, kind, entry, attempts FROM outbox WHERE key = ${key} ORDER BY id LIMIT 1`;
+  if (!row) return;
+
+  const succeed = (result: unknown) => {
+    running.delete(queue);
+    db.run`DELETE FROM outbox WHERE id = ${row.id}`;
+    if (row.attempts >= STUCK_AFTER) announce('outbox', doctor);
+    report?.(row, { done: true, result });
+    drain(owner, key, known, report);
+  };
+  const fail = (thrown: unknown) => {
+    running.delete(queue);
+    const error = thrown instanceof Error ? thrown.message : String(thrown);
+    console.error(`[outbox] ${row.kind} of doctor ${doctor} failed and will be retried:`, error);
+    report?.(row, { done: false, error });
+    const delay = Math.min(FIRST_RETRY_MS * 2 ** row.attempts, LONGEST_RETRY_MS);
+    timers.set(queue, setTimeout(() => withDatabase(doctor, (now) => drain(now, key, known)), delay).unref());
+    db.run`UPDATE outbox SET attempts = attempts + 1, last_error = ${error} WHERE id = ${row.id}`;
+    if (row.attempts + 1 === STUCK_AFTER) announce('outbox', doctor);
+  };
+
+  running.add(queue);
+  let result: unknown;
+  try {
+    result = (known?.kind === row.kind ? known : taskOf(row.kind)).run(JSON.parse(row.entry) as never, owner);
+  } catch (error) {
+    fail(error);
+    return;
+  }
+  if (result instanceof Promise) result.then(succeed, fail).catch((error) => logUnavailable(doctor, error));
+  else succeed(result);
+}
+
+/** An entry of an unknown kind stays: a newer version of the application may have written it. */
+function taskOf(kind: string): OutboxTask {
+  const task = installedFeatures()
+    .flatMap(({ outbox = [] }) => outbox)
+    .find((each) => each.kind === kind);
+  if (!task) throw new Error(`no feature handles "${kind}"`);
+  return task;
+}
+
+function withDatabase(doctor: DoctorCode, run: (owner: DoctorData) => void): void {
+  try {
+    run({ doctor, db: databaseOf(doctor) });
+  } catch (error) {
+    logUnavailable(doctor, error);
+  }
+}
+
+function logUnavailable(doctor: DoctorCode, error: unknown): void {
+  console.error(`[outbox] the entries of doctor ${doctor} wait for the next start:`, error);
+}

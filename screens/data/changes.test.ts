@@ -1,0 +1,48 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { QueryClient, QueryObserver } from '@tanstack/react-query';
+import { expect, test, vi } from 'vitest';
+import type { Change } from '#backend/core/events.ts';
+import { invalidate, touches } from './changes.ts';
+
+const readers = [
+  { name: 'own', spansDoctors: false },
+  { name: 'practice', spansDoctors: true },
+];
+
+test.each([
+  ['own', { patientId: 7 }, 'A', true],
+  ['own', { patientId: 8 }, 'A', false],
+  ['own', {}, 'A', true],
+  ['own', { patientId: 7 }, 'B', false],
+  ['practice', { patientId: 8 }, 'B', true],
+  ['unrelated', { patientId: 7 }, 'A', false],
+])('a change of patient 7 at doctor A touches %s %j of doctor %s: %s', (name, input, doctor, expected) => {
+  const change = { kind: 'patients', doctor: 'A', scope: { patientId: 7 } } as unknown as Change;
+  expect(touches(change, readers, [name, input, doctor])).toBe(expected);
+});
+
+test('a burst of changes costs few requests, one at a time, and ends on the last value', async () => {
+  const client = new QueryClient();
+  const seen = { stored: 0, requests: 0, open: 0, mostOpen: 0 };
+  const observer = new QueryObserver(client, {
+    queryKey: ['history'],
+    async queryFn() {
+      const value = seen.stored;
+      seen.requests++;
+      seen.mostOpen = Math.max(seen.mostOpen, ++seen.open);
+      await wait(20);
+      seen.open--;
+      return value;
+    },
+  });
+  const unsubscribe = observer.subscribe(() => {});
+  while (seen.stored < 100) {
+    seen.stored++;
+    invalidate(client, () => true);
+    await wait(1);
+  }
+  await vi.waitFor(() => expect(observer.getCurrentResult().data).toBe(100), 5000);
+  unsubscribe();
+  expect(seen.mostOpen).toBe(1);
+  expect(seen.requests).toBeLessThan(50);
+});

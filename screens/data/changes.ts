@@ -1,0 +1,56 @@
+import type { Query, QueryClient } from '@tanstack/react-query';
+import type { Change } from '#backend/core/events.ts';
+
+/** An operation that reads a kind of change. */
+export interface Reader {
+  name: string;
+  /** Its answer can hold data of other doctors than the one it was asked for. */
+  spansDoctors: boolean;
+}
+
+/** Whether a change can alter the answer that is cached under a key: `[operation, input, doctor]`. */
+export function touches(
+  { doctor, scope }: Change,
+  readers: readonly Reader[],
+  key: readonly unknown[],
+): boolean {
+  const [name, input, asked] = key as [string, Record<string, unknown>, string | null];
+  const reader = readers.find((each) => each.name === name);
+  if (!reader) return false;
+  // Another doctor's ids say nothing about this one's, so the scope doesn't apply.
+  if (doctor && asked && doctor !== asked) return reader.spansDoctors;
+  return Object.entries(scope ?? {}).every(([field, value]) => (input[field] ?? value) === value);
+}
+
+const PAUSE_MS = 100;
+
+/** The queries that are being refetched, and whether another change has come since that began. */
+const refetching = new Map<Query, boolean>();
+
+/**
+ * Refetches the matching answers that are on screen, and drops the others so that no form starts from stale data.
+ * A burst of changes costs one request at a time for each answer, plus one at its end.
+ */
+export function invalidate(client: QueryClient, predicate: (query: Query) => boolean): void {
+  client.removeQueries({ predicate, type: 'inactive', fetchStatus: 'idle' });
+  for (const query of client.getQueryCache().findAll({ predicate })) {
+    const isUnderWay = refetching.has(query);
+    refetching.set(query, true);
+    query.invalidate();
+    if (!isUnderWay) void refetchUntilCurrent(client, query);
+  }
+}
+
+async function refetchUntilCurrent(client: QueryClient, query: Query): Promise<void> {
+  while (refetching.get(query)) {
+    // A request that left before the change may bring the old answer.
+    if (query.state.fetchStatus === 'fetching') await query.promise?.catch(() => {});
+    refetching.set(query, false);
+    const started = performance.now();
+    await client.invalidateQueries({ predicate: (each) => each === query });
+    // A slow answer gets a longer pause, which leaves the back end time for others.
+    const pause = refetching.get(query) ? Math.max(PAUSE_MS, performance.now() - started) : PAUSE_MS;
+    await new Promise((resolve) => setTimeout(resolve, pause));
+  }
+  refetching.delete(query);
+}

@@ -1,0 +1,42 @@
+import { ActionIcon, Button, Popover, Stack, Text } from '@mantine/core';
+import { IconAlertTriangle } from '@tabler/icons-react';
+import { useTranslation } from 'react-i18next';
+import { parseMoment, printedMoment } from '#shared/dates.ts';
+import { useAction, useAnswer } from '../data/operations.ts';
+
+/** Shows in the header while saved changes haven't reached a colleague's data or an outside service. */
+export function OutboxNotice() {
+  const { t } = useTranslation();
+  const { data: stuck = [] } = useAnswer('get-stuck-outbox-entries', {});
+  const retry = useAction('retry-outbox');
+  const [oldest] = stuck;
+  if (!oldest) return null;
+  const title = t('outbox.title', 'Modifications en attente ({{count}})', { count: stuck.length });
+  return (
+    <Popover width={340} position="bottom-end" trapFocus returnFocus>
+      <Popover.Target>
+        <ActionIcon variant="light" color="yellow" aria-label={title} title={title}>
+          <IconAlertTriangle size={18} />
+        </ActionIcon>
+      </Popover.Target>
+      <Popover.Dropdown>
+        <Stack gap="xs" align="start">
+          <Text fw={600}>{title}</Text>
+          <Text>
+            {t(
+              'outbox.explanation',
+              'Elles sont enregistrées ici, mais n’ont pas pu être transmises depuis le {{since}}. Vuzo réessaie de lui-même.',
+              { since: printedMoment(parseMoment(oldest.createdAt)) },
+            )}
+          </Text>
+          <Text c="dimmed" size="sm">
+            {oldest.error}
+          </Text>
+          <Button variant="default" loading={retry.isPending} onClick={() => retry.mutate({})}>
+            {t('outbox.retry', 'Réessayer maintenant')}
+          </Button>
+        </Stack>
+      </Popover.Dropdown>
+    </Popover>
+  );
+}
