@@ -29,7 +29,7 @@ export async function dispatch(name: string, input: unknown, caller: Caller): Pr
 /** On a client workstation the data lie elsewhere, but for what concerns this computer itself. */
 export async function runCall(operation: Operation, input: unknown, caller: Caller): Promise<unknown> {
   if (operation.route !== 'local' && getIsClient())
-    return askPracticeServer(operation, readInput(operation, input), caller);
+    return askPracticeServer(operation, declaredInput(operation, input), caller);
   return runOperation(operation, input, caller);
 }
 
@@ -95,4 +95,9 @@ function passwordsOf({ doctor, password, others }: Caller, asked: DoctorCode): s
   const kept = others ? others.passwordAt(asked) : getStoredUserPassword(asked);
   const tries = asked === doctor ? [password, kept] : [kept, password];
   return [...new Set(tries.filter((one) => one !== null))];
+}
+
+/** The fields that the operation declares, as they were given. The server parses them: a transform must run once. */
+function declaredInput({ input: { shape } }: Operation, input: unknown): object {
+  return Object.fromEntries(Object.entries(input ?? {}).filter(([field]) => Object.hasOwn(shape, field)));
 }

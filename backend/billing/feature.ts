@@ -33,6 +33,7 @@ declare module '../core/refusal.ts' {
       | 'invoice_paid'
       | 'invoice_is_pid'
       | 'invoice_not_pid'
+      | 'nothing_to_pay'
       | 'invoice_sent'
       | 'invoice_at_cns'
       | 'invoice_changed'

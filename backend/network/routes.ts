@@ -15,9 +15,19 @@ export function requestOf(
   });
   if (method !== 'GET') return { method, path, body: JSON.stringify(Object.fromEntries(left)) };
   const query = new URLSearchParams();
-  for (const [name, value] of left)
-    query.set(name, typeof value === 'string' ? value : JSON.stringify(value));
+  for (const [name, value] of left) {
+    if (value === null) query.append(NULL_FIELDS, name);
+    else query.set(name, typeof value === 'string' ? value : JSON.stringify(value));
+  }
   return { method, path: query.size ? `${path}?${query}` : path };
+}
+
+/** A query has no null, and "null" may be somebody's name: this parameter lists the fields that are null. */
+const NULL_FIELDS = '_null';
+
+/** The input that `requestOf` put into a query. */
+export function inputOfQuery({ [NULL_FIELDS]: nulls = [], ...fields }: Record<string, unknown>): object {
+  return { ...fields, ...Object.fromEntries([nulls].flat().map((name) => [name, null])) };
 }
 
 const ENCODED = "utf-8''";

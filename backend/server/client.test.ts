@@ -6,9 +6,10 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { z } from 'zod';
 import type { Desktop } from '#desktop/desktop.ts';
 import { proofOfServer } from '#shared/server-proof.ts';
-import { dispatch } from '../app/dispatch.ts';
+import { dispatch, runCall } from '../app/dispatch.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import {
@@ -20,6 +21,7 @@ import {
   setUserDataFolder,
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
+import { work } from '../core/work.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { askPracticeServer } from '../network/client.ts';
 import { findServerAgain } from '../network/discovery.ts';
@@ -144,4 +146,19 @@ test('a machine that takes over the server’s address is told neither token nor
   await close();
   await listen(port, 's3cret');
   expect(await ask()).toBe('data');
+});
+
+test('a client leaves the parsing to the server, and shows its own long work', async () => {
+  refusesPasswords = false;
+  const caller = { window: 'test', address: null, doctor, password: null };
+  const double = operation('GET double', {
+    needs: 'user',
+    input: { amount: z.number().transform((amount) => amount * 2) },
+    run: () => {},
+  });
+  await runCall(double, { amount: 21, undeclared: 1 }, caller);
+  expect(told.at(-1)).toContain('/api/double?amount=21 ');
+
+  await work('scan', doctor, async () => 'page');
+  expect(await dispatch('get-work', { key: 'scan' }, caller)).toMatchObject({ result: 'page' });
 });

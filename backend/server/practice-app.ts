@@ -8,6 +8,7 @@ import { type Caller, type Operation, type Operations, operation } from '../core
 import { Refusal, refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
 import type { PracticeServerPort } from '../network/ports.ts';
+import { inputOfQuery } from '../network/routes.ts';
 import { callerOf, cameTo, isAuthError, portOf, refuseRequest, requireToken } from './authentication.ts';
 import { BODY_LIMIT, readBodies } from './bodies.ts';
 
@@ -50,8 +51,8 @@ export async function createPracticeApp(
   app.setErrorHandler(refuseOrFail);
 
   const answer = (operation: Operation) => async (request: FastifyRequest, reply: FastifyReply) => {
-    const { query, body, params } = request as Record<'query' | 'body' | 'params', object>;
-    const answer = await run(operation, { ...query, ...body, ...params }, callerOf(request));
+    const { query, body, params } = request as Record<'query' | 'body' | 'params', Record<string, unknown>>;
+    const answer = await run(operation, { ...inputOfQuery(query), ...body, ...params }, callerOf(request));
     return reply
       .code(operation.status ?? 200)
       .type('application/json; charset=utf-8')

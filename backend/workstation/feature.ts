@@ -1,10 +1,16 @@
 import { defineFeature } from '../core/feature.ts';
+import { backgroundWorkOperations } from './background-work.ts';
 import { interfaceSettingsOperations } from './interface-settings.ts';
 import { workstationOperations } from './operations.ts';
 import { serverConnectionOperations } from './server-connection.ts';
 
 export const workstation = defineFeature({
-  operations: { ...workstationOperations, ...interfaceSettingsOperations, ...serverConnectionOperations },
+  operations: {
+    ...workstationOperations,
+    ...backgroundWorkOperations,
+    ...interfaceSettingsOperations,
+    ...serverConnectionOperations,
+  },
 });
 
 declare module '../core/refusal.ts' {

@@ -13,7 +13,6 @@ import { writeFileAtomic } from '../core/files.ts';
 import { getLang, setIsClient, setIsFull, setIsMulti, setLang } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { cancelWork, workState } from '../core/work.ts';
 import { convertToSeveralDoctors } from '../db/data-folder.ts';
 import { lanAddresses } from '../network/lan.ts';
 import { getExternalSystemName, getExternalSystemSettings, setExternalSystem } from './external-systems.ts';
@@ -23,17 +22,6 @@ import { getOpenAtLogin, setOpenAtLogin } from './settings.ts';
 
 /** What a window asks of the computer that it stands on. */
 export const workstationOperations = {
-  'get-work': operation('GET work', {
-    needs: 'start-page',
-    input: { key: filled },
-    reads: 'work',
-    run: ({ key }, { doctorIfAny }) => workState(key, doctorIfAny),
-  }),
-  'cancel-work': operation('DELETE work', {
-    needs: 'start-page',
-    input: { key: filled },
-    run: ({ key }, { doctorIfAny }) => cancelWork(key, doctorIfAny),
-  }),
   'get-lang': operation('local', { needs: 'nothing', reads: 'installation', run: () => getLang() }),
   'set-lang': operation('local', {
     needs: 'nothing',

@@ -49,4 +49,5 @@ export const refusals = {
   payment_method_not_found: text('refusals.paymentMethodNotFound', 'Ce moyen de paiement n’existe plus.'),
   EMPTY_LABEL: text('refusals.emptyLabel', 'Donnez un nom à ce moyen de paiement.'),
   invoice_not_pid: text('refusals.invoiceNotPid', 'Cela ne vaut que pour un paiement direct.'),
+  nothing_to_pay: text('refusals.nothingToPay', 'Le patient n’a rien à payer sur cette facture.'),
 };

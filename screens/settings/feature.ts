@@ -1,5 +1,6 @@
 import { IconBuilding, IconDevicesPc, IconPalette, IconSettings } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
+import { headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 import { refusals } from './refusals.ts';
@@ -60,4 +61,5 @@ export const settings = defineFeature({
     },
   ],
   refusals,
+  extensions: [headerItems.add({ load: async () => (await import('./outbox-notice.tsx')).OutboxNotice })],
 });

@@ -1,7 +1,7 @@
 import { ActionIcon, Button, Popover, Stack, Text } from '@mantine/core';
 import { IconAlertTriangle } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import { parseMoment, printedMoment } from '#shared/dates.ts';
+import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 
 /** Shows in the header while saved changes haven't reached a colleague's data or an outside service. */
@@ -26,7 +26,7 @@ export function OutboxNotice() {
             {t(
               'outbox.explanation',
               'Elles sont enregistrées ici, mais n’ont pas pu être transmises depuis le {{since}}. Vuzo réessaie de lui-même.',
-              { since: printedMoment(parseMoment(oldest.createdAt)) },
+              { since: printedDay(localDay(parseMoment(oldest.createdAt)!)) },
             )}
           </Text>
           <Text c="dimmed" size="sm">

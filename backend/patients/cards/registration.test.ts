@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
-import { installFeatures } from '../../core/feature.ts';
 import { setDoctorName, setIsMulti } from '../../core/installation.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { resumeOutboxes } from '../../db/outbox.ts';
-import { features } from '../../features.ts';
 import { searchPatientCards } from '../search/search.ts';
 import { jean } from '../testing.ts';
 import { type PatientCard, readCard, writeCard } from './card.ts';
@@ -190,8 +188,8 @@ test.each<[string, PatientCard, PatientCard]>([
 });
 
 test('a change that failed at a colleague reaches him at the next start', () => {
-  installFeatures(features);
-  const { here, colleague } = testPractice();
+  const here = testPractice();
+  const colleague = addDoctor();
   const id = writeCard(here.db, null, jean);
   const theirs = writeCard(colleague.db, null, jean, { also: { updated_at: null } });
   colleague.db.script('PRAGMA query_only = ON');
