@@ -54,7 +54,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
     process.on(signal, quit);
   }
 
-  // A fault that nobody caught must not take a whole practice's work down with it.
+  // An uncaught error must not stop the whole practice.
   for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
     process.on(event, (error) => {
       console.error('[vuzo] an unexpected fault:', error);
@@ -73,14 +73,14 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
 
   const isNewDemo = wantsDemo && isReadyForDemo();
   if (isNewDemo) answerFirstQuestions();
-  // With a window, its first page creates the practice and shows how far it is.
+  // With a window, the first page creates the demo practice and shows the progress.
   if (isNewDemo && !desktop.hasDisplay) await attempt('create the demo practice', createDemoPractice);
   if (!desktop.hasDisplay) {
-    // Not by the console, whose words are kept in the log: this address lets in whoever has it.
+    // Not through `console`, which is copied to the log file: this address grants access to whoever has it.
     process.stdout.write(`Vuzo runs. Open it in a browser: ${desktop.address()}\n`);
     return;
   }
-  // On macOS a program stays in its bar until somebody ends it there.
+  // On macOS an application keeps running in the Dock until the user quits it.
   if (process.platform !== 'darwin') desktop.windows.onAllClosed(quit);
   desktop.system.onSessionEnd(async () => {
     await saveAllWindows();
@@ -93,7 +93,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
     const hint = 'With the option --headless, Vuzo prints an address for any browser instead.';
     throw new Error(`No window could be opened. ${hint}\n${(error as Error).message}`, { cause: error });
   }
-  // The program or Node.js may lie elsewhere than when the wish was made.
+  // The path of the application or of Node.js may have changed since the option was set.
   if (getOpenAtLogin()) await attempt('open at login', () => desktop.system.openAtLogin(true));
   await attempt('show the tray icon', () =>
     desktop.system.showTray([
@@ -103,7 +103,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   );
 }
 
-/** The tray speaks before any page has loaded its texts. */
+/** The tray menu is built before any page has loaded its translations. */
 const quitWord = { fr: 'Quitter', de: 'Beenden', en: 'Quit', lb: 'Zoumaachen' };
 
 export async function answerWindow(window: string, call: string, input: unknown, doctor?: string) {
@@ -118,7 +118,7 @@ export function leaveWindow(window: string): void {
   for (const feature of features as readonly Feature[]) feature.windowClosed?.(window);
 }
 
-/** A feature that fails to start or stop says so and leaves the others alone. */
+/** Logs a failed step and goes on, so that one feature can't keep the others from starting or stopping. */
 async function attempt(what: string, step: () => unknown): Promise<void> {
   try {
     await step();

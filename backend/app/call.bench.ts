@@ -16,7 +16,7 @@ import { runOperation } from './dispatch.ts';
 
 const ROUNDS = 2000;
 
-/** A call from a page to SQLite and back, against a socket that only sends the same bytes back. */
+/** Times a call from a page to SQLite and back, against an echo socket. */
 export async function bench() {
   const folder = mkdtempSync(join(tmpdir(), 'vuzo-bench-'));
   const doctor = DoctorCode.from('12345678');
@@ -61,7 +61,7 @@ export async function bench() {
   }
 }
 
-/** Runs in the page, whose clock is coarse: the mean time from a question to its answer. */
+/** Runs in the page, whose clock is coarse, and returns the mean round-trip time. */
 async function timeOfOneRound(address: string, rounds: number): Promise<number> {
   const socket = new WebSocket(address);
   await new Promise((open) => socket.addEventListener('open', open));

@@ -14,7 +14,7 @@ import { operations } from './operations.ts';
 
 const byName: Operations = operations;
 
-/** The one route of every call of a window: to this installation's data or on to the practice server. */
+/** Runs a window's call by name, and reports unexpected errors. */
 export async function dispatch(name: string, input: unknown, caller: Caller): Promise<unknown> {
   const operation = Object.hasOwn(byName, name) ? byName[name] : undefined;
   if (!operation) refuse('unknown_operation', { name });
@@ -26,14 +26,14 @@ export async function dispatch(name: string, input: unknown, caller: Caller): Pr
   });
 }
 
-/** On a client workstation the data lie elsewhere, but for what concerns this computer itself. */
+/** Runs a call locally, or forwards it to the practice server. */
 export async function runCall(operation: Operation, input: unknown, caller: Caller): Promise<unknown> {
   if (operation.route !== 'local' && getIsClient())
     return askPracticeServer(operation, declaredInput(operation, input), caller);
   return runOperation(operation, input, caller);
 }
 
-/** Checks the person's right and the input, then does the work. */
+/** Checks the caller's right and the input, then runs the operation. */
 export async function runOperation<Answer>(
   operation: Operation<z.ZodRawShape, Answer>,
   input: unknown,
@@ -91,7 +91,7 @@ function callOf(caller: Caller, user: RequestUser | null): Call {
 }
 
 function passwordsOf({ doctor, password, others }: Caller, asked: DoctorCode): string[] {
-  // What this computer keeps is for the people in front of it, not for those at other workstations.
+  // Passwords remembered on this computer are for its own users, not for other workstations.
   const kept = others ? others.passwordAt(asked) : getStoredUserPassword(asked);
   const tries = asked === doctor ? [password, kept] : [kept, password];
   return [...new Set(tries.filter((one) => one !== null))];

@@ -4,8 +4,7 @@ import { refuse } from '../core/refusal.ts';
 import { getMultiPorts, isMultiServerPort } from '../network/ports.ts';
 
 /**
- * Whose data a call is about: the window's doctor, or another one whom the page names by his code or, as a number, by
- * the port at which this computer serves him.
+ * Returns the doctor of a call: the window's, or another one that the page names by provider code or by server port.
  */
 export function resolveDoctorOfCall(own: DoctorCode | null, target: unknown): DoctorCode | null {
   if (target === undefined || target === null || target === '') return own;

@@ -8,17 +8,17 @@ import { withoutPersonalData } from '../core/reports.ts';
 
 const currentLog = () => userDataFile('logs', 'current.log');
 
-/** Keeps what the back end says on its console in a file too, for the day when somebody has to look. */
+/** Copies the console output to a log file. */
 export function startLog(): void {
   mkdirSync(dirname(currentLog()), { recursive: true });
   archiveCurrentLog().catch((error) => console.error('[log] not archived:', error));
   const file = createWriteStream(currentLog(), { flags: 'a', mode: 0o600 });
-  // The disk may be full, and the terminal closed: the work goes on.
+  // Ignore write errors: the disk may be full, or the terminal closed.
   const streams: NodeJS.WritableStream[] = [file, process.stdout, process.stderr];
   for (const stream of streams) stream.on('error', () => {});
   const write = (level: string, text: string) =>
     file.write(`${new Date().toISOString()} ${level} ${withoutPersonalData(text)}\n`);
-  // By it the maker tells which machine a log or a report comes from.
+  // Lets support match a log or an error report to a machine.
   write('log', `machineHash ${getMachineHash()}`);
   for (const level of ['log', 'warn', 'error'] as const) {
     const say = console[level];
@@ -29,7 +29,7 @@ export function startLog(): void {
   }
 }
 
-/** Puts the last run's log aside at once, under the time of this start, then packs it. Answers the archive's path. */
+/** Renames the previous run's log, then compresses it. Returns the archive's path. */
 export async function archiveCurrentLog(): Promise<string | undefined> {
   if (!existsSync(currentLog())) return undefined;
   const time = new Date().toISOString().replace(/[:.]/g, '-');

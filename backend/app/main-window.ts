@@ -11,14 +11,14 @@ export async function showMainWindow(path = '/'): Promise<void> {
   isOffered = true;
   const [open] = desktop().windows.list();
   if (open) return open.show();
-  // An impatient user starts the program again before its window is there.
+  // The user may start the application again before its window has opened.
   opening ??= openMainWindow(path).finally(() => {
     opening = undefined;
   });
   return opening;
 }
 
-/** For a second start of the program: answers what that one tells its user. */
+/** Handles a second start of the application. Returns the message that the second process prints. */
 export function showAgain(): string {
   if (!isOffered) return 'it is still starting, or has no window and told the address for a browser';
   void showMainWindow();
@@ -38,7 +38,7 @@ async function openMainWindow(path: string): Promise<void> {
   let resting: NodeJS.Timeout | undefined;
   window.onResize((bounds) => {
     clearTimeout(resting);
-    // A window that has gone meanwhile keeps the size that it had before.
+    // If the window has closed meanwhile, the stored size stays as it is.
     resting = setTimeout(() => keepSize(window, bounds).catch(() => {}), 1000).unref();
   });
 }

@@ -4,7 +4,7 @@ import { heldDoctors, knownDoctors } from '../core/installation.ts';
 import type { Call, Caller, OfPractice } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 
-/** Asks every doctor of the practice at once, each with the password that the person has there. */
+/** Calls an operation at every doctor of the practice in parallel, each with the caller's password there. */
 export function ofPractice(
   { doctor: own, others }: Caller,
   { ask, passwordsAt }: Pick<Call, 'ask' | 'passwordsAt'>,
@@ -35,7 +35,7 @@ export function ofPractice(
 }
 
 const ofStrangers = ['invalid_user_password', 'target_doctor_unauthorized'];
-/** Who was no user there a moment ago isn't tried at every keystroke: that would count as guessing passwords. */
+/** Caches recently refused passwords: retrying them at every keystroke would trigger the rate limiter. */
 const strangers = new Map<DoctorCode, { password: string | null; since: number }>();
 const MINUTE = 60_000;
 

@@ -7,17 +7,17 @@ import { setTimeout as wait } from 'node:timers/promises';
 import Sqlite from 'better-sqlite3';
 
 export interface InstanceLock {
-  /** This back end is ending: whoever starts now waits for its end, and takes over. */
+  /** Marks this back end as shutting down: a new start waits for it to exit, then takes over. */
   leave(): void;
   release(): void;
 }
 
-/** As long as a back end takes to end, at the most. */
+/** The longest that a shutdown may take. */
 const PATIENCE = 20_000;
 
 /**
- * One back end per data folder. The first one holds a lock there, which the system takes back from a killed process,
- * and listens. A second start asks it to show its window, says what came of it, and ends: it is answered nothing.
+ * Allows one back end per data folder. The first holds a lock, which the system releases if the process is killed. A
+ * second start asks the first to show its window, prints the outcome, and gets no lock.
  */
 export async function acquireInstanceLock(
   dataFolder: string,
@@ -28,7 +28,7 @@ export async function acquireInstanceLock(
   for (const end = Date.now() + PATIENCE; Date.now() < end; await wait(200)) {
     const lock = takeLock(join(folder, 'running.lock'));
     if (lock) {
-      // Whoever listened here was killed and left the name behind.
+      // Remove the socket file that a killed process left behind.
       if (process.platform !== 'win32') rmSync(address, { force: true });
       const server = await listen(address, show);
       return { leave: () => server.close(), release: () => lock.close() };
@@ -42,7 +42,7 @@ export async function acquireInstanceLock(
   throw new Error(`The data folder ${dataFolder} is held by a program that does not answer.`);
 }
 
-/** The lock of an empty database: the one kind that every system knows and no killed process leaves behind. */
+/** Locks an empty SQLite file: such a lock is portable, and a killed process never leaves it behind. */
 function takeLock(file: string): Sqlite.Database | null {
   let lock: Sqlite.Database | undefined;
   try {

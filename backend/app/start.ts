@@ -33,7 +33,7 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     onGone: (window) => app.leaveWindow(window),
   });
   setDesktop(desktop);
-  // Only now: the features take as long to load as the window's browser takes to start.
+  // Imported late, so that the features load while the window's browser starts.
   const app = await import('./app.ts');
   await app.run(desktop, only, options.demo ?? false);
 }

@@ -4,7 +4,7 @@ import { setUserDataFolder } from '../core/installation.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { dispatch } from './dispatch.ts';
 
-// A back end that answers operations told as lines of JSON, for tests that kill it: [id, name, input] gives [id, answer].
+// A back end for tests that kill it. It reads JSON lines of [id, name, input] and writes [id, answer].
 const [folder, code] = process.argv.slice(2);
 setUserDataFolder(folder!);
 const doctor = DoctorCode.from(code!);

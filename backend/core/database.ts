@@ -5,7 +5,7 @@ import type { DoctorCode } from './doctor-code.ts';
 type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
 type Template = TemplateStringsArray;
 
-/** A piece of SQL with its bound values, to be placed inside a larger statement. */
+/** An SQL fragment with its bound values, to be placed inside a larger statement. */
 export class Sql {
   constructor(
     readonly text: string,
@@ -31,7 +31,7 @@ export function sql(strings: Template, ...parts: readonly (Value | Sql)[]): Sql 
 }
 
 sql.none = new Sql('', []);
-/** A table or column name that the program itself chose. Anything that isn't a plain name is refused. */
+/** Quotes a table or column name that the code chose. Throws for anything but a plain identifier. */
 sql.named = (name: string): Sql => {
   if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) throw new Error(`not a name of a table or column: ${name}`);
   return new Sql(`"${name}"`, []);
@@ -41,20 +41,20 @@ sql.join = (pieces: readonly Sql[], separator: string): Sql =>
     pieces.map((piece) => piece.text).join(separator),
     pieces.flatMap((piece) => piece.values),
   );
-/** ``IN ${sql.list(ids)}``: one bound value however long the list is, so that the statement is kept. */
+/** ``IN ${sql.list(ids)}``: one bound value for a list of any length, so that the prepared statement is reused. */
 sql.list = (values: readonly (string | number)[]): Sql =>
   new Sql('(SELECT value FROM json_each(?))', [JSON.stringify(values)]);
 
 const CACHED_STATEMENTS = 500;
 
-/** One open SQLite file. Every value in a statement is bound; statements are prepared once and kept. */
+/** One open SQLite file. All values are bound, and prepared statements are cached. */
 export class Database {
   readonly #connection: Sqlite.Database;
   readonly #statements = new Map<string, Sqlite.Statement<unknown[]>>();
 
   readonly file: string;
 
-  /** `source` is a file, ":memory:", or the bytes of a database that is to live in memory. */
+  /** `source` is a file, ":memory:", or the serialised bytes of an in-memory database. */
   constructor(source: string | Buffer, options: Sqlite.Options = {}) {
     this.#connection = new Sqlite(source, options);
     this.file = typeof source === 'string' ? source : ':memory:';
@@ -75,7 +75,7 @@ export class Database {
     return this.#prepare(text).get(values.map(bindable)) as Row | undefined;
   }
 
-  /** The first column of the first row. */
+  /** Returns the first column of the first row. */
   value<Type>(strings: Template, ...parts: readonly (Value | Sql)[]): Type | undefined {
     const { text, values } = sql(strings, ...parts);
     const row = this.#prepare(text).get(values.map(bindable)) as Record<string, Type> | undefined;
@@ -88,7 +88,7 @@ export class Database {
     return { changes, id: Number(lastInsertRowid) };
   }
 
-  /** Runs statements that the program ships, several at once, without values. */
+  /** Runs several statements without bound values. Only for SQL that ships with the application. */
   script(text: string): void {
     this.#connection.exec(text);
   }
@@ -117,13 +117,13 @@ export class Database {
   }
 }
 
-/** A doctor and his open database: what a data function takes that looks at the colleagues as well. */
+/** A doctor with the open database. Data functions take it when they announce changes or read colleagues' data. */
 export interface DoctorData {
   readonly doctor: DoctorCode;
   readonly db: Database;
 }
 
-/** The table's column names; none when there is no such table. */
+/** Returns the table's column names, or an empty list if there is no such table. */
 export function listTableColumns(db: Database, table: string): string[] {
   return db.all<{ name: string }>`SELECT name FROM pragma_table_info(${table})`.map(({ name }) => name);
 }

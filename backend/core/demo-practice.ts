@@ -2,25 +2,25 @@ import type { DoctorData } from './database.ts';
 import { type Database, sql } from './database.ts';
 import { DoctorCode } from './doctor-code.ts';
 
-/** The doctors of the demo practice, whom nobody else can be: no profession's provider codes begin with 99. */
+/** The demo doctors' codes can't collide with real ones: no profession's provider codes begin with 99. */
 export const demoDoctors: readonly DoctorCode[] = ['99000001', '99000002'].map(DoctorCode.from);
 export const isDemoDoctor = (doctor: DoctorCode): boolean => demoDoctors.includes(doctor);
-/** The demo doctors have no colleagues but each other: their people and patients never get among real ones. */
+/** The demo doctors are only each other's colleagues, so their users and patients never mix with real ones. */
 export const areColleagues = (one: DoctorCode, other: DoctorCode): boolean =>
   isDemoDoctor(one) === isDemoDoctor(other);
-/** Of all doctors here those who make up the practice: the demo's, until there is a real one. */
+/** Returns the real doctors, or the demo's if there are no real ones. */
 export function practiceOf(doctors: readonly DoctorCode[]): readonly DoctorCode[] {
   const real = doctors.filter((doctor) => !isDemoDoctor(doctor));
   return real.length ? real : doctors;
 }
 
-/** What a feature fills with its share of the demo: two new doctors, who have the shares before it already. */
+/** What a feature seeds: two new doctors, whose databases already hold the earlier features' shares. */
 export interface DemoPractice {
   doctors: readonly [DoctorData, DoctorData];
   people: Record<'doctor' | 'colleague' | 'secretary', { name: string; password: string }>;
 }
 
-/** `seedDemo` of a feature. After each stretch of work it yields how much of it is done, from 0 to 1. */
+/** A feature's `seedDemo`. It yields its progress, from 0 to 1, after each batch. */
 export type DemoSeed = (practice: DemoPractice) => Iterable<number> | AsyncIterable<number>;
 
 /** A feature's share of the demo practice. Shares are seeded in the order of the feature list. */
@@ -34,7 +34,7 @@ export interface DemoShare {
 
 export type Row = Record<string, string | number | null | undefined>;
 
-/** For what has no function that writes it into the past. Answers the row's id. */
+/** Inserts a row directly, for back-dated data that no data function can write. Returns the row's id. */
 export function insertRow(db: Database, table: string, row: Row): number {
   const columns = Object.keys(row).map(sql.named);
   const values = Object.values(row).map((value) => sql`${value}`);
@@ -42,7 +42,9 @@ export function insertRow(db: Database, table: string, row: Row): number {
     .id;
 }
 
-/** Chance that falls the same way at each run. A share of the demo throws dice of its own, so that none moves another. */
+/**
+ * A seeded random generator. Each share of the demo has its own, so that changing one doesn't shift the others' data.
+ */
 export class Dice {
   #state: number;
 
@@ -50,7 +52,7 @@ export class Dice {
     this.#state = seed;
   }
 
-  /** From 0 up to, but without, 1. */
+  /** Returns a number from 0, inclusive, to 1, exclusive. */
   throw(): number {
     // Mulberry32: a small generator whose numbers are even enough for names and dates.
     this.#state = (this.#state + 0x6d2b79f5) | 0;
@@ -59,7 +61,7 @@ export class Dice {
     return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
   }
 
-  /** A whole number, both ends included. */
+  /** Returns an integer, both ends included. */
   between(least: number, most: number): number {
     return least + Math.floor(this.throw() * (most - least + 1));
   }
@@ -72,7 +74,7 @@ export class Dice {
     return items[Math.floor(this.throw() * items.length)]!;
   }
 
-  /** One of them, each as likely as its weight says. */
+  /** Picks an item with a probability proportional to its weight. */
   weighted<Item>(items: readonly (readonly [weight: number, item: Item])[]): Item {
     let left = this.throw() * items.reduce((sum, [weight]) => sum + weight, 0);
     for (const [weight, item] of items) {

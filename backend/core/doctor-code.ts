@@ -1,4 +1,4 @@
-/** A doctor's identity in the installation: the digits of his provider code at the national health fund. */
+/** A doctor's identity in the installation: the digits of the CNS provider code. */
 export type DoctorCode = string & { readonly isDoctorCode: true };
 
 const DIGITS = /^\d{1,32}$/;

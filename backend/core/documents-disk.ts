@@ -4,12 +4,14 @@ import { join } from 'node:path';
 import { writeJson } from './files.ts';
 import { refuse } from './refusal.ts';
 
-/** Lies in the root folder of stored documents and names the disk, so that another disk under the same letter is noticed. */
+/**
+ * A file in the documents' root folder that identifies the disk, to detect another disk under the same drive letter.
+ */
 export const DOCUMENTS_DISK_MARK = 'documents-disk.json';
 
 /**
- * The identifier of the disk that holds a folder of stored documents. A folder that is registered must carry
- * the mark of its disk; any other folder gets a mark when it has none.
+ * Returns the id of the disk that holds a documents folder. A registered folder must carry its disk's mark; any other
+ * folder gets a new mark if it has none.
  */
 export function documentsDiskId(folder: string, registered: string | null): string {
   const mark = join(folder, DOCUMENTS_DISK_MARK);
@@ -23,7 +25,7 @@ export function documentsDiskId(folder: string, registered: string | null): stri
   return id;
 }
 
-/** The identifier that a mark holds; null for any other text. */
+/** Returns the id in a mark file, or null for any other text. */
 export function parseDocumentsDiskMark(text: string): string | null {
   try {
     const { id } = JSON.parse(text) as { id?: unknown };

@@ -2,8 +2,8 @@ import { z } from 'zod';
 import { isDay, parseMoment, utcMoment } from '#shared/dates.ts';
 
 /**
- * The fields that operations read. Each takes its value as JSON brings it, and also as the text that an
- * address carries, so that one declaration serves windows and HTTP alike.
+ * Input fields for operations. Each accepts its JSON value and also its text form from a URL, so that one declaration
+ * serves windows and HTTP.
  */
 const fromText = <Type>(schema: z.ZodType<Type>, read: (text: string) => unknown) =>
   z.preprocess((value) => (typeof value === 'string' ? read(value) : value), schema) as unknown as z.ZodType<
@@ -21,13 +21,13 @@ const readJson = (text: string) => {
   }
 };
 
-/** The number of a row. */
+/** The id of a row. */
 export const rowId = fromText(z.number().int().positive(), readNumber);
 export const number = fromText(z.number(), readNumber);
 export const whole = fromText(z.number().int(), readNumber);
-/** Also as the 0 or 1 that a row holds. */
+/** A boolean. Also accepts the 0 or 1 of a database row. */
 export const flag = fromText(z.union([z.boolean(), z.literal([0, 1]).transform(Boolean)]), readFlag);
-/** How many rows to answer. */
+/** How many rows to return. */
 export const count = (fallback: number, most = 1000) =>
   fromText(z.number().int().min(0).max(most), readNumber).default(fallback);
 export const text = (fallback?: string) =>
@@ -35,10 +35,10 @@ export const text = (fallback?: string) =>
     string,
     string | undefined
   >;
-/** A text that has to say something. */
+/** A text that isn't blank. */
 export const filled = z.string().trim().min(1);
 export const day = z.iso.date();
-/** A moment as the databases keep it; a bare day stays one. */
+/** A timestamp, converted to the databases' UTC format. A date without a time stays as it is. */
 export const moment = z
   .string()
   .refine((typed) => isDay(typed.trim().slice(0, 10)) && parseMoment(typed) !== null)
@@ -46,7 +46,7 @@ export const moment = z
   string,
   string
 >;
-/** Whole cents, not below 0. */
+/** An amount in whole cents, not negative. */
 export const amount = fromText(z.number().int().min(0), readNumber);
 export const listOf = <Item extends z.ZodType>(item: Item) =>
   fromText(z.array(item), readJson) as z.ZodArray<Item>;

@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** Writes a file whole or not at all: a killed process leaves the old content. */
+/** Writes a file atomically: a killed process leaves the old content. */
 export function writeFileAtomic(path: string, content: string | Uint8Array, mode = 0o600): void {
   mkdirSync(dirname(path), { recursive: true });
   const part = `${path}.${process.pid}.tmp`;
@@ -34,7 +34,7 @@ export function writeJson(path: string, value: unknown): void {
   writeFileAtomic(path, JSON.stringify(value, null, 2));
 }
 
-/** The file's JSON value, or nothing when there is no such file. A file that can't be read throws. */
+/** Returns the file's JSON value, or undefined if it doesn't exist. Throws if it can't be read. */
 export function readJson(path: string): unknown {
   let text: string;
   try {
@@ -46,7 +46,7 @@ export function readJson(path: string): unknown {
   return JSON.parse(text.replace(/^\uFEFF/, ''));
 }
 
-/** The names of the folders in a folder; none when it isn't there. */
+/** Returns the names of the sub-folders, or an empty list if the folder doesn't exist. */
 export function foldersIn(path: string): string[] {
   try {
     return readdirSync(path, { withFileTypes: true }).flatMap((entry) =>

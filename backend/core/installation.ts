@@ -25,7 +25,10 @@ export function userDataFile(...names: string[]): string {
   return join(folder, ...names);
 }
 
-/** A setting kept as {name: value} in the file "name.json". What doesn't fit the schema counts as not set. */
+/**
+ * Returns the getter and setter of a setting, persisted as {name: value} in "name.json". An invalid value reads as
+ * the fallback.
+ */
 export function defineSetting<Value>(name: string, schema: z.ZodType<Value>, fallback: Value) {
   const read = (): Value => {
     if (!held.has(name)) {
@@ -43,7 +46,7 @@ export function defineSetting<Value>(name: string, schema: z.ZodType<Value>, fal
   return [read, write] as const;
 }
 
-/** One damaged file must not keep the whole program from starting. */
+/** A damaged file must not keep the application from starting. */
 function readStored(file: string, name: string): unknown {
   try {
     return (readJson(file) as Record<string, unknown> | null | undefined)?.[name];
@@ -54,7 +57,7 @@ function readStored(file: string, name: string): unknown {
   }
 }
 
-/** The same per doctor, in "doctors/CODE/file". */
+/** Like `defineSetting`, but per doctor, in "doctors/CODE/file". */
 function defineDoctorFileSetting<Value>(file: string, name: string, schema: z.ZodType<Value>) {
   const read = (code: DoctorCode): Value | null => {
     const parsed = schema.safeParse(readStored(userDataFile('doctors', code, file), name));
@@ -73,7 +76,7 @@ const maybe = flag.nullable();
 export const [getLang, setLang] = defineSetting('lang', z.enum(languages).nullable(), null);
 export const [getIsMulti, setIsMulti] = defineSetting('isMulti', flag, false);
 export const [getIsServer, setIsServer] = defineSetting('isServer', flag, false);
-/** Nothing until the person has chosen how this computer is used. */
+/** Null until the user has chosen this computer's role. */
 export const [getIsClientWithNullForSetuppingProcess, setIsClient] = defineSetting('isClient', maybe, null);
 export const getIsClient = () => getIsClientWithNullForSetuppingProcess() === true;
 /** True shows the record-keeping edition, false the billing edition. */
@@ -82,10 +85,10 @@ export const [getIsDemo, setIsDemo] = defineSetting('isDemo', flag, false);
 export const [getIsDuty, setIsDuty] = defineSetting('isDuty', maybe, null);
 export const [getIsOnDutyNow, setIsOnDutyNow] = defineSetting('isOnDutyNow', maybe, null);
 export const [getReferral, setReferral] = defineSetting('referral', z.string().nullable(), null);
-/** Address and port of the practice server that this workstation works on. */
+/** The address and port of this workstation's practice server. */
 export const [getServerIpAndPort, setServerIpAndPort] = defineSetting('serverIpAndPort', z.string(), '');
 
-/** The doctors that this installation knows: those whose data it holds, and on a client those it may reach. */
+/** Returns the doctors whose databases are here or, on a client, those that it can reach. */
 export function knownDoctors(): DoctorCode[] {
   return foldersIn(userDataFile('doctors')).flatMap((name) => DoctorCode.parse(name) ?? []);
 }
@@ -95,7 +98,7 @@ export const [getConfigDoctorArveloExternalId, setConfigDoctorArveloExternalId] 
   'id',
   z.number().int().positive(),
 );
-/** Left the practice for now: listed apart from the others. */
+/** An archived doctor has left the practice for now and is listed apart. */
 const [getIsArchived, setIsDoctorArchived] = defineDoctorFileSetting('archived.json', 'archived', flag);
 export const isDoctorArchived = (doctor: DoctorCode): boolean => getIsArchived(doctor) === true;
 export { setIsDoctorArchived };
@@ -110,7 +113,7 @@ export const [getDoctorClientToken, setDoctorClientToken] = defineDoctorFileSett
   z.string(),
 );
 
-/** The password that a person chose to leave on this computer, sealed by the system's secure storage. */
+/** The password that a user chose to remember on this computer, encrypted by the system's secure storage. */
 const [getSealedPassword, setSealedPassword] = defineDoctorFileSetting(
   'userPassword.json',
   'password',
@@ -122,7 +125,7 @@ export function getStoredUserPassword(code: DoctorCode): string | null {
   try {
     return desktop().secure.decrypt(sealed);
   } catch (error) {
-    // Earlier versions kept it in the clear. A sealed text is a long run of Base64.
+    // Earlier versions stored it in the clear. An encrypted one is a long run of Base64.
     if (!/^[A-Za-z\d+/]{55,}={0,2}$/.test(sealed)) {
       setStoredUserPassword(code, sealed);
       return sealed;
@@ -131,27 +134,27 @@ export function getStoredUserPassword(code: DoctorCode): string | null {
     return null;
   }
 }
-/** Nothing forgets it. */
+/** Pass null to clear the password. */
 export function setStoredUserPassword(code: DoctorCode, password: string | null): void {
   setSealedPassword(password && desktop().secure.encrypt(password), code);
 }
 
-/** The doctor allowed reports of faults to the maker. */
+/** Whether the doctor allows error reports to the maker. */
 const [getSendReports, setSendReports] = defineDoctorFileSetting('sendReports.json', 'isSendReports', flag);
 export const isSendReports = (doctor: DoctorCode): boolean => getSendReports(doctor) === true;
 export { setSendReports };
-/** What concerns no doctor in particular is told only when they all allow it. */
+/** A report about no doctor in particular needs the consent of all of them. */
 export function reportsAllowedForDoctor(doctor: DoctorCode | null): boolean {
   const asked = doctor ? [doctor] : knownDoctors();
   return asked.length > 0 && asked.every(isSendReports);
 }
 
 const [getStoredMachineHash, setMachineHash] = defineSetting('machineHash', z.string().nullable(), null);
-/** Tells this computer from the others without naming it. */
+/** An anonymous id of this computer. */
 export const getMachineHash = (): string =>
   getStoredMachineHash() ?? setMachineHash(randomBytes(16).toString('hex'))!;
 
-/** The doctors whose databases lie on this computer. */
+/** Returns the doctors whose databases are on this computer. */
 export function heldDoctors(): DoctorCode[] {
   if (!getIsMulti()) return knownDoctors().slice(0, 1);
   const folders = foldersIn(userDataFile('multi-corvan-tide')).flatMap(
@@ -160,7 +163,7 @@ export function heldDoctors(): DoctorCode[] {
   return folders.filter((doctor) => !existsSync(removalMark(doctor)));
 }
 
-/** Lies beside the database of a doctor who was taken off this installation. */
+/** A marker file beside the database of a doctor who was removed from this installation. */
 const removalMark = (doctor: DoctorCode) => userDataFile('multi-corvan-tide', doctor, 'removed');
 export function markDoctorRemoved(doctor: DoctorCode, removed: boolean): void {
   if (removed) writeFileAtomic(removalMark(doctor), '');
@@ -173,6 +176,6 @@ const [getDataFolder, setDataFolder] = defineSetting('dataFolder', z.string().nu
 export function getDbPath(doctor: DoctorCode): string {
   return getIsMulti() ? userDataFile('multi-corvan-tide', doctor) : getSingleDbPath();
 }
-/** Where the database of an installation with one doctor lies, for instance on a removable drive. */
+/** The database folder of a single-doctor installation. It may be on a removable drive. */
 export const getSingleDbPath = (): string => getDataFolder() ?? userDataFile('corvan-tide');
 export const setDbPath = (folder: string): string => setDataFolder(folder) ?? folder;

@@ -2,14 +2,14 @@ import { Cron } from 'croner';
 
 export interface Job {
   name: string;
-  /** As cron has it: "*\/5 * * * *" is every five minutes. */
+  /** A cron expression: "*\/5 * * * *" is every five minutes. */
   when: string;
   run(): unknown;
 }
 
 const clocks: Cron[] = [];
 
-/** Runs a job by the clock. A run that is still going when the next one is due is left alone. */
+/** Schedules a job. A run is skipped while the previous one is still going. */
 export function schedule({ name, when, run }: Job): void {
   clocks.push(
     new Cron(

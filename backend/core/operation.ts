@@ -7,7 +7,7 @@ import type { ChangeKind } from './events.ts';
 
 type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
 
-/** "GET patients/search": how a client workstation asks for it. "here": answered where the person sits. */
+/** The HTTP route, such as "GET patients/search", or "local" for an operation that runs on the user's own computer. */
 export type Route = `${Method} ${string}` | 'local';
 
 /** The practice user on whose behalf a call runs; every field is empty while a database has no users. */
@@ -19,44 +19,44 @@ export interface RequestUser {
   deniedPermissions: readonly string[];
 }
 
-/** Who asks, as the route he came by knows him. */
+/** Who makes a call, as the window bridge or the HTTP server knows it. */
 export interface Caller {
   window: string | null;
   address: string | null;
   doctor: DoctorCode | null;
   password: string | null;
-  /** A workstation's way to the other doctors of this practice server. */
+  /** For a call over HTTP: the workstation's access to the other doctors of this practice server. */
   others?: {
     doctors: DoctorCode[];
     passwordAt(doctor: DoctorCode): string | null;
-    /** Refuses the call unless the workstation may reach that doctor, and the person his data. */
+    /** Refuses unless both the workstation's token and the user's password are valid for that doctor. */
     authorise(doctor: DoctorCode, password: string | null): Promise<void>;
   };
 }
 
 export interface Call {
-  /** The doctor whose data the call is about; a call without one is refused when it asks for him. */
+  /** The doctor of the call. Reading it refuses the call if there is none. */
   readonly doctor: DoctorCode;
-  /** The same doctor, or nothing. */
+  /** The same doctor, or null. */
   readonly doctorIfAny: DoctorCode | null;
-  /** His open database. */
+  /** That doctor's open database. */
   readonly db: Database;
   readonly user: RequestUser | null;
-  /** The window that asks, or nothing for a call of another workstation or of the back end itself. */
+  /** The calling window, or null for a call from another workstation or from the back end itself. */
   readonly window: string | null;
-  /** The workstation that asks over HTTP. */
+  /** The address of the calling workstation, for a call over HTTP. */
   readonly address: string | null;
   readonly language: Language;
-  /** The passwords by which the person may be known at a doctor, the likeliest first. None goes to a page. */
+  /** Returns the caller's candidate passwords for a doctor, the likeliest first. Never send them to a page. */
   passwordsAt(doctor: DoctorCode): string[];
-  /** Asks another operation, wherever that doctor's database lies, with this call's person or another password. */
+  /** Calls another operation, wherever that doctor's database is, as this call's user or with another password. */
   ask<Shape extends z.ZodRawShape, Answer>(
     operation: Operation<Shape, Answer>,
     input: z.input<z.ZodObject<Shape>>,
     doctor?: DoctorCode,
     password?: string | null,
   ): Promise<Answer>;
-  /** Asks every doctor of the practice at once. One who can't answer leaves the others' answers alone. */
+  /** Calls an operation at every doctor of the practice in parallel. One that fails doesn't affect the others. */
   ofPractice<Shape extends z.ZodRawShape, Answer>(
     operation: Operation<Shape, Answer>,
     input: z.input<z.ZodObject<Shape>>,
@@ -90,15 +90,18 @@ export type Needs =
 interface Declaration<Shape extends z.ZodRawShape, Answer> {
   input?: Shape;
   needs: Needs;
-  /** The changes after which a screen that shows the answer asks again. */
+  /** The kinds of change after which screens refetch the answer. */
   reads?: ChangeKind | readonly ChangeKind[];
-  /** The work reaches other doctors too: a client workstation sends along by what it may reach those on the server. */
+  /**
+   * The operation also reads or writes other doctors' data. A client then sends its credentials for them, and screens
+   * refetch after those doctors' changes too.
+   */
   others?: true;
-  /** Refusals that other programs know by a status and a body of their own. */
+  /** The HTTP status and body of refusals that other programs expect in a fixed form. */
   refusals?: Readonly<Record<string, readonly [status: number, body: object]>>;
   /** 201 where other programs know by it that something was made. */
   status?: 201;
-  /** How long a client workstation waits for the answer: 30 seconds when not said. */
+  /** The client's time-out. The default is 30 seconds. */
   seconds?: number;
   run(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;
 }
@@ -110,8 +113,8 @@ export interface Operation<Shape extends z.ZodRawShape = z.ZodRawShape, Answer =
 }
 
 /**
- * Declares what a window or a client workstation may ask: its route, its input and its work. Dispatch, route,
- * permission check, time-out and the screens' types all follow from this one declaration.
+ * Declares an operation that windows and client workstations can call. The dispatch, the HTTP route, the rights
+ * check, the time-out and the screens' types all derive from this declaration.
  */
 export function operation<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
   route: Route,

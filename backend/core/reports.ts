@@ -16,8 +16,8 @@ export const hasErrorService = (): boolean => service() !== '';
 const isTest = () => process.env.IS_TEST === '1';
 
 /**
- * Tells the error service of a fault, for doctors who allowed it. The report names the fault and its place in
- * the program; what people typed, headers, tokens and records stay here.
+ * Sends an error report if the doctor allows it. It holds the message and the stack, never typed text, headers,
+ * tokens or records.
  */
 export function reportError(error: unknown, type: string, doctor: DoctorCode | null = null): void {
   void sendErrorReport(error, type, doctor).catch((cause) =>
@@ -25,7 +25,7 @@ export function reportError(error: unknown, type: string, doctor: DoctorCode | n
   );
 }
 
-/** The same for whoever waits for the outcome. False when the doctor doesn't allow it. */
+/** Like `reportError`, but awaitable. Returns false if the doctor doesn't allow reports. */
 export async function sendErrorReport(
   error: unknown,
   type: string,
@@ -43,7 +43,7 @@ export async function sendErrorReport(
   return true;
 }
 
-/** What another service said to a request: its place in the program and the outcome, never what was sent. */
+/** The outcome of a request to an outside service. It never includes what was sent. */
 export interface FullReport {
   type: string;
   route?: string;
@@ -52,7 +52,7 @@ export interface FullReport {
   message?: string;
 }
 
-/** For a step that an outside service refused. Never fails. */
+/** Reports a step that an outside service refused. Never throws. */
 export async function sendFullReport(report: FullReport, doctor: DoctorCode | null): Promise<void> {
   const testService = isTest() ? process.env.E2E_REPORTS_URL : undefined;
   if (!(testService ?? canReport()) || !reportsAllowedForDoctor(doctor)) return;
@@ -83,7 +83,7 @@ export async function post(path: string, report: object, base = service()): Prom
   if (!response.ok) throw new Error(`the error service answered ${response.status}`);
 }
 
-/** Matricules, long secrets and addresses of people have no place in a report. */
+/** Masks matricules, secrets and e-mail addresses. */
 export function withoutPersonalData(text: string): string {
   return text
     .replace(/\b\d{13}\b/g, '[matricule]')

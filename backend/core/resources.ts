@@ -1,10 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
-/** The folder of templates, tables and texts shipped with the application: beside the sources, and beside the built bundle. */
+/** The folder of shipped templates, tables and texts. It is found from the sources and from the built bundle. */
 export const resourcesFolder = findAbove(import.meta.dirname, 'resources');
 
-/** A shipped text, exactly as it stands in the file. A missing file throws. */
+/** Returns a shipped text file unchanged. Throws if it is missing. */
 export function readResource(name: string): string {
   return readFileSync(join(resourcesFolder, name), 'utf8');
 }

@@ -1,6 +1,6 @@
 /**
- * A uuid as the program handles it everywhere outside the databases: 32 lower-case hexadecimal digits.
- * Takes text with or without dashes, bytes, and bytes that travelled as JSON; null for anything else.
+ * Normalises a uuid to 32 lower-case hexadecimal digits. Accepts text with or without dashes, bytes, and bytes
+ * serialised as JSON; returns null for anything else.
  */
 export function normalizeUuidHex(value: unknown): string | null {
   if (typeof value === 'string') {

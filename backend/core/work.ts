@@ -3,13 +3,13 @@ import type { DoctorCode } from './doctor-code.ts';
 import { announce } from './events.ts';
 import { Refusal } from './refusal.ts';
 
-/** How a long work stands, as any window may ask and show it. */
+/** The state of long work, which any window can query. */
 export interface WorkState {
   key: string;
   state: 'running' | 'done' | 'failed' | 'cancelled';
-  /** 0 to 1, or nothing while the length isn't known. */
+  /** The progress from 0 to 1, or null while the length is unknown. */
   part: number | null;
-  /** What is being done, as a code that the screen words. */
+  /** The current step, as a code that the screen translates. */
   step: string | null;
   result: unknown;
   error: string | null;
@@ -24,8 +24,8 @@ const works = new Map<string, Work>();
 const idOf = (key: string, doctor: DoctorCode | null) => `${doctor ?? ''} ${key}`;
 
 /**
- * Runs a long work once per key and doctor: a second call finds the running one. Progress, end and result are kept for
- * windows that come later.
+ * Runs long work once per key and doctor: a second call joins the running one. The progress and result stay available
+ * to windows that ask later.
  */
 export function work<Result>(
   key: string,
@@ -40,21 +40,21 @@ export function work<Result>(
 
   const abort = new AbortController();
   const state: WorkState = { key, state: 'running', part: null, step: null, result: null, error: null };
-  const tell = (change: Partial<WorkState>) => {
+  const update = (change: Partial<WorkState>) => {
     const shown = shownOf(state);
     Object.assign(state, change);
     if (shownOf(state) !== shown) announce('work', doctor, { key });
   };
   const done = run({
-    progress: (part, step) => tell({ part, step: step ?? state.step }),
+    progress: (part, step) => update({ part, step: step ?? state.step }),
     signal: abort.signal,
   }).then(
     (result) => {
-      tell({ state: 'done', part: 1, result });
+      update({ state: 'done', part: 1, result });
       return result;
     },
     (error: Error) => {
-      tell({
+      update({
         state: abort.signal.aborted ? 'cancelled' : 'failed',
         error: error instanceof Refusal ? error.code : error.message,
       });
@@ -66,10 +66,10 @@ export function work<Result>(
   return done;
 }
 
-/** Steps of a thousandth would wake every window for nothing. */
+/** Progress is announced in whole percent, so that windows don't refetch for nothing. */
 const shownOf = ({ state, part, step }: WorkState) => `${state} ${part && Math.round(part * 100)} ${step}`;
 
-/** A doctor's work is known to him alone; a work of the installation to everybody. */
+/** A doctor's work is visible only to that doctor; the installation's work is visible to all. */
 function workOf(key: string, doctor: DoctorCode | null): Work | undefined {
   return works.get(idOf(key, doctor)) ?? works.get(idOf(key, null));
 }
@@ -81,11 +81,11 @@ export function cancelWork(key: string, doctor: DoctorCode | null): void {
   workOf(key, doctor)?.abort.abort();
 }
 
-/** At the end of the back end: nothing goes on behind closed databases. */
+/** Cancels all work at shutdown, before the databases close. */
 export async function stopWorks(): Promise<void> {
   const running = [...works.values()].filter(({ state }) => state.state === 'running');
   for (const { abort } of running) abort.abort();
   const ended = Promise.allSettled(running.map(({ done }) => done));
-  // One that doesn't hear of it must not keep the program, and with it the computer, from ending.
+  // Work that ignores the signal must not block the shutdown.
   await Promise.race([ended, wait(5000)]);
 }

@@ -5,7 +5,7 @@ import { RawJson } from '#desktop/raw-json.ts';
 import { Refusal } from './refusal.ts';
 import { resourcesFolder } from './resources.ts';
 
-/** What a program of its own does for the back end, each under its name. */
+/** The functions that a worker offers, by name. */
 type Tasks = Record<string, (...input: never[]) => unknown>;
 type Asked<Program extends Tasks> = {
   [Task in keyof Program]: (
@@ -27,9 +27,9 @@ interface Answer {
 const IDLE_MS = 60_000;
 
 /**
- * Runs the tasks of "backend/FEATURE/NAME.worker.ts" in a thread of its own, so that the back end goes on serving
- * others: `const history = askWorker<typeof tasks>('billing-history')`. The thread starts with the first question,
- * and ends when none has come for a minute.
+ * Runs the tasks of "backend/FEATURE/…/NAME.worker.ts" in a worker thread, so that the back end stays responsive:
+ * `const history = askWorker<typeof tasks>('billing-history')`. The thread starts on first use and ends after an idle
+ * minute.
  */
 export function askWorker<Program extends Tasks>(name: string): Asked<Program> {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
@@ -50,10 +50,10 @@ export function askWorker<Program extends Tasks>(name: string): Asked<Program> {
       if (error) question?.reject(errorOf(error));
       else question?.resolve(value);
       if (waiting.size) return;
-      // A resting thread doesn't keep the back end from ending.
+      // An idle thread must not keep the process alive.
       started.unref();
       idle = setTimeout(() => {
-        // Whoever asks while it ends starts another one.
+        // A call that arrives while it terminates starts a new thread.
         thread = undefined;
         void started.terminate();
       }, IDLE_MS).unref();
@@ -79,13 +79,13 @@ export function askWorker<Program extends Tasks>(name: string): Asked<Program> {
   });
 }
 
-/** For a worker's long answer: its JSON as bytes, which pass through the back end without being read or copied. */
+/** Encodes a worker's large answer as JSON bytes, which the main thread passes on without parsing or copying. */
 export const encodeJson = (answer: unknown): Uint8Array => new TextEncoder().encode(JSON.stringify(answer));
 
-/** Hands what a worker wrote so on to whoever asked, as an operation's answer. */
+/** Wraps the bytes of `encodeJson` as an operation's answer. */
 export const rawJsonAnswer = <Answer>(json: Uint8Array): Answer => new RawJson(json) as Answer;
 
-/** In the worker's program: answers what `askWorker` asks. */
+/** Called in the worker: serves the calls of `askWorker`. */
 export function serveTasks<Program extends Tasks>(tasks: Program): Program {
   parentPort?.on('message', async ({ id, task, input }: Question) => {
     try {
@@ -107,7 +107,7 @@ function errorOf({ code, detail, message, stack }: NonNullable<Answer['error']>)
   return code ? new Refusal(code, detail) : Object.assign(new Error(message), { stack });
 }
 
-/** Beside the built back end, or in dist/ when that runs from its sources. */
+/** The worker's bundle is beside the built back end, or in dist/ when running from the sources. */
 function programFile(file: string): string {
   const beside = join(import.meta.dirname, file);
   return existsSync(beside) ? beside : join(resourcesFolder, '..', 'dist', 'backend', file);

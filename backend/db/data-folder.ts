@@ -13,7 +13,7 @@ import {
 import { refuse } from '#backend/core/refusal.ts';
 import { closeDatabase, getDatabase } from './doctor-databases.ts';
 
-/** Holds the second at which this copy of the data became the one in use, so that the newest of several copies is known. */
+/** A file with the time at which this copy of the data became active, to find the newest of several copies. */
 const ACTIVE_DRIVE = 'active-drive';
 
 /** Marks the folder's database as the copy in use from now on. */
@@ -22,8 +22,8 @@ export function markAsActive(folder: string): void {
 }
 
 /**
- * Takes the data folder of the removable drive with the newest copy, when that is newer than the copy in use.
- * Answers the data folder from now on.
+ * Switches to the data folder of a removable drive if it holds a newer copy than the active one. Returns the folder
+ * to use.
  */
 export function detectAndSetDbUsbDrive(current: string, mountPoints: readonly string[] | null): string {
   if (getIsMulti()) return current;
@@ -56,7 +56,7 @@ function activeSince(folder: string): number | null {
   }
 }
 
-/** Makes an installation for one doctor one for several. The old database stays where it was, no longer used. */
+/** Converts a single-doctor installation to a multi-doctor one. The old database file stays where it is, unused. */
 export async function convertToSeveralDoctors(doctor: DoctorCode): Promise<void> {
   if (getIsMulti()) refuse('Already Multi');
   const db = getDatabase(doctor) ?? refuse('Database connection not found');
@@ -68,7 +68,7 @@ export async function convertToSeveralDoctors(doctor: DoctorCode): Promise<void>
   const folder = userDataFile('multi-corvan-tide', code);
   mkdirSync(folder, { recursive: true });
   await db.connection.backup(join(folder, 'db.db'));
-  // No wait from here on: what is written to the old database after the copy would be lost.
+  // No await from here on: a write to the old database after the copy would be lost.
   markAsActive(folder);
   setDoctorName(`${row.title} ${row.name} ${row.surname}`.trim(), code);
   setIsMulti(true);

@@ -8,8 +8,8 @@ import { recordedStep } from './migrations.ts';
 import { LAST_STEP } from './steps/steps.ts';
 
 /**
- * Opens a doctor's database that is there. What is no database, can't be written or comes from a newer
- * version is refused before anything is written to it.
+ * Opens an existing database. A file that is damaged, read-only or from a newer version is refused before anything is
+ * written to it.
  */
 export function openDatabaseFile(file: string): Database {
   let db: Database | undefined;
@@ -21,8 +21,8 @@ export function openDatabaseFile(file: string): Database {
     if (listTableColumns(db, 'migrations').length === 0) throw new Refusal('database_damaged', { file });
     if (recordedStep(db) > LAST_STEP) throw new Refusal('database_newer', { file });
     registerFunctions(db);
-    // Foreign keys hold (the driver's default, stated here): a history line never outlives its field. What was
-    // committed is on the disk: an invoice that was printed is still there after a power cut.
+    // Foreign keys are enforced (the driver's default, made explicit). Commits are synced to disk: an invoice that
+    // was printed must survive a power cut.
     db.script('PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL');
     return db;
   } catch (error) {
@@ -31,7 +31,7 @@ export function openDatabaseFile(file: string): Database {
   }
 }
 
-/** The SQL functions that every connection offers beside SQLite's own. */
+/** Registers our own SQL functions on a connection. */
 export function registerFunctions({ connection }: Database): void {
   const pure = { deterministic: true };
   connection.function('remove_diacritics', pure, (text) =>
@@ -41,13 +41,13 @@ export function registerFunctions({ connection }: Database): void {
   connection.function('make_uuid', () => Buffer.from(randomUUID().replaceAll('-', ''), 'hex'));
 }
 
-/** The plain "no" behind an error of the disk or of SQLite; any other error as it is. */
+/** Converts a known disk or SQLite error to a refusal, and returns any other error unchanged. */
 export function asRefusal(error: unknown, file: string): unknown {
   const refusal = refusalOf(error);
   return refusal ? new Refusal(refusal, { file }) : error;
 }
 
-/** A write that found no room left nothing half done, so whoever asked for it may simply try again. */
+/** A write that hit a full disk was rolled back, so the caller can retry it. */
 export const isDiskFull = (error: unknown): boolean => refusalOf(error) === 'disk_full';
 
 function refusalOf(error: unknown): RefusalCode | undefined {
@@ -58,6 +58,6 @@ function refusalOf(error: unknown): RefusalCode | undefined {
 const refusals: [RegExp, RefusalCode][] = [
   [/^(SQLITE_NOTADB|SQLITE_CORRUPT.*)$/, 'database_damaged'],
   [/^(EACCES|EPERM|EROFS|SQLITE_READONLY.*)$/, 'database_read_only'],
-  // The last one: no room for the index of the write-ahead log, which even a reader needs.
+  // SHMSIZE means no room for the index of the write-ahead log, which even a reader needs.
   [/^(ENOSPC|SQLITE_FULL|SQLITE_IOERR_SHMSIZE)$/, 'disk_full'],
 ];

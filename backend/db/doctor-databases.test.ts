@@ -169,7 +169,7 @@ async function buildProcess(): Promise<string> {
   return join(outDir, 'testing-process.js');
 }
 
-/** Runs until the process ends by itself, or is killed so many milliseconds after it began its work. */
+/** Runs a process to its end, or kills it this many milliseconds after it began its work. */
 async function runProcess(program: string, args: string[], killAfter?: number): Promise<string> {
   const child = spawn(process.execPath, [program, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
   let output = '';

@@ -12,23 +12,19 @@ import { migrationContextOf } from './migration-context.ts';
 import { runMigrations } from './migrations.ts';
 import type { MigrationContext } from './steps/makers.ts';
 
-/** The databases of this process by doctor code. Once open, one stays open until the final quit. */
+/** The open databases by doctor code. They stay open until shutdown. */
 const open = new Map<string, Database>();
 
-/** Opens a doctor's database, or makes a new one where there is none, and brings it up to date. */
-export function ensureDoctorDatabase(
-  doctor: string,
-  folder: string,
-  surroundings: MigrationContext,
-): Database {
+/** Opens or creates a doctor's database, and migrates it. */
+export function ensureDoctorDatabase(doctor: string, folder: string, context: MigrationContext): Database {
   const file = join(folder, 'db.db');
-  // A drive that fails to answer throws here: only a file that isn't there may be made.
+  // An unreachable drive throws here: only a file that really doesn't exist may be created.
   const isNew = !open.has(doctor) && !statSync(file, { throwIfNoEntry: false });
-  if (isNew) createDatabaseFile(file, surroundings);
+  if (isNew) createDatabaseFile(file, context);
   const db = openDoctorDatabase(doctor, folder);
   try {
-    runMigrations(db, surroundings);
-    recordInstalledVersion(db, surroundings.version);
+    runMigrations(db, context);
+    recordInstalledVersion(db, context.version);
     return db;
   } catch (error) {
     closeDatabase(doctor);
@@ -36,7 +32,7 @@ export function ensureDoctorDatabase(
   }
 }
 
-/** Opens a doctor's database as it is, once per process. */
+/** Opens a doctor's database without migrating it, once per process. */
 export function openDoctorDatabase(doctor: string, folder: string): Database {
   const db = open.get(doctor) ?? openDatabaseFile(join(folder, 'db.db'));
   open.set(doctor, db);
@@ -47,7 +43,7 @@ export function getDatabase(doctor: string): Database | undefined {
   return open.get(doctor);
 }
 
-/** The database of a doctor of this installation, opened and brought up to date when first asked for. */
+/** Returns a doctor's database, opened and migrated on first use. */
 export function databaseOf(doctor: DoctorCode): Database {
   const known = open.get(doctor);
   if (known) return known;
@@ -56,13 +52,13 @@ export function databaseOf(doctor: DoctorCode): Database {
   return ensureDoctorDatabase(doctor, folder, migrationContextOf(doctor));
 }
 
-/** For a database that is about to be moved or replaced: whoever needs it next opens it anew. */
+/** Closes a database that is about to be moved or replaced. The next use reopens it. */
 export function closeDatabase(doctor: string): void {
   open.get(doctor)?.close();
   open.delete(doctor);
 }
 
-/** The colleagues whose databases lie on this computer. */
+/** Returns the colleagues whose databases are on this computer. */
 export function heldColleagues(doctor: DoctorCode): DoctorCode[] {
   // An installation for one doctor has one database, whatever names it still knows.
   if (!getIsMulti()) return [];
@@ -81,7 +77,7 @@ export function otherDoctors(doctor: DoctorCode): DoctorData[] {
   });
 }
 
-/** For the final quit. Answers the doctors whose databases it closed. */
+/** Called at shutdown. Returns the doctors whose databases it closed. */
 export function closeAllDatabases(): string[] {
   const doctors = [...open.keys()];
   for (const db of open.values()) db.close();
@@ -89,18 +85,18 @@ export function closeAllDatabases(): string[] {
   return doctors;
 }
 
-/** Builds the database in memory and puts it in place whole, so that a killed creation leaves none. */
-function createDatabaseFile(file: string, surroundings: MigrationContext): void {
+/** Builds the database in memory and writes it atomically, so that a killed creation leaves no partial file. */
+function createDatabaseFile(file: string, context: MigrationContext): void {
   const db = new Database(':memory:');
   const passedOver: unknown[] = [];
   const report: MigrationContext['report'] = (error, type) => {
     passedOver.push(error);
-    surroundings.report(error, type);
+    context.report(error, type);
   };
   try {
     registerFunctions(db);
-    fillDatabase(db, { ...surroundings, report });
-    // An old database goes on without a template, as its patients wait; a new one would lack it for good.
+    fillDatabase(db, { ...context, report });
+    // An existing database may go on without a template, but a new one would lack it for good.
     if (passedOver.length) throw passedOver[0];
     writeFileAtomic(file, db.connection.serialize());
   } catch (error) {
@@ -117,15 +113,15 @@ function whyNotPrepared(error: unknown, file: string): Refusal {
 }
 
 /** Gives an empty database the whole schema and its first rows. */
-export function fillDatabase(db: Database, surroundings: MigrationContext): void {
+export function fillDatabase(db: Database, context: MigrationContext): void {
   db.transaction(() => {
     initDatabaseSchema(db);
-    runMigrations(db, surroundings);
-    recordInstalledVersion(db, surroundings.version);
+    runMigrations(db, context);
+    recordInstalledVersion(db, context.version);
   });
 }
 
-/** Keeps when each release first ran on a database. */
+/** Records when each release first ran on a database. */
 export function recordInstalledVersion(db: Database, version: string): void {
   if (getVersionInstalledAt(db, version)) return;
   db.run`INSERT INTO version_history (version, installed_at) VALUES (${version}, datetime('now'))`;

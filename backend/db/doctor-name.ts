@@ -1,6 +1,6 @@
 import type { Database } from '../core/database.ts';
 
-/** "Dr Marie Weber": title, name and surname of the doctor whose database it is, each word once. */
+/** Returns the title, name and surname of the database's doctor, such as "Dr Marie Weber", without repeated words. */
 export function doctorDisplayName(db: Database): string | null {
   const row = db.get<{ title: string; name: string; surname: string }>`
     SELECT title, name, surname FROM doctors WHERE deleted_at IS NULL ORDER BY id DESC LIMIT 1`;

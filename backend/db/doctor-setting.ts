@@ -6,9 +6,9 @@ type Read<Value> = Operation<Record<never, never>, Value>;
 type Save<Value> = Operation<{ value: z.ZodType<Value, Value> }, void>;
 
 /**
- * A choice that a doctor keeps, as the two operations that read and save it:
- * `const [getMainPage, saveMainPage] = doctorSetting('main-page', z.enum([…]).nullable(), null)`.
- * Texts are stored as they are, everything else as JSON. What doesn't fit counts as not set.
+ * Defines a doctor's setting as the two operations that read and save it: `const [getMainPage, saveMainPage] =
+ * doctorSetting('main-page', z.enum([…]).nullable(), null)`. Texts are stored as they are, other values as JSON. An
+ * invalid value reads as the fallback.
  */
 export function doctorSetting<Value>(
   key: string,

@@ -14,7 +14,7 @@ import { reportError } from '#backend/core/reports.ts';
 import { version } from '#backend/core/version.ts';
 import type { MigrationContext } from './steps/makers.ts';
 
-/** What the schema steps of a doctor's database use of this installation. */
+/** What the schema steps need from this installation. */
 export function migrationContextOf(doctor: DoctorCode): MigrationContext {
   const folder = getDbPath(doctor);
   return {

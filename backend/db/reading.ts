@@ -5,8 +5,8 @@ const REST_MS = 1000;
 const open = new Map<string, { db: Database; rest: NodeJS.Timeout }>();
 
 /**
- * For workers: a connection that only reads. It closes a second after its last use, so that nothing holds a database
- * that is to be moved or replaced.
+ * Returns a read-only connection for a worker. It closes a second after its last use, so that it never holds a
+ * database that is to be moved or replaced.
  */
 export function readingConnection(file: string): Database {
   const known = open.get(file);

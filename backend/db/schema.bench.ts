@@ -5,7 +5,7 @@ import { Database } from '../core/database.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from './doctor-databases.ts';
 import { testMigrationContext } from './testing.ts';
 
-/** A new doctor's database, against SQLite making nothing but its tables. */
+/** Times the creation of a doctor's database, against SQLite creating only its tables. */
 export async function bench() {
   const schema = readFileSync(join(import.meta.dirname, 'schema.sql'), 'utf8');
   const whole: number[] = [];

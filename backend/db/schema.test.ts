@@ -34,7 +34,7 @@ const newNames: Record<string, string> = {
   kinesitherapie: 'ordonnance_kinesitherapie',
 };
 
-/** One row more in each table, all of them of the same patient. */
+/** Adds one row to each table, all for the same patient. */
 function fillEveryTable(db: Database): [table: string, row: Row][] {
   const tables = db.all<{ name: string }>`
     SELECT name FROM sqlite_schema

@@ -2,12 +2,12 @@ import type { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 
-/** One doctor's choices: the key/value table of his database. Each feature owns its own keys. */
+/** Reads a row of a doctor's key/value settings table. Each feature owns its keys. */
 export function readSetting(db: Database, key: string): string | null {
   return db.value<string | null>`SELECT value FROM settings WHERE key = ${key}` ?? null;
 }
 
-/** The JSON value of a setting, or nothing when it isn't set or can't be read. */
+/** Returns a setting's JSON value, or undefined if it is unset or invalid. */
 export function readJsonSetting(db: Database, key: string): unknown {
   const text = readSetting(db, key);
   if (!text) return undefined;

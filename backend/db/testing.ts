@@ -9,7 +9,7 @@ import { migrationSteps } from './steps/steps.ts';
 
 let filled: Buffer | undefined;
 
-/** For tests: a new doctor's database in memory, up to date, in a millisecond. */
+/** Returns a new, migrated in-memory database. It takes about a millisecond. */
 export function testDatabase(): Database {
   if (!filled) {
     const db = new Database(':memory:');
@@ -23,7 +23,7 @@ export function testDatabase(): Database {
   return db;
 }
 
-/** A database that stands at an earlier step. */
+/** Returns a database that is migrated up to an earlier step. */
 export function databaseAt(last: number): Database {
   const db = new Database(':memory:');
   registerFunctions(db);

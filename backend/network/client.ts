@@ -14,7 +14,7 @@ export interface Asking {
   password: string | null;
 }
 
-/** Sends a call of this workstation's windows on to the practice server that holds the doctor's data. */
+/** Forwards a call to the practice server that holds the doctor's data. */
 export async function askPracticeServer(
   operation: Operation,
   input: object,
@@ -64,7 +64,9 @@ async function textOf(response: IncomingMessage): Promise<string> {
   return String(response.headers['content-encoding'] === 'gzip' ? await unpack(bytes) : bytes);
 }
 
-/** What this workstation holds for the doctors on the same machine. Other servers' secrets don't go there. */
+/**
+ * Returns this workstation's credentials for the doctors on the same server. Those for other servers are never sent.
+ */
 function doctorsBeside(doctor: DoctorCode): OtherDoctors {
   return Object.fromEntries(
     doctorsOnHostOf(doctor).map((each) => [

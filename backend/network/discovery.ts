@@ -14,7 +14,7 @@ import {
 import { lanAddresses } from './lan.ts';
 import { alternativeServerPort, MULTI_SERVER_PORT_MIN } from './ports.ts';
 
-/** Each doctor of a practice server answers on a port of his own. These are the first ones. */
+/** A practice server uses one port per doctor. Discovery scans the first few. */
 const PORTS = Array.from({ length: 7 }, (_, index) => MULTI_SERVER_PORT_MIN + index);
 
 export interface ServedDoctor {
@@ -37,13 +37,13 @@ const nameAnswer = z.object({
 export const addressOfDoctor = (doctor: DoctorCode): string =>
   getDoctorServerIpAndPort(doctor) || getServerIpAndPort();
 
-/** The doctors whose data lie on the same machine as this one's, he among them. */
+/** Returns the doctors on the same server as this one, including him. */
 export function doctorsOnHostOf(doctor: DoctorCode): DoctorCode[] {
   const hostOf = (each: DoctorCode) => addressOfDoctor(each).split(':')[0];
   return knownDoctors().filter((each) => hostOf(each) === hostOf(doctor));
 }
 
-/** Who a practice server serves at an address; nothing when none answers there. */
+/** Returns the doctor that is served at an address, or null if no practice server answers. */
 export async function doctorAt(address: string): Promise<ServedDoctor | null> {
   const answer = nameAnswer.safeParse(await get(`http://${address}/api/doctor/name`));
   const codePrestataire = DoctorCode.parse(answer.data?.code_prestataire);
@@ -60,8 +60,8 @@ export async function doctorAt(address: string): Promise<ServedDoctor | null> {
 }
 
 /**
- * Whether the machine at an address knows the doctor's token: answers its address in numbers, at which it may then be
- * trusted. The token itself doesn't leave this computer.
+ * Challenges the machine at an address to prove that it knows the doctor's token, without sending the token. Returns
+ * the verified IP address and port, or null.
  */
 export async function provesToken(address: string, token: string): Promise<string | null> {
   const { hostname, port } = new URL(`http://${address}`);
@@ -77,7 +77,7 @@ export async function provesToken(address: string, token: string): Promise<strin
   return given.length === wanted.length && timingSafeEqual(given, wanted) ? dialled : null;
 }
 
-/** The doctors that practice servers serve: on the whole local network, or at one host. */
+/** Scans the local network, or one host, for served doctors. */
 export async function findServedDoctors(host?: string): Promise<ServedDoctor[]> {
   const found: ServedDoctor[] = [];
   for await (const served of servedDoctors(host ? [host] : await neighbours(), PORTS)) found.push(...served);
@@ -85,8 +85,8 @@ export async function findServedDoctors(host?: string): Promise<ServedDoctor[]> 
 }
 
 /**
- * A practice server may get another address over night. Looks for the doctor at his known address, then on the
- * network; a machine that can't prove itself is passed over, whatever it says.
+ * A practice server's address can change overnight. Looks for the doctor at the known address, then on the network,
+ * and skips any machine that can't prove the token.
  */
 export async function findServerAgain(doctor: DoctorCode, everywhere: boolean): Promise<boolean> {
   if (await isAtKnownAddress(doctor)) return true;
@@ -119,7 +119,7 @@ async function followDoctors(): Promise<void> {
     if (token && !(await isAtKnownAddress(doctor))) lost.set(doctor, token);
   };
   await Promise.all(knownDoctors().map(look));
-  // Wherever the server went, each doctor kept his port.
+  // A server that changed its address still uses the same ports.
   const known = [...lost.keys()].map((doctor) => Number(addressOfDoctor(doctor).split(':')[1]));
   for await (const served of servedDoctors(await neighbours(), [...known.filter(Boolean), ...PORTS])) {
     for (const { codePrestataire: doctor, address } of served) {
@@ -132,7 +132,7 @@ async function followDoctors(): Promise<void> {
   }
 }
 
-/** One port after the other: a few hundred connections at a time are no strain for any computer. */
+/** Scans one port at a time, which limits the open connections to a few hundred. */
 async function* servedDoctors(hosts: string[], ports: number[]): AsyncGenerator<ServedDoctor[]> {
   for (const port of new Set(ports)) {
     const places = [port, alternativeServerPort(port)].flatMap((each) =>
@@ -147,7 +147,7 @@ async function* servedDoctors(hosts: string[], ports: number[]): AsyncGenerator<
   }
 }
 
-/** Every address of the networks that this computer is part of. */
+/** Returns every address of this computer's local networks. */
 async function neighbours(): Promise<string[]> {
   const own = (await lanAddresses()).filter(({ junk }) => !junk).map(({ ip }) => ip);
   const networks = new Set(own.map((ip) => ip.slice(0, ip.lastIndexOf('.'))));

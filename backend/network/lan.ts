@@ -4,13 +4,13 @@ import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os';
 export interface LanAddress {
   iface: string;
   ip: string;
-  /** This computer goes out by it. */
+  /** The address of the default route. */
   recommended: boolean;
-  /** Of a virtual network, or not of a private one: other computers of the practice don't reach it. */
+  /** A virtual or non-private address, which the practice's other computers can't reach. */
   junk: boolean;
 }
 
-/** Where other computers of the practice find this one, the likeliest address first. */
+/** Returns this computer's addresses on the local network, the likeliest first. */
 export async function lanAddresses(): Promise<LanAddress[]> {
   return sortAddresses(networkInterfaces(), await addressOfDefaultRoute());
 }
@@ -43,7 +43,7 @@ export function sortAddresses(
   );
 }
 
-/** Connecting a datagram socket sends nothing, yet makes the system choose the way out. */
+/** Connecting a UDP socket sends nothing, but makes the system pick the outgoing interface. */
 function addressOfDefaultRoute(): Promise<string | null> {
   return new Promise((answer) => {
     const socket = createSocket('udp4');

@@ -8,13 +8,13 @@ import { userDataFile } from '../core/installation.ts';
 export interface PracticeServerPort {
   port: number;
   codePrestataire: DoctorCode;
-  /** What a workstation must show to reach him. */
+  /** The token that a workstation must send. */
   serverToken: string;
 }
 
 export const MULTI_SERVER_PORT_MIN = 54382;
 export const MULTI_SERVER_PORT_MAX = 54481;
-/** Windows keeps stretches of the high ports for itself, others at each start of the computer; none down here. */
+/** Windows reserves ranges of high ports, different ones at each boot, but none this low. */
 export const MULTI_SERVER_PORT_FALLBACK_MIN = 44382;
 export const MULTI_SERVER_PORT_FALLBACK_MAX = 44481;
 
@@ -23,12 +23,12 @@ const fallback = portsFrom(MULTI_SERVER_PORT_FALLBACK_MIN, MULTI_SERVER_PORT_FAL
 
 export const isMultiServerPort = (port: number): boolean => [...ordinary, ...fallback].includes(port);
 
-/** The port of the other range that stands for this one: a workstation looks there next. */
+/** Returns the matching port of the other range, which a workstation tries next. */
 export function alternativeServerPort(port: number): number | undefined {
   return fallback[ordinary.indexOf(port)] ?? ordinary[fallback.indexOf(port)];
 }
 
-/** Where else a doctor may be served, the likeliest place first. */
+/** Returns the other ports at which a doctor may be served, the likeliest first. */
 export function otherPorts(port: number): number[] {
   const alternative = alternativeServerPort(port);
   return [...new Set([...(alternative ? [alternative] : []), ...fallback, ...ordinary])];
@@ -45,7 +45,10 @@ const entrySchema = z.object({
   serverToken: z.string().regex(/^\S+$/),
 });
 
-/** The doctors served here, by rising port; none while there is no such file. One that can't be read throws. */
+/**
+ * Returns the served doctors by ascending port, or an empty list if the file doesn't exist. Throws if it is
+ * unreadable.
+ */
 export function getMultiPorts(): PracticeServerPort[] {
   const entries = z.record(z.string(), z.looseObject({})).parse(readJson(getMultiPortsConfigPath()) ?? {});
   // A doctor whose entry is damaged counts as new; the others keep theirs.
@@ -54,14 +57,14 @@ export function getMultiPorts(): PracticeServerPort[] {
   );
 }
 
-/** The doctors who are served at this moment. Requests go by these: the file may be out of reach for a while. */
+/** The doctors being served now. Requests use this map, because the file may be locked for a while. */
 export const servedPorts = new Map<DoctorCode, PracticeServerPort>();
 
 export function setMultiPortsConfig(ports: readonly PracticeServerPort[]): void {
   writeJson(getMultiPortsConfigPath(), Object.fromEntries(ports.map((entry) => [entry.port, entry])));
 }
 
-/** Adds the doctors who aren't served yet. Answers those for whom no port is left. */
+/** Assigns ports to the doctors that have none. Returns those for whom no port is left. */
 export function addPorts(ports: PracticeServerPort[], doctors: readonly DoctorCode[]): DoctorCode[] {
   return doctors.filter((codePrestataire) => {
     if (ports.some((entry) => entry.codePrestataire === codePrestataire)) return false;

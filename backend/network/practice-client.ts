@@ -8,10 +8,10 @@ import { findServerAgain } from './discovery.ts';
 import { endProof, provenServer } from './proven-server.ts';
 import { openReconnectingSocket, type ReconnectingSocket } from './reconnecting-socket.ts';
 
-/** One connection for each doctor whom this workstation may reach. */
+/** One socket for each doctor that this workstation can reach. */
 const sockets = new Map<DoctorCode, ReconnectingSocket>();
 
-/** On a client workstation: what changes on the practice servers shows in its windows at once. */
+/** On a client workstation, relays the practice servers' changes to the windows. */
 export function practiceClient(): Lifecycle {
   let unsubscribe = () => {};
   return {
@@ -35,14 +35,14 @@ function connectPracticeServerSocket(): void {
     sockets.delete(doctor);
   }
   for (const doctor of doctors) {
-    if (!sockets.has(doctor)) sockets.set(doctor, followDoctor(doctor));
+    if (!sockets.has(doctor)) sockets.set(doctor, connectToHub(doctor));
   }
 }
 
-function followDoctor(doctor: DoctorCode): ReconnectingSocket {
+function connectToHub(doctor: DoctorCode): ReconnectingSocket {
   return openReconnectingSocket({
     async dial(failures) {
-      // After some ten seconds, and then every other minute: it may have got another address.
+      // After about ten seconds, then every other minute, check whether the server's address has changed.
       if (failures % 20 === 6) await findServerAgain(doctor, true);
       const { host, port, token } = await provenServer(doctor);
       const options = { headers: { authorization: token }, handshakeTimeout: 5000, perMessageDeflate: false };
@@ -50,7 +50,7 @@ function followDoctor(doctor: DoctorCode): ReconnectingSocket {
     },
     opened() {
       console.log('WebSocket client connected', doctor);
-      // Whatever changed meanwhile was told to nobody here.
+      // Changes may have been missed, so the windows refetch.
       desktop().send('all', 'reconnected', doctor);
     },
     received(text) {

@@ -5,8 +5,8 @@ import { refuse } from '../core/refusal.ts';
 import { addressOfDoctor, doctorAt, provesToken } from './discovery.ts';
 
 /**
- * Unused connections go before the server closes them, so that no request meets one that is being closed. When it
- * does close one, it is ending, and whoever answers next has to prove himself.
+ * Closes idle connections before the server does, so that no request races a closing one. If the server closes one,
+ * it is shutting down, and whatever answers next must prove the token again.
  */
 class ServerAgent extends Agent {
   readonly #doctor: DoctorCode;
@@ -21,7 +21,7 @@ class ServerAgent extends Agent {
   }
 }
 
-/** A practice server that has shown that it knows the doctor's token, and the open connections to it. */
+/** A practice server that has proved the doctor's token, with its connection pool. */
 export interface ProvenServer {
   host: string;
   port: string;
@@ -38,8 +38,8 @@ interface Proof {
 const proofs = new Map<DoctorCode, Proof>();
 
 /**
- * The server of a doctor, to which a token or a password may go. Once its connection is lost it has to prove itself
- * again: another machine may have got its address meanwhile.
+ * Returns the doctor's verified server, to which the token and passwords may be sent. After a lost connection it is
+ * verified again: another machine may have taken its address.
  */
 export async function provenServer(doctor: DoctorCode): Promise<ProvenServer> {
   const token = getDoctorClientToken(doctor) || refuse('missing_token');
@@ -50,7 +50,7 @@ export async function provenServer(doctor: DoctorCode): Promise<ProvenServer> {
   proofs.set(doctor, proof);
   proof.server.catch(() => {
     proof.isOver = true;
-    // Whatever still waits for an answer from there waits in vain.
+    // Abort the requests that still wait for the old server.
     known?.server.then(({ agent }) => agent.destroy()).catch(() => {});
   });
   return proof.server;
@@ -62,7 +62,7 @@ export function endProof(doctor: DoctorCode): void {
 }
 
 async function prove(doctor: DoctorCode, address: string, token: string): Promise<ProvenServer> {
-  // Twice, since a server that is just starting may be there for the second question only.
+  // Two tries, because a server that is just starting may miss the first.
   for (let tries = 1; tries <= 2; tries++) {
     const [host, port] = (await provesToken(address, token))?.split(':') ?? [];
     if (host && port) return { host, port, token, agent: new ServerAgent(doctor) };

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import { openReconnectingSocket } from './reconnecting-socket.ts';
 
-/** The other side: answers pings as long as it is awake. */
+/** A fake peer that answers pings while it is awake. */
 class Line extends EventEmitter {
   isAwake = true;
   ping = () => this.isAwake && this.emit('pong');

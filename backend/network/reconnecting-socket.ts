@@ -6,7 +6,7 @@ export interface ReconnectingSocket {
 }
 
 interface Ends {
-  /** Dials the address of that moment; `failures` counts the attempts in vain since the last connection. */
+  /** Connects to the current address. `failures` counts the failed attempts since the last connection. */
   dial(failures: number): Promise<WebSocket>;
   opened(): void;
   received(text: string): void;
@@ -18,8 +18,7 @@ const FIRST_PAUSE = 250;
 const LONGEST_PAUSE = 5_000;
 
 /**
- * A connection that is there whenever the other side is. It is dialled again after each loss, less and less often,
- * and given up when the other side no longer answers pings.
+ * A WebSocket that reconnects with back-off after each loss, and drops a connection whose peer stops answering pings.
  */
 export function openReconnectingSocket({ dial, opened, received, lost }: Ends): ReconnectingSocket {
   const end = new AbortController();
@@ -30,7 +29,7 @@ export function openReconnectingSocket({ dial, opened, received, lost }: Ends): 
     const dialled = await dial(failures);
     socket = dialled;
     if (end.signal.aborted) dialled.terminate();
-    // What went wrong is followed by the close.
+    // Every error is followed by a close event, which handles it.
     dialled.on('error', () => {});
     dialled.on('message', (frame) => received(String(frame)));
     dialled.on('open', () => {
@@ -46,7 +45,7 @@ export function openReconnectingSocket({ dial, opened, received, lost }: Ends): 
     while (!end.signal.aborted) {
       await connect().catch(() => {});
       const pause = Math.min(FIRST_PAUSE * 2 ** failures++, LONGEST_PAUSE);
-      // A whole practice that waits for its server doesn't come back in the same moment.
+      // Jitter, so that a whole practice doesn't reconnect at the same moment.
       await wait(pause * (0.5 + Math.random() / 2), null, { ref: false, signal: end.signal }).catch(() => {});
     }
   }
@@ -60,7 +59,7 @@ export function openReconnectingSocket({ dial, opened, received, lost }: Ends): 
   };
 }
 
-/** A computer that was switched off closes nothing: only its silence tells. */
+/** A computer that was switched off never closes its sockets, so only a missed pong detects it. */
 function watch(socket: WebSocket): void {
   let answers = true;
   const timer = setInterval(() => {

@@ -1,7 +1,10 @@
 import { z } from 'zod';
 import type { Operation } from '../core/operation.ts';
 
-/** The HTTP request of a call: route words from the input, the rest as query or JSON body. */
+/**
+ * Builds a call's HTTP request: route parameters come from the input, and the rest goes into the query or the JSON
+ * body.
+ */
 export function requestOf(
   operation: Pick<Operation, 'route'>,
   input: object,
@@ -32,7 +35,7 @@ export function inputOfQuery({ [NULL_FIELDS]: nulls = [], ...fields }: Record<st
 
 const ENCODED = "utf-8''";
 
-/** A header drops blanks at its ends and knows no accents: such a password is sent as its code. */
+/** Headers are trimmed and ASCII-only, so any other password is sent percent-encoded. */
 export function passwordHeader(password: string): string {
   const isPlain = /^[!-~]([ -~]*[!-~])?$/.test(password) && !password.startsWith(ENCODED);
   return isPlain ? password : ENCODED + encodeURIComponent(password);
@@ -51,7 +54,7 @@ const others = z.record(
   z.string(),
   z.object({ token: z.string().nullable(), password: z.string().nullable() }),
 );
-/** What a workstation shows for the doctors of a practice server, by their codes. */
+/** A workstation's credentials for the doctors of a practice server, by doctor code. */
 export type OtherDoctors = z.output<typeof others>;
 
 export const othersHeader = (doctors: OtherDoctors): string =>

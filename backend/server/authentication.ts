@@ -10,7 +10,7 @@ import { type PracticeServerPort, servedPorts } from '../network/ports.ts';
 import { readOthersHeader, readPasswordHeader } from '../network/routes.ts';
 import { attempts, findUserFrom, hasUsers, isPasswordInUse } from '../users/users.ts';
 
-/** Why a workstation isn't let in. It asks its user for what is missing. */
+/** The reasons for refusing a workstation, which then asks its user for what is missing. */
 const authErrors = [
   'missing_token',
   'invalid_token',
@@ -21,7 +21,7 @@ const authErrors = [
 export const isAuthError = (code: string): boolean => authErrors.includes(code);
 
 const ports = new WeakMap<IncomingMessage, PracticeServerPort>();
-/** Notes at which doctor's port a request came in. */
+/** Records at which doctor's port a request arrived. */
 export const cameTo = (request: IncomingMessage, port: PracticeServerPort): unknown =>
   ports.set(request, port);
 export const portOf = (request: FastifyRequest): PracticeServerPort => ports.get(request.raw)!;
@@ -31,7 +31,7 @@ export function sameSecret(given: string | undefined, wanted: string): boolean {
   return left.length === right.length && timingSafeEqual(left, right);
 }
 
-/** Before anything else of a request is read: does the workstation know the doctor's token? */
+/** Checks the doctor's token before anything else of the request is read. */
 export async function requireToken(request: FastifyRequest): Promise<void> {
   if (request.routeOptions.config?.operation?.needs === 'nothing') return;
   const { authorization } = request.headers;

@@ -5,13 +5,13 @@ export const BODY_LIMIT = 30 * 1024 * 1024;
 const MOST_FIELDS = 1000;
 const LONGEST_LIST = 100_000;
 
-/** A body is a record of fields, as JSON or as a form; an empty one has none, nor has a list. */
+/** Parses a JSON or form body into fields. An empty body or a JSON array gives no fields. */
 export function readBodies(app: FastifyInstance): void {
   const readJson = app.getDefaultJsonParser('error', 'error');
   app.removeAllContentTypeParsers();
   app.addContentTypeParser<string>('application/json', { parseAs: 'string' }, (request, text, done) => {
     if (text === '') done(null, {});
-    // Told by its first sign: taking a huge list or text for fields would hold up the whole practice.
+    // Checked by its first character: spreading a huge array or string into fields would block the server.
     else if (/^\s*\{/.test(text)) void readJson(request, text, done);
     else if (/^\s*\[/.test(text) && text.length <= LONGEST_LIST)
       void readJson(request, text, (error) => done(error, {}));
@@ -50,6 +50,6 @@ function fieldsOfForm(text: string): Fields {
   return fields;
 }
 
-/** A list has no gaps: whatever names none of its items adds one. */
+/** Arrays have no gaps: any index that doesn't exist appends an item. */
 const indexIn = (list: unknown[], step: string): number =>
   /^\d+$/.test(step) ? Math.min(Number(step), list.length) : list.length;

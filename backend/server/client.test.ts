@@ -35,7 +35,7 @@ const told: string[] = [];
 let server: Server;
 let refusesPasswords = false;
 
-/** A machine at the address that knows the token, or says so. */
+/** A fake practice server that proves the given token. */
 async function listen(port: number, token: string): Promise<void> {
   server = createServer(async (request, response) => {
     told.push(`${request.url} ${await text(request)} ${JSON.stringify(request.headers)}`);

@@ -13,7 +13,7 @@ afterAll(() => practice.stop());
 const dial = ({ port }: ServedDoctor, authorization?: string) =>
   new WebSocket(`ws://127.0.0.1:${port}/ws`, { headers: authorization ? { authorization } : {} });
 
-/** A connected workstation and all that it was told. */
+/** A connected workstation, with all the frames it has received. */
 async function join(doctor: ServedDoctor) {
   const socket = dial(doctor, doctor.token);
   const told: string[] = [];

@@ -3,12 +3,12 @@ import { WebSocket, WebSocketServer } from 'ws';
 import { sameSecret } from './authentication.ts';
 
 export interface EventHub {
-  /** Tells every workstation that is connected. */
+  /** Sends a frame to every connected workstation. */
   broadcastHubFrame(frame: string): void;
   close(): void;
 }
 
-/** What changes in a doctor's data, told at "/ws" of his port to the workstations that know his token. */
+/** Publishes a doctor's changes at "/ws" of his port, to the workstations that know the token. */
 export function attachEventHub(server: Server, serverToken: string): EventHub {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 20, perMessageDeflate: false });
   const tellAll = (frame: string, except?: WebSocket) => {
@@ -21,7 +21,7 @@ export function attachEventHub(server: Server, serverToken: string): EventHub {
     if (isOurs) sockets.handleUpgrade(request, stream, head, join);
     else stream.on('error', () => {}).end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n');
   });
-  /** What a workstation tells goes to the others as it is. */
+  /** A workstation's frames are relayed to the others unchanged. */
   function join(socket: WebSocket): void {
     socket.on('error', (error) => console.error('[WS] error:', error));
     socket.on('message', (frame) => {

@@ -16,7 +16,7 @@ import { version } from '../core/version.ts';
 import { getMultiPorts, servedPorts } from '../network/ports.ts';
 import { serverStartFailures } from './practice-server.ts';
 
-/** What other workstations ask of a practice server before they know it, and what it shows of itself. */
+/** The operations by which workstations discover and verify a practice server, and those that configure it. */
 export const serverOperations = {
   'get-doctor-summary': operation('GET doctor/name', {
     needs: 'nothing',
@@ -26,7 +26,7 @@ export const serverOperations = {
     needs: 'nothing',
     run: (_, { doctor }) => ({ doctorArveloExternalId: getConfigDoctorArveloExternalId(doctor) }),
   }),
-  /** Shows a workstation that this is the doctor's server, before that sends a token or a password. */
+  /** Proves to a workstation that this is the doctor's server, before it sends a token or a password. */
   'prove-server': operation('GET doctor/proof', {
     needs: 'nothing',
     input: { challenge: filled, address: filled },
@@ -47,7 +47,7 @@ export const serverOperations = {
     input: { value: flag },
     run: ({ value }) => setIsServer(value),
   }),
-  /** By what other workstations reach each doctor; nobody while this isn't a practice server. */
+  /** The port and token of each served doctor. Empty unless this is a practice server. */
   'get-multi-ports': operation('local', {
     needs: 'settings.access',
     reads: ['server', 'installation', 'session'],

@@ -12,7 +12,7 @@ import { inputOfQuery } from '../network/routes.ts';
 import { callerOf, cameTo, isAuthError, portOf, refuseRequest, requireToken } from './authentication.ts';
 import { BODY_LIMIT, readBodies } from './bodies.ts';
 
-/** Checks the person's right and the input, then does the work: the same road as a window's call. */
+/** Checks the caller's right and the input, then runs the operation, exactly as for a window's call. */
 export type RunOperation = (operation: Operation, input: unknown, caller: Caller) => Promise<unknown>;
 
 declare module 'fastify' {
@@ -21,10 +21,7 @@ declare module 'fastify' {
   }
 }
 
-/**
- * The operations over HTTP, for every doctor of the installation: whose data a request is about follows from the
- * port that it came to.
- */
+/** Serves the operations over HTTP. The port at which a request arrives determines its doctor. */
 export async function createPracticeApp(
   operations: Operations,
   run: RunOperation,
@@ -39,7 +36,7 @@ export async function createPracticeApp(
       maxParamLength: 1000,
     },
   });
-  // In a practice's own network a short answer is there before it is packed.
+  // On a local network, compressing a short answer takes longer than sending it.
   await app.register(compress, {
     encodings: ['gzip', 'deflate'],
     threshold: 2 ** 15,
@@ -71,7 +68,7 @@ export async function createPracticeApp(
   };
 }
 
-/** Asked for like anything else: whoever isn't let in doesn't learn what there is. */
+/** Unknown routes are authenticated too, so that an outsider can't list the routes. */
 const nothing = operation('GET *', { needs: 'user', run: () => refuse('not_found') });
 
 function refuseOrFail(
@@ -83,7 +80,7 @@ function refuseOrFail(
   // The request itself was wrong: not JSON, too large, of an unknown type.
   if (error.statusCode && error.statusCode < 500) {
     const code = error.statusCode === 413 ? 'too_large' : 'invalid_input';
-    // Closed now, the connection would break under a sender who isn't done, and he would never read why.
+    // Closing now would reset the connection while the client is still sending, and it would never read the error.
     reply.removeHeader('connection');
     return reply.code(error.statusCode).send(failure(new Refusal(code)));
   }
@@ -104,7 +101,7 @@ function refuseCall(
   if (ownForm) return reply.code(ownForm[0]).send(ownForm[1]);
   if (isAuthError(code)) return refuseRequest(request, reply, code, detail);
   if (code === 'too_many_attempts') return reply.code(429).send({ authError: code });
-  // A stranger needn't know more, such as the folder of a database that can't be opened.
+  // Unauthenticated callers get no details, such as the path of a database that can't be opened.
   const told = operation?.needs === 'nothing' ? new Refusal(code) : refusal;
   return reply.code(code === 'not_found' ? 404 : 422).send(failure(told));
 }

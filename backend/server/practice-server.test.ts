@@ -37,7 +37,7 @@ interface Sent {
   body?: string | Buffer;
 }
 
-/** A request as it is written, without the corrections that `fetch` makes. */
+/** Sends a raw request, without the normalisation that `fetch` applies. */
 function ask(path: string, { method = 'GET', headers = {}, body }: Sent = {}, doctor = 0) {
   return new Promise<{ status: number; headers: Record<string, unknown>; body: unknown }>((answer, fail) => {
     const options = { port: practice.doctors[doctor]!.port, path, method, headers };

@@ -20,7 +20,7 @@ import {
 import { attachEventHub, type EventHub } from './event-hub.ts';
 import { createPracticeApp, type RunOperation } from './practice-app.ts';
 
-/** Why other workstations can't reach a doctor, or any: the file of the doctors' ports can't be read. */
+/** Why a doctor can't be served, or why none can: the ports file is unreadable. */
 export interface ServerStartFailure {
   reason: string;
   doctorName: string;
@@ -45,7 +45,7 @@ export function practiceServer(operations: Operations, run: RunOperation): Lifec
   return {
     async start() {
       listenerFor = await createPracticeApp(operations, run);
-      stops.push(onChange(tellWorkstations), onChange(followInstallation));
+      stops.push(onChange(broadcastChange), onChange(restartOnRoleChange));
       // The first window doesn't wait for it.
       void startPracticeServer();
     },
@@ -57,29 +57,29 @@ export function practiceServer(operations: Operations, run: RunOperation): Lifec
   };
 }
 
-/** Of no concern to another computer. */
-const ofThisComputer: ChangeKind[] = ['installation', 'session', 'server'];
+/** These kinds of change are never sent to other workstations. */
+const localKinds: ChangeKind[] = ['installation', 'session', 'server'];
 
-/** A doctor's changes go to those who know his token, the practice's own to everybody. */
-function tellWorkstations({ kind, doctor, scope }: Change): void {
-  if (ofThisComputer.includes(kind)) return;
+/** Sends a doctor's changes to that doctor's hub, and the installation's to all hubs. */
+function broadcastChange({ kind, doctor, scope }: Change): void {
+  if (localKinds.includes(kind)) return;
   const frame = JSON.stringify({ event: kind, payload: scope });
   for (const { codePrestataire, hub } of served.values()) {
     if (!doctor || doctor === codePrestataire) hub.broadcastHubFrame(frame);
   }
 }
 
-/** The role is switched on and off while the program runs, and doctors come and go. */
-function followInstallation({ kind }: Change): void {
+/** The server role and the list of doctors can change at run time. */
+function restartOnRoleChange({ kind }: Change): void {
   if (kind === 'installation' || kind === 'doctors') void startPracticeServer();
 }
 
 let starting = Promise.resolve();
 let next: Promise<void> | null = null;
 
-/** Brings what is served in line with the installation. What runs already is left alone. */
+/** Starts and stops the doctors' servers to match the installation. Those already running aren't touched. */
 export function startPracticeServer(): Promise<void> {
-  // Changes come in bursts; one look afterwards sees them all.
+  // Changes come in bursts, and one later pass covers them all.
   next ??= starting.then(() => {
     next = null;
     starting = start().catch((error) => console.error('Failed startServer', error));
@@ -91,7 +91,7 @@ export function startPracticeServer(): Promise<void> {
 async function start(): Promise<void> {
   const doctors = getIsServer() && !getIsClient() ? heldDoctors() : [];
   const ports = doctors.length ? await readPorts() : [];
-  if (!ports) return tellFailures([{ reason: 'portsFile', doctorName: '', path: getMultiPortsConfigPath() }]);
+  if (!ports) return setFailures([{ reason: 'portsFile', doctorName: '', path: getMultiPortsConfigPath() }]);
 
   const known = ports.length;
   const withoutPort = addPorts(ports, doctors);
@@ -105,10 +105,10 @@ async function start(): Promise<void> {
   const missing = wanted.filter(({ codePrestataire }) => !served.has(codePrestataire));
   const serving = missing.map((port) => serve(port, ports, ports.indexOf(port) >= known));
   found.push(...(await Promise.all(serving)).flat());
-  if (missing.length || found.length || failures.length) tellFailures(found);
+  if (missing.length || found.length || failures.length) setFailures(found);
 }
 
-/** The file may be in the hands of a backup or a virus scanner at this moment. */
+/** Retries, because a backup or a virus scanner may have the file locked. */
 async function readPorts(): Promise<PracticeServerPort[] | null> {
   for (let tries = 1; ; tries++) {
     try {
@@ -123,7 +123,7 @@ async function readPorts(): Promise<PracticeServerPort[] | null> {
   }
 }
 
-/** Answers what stands in the way of this doctor; the others don't wait for him. */
+/** Starts one doctor's server and returns its failures. The other doctors don't wait for it. */
 async function serve(
   entry: PracticeServerPort,
   all: PracticeServerPort[],
@@ -132,11 +132,11 @@ async function serve(
   const { codePrestataire: doctor, port: known } = entry;
   const server = createServer(listenerFor(entry));
   const hub = attachEventHub(server, entry.serverToken);
-  // Longer than workstations keep an unused connection: none sends into one that is just being closed.
+  // Longer than the clients' idle time-out, so that no request races a closing connection.
   server.keepAliveTimeout = 75_000;
   if (!(await findPort(server, entry, all, isNew)))
     return [failureOf(doctor, 'No bindable port found', known)];
-  // That may have taken seconds, in which he was removed.
+  // Finding a port can take seconds, and the doctor may have been removed meanwhile.
   if (!heldDoctors().includes(doctor)) {
     server.close();
     return [];
@@ -146,7 +146,7 @@ async function serve(
     setMultiPortsConfig(all);
   }
   console.log(`Port: ${entry.port}, CodePrestataire: ${doctor}`);
-  server.on('error', (error) => tellFailures([...failures, failureOf(doctor, error.message, entry.port)]));
+  server.on('error', (error) => setFailures([...failures, failureOf(doctor, error.message, entry.port)]));
   served.set(doctor, { ...entry, server, hub });
   servedPorts.set(doctor, entry);
   console.log('Server started on', entry.port);
@@ -154,7 +154,7 @@ async function serve(
     databaseOf(doctor);
     return [];
   } catch (error) {
-    // He stays served: a drive that is plugged in again makes him whole.
+    // Keep serving: the drive may be reconnected.
     console.error('Starting server error: cannot open the database of', doctor, error);
     return [failureOf(doctor, (error as Error).message, entry.port)];
   }
@@ -171,7 +171,7 @@ async function findPort(
     const trouble = await listen(server, entry);
     if (!trouble) return true;
     if (trouble !== 'EADDRINUSE' || isNew) break;
-    // Workstations know it, and the program that is just ending for an update may still hold it.
+    // Retry the same port: workstations know it, and a process that is exiting for an update may still hold it.
     await wait(500);
   }
   for (const port of otherPorts(entry.port)) {
@@ -182,7 +182,7 @@ async function findPort(
   return false;
 }
 
-/** Answers the code of the error, or nothing when it listens. The demo is for this computer alone. */
+/** Returns the error code, or null once it listens. The demo is served on the loopback interface only. */
 async function listen(
   server: Server,
   { port, codePrestataire }: Pick<PracticeServerPort, 'port' | 'codePrestataire'>,
@@ -202,7 +202,7 @@ async function stopServing({ codePrestataire, server, hub }: Served): Promise<vo
   hub.close();
   const closed = once(server, 'close');
   server.close();
-  // What is being answered has a moment to get there.
+  // Give the requests in flight a moment to finish.
   await Promise.race([closed, wait(2000, null, { ref: false })]);
   server.closeAllConnections();
 }
@@ -213,7 +213,7 @@ const failureOf = (doctor: DoctorCode, reason: string, port?: number): ServerSta
   port,
 });
 
-function tellFailures(found: ServerStartFailure[]): void {
+function setFailures(found: ServerStartFailure[]): void {
   failures = found;
   announce('server', null);
 }

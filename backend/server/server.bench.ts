@@ -16,8 +16,8 @@ const WORKSTATIONS = 30;
 const SECONDS = 3;
 
 /**
- * How long 30 workstations that ask at once wait for a patient's card, against a bare HTTP server that answers the
- * same bytes. Of a hundred answers, 95 come within the time.
+ * The 95th percentile of 30 workstations reading a patient's card at once, against a bare HTTP server that returns
+ * the same bytes.
  */
 export async function bench() {
   const data = mkdtempSync(join(tmpdir(), 'server-bench-'));

@@ -6,34 +6,34 @@ import { Database, listTableColumns, sql } from '../../core/database.ts';
  * One numbered change of the schema. It runs once on every database, inside the transaction of the whole run;
  * a step that throws undoes the run. A step that was released is never changed, moved or removed.
  */
-export type Step = (db: Database, surroundings: MigrationContext) => void;
+export type Step = (db: Database, context: MigrationContext) => void;
 
 /** What a step may use beside its database. */
 export interface MigrationContext {
   /** The running release. */
   version: string;
-  /** Tells the error service of a fault that didn't stop the run, as far as the doctor allows reports. */
+  /** Reports an error that didn't stop the migration, if the doctor allows reports. */
   report(error: unknown, type: string): void;
   secure: Pick<SecureStorage, 'encrypt' | 'decrypt'>;
-  /** On a client installation, gives the language and the referral their first value where they have none. */
+  /** On a client installation, sets the language and the referral to their defaults if they are unset. */
   completeClientSettings(): void;
   storedDocuments: StoredDocuments;
 }
 
-/** Where the bytes of a doctor's documents lie; nothing when no path can be formed. */
+/** The paths of a doctor's stored documents. Each function returns null if no path can be formed. */
 export interface StoredDocuments {
   /** By the document's uuid, as 32 hexadecimal digits. */
   path(uuid: string, extension: string): string | null;
-  /** By patient, as early releases kept them. */
+  /** By patient, as early releases stored them. */
   earlierPath(patientId: number, fileId: number, type: string): string | null;
 }
 
-/** SQL as it stands. */
+/** A step that runs plain SQL. */
 export function script(text: string): Step {
   return (db) => db.script(text);
 }
 
-/** The table of one kind of record document: each patient's documents are found by index. */
+/** Creates the table of one kind of record document, with an index on the patient. */
 export function recordTable(table: string, columns: string): Step {
   return script(`
     CREATE TABLE IF NOT EXISTS ${table} (
@@ -44,26 +44,29 @@ export function recordTable(table: string, columns: string): Step {
 }
 
 export function inOrder(...steps: readonly Step[]): Step {
-  return (db, surroundings) => {
-    for (const step of steps) step(db, surroundings);
+  return (db, context) => {
+    for (const step of steps) step(db, context);
   };
 }
 
-/** A part that the run can do without: when it fails it is undone alone, logged and reported. */
+/** Wraps an optional step: if it fails, only it is rolled back, and the error is logged and reported. */
 export function tolerant(step: Step, message = 'migration error', type = 'migration'): Step {
-  return (db, surroundings) => {
+  return (db, context) => {
     try {
-      db.transaction(() => step(db, surroundings));
+      db.transaction(() => step(db, context));
     } catch (error) {
-      // SQLite may answer a failing disk by undoing the whole run: later steps would be kept without the earlier ones.
+      // On a disk error SQLite may roll back the whole transaction; later steps would then commit without the earlier
+      // ones.
       if (!db.connection.inTransaction || (error as { code?: string }).code === 'SQLITE_FULL') throw error;
       console.error(message, error);
-      surroundings.report(error, type);
+      context.report(error, type);
     }
   };
 }
 
-/** Adds the columns that the table lacks: `{ column: 'TEXT DEFAULT NULL' }`. Nothing when there is no such table. */
+/**
+ * Adds the columns that the table lacks: `{ column: 'TEXT DEFAULT NULL' }`. Does nothing if there is no such table.
+ */
 export function addColumns(table: string, columns: Readonly<Record<string, string>>): Step {
   return (db) => {
     const present = listTableColumns(db, table);
@@ -77,14 +80,14 @@ export function addColumns(table: string, columns: Readonly<Record<string, strin
   };
 }
 
-/** The doctor enters his new database after the last step. */
+/** A new database gets its doctor's row only after the last step. */
 function isBeingMade(db: Database): boolean {
   return !db.value`SELECT 1 FROM doctors LIMIT 1`;
 }
 
 /**
- * SQLite reads the whole schema again after each ALTER TABLE, and a new database would see hundreds of them.
- * So the table's definition is altered in a database of its own, and the table made anew from it.
+ * SQLite re-parses the whole schema after each ALTER TABLE, and a new database would run hundreds of them. So the
+ * definition is altered in a scratch database, and the table is recreated from it.
  */
 function makeAnew(db: Database, table: string, additions: string): void {
   const name = sql.named(table);
@@ -111,7 +114,7 @@ function makeAnew(db: Database, table: string, additions: string): void {
   db.script(indexesAndTriggers.join(';'));
 }
 
-/** Denies a permission to everyone who is a user by now; users created later get their own start list. */
+/** Denies a permission to all existing users. Users created later get the default list. */
 export function denyPermission(key: string, { exceptAdministrators = false } = {}): Step {
   return (db) => {
     const users = db.all<{ id: number; denied_permissions: string | null }>`
@@ -133,7 +136,7 @@ function textsOf(json: string | null): string[] {
   }
 }
 
-/** A box under an agreement; all required ones must be ticked before it can be accepted. */
+/** A checkbox under an agreement. All required ones must be ticked before it can be accepted. */
 export interface AgreementCheckbox {
   id: string;
   label: string;
@@ -175,7 +178,7 @@ export function storeAgreement({ type, version, file, checkboxes, keepsSignedPre
   };
 }
 
-/** Gives an agreement its current text, where it waits to be accepted. */
+/** Updates the text of an agreement that hasn't been accepted yet. */
 export function renewAgreement(type: string, version: number, file: string): Step {
   return (db) => {
     db.run`
@@ -184,7 +187,10 @@ export function renewAgreement(type: string, version: number, file: string): Ste
   };
 }
 
-/** A printed document on the sheet that all of them share: its title and own rules go to the head, the rest on the paper. */
+/**
+ * Reads a print template and embeds it in the shared sheet: its title and styles go into the head, the rest into the
+ * body.
+ */
 export function readTemplate(file: string): string {
   const [head = '', body = ''] = readResource(file).split(/(?<=<\/style>\n)/);
   return readResource('templates/sheet.html')
@@ -206,7 +212,7 @@ export function storeTemplate(
   );
 }
 
-/** Makes the file's text the current one of a printed document, unless it is already. */
+/** Stores the file as the current version of a print template, unless it already is. */
 export function renewTemplate(name: string, file: string): Step {
   return (db) => {
     const html = readTemplate(file);

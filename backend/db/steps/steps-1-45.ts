@@ -756,7 +756,7 @@ export const steps1To45: Record<number, Step> = {
   ),
 
   39: inOrder(
-    (_, surroundings) => surroundings.completeClientSettings(),
+    (_, context) => context.completeClientSettings(),
     tolerant(resealBackupPassword, 'backupPasswordDecrypted error'),
   ),
 
@@ -784,7 +784,7 @@ function indexMatricules(db: Database): void {
   if (shared.length === 0) db.script('CREATE UNIQUE INDEX index_matricule ON patients (matricule)');
 }
 
-/** Puts the backup password where the backup writer finds it. */
+/** Re-encrypts the backup password in the form that the backup writer reads. */
 function resealBackupPassword(db: Database, { secure }: MigrationContext): void {
   const sealed = db.value<string>`SELECT value FROM settings WHERE key = 'backupPassword'`;
   if (!sealed) return;

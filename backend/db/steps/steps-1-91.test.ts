@@ -84,7 +84,7 @@ test('patients and their documents get their uuids', () => {
 
 test('stored documents move when the run is committed, and not before', () => {
   const folder = mkdtempSync(join(tmpdir(), 'stored-documents-'));
-  const surroundings = {
+  const context = {
     ...testMigrationContext,
     storedDocuments: {
       path: (uuid: string, extension: string) => join(folder, 'by-uuid', `${uuid}.${extension}`),
@@ -100,10 +100,10 @@ test('stored documents move when the run is committed, and not before', () => {
   `);
   writeFileSync(join(folder, 'corvantide-7-1.PDF'), 'letter');
 
-  expect(() => runMigrations(db, surroundings)).toThrow('migration 92');
+  expect(() => runMigrations(db, context)).toThrow('migration 92');
   expect(readdirSync(folder)).toEqual(['corvantide-7-1.PDF']);
   db.script('DROP TABLE custom_invoices');
-  runMigrations(db, surroundings);
+  runMigrations(db, context);
   expect(readdirSync(join(folder, 'by-uuid'))).toEqual([`${'ab'.repeat(16)}.pdf`]);
   rmSync(folder, { recursive: true });
 });

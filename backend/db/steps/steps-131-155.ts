@@ -1,7 +1,7 @@
 import { addColumns, denyPermission, inOrder, recordTable, type Step, script, tolerant } from './makers.ts';
 
 export const steps131To155: Record<number, Step> = {
-  // A family-leave certificate is issued to the sick child or to the parent: now it says to whom.
+  // Records whether a family-leave certificate is issued to the sick child or to the parent.
   132: inOrder(
     addColumns('certificates_familiales', {
       patient_type: 'TEXT DEFAULT NULL',
@@ -114,7 +114,7 @@ export const steps131To155: Record<number, Step> = {
     CREATE INDEX IF NOT EXISTS idx_invoice_emails_invoice_id ON invoice_emails (invoice_id);
     CREATE INDEX IF NOT EXISTS idx_invoice_emails_status ON invoice_emails (status);
   `),
-  // 1970 stands for "as long as is known". An index that the doctor changed himself enters with the day of his change.
+  // 1970 stands for "since always". An index that the doctor edited is dated from that edit.
   146: script(`
     CREATE TABLE IF NOT EXISTS cns_index_history (
       id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -203,7 +203,8 @@ export const steps131To155: Record<number, Step> = {
       signature: 'TEXT DEFAULT NULL',
     }),
   ),
-  // One row per patient and type from here on; what was typed and never saved becomes the text, the rest its history.
+  // One row per patient and type from here on. An unsaved draft becomes the text, and the other rows become its
+  // history.
   151: script(`
     CREATE INDEX IF NOT EXISTS idx_fixed_data_patient_type ON fixed_data (patient_id, fixed_data_type_id);
     CREATE INDEX IF NOT EXISTS idx_fixed_data_history_fixed_data_id ON fixed_data_history (fixed_data_id);

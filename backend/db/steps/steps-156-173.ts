@@ -12,14 +12,14 @@ import {
   tolerant,
 } from './makers.ts';
 
-/** A record document whose form is kept as a whole. */
+/** The table of a record document whose form is stored as one JSON value. */
 const formTable = (table: string) =>
   recordTable(
     table,
     'created_at DATETIME, data_json TEXT, deleted_at DATETIME, updated_at DATETIME DEFAULT NULL',
   );
 
-/** The patients that two related cards are at the online agenda. */
+/** Adds the online agenda's patient ids of two related cards. */
 const addBackendPatients: Step = inOrder(
   addColumns('patient_relations', {
     patient_backend_patient_id: 'INTEGER DEFAULT NULL',
@@ -107,7 +107,7 @@ export const steps156To173: Record<number, Step> = {
       CREATE INDEX IF NOT EXISTS idx_medications_extra_id ON medications (extra_id);
     `),
   ),
-  // The same once more: where 159 did its work, this finds nothing to do.
+  // Repeats step 159, and does nothing where that one ran.
   164: addBackendPatients,
   165: addColumns('dent_estimations', { accident_number: 'TEXT', accident_date: 'TEXT' }),
   166: inOrder(

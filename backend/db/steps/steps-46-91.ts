@@ -203,7 +203,7 @@ export const steps46To91: Record<number, Step> = {
 
   70: addColumns('certificates_presence', { accompanied_by_name: 'TEXT', updated_at: 'DATETIME' }),
 
-  // Whoever backs up the database backs up the documents too.
+  // Switches the documents' backup on wherever the database's backup is on.
   71: script(`
     INSERT OR REPLACE INTO settings (key, value)
     SELECT CASE key WHEN 'isSendBackupsV2' THEN 'isSendFilesBackupsV2' ELSE 'isLocalFilesBackupsEnabled' END, 1
@@ -361,7 +361,7 @@ export const steps46To91: Record<number, Step> = {
     ),
   ),
 
-  // A patient's record is read by patient: no table of it may need a walk through all rows.
+  // A record is read by patient, so none of its tables may need a full scan.
   88: inOrder(
     ...[
       'adult_patient_summary',
@@ -454,7 +454,7 @@ export const steps46To91: Record<number, Step> = {
   `),
 };
 
-/** The first layout of the patient record that can be changed; it replaces what was tried before. */
+/** Stores the first editable layout of the patient record, replacing earlier experiments. */
 function resetRecordLayout(db: Database): void {
   const block = (component: string, height: number, more: object = {}) => ({
     component,

@@ -149,7 +149,7 @@ export const steps92To130: Record<number, Step> = {
   `),
   107: recordTable('demandes_ritalin_initiale', 'created_at DATETIME, data_json TEXT, deleted_at DATETIME'),
   108: addColumns('demandes_ritalin_initiale', { updated_at: 'DATETIME' }),
-  // A doctor with many kinds of his own has taken these numbers, and his notes are filed under them.
+  // A doctor with many types of his own may already use these ids for his notes.
   110: inOrder(addNoteKind(9, 'Notes'), addNoteKind(10, 'Divers')),
   111: script(`
     CREATE TABLE perio_exams (

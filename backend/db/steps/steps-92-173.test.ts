@@ -10,11 +10,11 @@ vi.mock('#backend/core/resources.ts', async (original) => {
   return { ...resources, readResource };
 });
 
-/** A database at the step before, with these rows, brought up to date. */
-function upgraded(step: number, rows: string, surroundings = testMigrationContext): Database {
+/** Returns a database that was at the previous step with these rows, then migrated. */
+function upgraded(step: number, rows: string, context = testMigrationContext): Database {
   const db = databaseAt(step - 1);
   db.script(rows);
-  runMigrations(db, surroundings);
+  runMigrations(db, context);
   return db;
 }
 
@@ -105,9 +105,9 @@ test('each number of a card can be found, also on removed cards that share an id
 
 test('without the agreement file of August the run goes on; without that of September it stops whole', () => {
   const reported: string[] = [];
-  const surroundings = { ...testMigrationContext, report: (_: unknown, type: string) => reported.push(type) };
+  const context = { ...testMigrationContext, report: (_: unknown, type: string) => reported.push(type) };
   missingFiles.add('agreements/agenda-dpa-202608.html');
-  const db = upgraded(121, '', surroundings);
+  const db = upgraded(121, '', context);
   expect(db.all`SELECT type, version FROM user_agreement WHERE type LIKE 'agenda%'`).toEqual([
     { type: 'agenda', version: 202609 },
     { type: 'agenda-dpa', version: 202609 },
@@ -116,7 +116,7 @@ test('without the agreement file of August the run goes on; without that of Sept
 
   missingFiles.add('agreements/agenda-dpa-202609.html');
   const stopped = databaseAt(120);
-  expect(() => runMigrations(stopped, surroundings)).toThrow('migration 127');
+  expect(() => runMigrations(stopped, context)).toThrow('migration 127');
   expect(stopped.value`SELECT max(id) FROM migrations`).toBe(120);
   missingFiles.clear();
 });

@@ -7,8 +7,8 @@ import type { MigrationContext, StoredDocuments } from './makers.ts';
 const ASKED = 'moveStoredDocuments';
 
 /**
- * Files can't be rolled back with the database, so they move once the run is committed. The wish is stored
- * with the run: a process that dies before or during the moves takes them up at its next start.
+ * Files can't be rolled back with the database, so they move after the commit. The request is persisted with the
+ * migration: a process that dies before or during the moves resumes them at its next start.
  */
 export function askToMoveStoredDocuments(db: Database): void {
   db.run`
