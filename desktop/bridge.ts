@@ -4,7 +4,7 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import type { Callers } from './callers.ts';
 import { RawJson } from './raw-json.ts';
 
-/** The back end's answer to a call of a window. An error named "Refusal" reaches the page with its code. */
+/** Handles a window's call. An error named "Refusal" reaches the page with its code. */
 export type Answer = (caller: string, call: string, input: unknown, doctor?: string) => Promise<unknown>;
 
 interface Call {
@@ -15,7 +15,7 @@ interface Call {
   doctor?: string;
 }
 
-/** A page in a browser that isn't ours counts as gone when it has had no connection for so long. */
+/** A page in an external browser counts as closed after this long without a connection. */
 const GONE_AFTER = 60_000;
 
 /** The sockets of the pages: calls in, answers and events out, each frame a JSON text. */
@@ -56,7 +56,7 @@ export class Bridge {
     for (const sockets of receivers) for (const socket of sockets) socket.send(frame);
   }
 
-  /** A window of ours has closed: its key opens nothing any more. */
+  /** Revokes the key of a window that has closed. */
   forget(caller: string): void {
     this.#callers.removeWindow(caller);
     this.#sockets.delete(caller);
@@ -83,7 +83,7 @@ export class Bridge {
     if (id !== undefined) socket.send(frame, { binary: false });
   }
 
-  /** The key stays good: a page that a browser had put to sleep comes back with it. */
+  /** The key stays valid: a page that the browser suspended reconnects with it. */
   #leave(caller: string): void {
     this.#sockets.delete(caller);
     if (!this.#callers.isVisitor(caller)) return;
@@ -95,7 +95,7 @@ export class Bridge {
   }
 }
 
-/** What a page learns of an error: the code and detail of a refusal, or the bare message of a fault. */
+/** Serialises an error for a page: the code and detail of a refusal, or only the message of a fault. */
 export function failure(error: unknown): { refusal: { code: string; detail: unknown } } | { fault: string } {
   if (!(error instanceof Error)) return { fault: String(error) };
   if (error.name !== 'Refusal') return { fault: error.message };

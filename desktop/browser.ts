@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 
-/** The installed Chromium, Chrome or Edge. The setting VUZO_BROWSER names another one. */
+/** Finds the installed Chromium, Chrome or Edge. VUZO_BROWSER overrides it. */
 export function findBrowser(): string {
   const chosen = process.env.VUZO_BROWSER;
   if (chosen) {
@@ -14,7 +14,7 @@ export function findBrowser(): string {
   return found;
 }
 
-/** A browser refuses its sandbox to the root account, which only servers and containers use. */
+/** Chromium's sandbox doesn't run as root, which only servers and containers use. */
 export const sandboxArguments = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
 
 function onPath(): string[] {

@@ -20,10 +20,10 @@ export class Callers {
   #hosts: string[] = [];
   #cookieName = '';
 
-  /** Known once the server listens. */
+  /** Set once the server listens. */
   set port(port: number) {
     this.#hosts = ['vuzo.localhost', `127.0.0.1:${port}`, `localhost:${port}`];
-    // Browsers send a cookie to every port of a host, where another one of us may listen.
+    // Browsers send a cookie to every port of a host, and another instance may listen on one.
     this.#cookieName = `vuzo-${port}`;
   }
 
@@ -41,7 +41,7 @@ export class Callers {
     this.#windows.delete(key);
   }
 
-  /** A new key for a page that shows the pass. */
+  /** Issues a key to a page that presents the pass. */
   addVisitor(pass: string): string | null {
     if (!same(pass, this.pass)) return null;
     const key = secret();
@@ -53,13 +53,13 @@ export class Callers {
     return this.#visitors.has(key);
   }
 
-  /** False for a request that another site, or another name for this computer, has sent here. */
+  /** False for a cross-site request, or one made to another host name for this computer. */
   isOwnOrigin({ headers }: IncomingMessage): boolean {
     if (!headers.host || !this.#hosts.includes(headers.host)) return false;
     return headers.origin === undefined || headers.origin === `http://${headers.host}`;
   }
 
-  /** The key of the window that asks, or null when either half of its secret is wrong. */
+  /** Returns the calling window's key, or null if either half of its secret is wrong. */
   callerOf({ headers, url }: IncomingMessage): string | null {
     const site = headers['sec-fetch-site'];
     if (site && site !== 'same-origin' && site !== 'none') return null;

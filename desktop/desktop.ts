@@ -16,7 +16,7 @@ export interface Desktop {
   readonly system: SystemLinks;
   /** The address that opens the application in any browser of this computer. It lets in whoever has it. */
   address(path?: string): string;
-  /** Tells one window, or all, through their bridge. A window without a connection at that moment misses it. */
+  /** Sends an event to one window, or to all. A window that is disconnected at that moment misses it. */
   send(windowKey: string | 'all', event: string, payload: unknown): void;
   /** Answers the addresses below `prefix`, such as "/files", for windows that show their secret. */
   serveBytes(prefix: string, handler: BytesHandler): void;
@@ -53,7 +53,7 @@ export type WindowOptions = Partial<Bounds> &
 export interface Windows {
   open(options: WindowOptions): Promise<DesktopWindow>;
   list(): DesktopWindow[];
-  /** The last open window has gone. */
+  /** Fires when the last window has closed. */
   onAllClosed(listener: () => void): void;
 }
 
@@ -65,13 +65,13 @@ export interface DesktopWindow {
   onResize(listener: (bounds: Bounds) => void): void;
   state(): Promise<'normal' | 'minimized' | 'maximized' | 'fullscreen'>;
   setState(state: 'normal' | 'minimized' | 'maximized' | 'fullscreen'): Promise<void>;
-  /** Raises the window and gives it the keyboard. */
+  /** Raises and focuses the window. */
   show(): Promise<void>;
   /** Shows the print dialog of the browser for this window's page, until it is printed or cancelled. */
   print(): Promise<void>;
   /**
-   * Holds the user's close until `save` has settled, then closes. A crash or a navigation of the page ends
-   * the wait. `save` answers false to keep the window open.
+   * Delays the user's close until `save` has settled. A crash or a navigation of the page ends the wait. `save`
+   * returns false to keep the window open.
    */
   holdClose(save: () => Promise<boolean>): void;
   close(): Promise<void>;
@@ -100,19 +100,19 @@ export interface ImageOptions {
   width?: number;
   /** Cuts the whole document into pictures of this height; the last one is filled up with its background. */
   pageHeight?: number;
-  /** No more pictures than this. */
+  /** The maximum number of pictures. */
   most?: number;
   scale?: number;
 }
 
 export interface HiddenPages {
-  /** Starts what the first document would otherwise wait for. */
+  /** Starts the hidden browser ahead of the first document. */
   prepare(): void;
   /** Light colours, backgrounds printed, fonts loaded. A page that fails to load or to render throws. */
   pdf(html: string, options?: PdfOptions): Promise<Uint8Array>;
   /** PNG pictures of the elements that `selector` finds, or of the whole document. */
   images(html: string, options?: ImageOptions): Promise<Uint8Array[]>;
-  /** Runs an expression in the loaded page and answers its JSON value. */
+  /** Evaluates an expression in the loaded page and returns its JSON value. */
   evaluate<Answer>(html: string, expression: string): Promise<Answer>;
 }
 
@@ -157,7 +157,7 @@ export interface Printers {
 }
 
 export interface SecureStorage {
-  /** How the key rests: in the system's keyring, or in a file that only this account can read. */
+  /** Where the key is stored: in the system's keyring, or in a file that only this account can read. */
   readonly kind: 'keyring' | 'file';
   encrypt(text: string): string;
   /** Throws `OtherComputerError` when the text was encrypted on another computer or account. */
@@ -179,9 +179,9 @@ export interface TrayEntry {
 export interface SystemLinks {
   isDark(): Promise<boolean>;
   onThemeChange(listener: (dark: boolean) => void): () => void;
-  /** Where the drives are mounted that can be unplugged. */
+  /** Returns the mount points of the removable drives. */
   removableDrives(): Promise<string[]>;
-  /** True when the system followed. */
+  /** Returns true if the system applied the setting. */
   openAtLogin(wanted: boolean): Promise<boolean>;
   /**
    * An icon in the system's bar with this menu; on Windows a click on it runs the first entry. Linux shows
@@ -189,8 +189,8 @@ export interface SystemLinks {
    */
   showTray(menu: TrayEntry[]): Promise<void>;
   /**
-   * The session is about to end (shutdown, and log-out except on Linux): `save` has a few seconds in which the
-   * windows still live. The signals that end the process come after it as ever.
+   * Fires when the session is about to end (shutdown, and log-out except on Linux). `save` has a few seconds while
+   * the windows are still open; the usual termination signals follow.
    */
   onSessionEnd(save: () => Promise<void>): void;
 }

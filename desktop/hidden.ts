@@ -3,7 +3,7 @@ import type { HiddenPages, ImageOptions, PageSize, PdfOptions } from './desktop.
 import { BLANK } from './server.ts';
 import { launchBrowser, SharedBrowser } from './shared-browser.ts';
 
-/** Pages at work at the same time; further calls wait for one of them. */
+/** The size of the page pool. Further calls wait for a free page. */
 const PAGES = 4;
 const MILLIMETRES_PER_INCH = 25.4;
 const SIZES = { A4: { width: 210, height: 297 }, A5: { width: 148, height: 210 } };
@@ -20,11 +20,11 @@ interface Area {
 interface HiddenPage {
   page: Page;
   session: CDPSession;
-  /** Never settles but when the page's process dies, of which its pending calls would not tell. */
+  /** Rejects if the page's process crashes, which its pending calls would never report. */
   crash: Promise<never>;
 }
 
-/** Documents are laid out in a browser without windows, which starts with the first one and is kept. */
+/** Renders documents in a headless browser, which starts on first use and is reused. */
 export class HiddenBrowser implements HiddenPages {
   readonly #port: number;
   readonly #waiting: (() => void)[] = [];
@@ -126,7 +126,7 @@ export class HiddenBrowser implements HiddenPages {
       page.emulateMediaFeatures([{ name: 'prefers-color-scheme', value: 'light' }]),
       page.setViewport(VIEWPORT),
     ]);
-    // The rules of this address hold for every document that is written into the page later.
+    // The security policy of this address applies to every document that is written into the page later.
     await page.goto(BLANK);
     return { page, session: await page.createCDPSession(), crash };
   }
@@ -145,7 +145,7 @@ function sizeOf(page: PageSize | 'A4' | 'A5' = 'A4'): PageSize {
   return typeof page === 'string' ? SIZES[page] : page;
 }
 
-/** Runs in the page: where the elements stand that a selector finds. */
+/** Runs in the page: returns the bounds of the elements that match a selector. */
 function areasOf(selector: string): Area[] {
   return [...document.querySelectorAll(selector)].map((element) => {
     const { x, y, width, height } = element.getBoundingClientRect();
@@ -153,7 +153,7 @@ function areasOf(selector: string): Area[] {
   });
 }
 
-/** Runs in the page: down to where anything is to be seen, however high the document says it is. */
+/** Runs in the page: returns the height of the visible content, whatever height the document reports. */
 function contentHeight(): number {
   for (const { style } of [document.documentElement, document.body]) {
     style.height = 'auto';

@@ -5,13 +5,16 @@ declare global {
   }
 }
 
-/** Runs in every document of a window, before its own scripts. It travels as text: nothing from outside it. */
+/**
+ * Runs in every document of a window, before its own scripts. It is serialised, so it can't use anything outside
+ * itself.
+ */
 export function prepareDocument(windowKey: string): void {
   if (window !== top || location.protocol !== 'http:') return;
   sessionStorage.setItem('vuzo-window', windowKey);
   const isForeign = (address: string) => new URL(address, location.href).origin !== location.origin;
 
-  // An address elsewhere belongs to the system's default program, whether by a link or by a script.
+  // External addresses open in the system's default program, whether from a link or from a script.
   navigation.addEventListener('navigate', (event) => {
     if (!isForeign(event.destination.url) || !event.cancelable || event.downloadRequest !== null) return;
     event.preventDefault();

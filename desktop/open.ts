@@ -7,9 +7,9 @@ import { ApplicationWindows } from './windows.ts';
 export interface DesktopOptions extends ServerOptions {
   /** Where the windows keep their browser profile. */
   dataFolder: string;
-  /** No window, whatever the machine could show. */
+  /** Opens no window, even if there is a display. */
   headless?: boolean;
-  /** Its browser starts at once, where there is a display. */
+  /** The first window's bounds. With a display, its browser starts at once. */
   firstWindow?: Partial<Bounds>;
 }
 

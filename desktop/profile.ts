@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** What a browser offers to people who surf, and what has no place around our own screens. */
+/** Switches off the browsing features that have no place in an application window. */
 const preferences = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   browser: { enable_spellchecking: false },
@@ -24,9 +24,9 @@ export const quietArguments = [
   '--disable-sync',
   '--disable-features=Translate,MediaRouter,OptimizationHints',
   '--hide-crash-restore-bubble',
-  // Without it, a bar above our page warns of the argument that gives the pages their name.
+  // Suppresses the warning bar about the argument that maps the pages' host name.
   '--test-type',
-  // Leaves of the browser's menu and keys what edits a text: nothing that translates, searches or shares a patient's page.
+  // Limits the browser's menu and keys to text editing: nothing that translates, searches or shares a patient's page.
   '--force-app-mode',
   // Nothing of ours lies in the browser's own password store, so it need not ask for the keyring.
   '--password-store=basic',

@@ -1,4 +1,4 @@
-/** A long answer that was written as JSON where it was made, away from the back end's own thread. */
+/** A large answer that a worker has already serialised as JSON. */
 export class RawJson {
   readonly json: Uint8Array;
 

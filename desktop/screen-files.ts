@@ -11,7 +11,7 @@ export async function serveScreens(
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
-  // The path of a page has no ending, and its screen is chosen in the page.
+  // A path without an extension is a page, which the router in index.html resolves.
   const file = join(folder, extname(path) ? decodeURIComponent(path) : 'index.html');
   const found = file.startsWith(join(folder, sep)) ? await stat(file).catch(() => null) : null;
   if (!found?.isFile()) {

@@ -10,14 +10,14 @@ import { serveScreens } from './screen-files.ts';
 /** The origin of our windows. The name stays while the port changes, so that storage and permissions stay too. */
 export const ORIGIN = 'http://vuzo.localhost';
 
-/** Where a page starts that is yet to become a window, or has documents written into it. */
+/** A blank page, from which new windows start and into which documents are written. */
 export const BLANK = `${ORIGIN}/blank`;
 
 export interface ServerOptions {
   /** The folder of the built screens. */
   screens: string;
   answer: Answer;
-  /** A window has gone for good, or a page in another browser for a minute. */
+  /** Called when a window has closed, or a page in an external browser has been disconnected for a minute. */
   onGone?: (caller: string) => void;
 }
 
@@ -51,12 +51,12 @@ export class ScreenServer {
     this.callers.port = this.port;
   }
 
-  /** The address that lets any browser of this computer in and then shows `path`. */
+  /** Returns the address that lets any browser of this computer in, and then shows `path`. */
   entrance(path: string): string {
     return `http://127.0.0.1:${this.port}/enter/${this.callers.pass}${path}`;
   }
 
-  /** Keeps a page without scripts at an address that nobody guesses, for a window to show. */
+  /** Serves a page without scripts at an unguessable address, for a window to show. */
   holdPage(html: string): { path: string; drop: () => void } {
     const path = `/page/${randomBytes(24).toString('base64url')}`;
     this.#pages.set(path, html);
@@ -139,7 +139,7 @@ export class ScreenServer {
 
 const EMPTY = '<!doctype html><meta name="color-scheme" content="light dark"><title>Vuzo…</title>';
 
-/** Documents, whoever wrote them, keep their looks; nothing in them runs or asks elsewhere. */
+/** Documents keep their styles, but can't run scripts or make outside requests. */
 const DOCUMENT_POLICY = "default-src 'self' data:; style-src 'self' data: 'unsafe-inline'; script-src 'none'";
 
 function serveDocument(response: ServerResponse, html: string | undefined, policy: string): void {

@@ -1,7 +1,7 @@
 import puppeteer, { type Browser, type LaunchOptions } from 'puppeteer-core';
 import { findBrowser, sandboxArguments } from './browser.ts';
 
-/** One browser that starts when it is first needed, and anew when it is needed after its end. */
+/** A browser that starts on first use, and again if it is needed after it has exited. */
 export class SharedBrowser {
   #running: Promise<Browser> | null = null;
 

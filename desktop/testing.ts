@@ -1,12 +1,12 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 
-/** What the tests of real windows need beside the browser, and this machine lacks. */
+/** The tools for tests of real windows that this machine lacks. */
 export const missingTools = ['Xvfb', 'openbox', 'xdotool'].filter(
   (tool) => spawnSync(tool, ['--version']).error !== undefined,
 );
 
-/** A screen in memory with a window manager, for the windows that this process opens. Answers how to end it. */
+/** Starts a virtual display with a window manager. Returns a function that stops it. */
 export async function startScreen(): Promise<() => void> {
   const size = ['-screen', '0', '1200x800x24'];
   const screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp', ...size], {

@@ -5,7 +5,7 @@ import { prepareDocument } from './in-page.ts';
 
 type State = Awaited<ReturnType<DesktopWindow['state']>>;
 
-/** The question whether a page may be left follows at once upon the wish to navigate. */
+/** A "beforeunload" prompt within this time of a navigation belongs to that navigation. */
 const NAVIGATION = 1000;
 
 export class ApplicationWindow implements DesktopWindow {
@@ -26,7 +26,7 @@ export class ApplicationWindow implements DesktopWindow {
     this.#session = session;
   }
 
-  /** Makes a new page into a window that follows our rules, before it has loaded anything of ours. */
+  /** Sets a new page up as an application window, before it loads anything of ours. */
   static async prepare(
     key: string,
     page: Page,
@@ -45,11 +45,11 @@ export class ApplicationWindow implements DesktopWindow {
   }
 
   async load(address: string, wanted: WindowOptions): Promise<void> {
-    // Asked of the blank page before it goes.
+    // Read from the blank page, before it navigates away.
     const screen = await this.#page.evaluate(screenSize);
     const placed = this.#place(wanted, screen);
     await this.#page.goto(address, { waitUntil: 'domcontentloaded' });
-    // The blank page before it is no place to go back to.
+    // Keep the blank page out of the history.
     await Promise.all([placed, this.#session.send('Page.resetNavigationHistory')]);
   }
 
@@ -80,7 +80,7 @@ export class ApplicationWindow implements DesktopWindow {
     if (state !== 'normal') await this.#change(state);
   }
 
-  /** The system's window manager follows in its own time, and mixes up what comes meanwhile. */
+  /** The window manager applies changes asynchronously, and mixes up those that arrive meanwhile. */
   async #change(state: State): Promise<void> {
     const before = await this.state();
     if (before === state) return;
@@ -120,7 +120,7 @@ export class ApplicationWindow implements DesktopWindow {
     page.once('close', () => this.#ended());
     page.browser().once('disconnected', () => this.#ended());
     page.on('error', () => this.#endWait?.(true));
-    // A dialog that can't be answered went with its page.
+    // A dialog that can't be answered has closed with its page.
     page.on('dialog', (dialog) => this.#answerDialog(dialog).catch(() => {}));
     page.on('domcontentloaded', () => {
       this.#navigationAsked = Number.NEGATIVE_INFINITY;
@@ -141,7 +141,7 @@ export class ApplicationWindow implements DesktopWindow {
   }
 
   async #answerDialog(dialog: Dialog): Promise<void> {
-    // The browser itself shows what a page says or asks.
+    // The browser itself shows a page's other dialogs.
     if (dialog.type() !== 'beforeunload') return;
     const isNavigation = performance.now() - this.#navigationAsked < NAVIGATION;
     this.#navigationAsked = Number.NEGATIVE_INFINITY;
@@ -164,9 +164,9 @@ export class ApplicationWindow implements DesktopWindow {
     for (const listener of this.#resized) listener(bounds);
   }
 
-  /** At the wanted place or in the middle of the screen, and never larger than it. */
+  /** Places the window at the wanted position or centred, and never larger than the screen. */
   async #place(wanted: WindowOptions, screen: ReturnType<typeof screenSize>): Promise<void> {
-    // The user was quicker, and has minimised or maximised it.
+    // The user has already minimised or maximised it.
     if ((await this.state()) !== 'normal') return;
     const before = await this.bounds();
     const width = Math.min(wanted.width ?? before.width, screen.width);

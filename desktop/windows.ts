@@ -8,7 +8,7 @@ import { BLANK, ORIGIN, type ScreenServer } from './server.ts';
 import { launchBrowser, SharedBrowser } from './shared-browser.ts';
 import { ApplicationWindow } from './window.ts';
 
-/** What has gone need not be closed any more. */
+/** Closing something that has already closed is no error. */
 const ignoreGone = () => {};
 
 /** The windows of the application: those of one browser, with a profile of its own in the data folder. */
@@ -33,10 +33,10 @@ export class ApplicationWindows implements Windows {
     this.#openAddress = options.openAddress;
   }
 
-  /** Starts the browser for the next window, which the program would otherwise wait for once it is ready itself. */
+  /** Starts the browser for the next window early, while the back end is still loading. */
   prepare(bounds: Partial<Bounds>): void {
     this.#prepared = this.#newPage(bounds);
-    // What went wrong is told to whoever opens that window.
+    // The error surfaces when that window is opened.
     this.#prepared.catch(() => {});
   }
 

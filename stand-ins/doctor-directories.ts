@@ -10,7 +10,7 @@ interface Doctor {
   st?: string;
   p?: string;
   c?: string;
-  /** His number at the eHealth platform. */
+  /** The id on the eHealth platform. */
   healthId?: string;
 }
 

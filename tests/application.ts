@@ -20,7 +20,7 @@ export interface Application {
   open(): Promise<Page>;
   /** Opens a new window in a doctor's account, at a page: `await app.openPage('/misc')`. */
   openPage(path: string, doctorName?: string): Promise<Page>;
-  /** Ends the program as a power cut does. `start` brings it back on the same data. */
+  /** Kills the application as a power cut would. `start` restarts it on the same data. */
   kill(): Promise<void>;
   start(): Promise<void>;
   stop(): Promise<void>;
@@ -62,7 +62,7 @@ export async function startApplication(
     browser ??= await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });
     const page = await browser.newPage();
     await page.setViewport({ width: 1280, height: 800 });
-    // A machine that tests is busy; only a failure waits that long.
+    // Generous, because test machines are busy. Only a failure waits that long.
     page.setDefaultTimeout(30_000);
     page.on('pageerror', (error) => faults.push(error));
     await page.goto(address, { waitUntil: 'networkidle0' });

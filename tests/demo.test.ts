@@ -24,7 +24,7 @@ test('one click on the first page leads into a practice to try, and it goes with
   await page.waitForSelector('button ::-p-text(Add a doctor)');
   expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain('hoffmann');
 
-  // No step back through the window's history makes it again.
+  // Going back through the window's history must not recreate the demo.
   for (let steps = 0; steps < 3; steps++) {
     await page.goBack();
     await page.waitForSelector('button ::-p-text(Add a doctor)');

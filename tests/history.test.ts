@@ -71,7 +71,7 @@ const find = async (typed: string, found: string) => {
   );
   await press('ArrowDown');
 };
-/** Enter, once the button is there that takes it. */
+/** Presses Enter once the button has the focus. */
 const confirm = async (button: string) => {
   await page.waitForFunction(
     (name) => document.querySelector('button:focus')?.textContent?.includes(name),

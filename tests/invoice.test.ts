@@ -27,7 +27,7 @@ const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
 const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
-/** Enter, once the button is there that takes it. */
+/** Presses Enter once the button has the focus. */
 const confirm = async (button: string) => {
   await page.waitForFunction(
     (name) => document.querySelector('button:focus')?.textContent?.includes(name),
@@ -84,7 +84,7 @@ test('a lost answer makes no second invoice, and what the printer refuses isn’
   });
   await page.locator('button ::-p-text(Non payé)').click();
   await see('déjà enregistrée');
-  // Even a window that begins anew knows of it, and Enter out of habit writes over nothing.
+  // The unconfirmed write survives a reload, and pressing Enter out of habit overwrites nothing.
   await openEntry();
   await page.keyboard.type('thi');
   await press('Enter');
@@ -156,7 +156,7 @@ test('in the window, a usual visit asks for its kilometres, and another insuranc
   await page.waitForSelector('input[aria-label=Patient]:focus');
   expect(invoices().at(-1)?.total).toBe(9030 + 12 * 60);
 
-  // On his record, the key of a new invoice means him.
+  // On a patient's record, the new-invoice key bills that patient.
   await open('/invoices/history');
   await press('Enter');
   await page.locator('aside button ::-p-text(Weyden)').click();

@@ -55,7 +55,7 @@ test.runIf(canScan)(
   },
 );
 
-/** The millimetres at which a stroke over the sheet meets black. */
+/** Returns the positions, in millimetres, at which a scan line across the sheet meets black. */
 function linesIn(dots: number, isBlack: (dot: number) => boolean): number[] {
   const all = Array.from({ length: dots }, (_, dot) => dot);
   return all.filter((dot) => isBlack(dot) && !isBlack(dot - 1)).map((dot) => (dot + 1.3) / 10);

@@ -52,7 +52,7 @@ test('a change on one computer shows on the other within a fifth of a second', a
     await writer!.keyboard.press('Tab');
     delays.push((await shown) - saved);
   }
-  // The middle one: other programs are at work on a machine that tests.
+  // The median, because the test machine is busy with other work.
   expect(delays.sort((one, other) => one - other)[2]).toBeLessThan(200);
 });
 

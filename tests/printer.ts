@@ -3,7 +3,7 @@ import { delimiter, join } from 'node:path';
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { fakePrograms } from '#desktop/native/fake-programs.ts';
 
-/** A printer that keeps what it was given last, for the application that is started after it. */
+/** A fake printer that stores its last job. Create it before starting the application. */
 export function testPrinter() {
   const { PATH } = process.env;
   const programs = fakePrograms();

@@ -23,7 +23,7 @@ const vite = await createServer({
   logLevel: 'error',
   server: { middlewareMode: true },
 });
-// The figures stand alone on the standard output.
+// Only the figures go to the standard output.
 const say = console.log;
 console.log = console.error;
 const rounded = (value) => (typeof value === 'number' ? Number(value.toPrecision(3)) : value);

@@ -6,7 +6,7 @@ import { top } from './setup.mjs';
 
 const sources = ['backend', 'desktop', 'rules', 'screens', 'shared', 'package-lock.json'];
 
-/** Programs of their own: the back end, and what it starts as workers and child processes. */
+/** The bundles' entry points: the back end, its workers and its child processes. */
 const programs = () => ({
   browser: join(top, 'desktop', 'browser.ts'),
   ...Object.fromEntries(

@@ -1,4 +1,4 @@
-/** What a bench tells: a median, and how often longer it is than that of the bare operation. */
+/** A bench's result: a median, and its ratio to the bare operation. */
 export interface Figure {
   name: string;
   value: number;
@@ -7,7 +7,9 @@ export interface Figure {
   ratio: number;
 }
 
-/** Both sides give the milliseconds that they took. They run in turns, so that the machine's moods hit both. */
+/**
+ * Both functions return their duration in milliseconds. They alternate, so that changes in machine load affect both.
+ */
 export async function compare(
   name: string,
   ours: () => Promise<number>,

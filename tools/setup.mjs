@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 export const top = join(import.meta.dirname, '..');
 
-/** The packages; then `needBrowser`, once the build has made the program that finds one. */
+/** Installs the npm packages. Call `needBrowser` after the build, which produces the code that finds one. */
 export function setUp() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
@@ -82,7 +82,7 @@ export async function wantTestTools() {
   );
 }
 
-/** Only where that is allowed. Answers whether what was wanted `isThere` afterwards. */
+/** Installs Debian packages where that is permitted. Returns the result of `isThere` afterwards. */
 async function installOnDebian(packages, isThere) {
   if (process.platform !== 'linux' || process.getuid() !== 0 || !has('apt-get')) return false;
   console.log(`Installing ${packages.join(', ')} …`);

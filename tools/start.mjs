@@ -11,7 +11,7 @@ const application = spawn(process.execPath, [join(out, 'backend', 'main.mjs'), .
   stdio: 'inherit',
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => application.kill(signal));
-// npm passes a signal on to a shell between us, which dies of it and tells nobody.
+// npm forwards a signal only to the shell between us, which dies without passing it on.
 const parent = process.ppid;
 setInterval(() => process.ppid !== parent && application.kill(), 500).unref();
 application.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));

@@ -1,5 +1,5 @@
-// Names every text of the screens that one of the other languages lacks, and every translation that no screen says.
-// `node tools/translations.mjs patients` looks at the keys that begin with that word.
+// Lists the screens' texts that lack a translation, and the translations that no screen uses. `node
+// tools/translations.mjs patients` checks only the keys with that prefix.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 

@@ -4,14 +4,14 @@ import { type DemoPractice, insertRow, type Row } from '../core/demo-practice.ts
 import { doctorDisplayName } from '../db/doctor-name.ts';
 
 const DAYS = 21;
-/** The queue's numbers begin anew with each stretch of the day. */
+/** Queue numbers restart in each block of this many minutes. */
 const QUEUE_MINUTES = 90;
 const reasons = [
   { reason_name: 'Consultation', color: '#0e8193', duration_minutes: 20, is_default: 1 },
   { reason_name: 'Contrôle', color: '#40a37a', duration_minutes: 15, is_default: 0 },
   { reason_name: 'Bilan de santé', color: '#c9822b', duration_minutes: 40, is_default: 0 },
 ];
-/** When patients come, and for which of the reasons. */
+/** The appointment times of a day, each with the index of its reason. */
 const slots: [time: string, reason: number][] = [
   ['08:00', 1],
   ['08:20', 0],
@@ -32,9 +32,9 @@ const slots: [time: string, reason: number][] = [
   ['16:40', 0],
 ];
 
-/** Three weeks of appointments from today on. Every fourth slot stays free, another one each day. */
+/** Seeds three weeks of appointments from today. Every fourth slot stays free, shifted each day. */
 export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
-  // Appointments move between the doctors with their ids, so none is given twice.
+  // Appointments keep their ids when they move between doctors, so ids are unique across the practice.
   let lastId = 0;
   for (const [index, { db }] of doctors.entries()) {
     db.transaction(() => fillAgenda(db, () => ++lastId));
@@ -77,7 +77,7 @@ function fillAgenda(db: Database, newId: () => number): void {
   }
 }
 
-/** Some have booked by phone, and nobody has looked for their card yet. */
+/** Some patients booked by phone and aren't linked to a card yet. */
 const agendaPatients = (db: Database): Row[] =>
   db.all<Row>`
     SELECT iif(id % 8, id, NULL) AS external_patient_id, iif(id % 8, CAST(matricule AS TEXT), NULL) AS matricule,

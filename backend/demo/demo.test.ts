@@ -41,7 +41,7 @@ const filesOf = (path: string) =>
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name));
 
-/** Every file that still tells of the demo, by its name or its content. */
+/** Every file that still mentions the demo, in its name or its content. */
 const traces = () =>
   filesOf(folder).filter((file) => /9900000\d|Dolvan|Vantell/.test(file + readFileSync(file, 'latin1')));
 
@@ -63,7 +63,7 @@ test('a practice that one would show, the same at each run', async () => {
   expect(db.value`SELECT count(*) FROM invoices JOIN patients ON patients.id = patient_id
     WHERE birth_date > created_at`).toBe(0);
 
-  // Numbers follow the days.
+  // Invoice numbers ascend with the dates.
   expect(databaseOf(joris)
     .value`SELECT count(*) FROM invoices JOIN invoices AS next ON next.id = invoices.id + 1
     WHERE date(next.created_at) < date(invoices.created_at)`).toBe(0);

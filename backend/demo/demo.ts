@@ -29,25 +29,25 @@ import { newKeys } from './new-keys.ts';
 import { newPeople } from './people.ts';
 import { getDemoDoctorsRemoval, setDemoDoctorsRemoval } from './settings.ts';
 
-/** The key under which windows find the creation while it runs. */
+/** The work key under which windows follow the creation. */
 export const DEMO_CREATION = 'demo-practice';
 
 /** The demo doesn't mix with real patients. */
 export const isReadyForDemo = (): boolean => !getIsClient() && !knownDoctors().length;
 
-/** Settles for a new installation what its first pages ask. */
+/** Sets the language and the role that the first start would ask for. */
 export function answerFirstQuestions(): void {
   if (!getLang()) setLang('fr');
   setIsMulti(true);
   setIsClient(false);
 }
 
-/** Fills a new installation with a practice to try. Answers the doctor whose account comes first. */
+/** Fills a new installation with the demo practice. Returns the doctor to open first. */
 export function createDemoPractice(): Promise<DoctorCode> {
   return work(DEMO_CREATION, null, async ({ progress, signal }) => {
     if (!isReadyForDemo()) refuse('not_a_new_installation');
     answerFirstQuestions();
-    // Should the program be killed before the end, the next start clears away what is there.
+    // If the process is killed before the end, the next start removes what was created.
     setDemoDoctorsRemoval({ codes: [...demoDoctors] });
     const shares = installedFeatures().flatMap(({ demo }) => demo ?? []);
     const allWeights = shares.reduce((sum, { weight }) => sum + weight, 0);
@@ -59,7 +59,7 @@ export function createDemoPractice(): Promise<DoctorCode> {
         progress(done / allWeights, step);
         for await (const part of seed(practice)) {
           progress((done + part * weight) / allWeights);
-          // Others get their turn: the windows with the progress, and whoever cancels.
+          // Yield to the event loop, for progress updates and cancellation.
           await nextTurn();
           if (signal.aborted) refuse('cancelled');
         }
@@ -120,17 +120,17 @@ async function openDemoPractice(): Promise<DemoPractice> {
   };
 }
 
-/** Takes the demo off this installation. What is still in other programs' hands goes at the next start. */
+/** Removes the demo from this installation. Files that are still locked are removed at the next start. */
 export async function removeDemoDoctors(): Promise<void> {
   setDemoDoctorsRemoval({ codes: [...demoDoctors] });
-  // Lines on their way to its log would make their folder again.
+  // Pending log lines would recreate the folder.
   await flushActivityLog();
   removeDueDemoDoctors();
 }
 
-/** Carries out a removal that was asked for, or that a killed creation left to do. Real doctors stay as they are. */
+/** Carries out a requested removal, or cleans up after a killed creation. Real doctors are never touched. */
 export function removeDueDemoDoctors(): void {
-  // Whatever the record says, nobody but the demo's own doctors is ever removed.
+  // Whatever the setting holds, only the demo's own doctors are removed.
   const due = demoDoctors.filter((doctor) => getDemoDoctorsRemoval().codes.includes(doctor));
   if (!due.length) return;
   const left = due.filter((doctor) => {

@@ -3,7 +3,7 @@ import { promisify } from 'node:util';
 import forge from 'node-forge';
 import type { DoctorKeys } from '../doctors/doctors.ts';
 
-/** A pair that no other installation has, with a certificate that nobody but itself vouches for. */
+/** Generates a key pair with a self-signed certificate, unique to this installation. */
 export async function newKeys(name: string, surname: string): Promise<DoctorKeys> {
   const { privateKey, publicKey } = await promisify(generateKeyPair)('rsa', {
     modulusLength: 2048,

@@ -4,17 +4,17 @@ import { operation } from '../core/operation.ts';
 import { createDemoPractice, removeDemoDoctors } from './demo.ts';
 import { readPeople } from './people.ts';
 
-/** A practice to try before there is a real one. */
+/** The demo practice, for trying the application. */
 export const demoOperations = {
-  /** How its people sign in, as soon as they are there. */
+  /** The demo's users and their passwords, once they exist. */
   'get-demo-people': operation('local', {
     needs: 'nothing',
     reads: ['installation', 'doctors'],
     run: readPeople,
   }),
-  /** Answers the doctor whose account comes first. */
+  /** Returns the doctor to open first. */
   'create-demo-practice': operation('local', { needs: 'first-start', run: createDemoPractice }),
-  /** Answers the doctors who are gone. Without a demo, whoever has their codes is somebody else. */
+  /** Returns the removed doctors. Without a demo, doctors with these codes aren't the demo's and stay. */
   'remove-demo-doctors': operation('local', {
     needs: 'nothing',
     run: async () => {

@@ -7,10 +7,10 @@ import { userDataFile } from '../core/installation.ts';
 
 type People = DemoPractice['people'];
 
-/** Among the first doctor's files, so that it goes with them. */
+/** Stored among the first demo doctor's files, so that it is removed with them. */
 const file = () => userDataFile('doctors', demoDoctors[0]!, 'demoPeople.json');
 
-/** Who works in the demo practice. Each installation has passwords of its own, unless the settings name them. */
+/** Creates the demo's users. Passwords are random per installation unless the environment sets them. */
 export function newPeople(): People {
   const doctor = process.env.DEMO_DOCTOR_PASSWORD || drawn();
   const secretary = process.env.DEMO_SECRETARY_PASSWORD || drawn();
@@ -23,7 +23,7 @@ export function newPeople(): People {
   return people;
 }
 
-/** For the page that tells how to sign in; nothing without a demo, or when this computer's secure storage has lost its key. */
+/** Returns null without a demo, or if the secure storage has lost its key. */
 export function readPeople(): People | null {
   if (!existsSync(file())) return null;
   try {

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { defineSetting } from '../core/installation.ts';
 
-/** Demo doctors who are to go before anybody opens their databases. */
+/** The demo doctors to remove before any database opens. */
 export const [getDemoDoctorsRemoval, setDemoDoctorsRemoval] = defineSetting(
   'demoDoctorsRemoval',
   z.object({ codes: z.array(z.string()) }),

@@ -2,8 +2,8 @@ import type { Database } from '../core/database.ts';
 import { refuse } from '../core/refusal.ts';
 
 /**
- * What a doctor needs to have his services at the CNS activated. The maker's addresses are settings; without one, the
- * page leaves that line out.
+ * Returns what a doctor needs to activate the CNS services. The maker's addresses are settings; the page omits a line
+ * whose address is unset.
  */
 export function getCnsActivation(db: Database) {
   const { VUZO_CNS_PRESENTATION, VUZO_SUPPORT_EMAIL, VUZO_DELIVERY_NOTE, VUZO_TRAINING_PROOF } = process.env;
@@ -25,7 +25,7 @@ export function getCnsActivation(db: Database) {
   };
 }
 
-/** Has the maker mail the way to the CNS's services, for whoever sets them up. */
+/** Asks the maker's service to e-mail the set-up instructions for the CNS services. */
 export async function sendSetupInstructions(email: string): Promise<void> {
   const response = await fetch(new URL('/api/send-instruction', process.env.VUZO_MAKER_SITE), {
     method: 'POST',

@@ -2,7 +2,7 @@ import { serveTasks } from '../core/worker.ts';
 import { readingConnection } from '../db/reading.ts';
 import { getCnsActivation } from './activation.ts';
 
-/** As long as the CNS has taken nothing, the look for its first answer goes through all invoices. */
+/** Runs in a worker: until the CNS has accepted an invoice, the search scans all invoices. */
 export const activationTasks = serveTasks({
   getCnsActivation: (file: string) => getCnsActivation(readingConnection(file)),
 });

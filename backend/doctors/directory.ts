@@ -3,7 +3,7 @@ import { removeDiacritics } from '#shared/text.ts';
 import { readJson, writeJson } from '../core/files.ts';
 import { getIsClient, userDataFile } from '../core/installation.ts';
 
-/** A doctor of the country: title, name, surname, specialities, and his address. */
+/** An entry of the national directory of doctors. */
 const entry = z.object({
   id: z.number(),
   t: z.string().catch(''),
@@ -18,7 +18,7 @@ const entry = z.object({
 });
 export type DoctorDirectoryEntry = z.output<typeof entry>;
 
-/** Records of another shape are passed over. */
+/** Malformed entries are skipped. */
 const entries = z.array(entry.nullable().catch(null)).transform((all) => all.filter((each) => each !== null));
 
 /** Where the maker publishes the directory. Without an address there is none. */
@@ -41,13 +41,13 @@ export async function syncDoctorDirectory(): Promise<void> {
   held = published;
 }
 
-/** The last copy that arrived; nobody while none has. */
+/** Returns the last downloaded copy, or an empty list. */
 export function getDoctorDirectory(): readonly DoctorDirectoryEntry[] {
   held ??= entries.catch([]).parse(readJson(copy()));
   return held;
 }
 
-/** Every typed word begins a name or a speciality; whose surname begins so comes first. */
+/** Each typed word must begin a name or a speciality. Surname matches come first. */
 export function searchDoctorDirectory(typed: string, most = 10): DoctorDirectoryEntry[] {
   const words = wordsOf(typed);
   if (typed.trim().length < 2) return [];

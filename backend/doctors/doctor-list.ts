@@ -18,7 +18,7 @@ import {
 import { doctorDisplayName } from '../db/doctor-name.ts';
 import { addressOfDoctor, doctorAt } from '../network/discovery.ts';
 
-/** The list of doctors shows them as their own data do: by the names that they have now, archived ones apart. */
+/** Keeps the installation's list of doctors in step with their records: current names and archived state. */
 export function watchDoctorRecords(): void {
   if (getIsClient()) for (const doctor of knownDoctors()) void listServedDoctor(doctor);
   else listHeldDoctors();
@@ -29,12 +29,12 @@ export function watchDoctorRecords(): void {
 
 async function listServedDoctor(doctor: DoctorCode): Promise<void> {
   const served = await doctorAt(addressOfDoctor(doctor));
-  // A server without his record knows him by his code alone.
+  // A server without the doctor's record reports the code as the name.
   const hasRecord = served?.codePrestataire === doctor && served.name !== doctor;
   if (hasRecord && knownDoctors().includes(doctor)) list(doctor, served);
 }
 
-/** Data of an earlier version, or put back from a copy, may lie here without standing in the list. */
+/** Lists databases that an earlier version or a restored copy left here without a list entry. */
 export function listHeldDoctors(): void {
   const places = getIsMulti()
     ? heldDoctors().map((doctor) => ({ doctor, folder: getDbPath(doctor) }))
@@ -50,7 +50,7 @@ export function listHeldDoctors(): void {
   }
 }
 
-/** Read as it is: the database may still be of an earlier version, without the mark of archived doctors. */
+/** Reads without migrating: the database may predate the `archived` column. */
 function recordIn(file: string) {
   if (!existsSync(file)) return null;
   const db = new Database(file, { readonly: true });

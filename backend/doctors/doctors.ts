@@ -22,7 +22,7 @@ import type { DoctorKeys } from './pkcs12.ts';
 
 export type { DoctorKeys };
 
-/** A doctor as screens and other features see him: without his key, certificate and chat token. */
+/** A doctor as screens and other features see him, without key, certificate and chat token. */
 export interface DoctorRow {
   id: number;
   code_prestataire: string;
@@ -30,9 +30,9 @@ export interface DoctorRow {
   name: string;
   surname: string;
   title_name_surname: string;
-  /** His number on the eHealth platform; empty while it isn't known. */
+  /** The id on the eHealth platform; empty while unknown. */
   health_id: string;
-  /** The place of his speciality in the list of them, and how it is printed. */
+  /** The speciality's index in the list, and its printed name. */
   specialty_v2: number | null;
   specialty_v2_text: string | null;
   numeroRue: string | null;
@@ -50,7 +50,7 @@ export interface DoctorRow {
   archived: number;
 }
 
-/** What may be changed of a doctor, each field with its column. */
+/** The editable fields of a doctor, with their columns. */
 const columns = {
   title: 'title',
   name: 'name',
@@ -70,7 +70,7 @@ const columns = {
 } as const;
 export type DoctorCard = { [Field in keyof typeof columns]?: string | number | null };
 
-/** The row that counts is the latest; earlier ones tell who the doctor once was. */
+/** The latest row is the current one; earlier rows are history. */
 const current = sql`(SELECT max(id) FROM doctors WHERE deleted_at IS NULL)`;
 
 export function getDoctorRow(db: Database): DoctorRow | null {
@@ -82,12 +82,15 @@ export function getDoctorRow(db: Database): DoctorRow | null {
   return row ?? null;
 }
 
-/** The first account takes the money of the CNS; the next two are for direct payment, the others for classic invoices. */
+/**
+ * The first account receives the CNS's payments; the next two are for direct payment, the others for classic
+ * invoices.
+ */
 export const newBankAccounts = JSON.stringify(
   [1, 2, 3, 101, 102, 103, 104, 105].map((id) => (id === 1 ? { id, is_cns: 1 } : { id })),
 );
 
-/** A new doctor of this installation, with a database of his own, or with the one that he left here. */
+/** Adds a doctor with a new database, or with the one that remained from an earlier removal. */
 export function createDoctor(
   doctor: DoctorCode,
   card: DoctorCard,
@@ -104,14 +107,14 @@ export function createDoctor(
     runHooks('doctor-created', db, { doctor });
   });
   if (archived) setIsDoctorArchived(true, doctor);
-  tellName({ doctor, db });
+  updateListedName({ doctor, db });
 }
 
-/** Only the given fields change. Answers how many rows did. */
+/** Updates only the given fields. Returns the number of changed rows. */
 export function updateDoctorDetails({ doctor, db }: DoctorData, card: DoctorCard): number {
   if (!getDoctorRow(db)) refuse('doctor_not_found');
   const changes = writeCard(db, card);
-  tellName({ doctor, db });
+  updateListedName({ doctor, db });
   return changes;
 }
 
@@ -123,7 +126,7 @@ export function setDoctorArchived({ doctor, db }: DoctorData, archived: boolean)
   return { archived };
 }
 
-/** Takes the doctor off this installation. His data stay in their place, and are his again when he is added anew. */
+/** Removes the doctor from this installation. The database stays on disk and is reused if he is added again. */
 export function deleteDoctor({ doctor, db }: DoctorData): void {
   db.transaction(() => {
     forgetMachineKeys(db);
@@ -133,7 +136,7 @@ export function deleteDoctor({ doctor, db }: DoctorData): void {
   forgetConfiguredDoctor(doctor);
 }
 
-/** Strikes a doctor off the list of this installation. */
+/** Removes a doctor from this installation's list. */
 export function forgetConfiguredDoctor(doctor: DoctorCode): void {
   rmSync(userDataFile('doctors', doctor), { recursive: true, force: true });
   announce('doctors', doctor);
@@ -162,8 +165,8 @@ function writeCard(db: Database, card: DoctorCard): number {
   return db.run`UPDATE doctors SET ${sql.join(changes, ', ')} WHERE id = ${current}`.changes;
 }
 
-/** The list of doctors shows him by the name that he has now. */
-function tellName({ doctor, db }: DoctorData): void {
+/** Updates the name in the installation's list of doctors. */
+function updateListedName({ doctor, db }: DoctorData): void {
   setDoctorName(doctorDisplayName(db) ?? doctor, doctor);
   announce('doctors', doctor);
 }

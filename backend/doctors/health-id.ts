@@ -1,10 +1,10 @@
-/** Where a doctor finds his number and his certificate. Without an address, the screens only name the portal. */
+/** The portal where a doctor finds his id and certificate. Without an address, the screens name it without a link. */
 export const esantePortal = (): string | null => process.env.VUZO_ESANTE_PORTAL ?? null;
 
-/** The directory search of the eHealth portal. Without an address nobody asks. */
+/** The directory search of the eHealth portal. Without an address, no lookup is made. */
 const service = () => process.env.VUZO_ESANTE_DIRECTORY;
 
-/** The number under which the eHealth platform knows a person; nothing when it can't be told. */
+/** Returns a person's id on the eHealth platform, or null if it can't be determined. */
 export async function lookupEsanteDirectoryId(person: string): Promise<string | null> {
   if (!service()) return null;
   const query = {

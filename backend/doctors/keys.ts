@@ -3,7 +3,7 @@ import { desktop } from '../core/desktop.ts';
 import { getMachineHash } from '../core/installation.ts';
 import type { DoctorKeys } from './pkcs12.ts';
 
-/** Sealed for one computer and account: every computer with a copy of the database keeps a pair of its own there. */
+/** Encrypted for one computer and account: each computer with a copy of the database stores its own pair there. */
 interface SealedKeys {
   doctor_id: number;
   machine_hash: string | null;
@@ -11,7 +11,10 @@ interface SealedKeys {
   cert: string | null;
 }
 
-/** What a doctor signs with, in the clear: never to leave the back end. Nothing when this computer holds none. */
+/**
+ * Returns the decrypted signing key and certificate, or null if this computer has none. They must never leave the
+ * back end.
+ */
 export function getDoctorKeysAndCert(db: Database): DoctorKeys | null {
   for (const sealed of sealedKeys(db)) {
     const keys = open(sealed);
@@ -42,7 +45,7 @@ export function forgetMachineKeys(db: Database): void {
   }
 }
 
-/** Databases from before there were several computers keep the first one's pair in the doctor's own row. */
+/** Older databases store the first computer's pair in the doctor's own row. */
 function sealedKeys(db: Database): SealedKeys[] {
   return db.all<SealedKeys>`
     SELECT doctor_id, machine_hash, private_key, cert FROM machine_keys

@@ -60,7 +60,7 @@ const fileBytes = z.array(z.number().int().min(0).max(255)).max(5 * 1024 * 1024)
 
 /** The doctors of the installation, their records and their keys. */
 export const doctorOperations = {
-  /** Only where the data shall lie. The first doctor is there before anybody could sign in. */
+  /** Only on the computer that will hold the data. The first doctor is added before anybody can sign in. */
   'add-doctor': operation('POST doctors', {
     needs: 'first-start',
     refusals: { invalid_input: [403, { authError: 'permission_denied' }] },
@@ -118,7 +118,7 @@ export const doctorOperations = {
     input: { email: z.email() },
     run: ({ email }) => sendSetupInstructions(email),
   }),
-  /** The doctors of the country; nothing where no directory is published. */
+  /** Searches the national directory of doctors. Null if no directory is configured. */
   'search-doctor-directory': operation('GET json/doctor-directory', {
     needs: 'start-page',
     input: { q: text('') },
@@ -130,7 +130,7 @@ export const doctorOperations = {
     input: { name: text(), surname: text() },
     run: ({ name, surname }) => lookupEsanteDirectoryId(`${name} ${surname}`.trim()),
   }),
-  /** Takes a doctor of a practice server off this workstation. */
+  /** Removes a practice server's doctor from this workstation. */
   'forget-doctor': operation('local', {
     needs: 'nothing',
     input: { codePrestataire: filled },
@@ -148,7 +148,7 @@ export const doctorOperations = {
   }),
   'save-doctor-key': keyOperation('POST doctors/private-key'),
   'replace-doctor-key': keyOperation('PUT doctors/private-key'),
-  /** Whether a doctor's database opens on this computer. None is made by asking. */
+  /** Whether a doctor's database opens on this computer. It never creates one. */
   'open-doctor-database': operation('GET doctors/:code_prestataire', {
     needs: 'user',
     input: { code_prestataire: filled },
@@ -158,7 +158,7 @@ export const doctorOperations = {
   }),
 };
 
-/** A computer holds one pair for a doctor, so giving one and replacing it are the same. */
+/** A computer holds one pair per doctor, so adding and replacing are the same operation. */
 function keyOperation(route: Route) {
   return operation(route, {
     needs: 'settings.access',

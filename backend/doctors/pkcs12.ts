@@ -4,13 +4,13 @@ import { localDay, printedDay } from '#shared/dates.ts';
 import { removeDiacritics } from '#shared/text.ts';
 import { refuse } from '../core/refusal.ts';
 
-/** What a doctor signs with: the key as PEM, and his certificate as one line of Base64. */
+/** A doctor's signing key as PEM, and the certificate as one line of Base64. */
 export interface DoctorKeys {
   privateKey: string;
   cert: string;
 }
 
-/** Reads a doctor's key and certificate out of his PKCS#12 file. Says what is wrong with a file that is of no use. */
+/** Extracts the key and certificate from a PKCS#12 file. Refuses an unusable file with the reason. */
 export function extractP12KeyAndCert(file: Uint8Array, password: string): DoctorKeys {
   const { key, certificates } = openPkcs12(file, password);
   const certificate = key && pickDoctorCertificate(certificates, key);
@@ -22,7 +22,7 @@ export function extractP12KeyAndCert(file: Uint8Array, password: string): Doctor
   return { privateKey: privateKey.toString(), cert: certificate.raw.toString('base64') };
 }
 
-/** A file often holds the certificates of the issuers too: the doctor's is the one that his key belongs to. */
+/** A file often includes the issuers' certificates: the doctor's is the one that matches the key. */
 export function pickDoctorCertificate(
   certificates: readonly X509Certificate[],
   key: KeyObject,
@@ -30,7 +30,7 @@ export function pickDoctorCertificate(
   return certificates.find((certificate) => certificate.checkPrivateKey(key));
 }
 
-/** Whose certificate it is, when that is plainly somebody else than the doctor. */
+/** Returns the certificate's holder if that is clearly not the doctor. */
 export function otherHolder(cert: string, doctor: { surname: string }): string | null {
   const { CN, GN, SN } = new X509Certificate(Buffer.from(cert, 'base64')).toLegacyObject()
     .subject as unknown as Partial<Record<string, string>>;
@@ -69,7 +69,7 @@ function openPkcs12(file: Uint8Array, password: string) {
 
 const { certBag, keyBag: keyBagOpen, pkcs8ShroudedKeyBag } = forge.pki.oids;
 
-/** node-forge knows RSA alone, and hands on other keys and their certificates as they are. */
+/** node-forge parses RSA only, and passes other keys and their certificates through as ASN.1. */
 function keyOf({ key, asn1 }: forge.pkcs12.Bag): KeyObject {
   if (key) return createPrivateKey(forge.pki.privateKeyToPem(key));
   return createPrivateKey({ key: derOf(asn1), format: 'der', type: 'pkcs8' });
@@ -80,7 +80,7 @@ const certificateOf = ({ cert, asn1 }: forge.pkcs12.Bag): X509Certificate =>
 
 const derOf = (asn1: forge.asn1.Asn1) => Buffer.from(forge.asn1.toDer(asn1).getBytes(), 'latin1');
 
-// Newer files hash the bytes of the password's UTF-8, where node-forge takes one byte a letter: "é" would never fit.
+// Newer files hash the password's UTF-8 bytes, while node-forge takes one byte per character: "é" would never match.
 const { pbe } = forge.pki as unknown as {
   pbe: { getCipherForPBES2(oid: string, parameters: unknown, password: string): unknown };
 };

@@ -1,5 +1,5 @@
 import { serveTasks } from '../core/worker.ts';
 import { extractP12KeyAndCert } from './pkcs12.ts';
 
-/** Some files are made so that trying a password takes seconds. */
+/** Runs in a worker, because checking the password of some files takes seconds. */
 export const pkcs12Tasks = serveTasks({ extractP12KeyAndCert });

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 interface Wanted {
   subject?: string;
   password?: string;
-  /** Days from now; below 0 for a certificate that has expired. */
+  /** Days from now; negative for an expired certificate. */
   days?: number;
   key?: 'rsa' | 'ec';
   /** More options of `openssl pkcs12 -export`. */

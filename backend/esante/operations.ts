@@ -8,7 +8,7 @@ import { readJsonSetting, writeSetting } from '../db/settings.ts';
 
 const KEY = 'esante-auth-state';
 const state = z.object({
-  /** The program signs in to eSanté by itself, for its own services and on the portal's pages. */
+  /** Whether the application signs in to eSanté automatically, for its own calls and on the portal's pages. */
   auto: z.boolean(),
   autoPortal: z.boolean(),
   username: z.string(),
@@ -25,13 +25,13 @@ const stored = (db: Database): EsanteAuthState =>
     password: '',
   };
 
-/** With the password in clear, for the back end that signs in. */
+/** Returns the settings with the decrypted password. For the back end only. */
 export function getEsanteAuthState(db: Database): EsanteAuthState {
   const kept = stored(db);
   return { ...kept, password: kept.password && desktop().secure.decrypt(kept.password) };
 }
 
-/** An empty password keeps the one that is there. */
+/** An empty password leaves the stored one unchanged. */
 export function saveEsanteAuthState(db: Database, doctor: DoctorCode, given: EsanteAuthState): void {
   const password = given.password ? desktop().secure.encrypt(given.password) : stored(db).password;
   writeSetting(db, doctor, KEY, JSON.stringify({ ...given, password }));

@@ -4,7 +4,7 @@ import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { getPrintersConfig, type PrintersConfig, setPrintersConfig } from './printers-config.ts';
 
-/** Printing happens where the person sits: printers and their settings belong to this computer. */
+/** Printing is local: printers and their settings belong to the user's computer. */
 export const printingOperations = {
   'get-printers': operation('local', {
     needs: 'user',

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { desktop } from '../core/desktop.ts';
 
-/** The maker's site, where a short message for all practices may stand. Without an address nobody asks. */
+/** The maker's site, which may publish a short message for all practices. Without an address, nothing is fetched. */
 const site = () => process.env.VUZO_MAKER_SITE;
 
 export function startAlertMessagePoller(): void {

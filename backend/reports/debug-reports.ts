@@ -21,10 +21,10 @@ import { recordedStep } from '../db/migrations.ts';
 import { getMultiPorts, type PracticeServerPort } from '../network/ports.ts';
 import { reportOperations } from './operations.ts';
 
-/** The machines that the maker watches while he looks for a fault there, by how their hashes begin. */
+/** The hash prefixes of the machines that support monitors while looking for a fault. */
 const watchedMachines = () => (process.env.VUZO_WATCHED_MACHINES ?? '').split(',').filter(Boolean);
 
-/** A sign of life every minute, from watched machines only. */
+/** Sends a heartbeat, from monitored machines only. */
 export async function sendDebugHeartbeat(): Promise<void> {
   const isWatched = watchedMachines().some((start) => getMachineHash().startsWith(start));
   if (!isWatched || !mayReport(null)) return;
@@ -33,11 +33,11 @@ export async function sendDebugHeartbeat(): Promise<void> {
   );
 }
 
-/** How an installation stands, for the maker's support: told when somebody opens a doctor's account. */
+/** Sends a snapshot of the installation to support when a doctor's account is opened. */
 export async function sendDebugSnapshot(doctor: DoctorCode, ask: Call['ask'], password: string | null) {
   if (!canReport()) return;
   try {
-    // The doctor's choice is kept where his data are.
+    // The doctor's consent is stored where his data are.
     if (!(await ask(reportOperations['get-error-reports'], {}, doctor, password))) return;
     await post('/api/debug', {
       data: {

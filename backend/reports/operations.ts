@@ -4,7 +4,7 @@ import { getIsClient, isSendReports, setSendReports } from '../core/installation
 import { operation } from '../core/operation.ts';
 import { hasErrorService, reportError, sendErrorReport } from '../core/reports.ts';
 
-/** A fault at a workstation: whether it may be told is the doctor's choice, which is kept here. */
+/** Receives a workstation's error. The doctor's consent is stored here, so the server decides whether to report it. */
 const reportErrorOfWorkstation = operation('POST report-error', {
   needs: 'user',
   input: { type: text(''), message: text(''), stack: text('') },
@@ -14,9 +14,9 @@ const reportErrorOfWorkstation = operation('POST report-error', {
   },
 });
 
-/** Whether a doctor lets the maker know of faults: his own choice, kept where his data are. */
+/** Error reports, and each doctor's consent to them. */
 export const reportOperations = {
-  /** Nothing where there is nobody to report to. */
+  /** Null if no error service is configured. */
   'get-error-reports': operation('GET settings/error-reports', {
     needs: 'user',
     reads: 'settings',
@@ -35,7 +35,7 @@ export const reportOperations = {
     needs: 'nothing',
     input: { type: filled, message: text(), stack: text('') },
     run: async (fault, { doctorIfAny, ask }) => {
-      // Whether a doctor allows reports is kept where his data are.
+      // The doctor's consent is stored where his data are.
       if (getIsClient() && doctorIfAny) return void (await ask(reportErrorOfWorkstation, fault));
       reportError(Object.assign(new Error(fault.message), { stack: fault.stack }), fault.type, doctorIfAny);
     },

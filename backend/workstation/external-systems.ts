@@ -10,16 +10,16 @@ const [getStored, setStored] = defineSetting(
   { name: null, settings: {} },
 );
 
-/** The practice program that is used beside this one, or was before it. */
+/** The other practice software that is used beside this one, or was used before it. */
 export const getExternalSystemName = () => getStored().name as ExternalSystem | null;
 
-/** How an import reaches the program's data. */
+/** Returns the connection settings that an import uses. */
 export function getExternalSystemSettings(name: ExternalSystem): ExternalSystemSettings {
   const { password, ...others } = getStored().settings[name] ?? {};
   return password ? { ...others, password: desktop().secure.decrypt(password) } : others;
 }
 
-/** Keeps the password that is there when none is given. */
+/** Without a new password, the stored one stays. */
 export function setExternalSystem(name: ExternalSystem | null, given: ExternalSystemSettings): void {
   const stored = getStored().settings;
   if (!name) return void setStored({ name, settings: stored });

@@ -3,7 +3,7 @@ import { doctorSetting } from '../db/doctor-setting.ts';
 
 const color = z.string().regex(/^(#[\da-f]{6})?$/i);
 
-/** How a doctor's rail looks; empty texts leave it to the theme. */
+/** The colours of a doctor's rail. An empty text means the theme's default. */
 const navbarPersonalization = z.object({
   navbarBg: color,
   navbarIconColor: color,
@@ -29,14 +29,17 @@ const [getPersonalization, savePersonalization] = doctorSetting(
   },
 );
 
-/** Where "/" leads; nothing leaves it to the edition. */
+/** Where "/" leads. Null means the edition's default. */
 const [getMainPage, saveMainPage] = doctorSetting(
   'main-page',
   z.enum(['calendar', 'dossier', 'invoice']).nullable(),
   null,
 );
 
-/** The feed of another agenda: its address, every how many minutes it is read, and whether both agendas are used. */
+/**
+ * The settings of an external calendar feed: its address, the refresh interval in minutes, and whether both agendas
+ * are used.
+ */
 const webAddress = z.union([z.literal(''), z.url({ protocol: /^(https?|webcal)$/ })]);
 const [getIcsUrl, saveIcsUrl] = doctorSetting('calendar-ics-url', webAddress, '');
 const [getIcsRefresh, saveIcsRefresh] = doctorSetting('calendar-ics-refresh', z.number().positive(), 5);

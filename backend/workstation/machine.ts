@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 
-/** What a supporter asks first: which computer this is. */
+/** Describes this computer, for support. */
 export async function getMachineInformation() {
   const hardware = await readHardware().catch((error: Error) => {
     console.error('[machine] the hardware could not be read:', error.message);
@@ -51,7 +51,7 @@ async function readHardware(): Promise<Hardware> {
   };
 }
 
-/** How many files and connections the back end holds open, against what the system lets it. */
+/** Returns the back end's open files and connections, with the system's limit. */
 export async function getHandleStatistics() {
   const system = await readHandles().catch((error: Error) => {
     console.error('get-handle-stats os error', error.message);

@@ -20,7 +20,7 @@ import { getHandleStatistics, getMachineInformation } from './machine.ts';
 import { answerSaveBeforeClose } from './save-before-close.ts';
 import { getOpenAtLogin, setOpenAtLogin } from './settings.ts';
 
-/** What a window asks of the computer that it stands on. */
+/** The operations that concern the user's own computer. */
 export const workstationOperations = {
   'get-lang': operation('local', { needs: 'nothing', reads: 'installation', run: () => getLang() }),
   'set-lang': operation('local', {
@@ -29,7 +29,7 @@ export const workstationOperations = {
     run: ({ lang }) => setLang(lang),
   }),
   'delete-lang': operation('local', { needs: 'nothing', run: () => setLang(null) }),
-  /** A new installation always keeps one database for each doctor. */
+  /** A new installation always has one database per doctor. */
   'choose-role': operation('local', {
     needs: 'first-start',
     input: { isClient: flag },
@@ -61,7 +61,7 @@ export const workstationOperations = {
     input: { isFull: flag },
     run: ({ isFull }) => setIsFull(isFull),
   }),
-  /** Everything but the password, which no page needs to know again. */
+  /** Returns the settings without the password. */
   'get-external-system': operation('local', {
     needs: 'settings.access',
     reads: 'installation',
@@ -87,12 +87,12 @@ export const workstationOperations = {
     needs: 'user',
     input: { path: filled },
     run: ({ path }) => {
-      // A program would be started by the same request of the system.
+      // Given a file, the same system call could run a program.
       if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) refuse('folder_missing', { path });
       return desktop().shell.openPath(path);
     },
   }),
-  /** Answers the chosen file, or nothing when the user changed his mind. */
+  /** Returns the chosen path, or null if the user cancelled. */
   'save-csv': operation('local', {
     needs: 'user',
     input: { csvContent: text(), fileName: text('report.csv') },
@@ -115,7 +115,7 @@ export const workstationOperations = {
     input: { outcome: oneOf('saving', 'close', 'stay') },
     run: ({ outcome }, { window }) => answerSaveBeforeClose(window, outcome),
   }),
-  /** Raises the window that asks, so that nobody misses its question. */
+  /** Raises the calling window, so that its question is seen. */
   'show-window': operation('local', {
     needs: 'nothing',
     run: (_, { window }) =>
@@ -131,7 +131,7 @@ export const workstationOperations = {
   'restart-application': operation('local', {
     needs: 'nothing',
     run: () => {
-      // The next one would tell its address to nobody.
+      // A headless restart would print its new address where nobody sees it.
       if (!desktop().hasDisplay) refuse('no_window');
       process.once('exit', () => {
         const again = spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
@@ -145,7 +145,7 @@ export const workstationOperations = {
   }),
 };
 
-/** The same way out as a signal of the system: everything is stopped and closed in its order. */
+/** Quits through the same orderly shutdown as a signal. */
 function quitApplication(): void {
   setImmediate(() => process.emit('SIGTERM'));
 }

@@ -3,15 +3,15 @@ import { desktop } from '../core/desktop.ts';
 
 const waiting = new Map<string, { answer(close: boolean): void; silence: NodeJS.Timeout }>();
 
-/** A page that doesn't even say that it saves has nothing to save, or is past it. */
+/** A page that doesn't answer within this time has nothing to save, or has hung. */
 const SILENCE = 3_000;
 
-/** A closing window waits until its page has saved what was typed, or the person closes it without. */
+/** Makes a closing window wait until its page has saved, or the user chooses to close without saving. */
 export function saveBeforeClose(window: DesktopWindow): void {
   window.holdClose(() => askToSave(window));
 }
 
-/** The same when the whole application is to end: false when somebody stays with his work. */
+/** Asks all windows to save before quitting. Returns false if a user chooses to stay. */
 export async function saveAllWindows(): Promise<boolean> {
   const answers = await Promise.all(desktop().windows.list().map(askToSave));
   return !answers.includes(false);
@@ -19,7 +19,7 @@ export async function saveAllWindows(): Promise<boolean> {
 
 function askToSave({ key }: DesktopWindow): Promise<boolean> {
   return new Promise((settle) => {
-    // Asked twice, by the window's close and by the end of the program: one answer counts for both.
+    // The window's close and the application's quit may both ask: one answer serves both.
     const earlier = waiting.get(key);
     clearTimeout(earlier?.silence);
     const answer = (close: boolean) => {

@@ -22,7 +22,7 @@ const doctor = DoctorCode.from('90000001');
 const seen: string[] = [];
 const servers: Server[] = [];
 
-/** A machine that claims to serve the doctor, and proves it as `prove` says. */
+/** A fake server that claims to serve the doctor, and answers the challenge with `prove`. */
 async function machine(prove: (challenge: string, address: string) => string | Promise<string>) {
   const server = createServer(async (request, response) => {
     seen.push(`${request.url} ${JSON.stringify(request.headers)}`);

@@ -23,7 +23,7 @@ import {
 } from '../network/discovery.ts';
 import { alternativeServerPort } from '../network/ports.ts';
 
-/** How a client workstation comes to the practice servers that hold its doctors' data. */
+/** The operations by which a client workstation connects to its doctors' practice servers. */
 export const serverConnectionOperations = {
   /** True when the doctor's practice server answers, at its known address or, `everywhere`, at a new one. */
   'find-server': operation('local', {
@@ -31,13 +31,13 @@ export const serverConnectionOperations = {
     input: { everywhere: flag },
     run: ({ everywhere }, { doctor }) => findServerAgain(doctor, everywhere),
   }),
-  /** How a doctor's practice server stands, for the choice of an account. No token and no password goes there. */
+  /** The state of a doctor's practice server, for the choice of an account. It sends no token and no password. */
   'check-doctor-server': operation('local', {
     needs: 'nothing',
     reads: 'installation',
     run: (_, { doctor }) => checkDoctorServer(doctor),
   }),
-  /** Whom the practice servers of the local network serve, or those at one host. */
+  /** Scans the local network, or one host, for served doctors. */
   'find-served-doctors': operation('local', {
     needs: 'nothing',
     input: { host: text('') },
@@ -56,7 +56,7 @@ export const serverConnectionOperations = {
     needs: 'nothing',
     input: { host: filled, port: whole.refine((port) => port > 0 && port < 65536), password: filled },
     run: async ({ host, port, password }) => {
-      // The port that somebody noted may have been taken since, and the doctor moved to its twin.
+      // The noted port may have been taken since, and the doctor moved to the alternative port.
       const ports = [port, alternativeServerPort(port) ?? []].flat();
       const found = await Promise.all(ports.map((each) => doctorAt(`${hostIn(host)}:${each}`)));
       const { codePrestataire, address } = found.find((served) => served) ?? refuse('server_not_found');
@@ -72,7 +72,7 @@ async function checkDoctorServer(doctor: DoctorCode) {
   if (served?.codePrestataire !== doctor) return { address, isOnline: false } as const;
   const token = getDoctorClientToken(doctor);
   const isProven = token && (await provesToken(address, token));
-  // He may have been renamed or archived since, but only his own server can say so.
+  // Take over the name and archived state only from a verified server.
   if (isProven) takeOverDoctor(served);
   return { address, isOnline: true, version: served.version, requiresToken: !isProven } as const;
 }
@@ -106,7 +106,7 @@ async function connectDoctor(
   return refuse(refused ? 'invalid_token' : 'server_not_found');
 }
 
-/** "https://cabinet.local/" as people paste it: the host alone. */
+/** Extracts the host from a pasted address such as "https://cabinet.local/". */
 const hostIn = (typed: string): string | undefined =>
   typed
     .trim()

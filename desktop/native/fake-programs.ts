@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 /**
- * Puts recording programs in the place of the system's for one test file: nothing else is on PATH.
- * `behaviour` is the program's script; `args` are its arguments, `standardInput()` reads what it is fed.
+ * Replaces the system's programs by recording fakes for one test file: nothing else is on PATH. `behaviour` is the
+ * fake's script; `args` are its arguments, and `standardInput()` reads its input.
  */
 export function fakePrograms() {
   const folder = mkdtempSync(join(tmpdir(), 'programs-'));

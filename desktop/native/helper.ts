@@ -7,7 +7,7 @@ import linux from './linux.mjs?raw';
 import macos from './macos.js?raw';
 import windows from './windows.ps1?raw';
 
-/** What the script of each platform answers. */
+/** The requests that each platform's script handles. */
 export interface Requests {
   openFiles(input: { title?: string; filters?: FileFilter[]; many?: boolean }): string[];
   chooseFolder(input: { title?: string }): string | null;
@@ -22,22 +22,22 @@ export interface Requests {
   watchSession(input: object): null;
   /** Lets the session end, once everything is saved. */
   endSession(input: object): null;
-  /** Windows only, as the next two: elsewhere a file and the spooler's commands do. */
+  /** Windows only, like the next two: other systems use a file and the spooler's commands. */
   openAtLogin(input: { name: string; command: string; wanted: boolean }): boolean;
   listPrinters(input: object): Printer[];
   print(input: Omit<PrintOptions, 'page'> & { path: string; page?: PageSize }): null;
 }
 
-/** What follows a request that lasts. */
+/** The events that follow a subscribing request. */
 interface Events {
-  /** It is dark now, or no longer. */
+  /** Whether the system's theme is dark now. */
   watchTheme: boolean;
-  /** The place of the chosen label. */
+  /** The index of the chosen menu entry. */
   showTray: number;
   watchSession: null;
 }
 
-/** Base64, by the colour of the bar that they lie on; macOS tints its own. */
+/** Base64 icons, by the colour of the taskbar. macOS tints its own. */
 export interface TrayIcons {
   dark: string;
   light: string;
@@ -62,8 +62,8 @@ const commands: Partial<Record<NodeJS.Platform, () => [program: string, ...optio
 };
 
 /**
- * The one process that speaks to the system's desktop for us, in JSON lines. It starts with the first request
- * and again with the next one after it died.
+ * The child process that talks to the system's desktop, in JSON lines. It starts with the first request, and restarts
+ * with the next one if it has died.
  */
 export class Helper {
   #process: ChildProcessWithoutNullStreams | undefined;
@@ -82,7 +82,7 @@ export class Helper {
     });
   }
 
-  /** For what lasts: `listener` hears of it, from the next helper too should this one die. */
+  /** Subscribes to an event. The subscription is renewed if the helper restarts. */
   async watch<Name extends keyof Events>(
     name: Name,
     input: Input<Name>,
@@ -121,7 +121,7 @@ export class Helper {
       const error = new Error(`the desktop helper ended ${complaint.trim()}`.trim());
       for (const call of this.#calls.values()) call.reject(error);
       this.#calls.clear();
-      // One that never answered would only fail again.
+      // Don't restart a helper that never answered: it would only fail again.
       if (answered) setTimeout(() => this.#watchAgain(), 1000).unref();
     });
     let received = '';
@@ -149,7 +149,7 @@ export class Helper {
   }
 }
 
-/** Pure ASCII, so that no code page and no cut in the middle of a letter can spoil a name. */
+/** Escapes to pure ASCII, so that no code page or split character can corrupt a name. */
 function asciiJson(value: unknown): string {
   return JSON.stringify(value).replace(
     /[\u007f-\uffff]/g,

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { createRequire } from 'node:module';
 import program from './keyring-process.cjs?raw';
 
-/** Keeps the text when one is given, and answers what the keyring then holds. Fails where there is none. */
+/** Stores the text if one is given, and returns what the keyring then holds. Rejects if there is no keyring. */
 export type Keyring = (text?: string) => Promise<string>;
 
 export function systemKeyring(applicationName: string, signal: AbortSignal): Keyring {

@@ -100,14 +100,14 @@ const openFailures = {
   4: 'its program could not open it',
 };
 
-/** The program outlives us, and some desktops keep xdg-open waiting for its end: we don't. */
+/** Detached, because on some desktops xdg-open waits until the program exits. */
 async function openWithDefaultProgram(target) {
   const opener = spawn('xdg-open', [target], { detached: true, stdio: 'ignore' });
   const code = await Promise.race([ended(opener, 'xdg-open'), wait(3000, 0)]);
   if (code !== 0) throw new Error(openFailures[code] ?? `xdg-open ended with ${code}`);
 }
 
-/** The answer of a service of the desktop, or null where the desktop has no such service. */
+/** Calls a desktop service, and returns null if the desktop has no such service. */
 async function callDesktop(destination, object, [method, ...values]) {
   const target = ['--dest', destination, '--object-path', object, '--method', method];
   const options = ['call', '--session', '--timeout', '3', ...target, ...values];
@@ -115,7 +115,7 @@ async function callDesktop(destination, object, [method, ...values]) {
   return code === 0 ? output : null;
 }
 
-/** Each signal of a service as a line, where there is such a service. */
+/** Passes each signal of a service to the listener as a line, if the service exists. */
 function listen(bus, destination, object, hear) {
   const monitor = start('gdbus', ['monitor', bus, '--dest', destination, '--object-path', object]);
   createInterface({ input: monitor.stdout }).on('line', hear);
@@ -135,7 +135,7 @@ async function run(program, options) {
   return { code, output: output.join(''), complaint: complaint.join('') };
 }
 
-/** A program that ends with us. */
+/** Starts a child process that ends with this one. */
 function start(program, options) {
   // CHARSET: without it these programs write accents as question marks in a plain C locale
   const child = spawn(program, options, { env: { ...process.env, CHARSET: 'UTF-8' } });

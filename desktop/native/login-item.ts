@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Helper } from './helper.ts';
 
-/** Starts the application with the user's session, or no longer. True when the system holds what was wanted. */
+/** Switches start at login on or off. Returns true if the system now has the wanted state. */
 export async function openAtLogin(
   helper: Helper,
   name: string,

@@ -11,7 +11,7 @@ export type Native = Pick<Desktop, 'dialogs' | 'shell' | 'printers' | 'secure' |
   close(): Promise<void>;
 };
 
-/** What the system itself does for us: dialogs, default programs, printers, keyring, theme, log-in. */
+/** The system's own services: dialogs, default programs, printers, keyring, theme, start at login. */
 export async function openNative(options: { dataFolder: string; applicationName: string }): Promise<Native> {
   const { dataFolder, applicationName } = options;
   const closing = new AbortController();

@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { OtherComputerError, type SecureStorage } from '../desktop.ts';
 import type { Keyring } from './keyring.ts';
 
-/** Keys are kept as Base64, the one in use first. */
+/** Keys are stored as Base64, the active one first. */
 interface KeyFile {
   /** Keys that no keyring holds. */
   keys: string[];
@@ -15,8 +15,8 @@ interface KeyFile {
 }
 
 /**
- * The key rests in the system's keyring, and in a file where there is none. A keyring that appears later, or
- * that the user unlocks later, takes over the keys of the file; no key is ever given up.
+ * Stores the key in the system's keyring, or in a file if there is none. A keyring that appears or is unlocked later
+ * takes over the file's keys. No key is ever discarded.
  */
 export async function openSecureStorage(options: {
   keyFile: string;
@@ -64,7 +64,7 @@ export async function openSecureStorage(options: {
 const version = 1;
 const damaged = 'the encrypted text is damaged';
 
-/** Version (1 byte), name of the key (8), nonce (12), text, its seal (16), and a checksum (4) over all that. */
+/** Version (1 byte), key id (8), nonce (12), ciphertext, authentication tag (16), and a checksum (4) over all that. */
 function seal(text: string, key: string): string {
   const nonce = randomBytes(12);
   const cipher = createCipheriv('aes-256-gcm', Buffer.from(key, 'base64'), nonce);

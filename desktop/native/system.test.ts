@@ -7,7 +7,7 @@ import { systemLinks } from './system.ts';
 
 describe.runIf(process.platform === 'linux')('what a Linux session tells and does', () => {
   const programs = fakePrograms();
-  // Each test its own: what one test does to its helper must not reach the next.
+  // One helper per test, so that tests don't affect each other.
   let helper: Helper;
   let system: ReturnType<typeof systemLinks>;
   beforeEach(() => {
