@@ -18,7 +18,7 @@ export interface Desktop {
   address(path?: string): string;
   /** Sends an event to one window, or to all. A window that is disconnected at that moment misses it. */
   send(windowKey: string | 'all', event: string, payload: unknown): void;
-  /** Answers the addresses below `prefix`, such as "/files", for windows that show their secret. */
+  /** Returns the addresses below `prefix`, such as "/files", for windows that show their secret. */
   serveBytes(prefix: string, handler: BytesHandler): void;
   /** Closes windows, hidden pages and helper processes. */
   close(): Promise<void>;

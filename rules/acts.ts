@@ -1,7 +1,7 @@
 import { isKnownCode } from './nomenclature.ts';
 import type { Act, NomenclatureEntry, RuleContext, RuleRow } from './types.ts';
 
-/** What kind of act a row bills, as the nomenclature's chapters, labels and amounts tell. */
+/** Classifies each row by the nomenclature's chapters, labels and amounts. */
 
 export function actsOf(context: RuleContext): Act[] {
   // An invoice line keeps its unused suffix slots as empty texts.
@@ -26,7 +26,7 @@ export const isAnaesthesia = (row: RuleRow) => row.suffixes.includes('A');
 /** Billed by the physician who did the act, as neither its assistant nor its anaesthetist. */
 export const isOwnAct = (row: RuleRow) => !isAssistance(row) && !isAnaesthesia(row);
 
-/** Acts done, assisted and anaesthetised; who assisted and anaesthetised counts as assistant. */
+/** Performed, assisted and anaesthetised acts. A row that is both assistance and anaesthesia counts as assistance. */
 export const ROLES = [isOwnAct, isAssistance, (row: RuleRow) => isAnaesthesia(row) && !isAssistance(row)];
 
 export const CONSULTATIONS = 'Chapitre 1 - Consultations';
@@ -169,7 +169,7 @@ export const admittedSuffixes = ({ info }: RuleRow) => [...(info?.as ?? []), ...
 const BILATERAL_WORDING =
   /quel que soit le nombre d['’]étages ou de côtés traités|uni(?:latérale?)?-?\s*ou\s+bilat[ée]ra(?:les|le|l|ux)(?!\p{L})|(?<!\p{L})bilat[ée]ra(?:les|le|l|ux)(?!\p{L})|deux (?:côtés|mamelons|plaques aréolo-mamelonnaires|membres supérieurs|membres inférieurs)(?!\p{L})/iu;
 
-/** The words by which a physician's act already covers both sides, or nothing. */
+/** Returns the label's words that say the act already covers both sides, or null. */
 export function bilateralWording(row: RuleRow): string | null {
   const label = isMedical(row) ? (row.info?.d ?? '') : '';
   const found = BILATERAL_WORDING.exec(label);

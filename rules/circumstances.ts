@@ -12,8 +12,8 @@ import type { Severity } from './types.ts';
 import { isAge } from './wording.ts';
 
 /**
- * Points about the circumstances of an invoice, one maker for each. A circumstance that is not given is asked
- * for, at most as a warning. Labels complete the sentence: "réservé à …", "doit être presté à …".
+ * One builder for each circumstance of an invoice. If a circumstance is unknown, the finding asks for it and is at
+ * most a warning. Labels complete the sentence: "réservé à …", "doit être presté à …".
  */
 
 const lowered = (sev: Severity) => (sev === 'error' ? 'warning' : sev);

@@ -1,4 +1,4 @@
-/** Code lists as text: codes between blanks, ranges with a hyphen: "GPD13 2M01-2M15 CLA11M-CLA19M". */
+/** Parses a list of codes separated by spaces, with hyphens for ranges: "GPD13 2M01-2M15 CLA11M-CLA19M". */
 export function codes(list: string): string[] {
   return list.split(/\s+/).filter(Boolean).flatMap(expandRange);
 }
@@ -6,7 +6,7 @@ export function codes(list: string): string[] {
 function expandRange(item: string): string[] {
   if (/^[0-9A-Z]+$/.test(item)) return [item];
   const [, letters, first = '', end, last] = /^([0-9]?[A-Z]+)(\d+)([A-Z]*)-\1(\d+)\3$/.exec(item) ?? [];
-  // A slip in a list would otherwise make a rule that never speaks.
+  // A typo in a list would otherwise make a rule that never fires.
   if (!(Number(first) < Number(last))) throw new Error(`Neither a code nor a range of codes: ${item}`);
   return Array.from(
     { length: Number(last) - Number(first) + 1 },

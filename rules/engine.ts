@@ -43,7 +43,7 @@ function contextFindings(context: RuleContext, acts: Act[]): RuleFinding[] {
   }));
 }
 
-/** A rule that fails costs its own findings only. */
+/** A rule that throws loses only its own findings. */
 function orNothing(name: string, check: () => Finding[]): Finding[] {
   try {
     return check();

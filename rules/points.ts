@@ -4,7 +4,7 @@ import { carrying, choose, except, type Rows, where } from './rows.ts';
 import type { Act, Finding, RuleContext, Severity } from './types.ts';
 import { fillMessage, type Named } from './wording.ts';
 
-/** The points that rules are made of: of which rows, when, and what is said. */
+/** The building block of rules: which rows it applies to, under which condition, and with which message. */
 export interface Point {
   /** Codes without which the point reports nothing; null when that depends on the acts themselves. */
   needs: string[] | null;
@@ -168,7 +168,7 @@ export function rowByRow(...points: Point[]): Point {
   return { needs, find: (acts, context) => find(acts, context).sort((a, b) => a.codeIdx! - b.codeIdx!) };
 }
 
-/** The first of the points that has something to report; the others stay silent. */
+/** Uses the first point that has findings, and skips the others. */
 export function firstOf(...points: Point[]): Point {
   return {
     needs: all(...points).needs,

@@ -2,7 +2,7 @@ import { carries, isAssistance } from './acts.ts';
 import { codes } from './codes.ts';
 import type { Act, RuleContext, RuleRow } from './types.ts';
 
-/** The rows that a rule speaks of: by code ("GPD13 2M01-2M15"), by kind of act, or chosen among either. */
+/** The rows that a rule applies to: by code ("GPD13 2M01-2M15"), by kind of act, or a selection from either. */
 export type Rows = string | Test | Choice;
 
 type Test = (act: Act, context: RuleContext) => boolean;
@@ -41,7 +41,7 @@ export function theFirst(count: number, rows: Rows): Choice {
   return { codes, of: (acts, context) => of(acts, context).slice(0, count) };
 }
 
-/** For `where`: some other row, whatever its code, is such a one. */
+/** For `where`: true if some other row, of any code, passes the test. */
 export const besideAnother =
   (test: (row: RuleRow) => boolean): Test =>
   ({ index }, { rows }) =>

@@ -1,4 +1,4 @@
-/** What the rest of the application may use of the billing rules. */
+/** The public API of the billing rules. */
 
 export { suffixMultipliers as SUFFIX_MULT } from '#shared/billing/suffixes.ts';
 export { actUnits } from './acts.ts';

@@ -1,4 +1,4 @@
-/** The records that pass between the engine and whoever asks it to check an invoice or a code template. */
+/** The input and output types of the rules engine. */
 
 export type Severity = 'error' | 'warning' | 'info';
 
@@ -98,6 +98,6 @@ export interface RuleDefinition {
   scope_codes: string[] | null;
   /** Line of the nomenclature text that holds the remark. */
   pdf_line: number | null;
-  /** The acts are the context's rows; who runs many rules prepares them once. */
+  /** `acts` are the context's rows; a caller that runs many rules prepares them once. */
   check: (context: RuleContext, acts?: Act[]) => Finding[];
 }

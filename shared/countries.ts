@@ -3,7 +3,7 @@ import { removeDiacritics } from './text.ts';
 export interface Country {
   /** ISO 3166-1, upper case. */
   code: string;
-  /** Written before a postal code: the letters on the country's cars, often not the code. */
+  /** The prefix of postal codes: the vehicle registration code, which often differs from the ISO code. */
   postalPrefix: string;
   nameFr: string;
   name: string;
@@ -16,11 +16,11 @@ export function findCountry(text: string | null | undefined): Country | undefine
   const wanted = text.trim();
   const code = wanted.length === 2 ? wanted.toUpperCase() : /\(([A-Z]{2})\)$/.exec(wanted)?.[1];
   if (code) return countries.find((country) => country.code === code);
-  // Whole names only: Oman lies in no Romania, and Northern Ireland has other postal codes than Ireland.
+  // Whole names only: "Oman" must not match "Romania", nor "Northern Ireland" match "Ireland".
   return byName.get(wordsOf(wanted));
 }
 
-/** What a choice of a country offers, the neighbours first; `findCountry` reads it back. */
+/** The options of a country field, neighbours first. `findCountry` parses them. */
 export const countryOptions = (): string[] =>
   [...countries]
     .sort((one, other) => Number(isNeighbour(other)) - Number(isNeighbour(one)))
@@ -40,7 +40,7 @@ export function formatPostalCode(country: string | null | undefined, postalCode:
   return prefix && !postalCode.startsWith(`${prefix}-`) ? `${prefix}-${postalCode}` : postalCode;
 }
 
-/** A name, however its accents, capitals and hyphens were typed. */
+/** Normalises a name's accents, case and hyphens. */
 const wordsOf = (text: string) =>
   removeDiacritics(text)
     .toLowerCase()
@@ -150,7 +150,7 @@ export const countries: readonly Country[] = [
   ([code, postalPrefix, nameFr, name, nameDe]) => ({ code, postalPrefix, nameFr, name, nameDe }) as Country,
 );
 
-/** What people also write. */
+/** Other common spellings. */
 const otherNames: Record<string, string[]> = {
   LU: [
     'Lëtzebuerg',

@@ -1,8 +1,8 @@
-/** Days travel as "YYYY-MM-DD", moments as "YYYY-MM-DD HH:mm:ss" in UTC, as the databases keep them. */
+/** Days are "YYYY-MM-DD" and moments are "YYYY-MM-DD HH:mm:ss" in UTC, as the databases store them. */
 
 const two = (value: number) => String(value).padStart(2, '0');
 
-/** The day on the wall calendar of this computer. */
+/** Returns the day in this computer's time zone. */
 export function localDay(date = new Date()): string {
   return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 }
@@ -12,11 +12,11 @@ export function utcMoment(date = new Date()): string {
   return date.toISOString().slice(0, 19).replace('T', ' ');
 }
 
-/** The moment at which a day of this computer's calendar begins. No bare day that is kept for it stands before. */
+/** Returns the moment at which a local day begins. It never sorts after the same day stored without a time. */
 export const startOfDay = (day: string): string =>
   utcMoment(new Date(`${day}T00:00:00`)).replace(' 00:00:00', '');
 
-/** A stored moment as a date; a bare day is that day's local midnight. Nothing for anything else. */
+/** Parses a stored moment; a day without a time is local midnight. Returns null for anything else. */
 export function parseMoment(text: string | null | undefined): Date | null {
   if (!text) return null;
   const found = /^(\d{4}-\d{2}-\d{2})(?:[ T](\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?)(Z)?)?$/.exec(text.trim());
@@ -25,7 +25,7 @@ export function parseMoment(text: string | null | undefined): Date | null {
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
-/** True for a day that the calendar has. */
+/** True for a valid calendar day. */
 export function isDay(text: string): boolean {
   const found = /^(\d{4})-(\d{2})-(\d{2})$/.exec(text);
   if (!found) return false;
@@ -56,7 +56,7 @@ export function daysBetween(from: string, to: string): number {
   return Math.round((Date.parse(`${to}T12:00:00Z`) - Date.parse(`${from}T12:00:00Z`)) / 86_400_000);
 }
 
-/** A day as people type it: "5/3/2025", "05-03-2025", "05.03.2025" or "2025-03-05". Nothing for anything else. */
+/** Parses a typed day: "5/3/2025", "05-03-2025", "05.03.2025" or "2025-03-05". Returns null for anything else. */
 export function parseDateInput(typed: string): string | null {
   const text = typed.trim();
   const found =

@@ -1,4 +1,4 @@
-/** What people may type for an icon that they look for; labels and lists store the icon's name. */
+/** Search keywords for icons. Labels and lists store the icon's name. */
 const iconSearchKeywords: Record<string, string> = {
   IconHeart: 'heart, cardio, heartbeat, cardiology',
   IconHeartbeat: 'pulse, monitor, cardio',

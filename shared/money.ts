@@ -1,4 +1,6 @@
-/** Money is whole cents: `cents()` reads it, `euros()` writes it, `times()` and `dividedBy()` reckon exactly. */
+/**
+ * Money is whole cents: `cents()` parses it, `euros()` formats it, and `times()` and `dividedBy()` calculate exactly.
+ */
 export type Cents = number;
 
 /**

@@ -27,10 +27,10 @@ export const defaultDeniedPermissions: readonly Permission[] = [
   'tasks.new_results',
 ];
 
-/** The only rights that an administrator doesn't hold by nature. */
+/** The only permissions that an administrator can be denied. */
 export const adminDeniablePermissions: readonly Permission[] = ['chat.access', 'email.access'];
 
-/** One rule for windows, practice server and screens. `user` is nothing while the database has no users. */
+/** The one rule for windows, the practice server and the screens. `user` is null while the database has no users. */
 export function decidePermission(
   permission: Permission | undefined,
   user: { isAdmin: boolean; deniedPermissions: readonly string[] } | null,

@@ -1,4 +1,7 @@
-/** The numbers of a free text as `phone_clean` keeps them, "352621123456,261234". Nothing when there is none. */
+/**
+ * Normalises the phone numbers in a free text as `phone_clean` stores them: "352621123456,261234". Returns null if
+ * there are none.
+ */
 export function normalizePhoneList(text: string | null | undefined): string | null {
   const numbers = (text ?? '').split(/[,;/]/).map((piece) => piece.replace(/\D/g, ''));
   return numbers.filter(Boolean).join(',') || null;

@@ -14,7 +14,7 @@ export function isPublicHoliday(day: string): boolean {
 
 export const isSunday = (day: string): boolean => new Date(`${day}T12:00:00Z`).getUTCDay() === 0;
 
-/** The Sunday after the first full moon of spring, by the reckoning of the Gregorian calendar. */
+/** Computes Easter Sunday in the Gregorian calendar. */
 function easterSunday(year: number): string {
   const century = Math.floor(year / 100);
   const moonShift = century - Math.floor(century / 4) - Math.floor((8 * century + 13) / 25);

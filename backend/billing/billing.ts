@@ -1,2 +1,2 @@
-/* What other features may use of billing. */
+/* The public API of billing. */
 export { getInvoiceAddressees, type InvoiceAddressee } from './print/invoice-document.ts';

@@ -106,7 +106,7 @@ const invoiceWrites = {
     },
     run: (child, call) => addOrUpdateChildInvoice(call, child),
   }),
-  /** After an unconfirmed write: the invoice that stands under the key, or null when nothing was written. */
+  /** After an unconfirmed write: returns the invoice under the key, or null if nothing was written. */
   'find-invoice-write': operation('GET invoices/write-requests/:requestKey', {
     needs: 'user',
     input: { requestKey: filled },
@@ -114,7 +114,7 @@ const invoiceWrites = {
   }),
 };
 
-/** What the list of invoices can be asked for. */
+/** The filters of the invoice list. */
 const historyFilters = {
   filters: listOf(z.object({ id: z.string(), value: z.unknown() })).default([]),
   patientId: rowId.optional(),
@@ -123,7 +123,10 @@ const historyFilters = {
 };
 
 const history = askWorker<typeof historyTasks>('billing-history');
-/** Threads of their own: a first page waits for no whole list, and neither waits for all rows of ten years. */
+/**
+ * Separate worker threads, so that a first page never waits behind a whole list, and neither waits behind a full
+ * export.
+ */
 const firstPages = askWorker<typeof historyTasks>('billing-history');
 const allRows = askWorker<typeof historyTasks>('billing-history');
 const papers = askWorker<typeof printTasks>('billing-print');
@@ -166,7 +169,7 @@ const invoiceReads = {
     seconds: 60,
     run: ({ ids }, { db }) => papers.invoices(db.file, ids, getCnsIdentifiers()),
   }),
-  /** The whole list as keys, with its sums; `get-invoice-rows` gives the rows in sight. */
+  /** Returns the whole list as keys, with its sums. `get-invoice-rows` returns the visible rows. */
   'get-invoices': operation('GET invoices/keys', {
     needs: 'user',
     reads: ['invoices', 'patients'],
@@ -177,7 +180,7 @@ const invoiceReads = {
     },
     run: async (search, { db }) => rawJsonAnswer<FoundInvoices>(await history.find(db.file, search)),
   }),
-  /** Every row that the filters find, without act lines: for whoever reckons with them, not for a screen's list. */
+  /** Returns every matching row, without act lines. It is for calculations, not for a screen's list. */
   'list-invoices': operation('GET invoices', {
     needs: 'user',
     reads: ['invoices', 'patients'],
@@ -191,7 +194,7 @@ const invoiceReads = {
     seconds: 120,
     run: async (_, { db }) => rawJsonAnswer<InvoiceReportRow[]>(await allRows.reports(db.file)),
   }),
-  /** With which a list begins. A filter that finds few looks through all invoices. */
+  /** The first page of a list. A filter that matches few rows scans all invoices. */
   'get-newest-invoices': operation('GET invoices/newest', {
     needs: 'user',
     reads: ['invoices', 'patients'],
@@ -208,7 +211,7 @@ const invoiceReads = {
     input: { keys: listOf(z.union([z.number().int(), z.string()])) },
     run: ({ keys }, { db }) => getInvoiceRows(db, keys),
   }),
-  /** How many stand where; only paid ones are counted within days. */
+  /** The counts by status. The date range applies only to paid invoices. */
   'get-invoices-count': operation('GET invoices/count', {
     needs: 'user',
     reads: ['invoices', 'patients'],

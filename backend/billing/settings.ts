@@ -6,7 +6,7 @@ import { readSetting, writeSetting } from '../db/settings.ts';
 
 const words = z.string().nullable();
 
-/** The doctor's choices for invoices: the key of each, what it may be, and what it is while he hasn't chosen. */
+/** The doctor's invoice settings: key, schema and fallback of each. */
 const settings = {
   /** How the number of an invoice is printed. "year-number" counts anew each year. */
   invoiceNumberFormat: ['settings/invoice-number-format', oneOf(...invoiceNumberFormats), 'number'],

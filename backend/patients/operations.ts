@@ -41,11 +41,11 @@ import { prepareSearch } from './search/search-list.ts';
 /** A text of a card: one that isn't sent stays as it is, an empty one is cleared. */
 const field = z.string().nullish();
 
-/** Programs send a card back as they have read it: its number as a number, a mark as 1, 0 or null. */
+/** Other programs send a card back as they read it: the matricule as a number, and a flag as 1, 0 or null. */
 const numberField = z.union([z.string(), z.int().transform(String)]).nullish();
 const mark = z.union([flag, z.literal([0, 1, null]).transform(Boolean)]).optional();
 
-/** What can't be read of a list is left out, and the rest goes on. */
+/** Invalid items of a list are dropped, and the rest is accepted. */
 const usableOf = <Item extends z.ZodType>(item: Item) =>
   z.preprocess(
     (given) => (Array.isArray(given) ? given.filter((each) => item.safeParse(each).success) : undefined),
@@ -73,7 +73,7 @@ const patientCard = {
   additionalInsurance: field,
 };
 
-/** An address may name a field twice: the first one counts. */
+/** A query may repeat a field: the first value counts. */
 const first = <Field extends z.ZodType>(field: Field) =>
   z.preprocess((given) => (Array.isArray(given) ? given[0] : given), field) as unknown as Field;
 
@@ -123,7 +123,7 @@ async function comparePractice(call: Call) {
   return { ...(await comparison.keep(answers, names)), failed };
 }
 
-/** Over all doctors of the practice, wherever their data lie. */
+/** These span all doctors of the practice, wherever their data are. */
 const practiceOperations = {
   'search-practice-patients': operation('local', {
     needs: 'delegated',
@@ -150,12 +150,12 @@ const practiceOperations = {
       descending: flag.optional(),
       from: whole.default(0),
     },
-    // A comparison that nobody has looked at for a while is made again.
+    // A comparison that has left the cache is computed again.
     run: async ({ id, from, ...search }, call) =>
       (await comparison.read(id, search, from)) ??
       (await comparison.read((await comparePractice(call)).id, search, from))!,
   }),
-  /** Cards of several doctors side by side, each with what hangs on it. Nothing in place of one that can't be read. */
+  /** Cards of several doctors side by side, each with its usage. Null in place of one that can't be read. */
   'get-practice-cards': operation('local', {
     needs: 'delegated',
     reads: ['patients', 'invoices'],
@@ -173,10 +173,10 @@ const practiceOperations = {
         }),
       ),
   }),
-  /** Gives the doctor who asks the newest card of a colleague's patient. Answers its id there. */
+  /** Copies the newest card of a colleague's patient to the calling doctor. Returns its id there. */
   'bring-patient': operation('local', {
     needs: 'delegated',
-    // Only who has seen both cards may put one over that of another first name.
+    // A card with another first name is overwritten only after the user has compared both.
     input: { fromDoctor: filled, patientId: rowId, isCompared: flag.default(false) },
     run: async ({ fromDoctor, patientId, isCompared }, call) => {
       const doctor = DoctorCode.parse(fromDoctor) ?? refuse('no_doctor');
@@ -263,7 +263,7 @@ const recordOperations = {
     run: async (_, { db }) =>
       rawJsonAnswer<ReturnType<typeof listPatientsWithCounts>>(await lists.list(db.file)),
   }),
-  /** The ids of the same cards, narrowed and in order, for a screen that asks for the rows in sight. */
+  /** The filtered and sorted ids of the same cards. The screen then fetches the visible rows. */
   'find-patients': operation('GET patients/ids', {
     needs: 'user',
     reads: 'patients',
@@ -305,13 +305,13 @@ const recordOperations = {
 };
 
 const removalOperations = {
-  /** Answers `deleted: false` for a card with invoices, unless forced. */
+  /** Returns `deleted: false` for a card with invoices, unless forced. */
   'delete-patient': operation('DELETE patients/:id', {
     needs: 'patient.delete',
     input: { id: rowId, force: flag.default(false).catch(false) },
     run: ({ id, force }, call) => deletePatient(call, id, force),
   }),
-  /** For two cards that were written for one person. Answers the one that stays. */
+  /** For two cards that were written for one person. Returns the one that stays. */
   'merge-patients': operation('POST patients/:id/merge', {
     needs: 'patient.delete',
     input: { id: rowId, otherId: rowId },
@@ -383,7 +383,7 @@ export const patientOperations = {
   ...recordOperations,
   ...removalOperations,
   ...atHandOperations,
-  /** Answers the new card's id, or the cards that hold the number already. */
+  /** Returns the new card's id, or the cards that hold the number already. */
   'create-patient': operation('POST patients', {
     needs: 'user',
     status: 201,

@@ -1,6 +1,6 @@
 /*
- * What other features may use of the patients. Who only wants to know that a card changed says
- * `onHook('patient-changed', …)` inside the change, or listens to what is announced after it.
+ * The public API of patients. To react to a changed card, use `onHook('patient-changed', …)` inside the transaction,
+ * or `onChange` after it.
  */
 export {
   listDossierLinkRelations,

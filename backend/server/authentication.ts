@@ -62,7 +62,7 @@ export function callerOf(request: FastifyRequest): Caller {
 const passwordOf = (request: FastifyRequest) =>
   readPasswordHeader(request.raw.headersDistinct['x-user-password']?.[0]);
 
-/** Answers a refusal of the above, and keeps it in the doctor's activity log: secrets as digests only. */
+/** Returns a refusal of the above, and keeps it in the doctor's activity log: secrets as digests only. */
 export async function refuseRequest(
   request: FastifyRequest,
   reply: FastifyReply,

@@ -21,7 +21,7 @@ export const sessionOperations = {
   ...signInOperations,
   ...signedInPeopleOperations,
   ...practicePeopleOperations,
-  /** All that the frame of a window is drawn from. */
+  /** Everything that the window's shell needs to render. */
   'get-installation': operation('local', {
     needs: 'nothing',
     reads: ['installation', 'doctors', 'session'],
@@ -31,7 +31,7 @@ export const sessionOperations = {
       return {
         version,
         lang: getLang(),
-        /** Nothing until the person has chosen how this computer is used. */
+        /** Null until the user has chosen this computer's role. */
         isClient: getIsClientWithNullForSetuppingProcess(),
         isServer: getIsServer(),
         isMulti: getIsMulti(),
@@ -43,7 +43,7 @@ export const sessionOperations = {
           archived: isDoctorArchived(code),
           isDemo: getIsDemo() && isDemoDoctor(code),
         })),
-        // Somebody may have taken him off the practice meanwhile.
+        // The doctor may have been removed meanwhile.
         doctor: doctor && doctors.includes(doctor) ? doctor : null,
         user,
       };

@@ -34,7 +34,7 @@ export const practicePeopleOperations = {
 type Steps = typeof practiceUserSteps;
 type Change = Exclude<PracticeUserStep, 'list' | 'log'>;
 
-/** What a change does to the passwords that this computer holds is taken over before any window asks again. */
+/** Updates the passwords held on this computer before any window calls again. */
 function changeOperation<Op extends Change>(op: Op) {
   return operation<void, Steps[Op]['input'] & z.ZodRawShape>('local', {
     needs: 'delegated',
@@ -50,7 +50,7 @@ function changeOperation<Op extends Change>(op: Op) {
   });
 }
 
-/** Whoever worked without a password until now, and has just given the account one, isn't asked for it. */
+/** A user who has just set the account's first password stays signed in with it. */
 async function goOnAs(password: string, { window, ask }: Call): Promise<void> {
   const { doctor, user: known } = sessionOf(window ?? '');
   if (!window || known) return;
@@ -58,7 +58,7 @@ async function goOnAs(password: string, { window, ask }: Call): Promise<void> {
   if (sessionOf(window).doctor === doctor) setSession(window, { doctor, user, password });
 }
 
-/** Why one doctor may not lead to the practice while another does. */
+/** Refusals after which another doctor may still give access to the practice. */
 const closed = ['missing_user_password', 'invalid_user_password', 'missing_token', 'invalid_token'];
 
 /** Asks through the first doctor who lets the person in, with the passwords for the doctors of that machine alone. */
@@ -87,7 +87,7 @@ async function askPractice<Op extends PracticeUserStep>(
   throw refusals[0] ?? new Refusal('no_doctor');
 }
 
-/** The person at the window is himself wherever he is known, whoever else is remembered there. */
+/** Prefers the password of the window's user to one that is remembered for somebody else. */
 async function passwordAt(doctor: DoctorCode, { window, ask }: Call): Promise<string | null> {
   const typed = sessionOf(window ?? '').password;
   const kept = getStoredUserPassword(doctor);

@@ -4,7 +4,7 @@ import type { RequestUser } from '../core/operation.ts';
 import { passwordsSettled, sessionOf, sessionsAt, setSession } from './sessions.ts';
 import { whoAmI } from './signed-in-people.ts';
 
-/** Whoever gets other rights or another name sees it at once in the windows that he has open. */
+/** Updates the open windows at once when their user's rights or name change. */
 export function watchSessionUsers({ runCall }: StartContext): void {
   onChange(({ kind, doctor }) => {
     if (kind !== 'users' || !doctor) return;
@@ -16,7 +16,7 @@ async function refreshUser(window: string, runCall: StartContext['runCall']): Pr
   await passwordsSettled();
   const { doctor, password, user: known } = sessionOf(window);
   const caller = { window, address: null, doctor, password };
-  // A password that no longer fits is told at the next call, where a new one can be typed.
+  // A password that has become invalid is reported by the next call, where a new one can be typed.
   const user = await runCall(whoAmI, {}, caller).catch(() => known);
   const session = sessionOf(window);
   const isSame = session.doctor === doctor && session.password === password;

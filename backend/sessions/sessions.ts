@@ -4,8 +4,8 @@ import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../c
 import type { RequestUser } from '../core/operation.ts';
 
 /**
- * What the back end knows of each window: whose account it has open, who signed in there, and with which
- * password. In memory only, so that no password ever lies in a page or on disk; a reload of the page keeps all.
+ * A window's session: the open doctor, the signed-in user and the password. It lives in memory only, so that no
+ * password is in a page or on disk, and it survives a reload.
  */
 interface Session {
   doctor: DoctorCode | null;
@@ -21,13 +21,13 @@ export const sessionOf = (window: string): Readonly<Session> => sessions.get(win
 export const sessionsAt = (doctor: DoctorCode): string[] =>
   [...sessions].flatMap(([window, session]) => (session.doctor === doctor ? window : []));
 
-/** Nothing ends the window's session: it is back at the choice of a doctor. */
+/** Pass null to end the session, which returns the window to the choice of a doctor. */
 export function setSession(window: string, session: Session | null): void {
   sessions.set(window, session ?? nobody);
   announce('session', null);
 }
 
-/** Somebody has another password: his windows, and what this computer remembers, follow. */
+/** Updates the sessions and the remembered passwords after a password change. */
 export function replacePassword(old: string, password: string): void {
   for (const doctor of knownDoctors()) {
     if (getStoredUserPassword(doctor) === old) setStoredUserPassword(doctor, password);
@@ -48,8 +48,8 @@ export function spreadPassword(password: string, doctors: readonly DoctorCode[])
 let settled: Promise<unknown> = Promise.resolve();
 
 /**
- * A change of people is told to the windows before its answer is here. Their calls wait for it: with the password of
- * before they would be refused.
+ * A change of users is announced before its answer arrives. The windows' calls wait for it, because they would be
+ * refused with the old password.
  */
 export function changingPasswords(change: () => Promise<void>): Promise<void> {
   const changed = change();
@@ -58,7 +58,7 @@ export function changingPasswords(change: () => Promise<void>): Promise<void> {
 }
 export const passwordsSettled = (): Promise<unknown> => settled;
 
-/** Whoever has the password is signed out of this computer. */
+/** Signs the owner of a password out of this computer. */
 export function forgetPassword(password: string): void {
   for (const doctor of knownDoctors()) {
     if (getStoredUserPassword(doctor) === password) setStoredUserPassword(doctor, null);

@@ -8,7 +8,7 @@ import { doctorsOnHostOf, findServerAgain } from '../network/discovery.ts';
 import { sendDebugSnapshot } from '../reports/reports.ts';
 import { sessionOf, setSession } from './sessions.ts';
 
-/** Answers who the password belongs to, where the doctor's data lie, and notes that he came. */
+/** Returns the password's user from the doctor's database, and logs the sign-in. */
 const signIn = operation('POST users/signed-in', {
   needs: 'user',
   run: (_, { doctor, user }) => {
@@ -18,10 +18,10 @@ const signIn = operation('POST users/signed-in', {
   },
 });
 
-/** The doctor last chosen in each window: a slow answer for one before him opens nothing. */
+/** The doctor last chosen in each window, so that a slow answer for an earlier choice opens nothing. */
 const chosenIn = new Map<string | null, DoctorCode>();
 
-/** How a window comes to a doctor's data, and leaves them. */
+/** Opening and leaving a doctor's account. */
 export const signInOperations = {
   'sign-in': signIn,
   /** Without a typed password, those that this computer holds are tried. */
@@ -36,7 +36,7 @@ export const signInOperations = {
           ? { ...(await call.ask(signIn, {}, doctor, typed)), password: typed }
           : await signInByHeldPassword(doctor, call);
       const { user, password } = await tryIt().catch(async (error) => {
-        // His practice server may have got another address over night.
+        // The practice server's address may have changed.
         const isLost = error instanceof Refusal && error.code === 'server_unreachable';
         if (isLost && (await findServerAgain(doctor, true))) return tryIt();
         throw error;
@@ -63,7 +63,7 @@ async function signInByHeldPassword(
   { ask, window }: Call,
 ): Promise<{ user: RequestUser | null; password: string | null }> {
   const own = getStoredUserPassword(doctor);
-  // What is remembered for the doctors of another server doesn't go to this one.
+  // Passwords remembered for another server's doctors are never sent to this one.
   const beside = doctorsOnHostOf(doctor).map(getStoredUserPassword);
   const held = [own, sessionOf(window ?? '').password, ...beside];
   const tries = [...new Set(held.filter((password) => password !== null))];

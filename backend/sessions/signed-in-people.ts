@@ -35,7 +35,7 @@ export const signedInPeopleOperations = {
       }
     },
   }),
-  /** For the pages of the whole practice, while no account is open: the password counts wherever it fits. */
+  /** For the practice-wide pages, while no account is open: the password applies wherever it is valid. */
   'enter-password': operation('local', {
     needs: 'nothing',
     input: { password: filled, remember: flag },
@@ -74,5 +74,5 @@ async function peopleHere({ window, ask }: Call): Promise<{ password: string; us
   return [...people].map(([password, user]) => ({ password, user }));
 }
 
-/** One person may be known by several passwords. */
+/** One person may have several passwords. */
 const keyOf = ({ userUuid, userId }: RequestUser) => userUuid ?? String(userId);

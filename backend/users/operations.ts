@@ -102,10 +102,10 @@ export const userOperations = {
 const withPassword = (user: UserRecord, password: string, address: string | null): UserRecord =>
   address ? Object.assign({ password }, user) : user;
 
-/** Rights that came later than the first client workstations. */
+/** Permissions that the first client versions don't know. */
 const sinceTasks = ['tasks.boards', 'tasks.ai_instructions', 'tasks.new_results'];
 
-/** A workstation that names none of the newer rights doesn't know them, and can't have meant to grant them. */
+/** A client that names none of the newer permissions doesn't know them, and can't have meant to grant them. */
 function keptDenials(id: number, asked: readonly string[], { db, address }: Call): string[] {
   if (!address || asked.some((key) => sinceTasks.includes(key))) return [];
   return getUserById(db, id)?.deniedPermissions.filter((key) => sinceTasks.includes(key)) ?? [];

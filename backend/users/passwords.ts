@@ -10,7 +10,7 @@ const VERIFIER = /^(scrypt\$\d+\$\d+\$\d+\$[\w-]+)\$[\w-]+$/;
 
 export const newMethod = (): string => `scrypt$${2 ** 14}$8$1$${randomBytes(16).toString('base64url')}`;
 
-/** Nothing for a text that no password can fit. */
+/** Returns null for a verifier that no password can match. */
 export const methodOf = (verifier: string): string | null => VERIFIER.exec(verifier)?.[1] ?? null;
 
 export async function fits(password: string, verifier: string): Promise<boolean> {
@@ -23,11 +23,14 @@ export async function fits(password: string, verifier: string): Promise<boolean>
 const made = new Map<string, Promise<string>>();
 const MOST = 1000;
 
-/** Slow the first time by design. The last ones are kept in memory: a workstation asks all day long. */
+/**
+ * Deliberately slow the first time. Recent results are cached, because workstations send the password with every
+ * request.
+ */
 export function makeVerifier(password: string, method: string): Promise<string> {
   const key = `${passwordDigest(password)} ${method}`;
   const verifier = made.get(key) ?? hashWith(password, method);
-  // Set anew, so that what is in use stays when the oldest goes.
+  // Re-insert, so that the least recently used entry is evicted first.
   made.delete(key);
   made.set(key, verifier);
   verifier.catch(() => made.delete(key));
@@ -45,6 +48,6 @@ async function hashWith(password: string, method: string): Promise<string> {
 }
 
 const processKey = randomBytes(32);
-/** A key under which a password may be remembered in memory without being there. */
+/** A keyed digest, for caching by password without holding the password itself. */
 export const passwordDigest = (password: string): string =>
   createHmac('sha256', processKey).update(password).digest('base64url');

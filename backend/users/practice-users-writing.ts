@@ -18,7 +18,7 @@ import {
 } from './practice-users.ts';
 import { isPasswordInUse, oneChangeAtATime, practiceMethod } from './users.ts';
 
-/** What is the same in all rows of a person. */
+/** The fields that all rows of a person share. */
 export interface Person {
   uuid: string;
   name: string | null;
@@ -41,7 +41,7 @@ export function changePractice<Result>(
   });
 }
 
-/** Does a step in each doctor's database, there whole or not at all. One who fails leaves the others alone. */
+/** Runs a step in each doctor's database, in a transaction each. A failure at one doesn't affect the others. */
 function forEachDoctor<Each extends { doctor: DoctorCode }>(
   doctors: readonly Each[],
   step: (each: Each & DoctorData) => void,
@@ -61,7 +61,7 @@ function forEachDoctor<Each extends { doctor: DoctorCode }>(
   return outcome;
 }
 
-/** The same for what somebody asked: he learns where it wasn't done. */
+/** The same for a user's request: refuses with the names of the doctors where it failed. */
 export function everywhere<Entry extends PracticeDoctorEntry>(
   entries: readonly Entry[],
   step: (entry: Entry) => void,
@@ -128,7 +128,7 @@ function writePersonAt(at: DoctorData & { by: number | null }, write: PersonWrit
   if (password !== undefined) log('userPasswordChanged');
 }
 
-/** A doctor's first user is his administrator. Answers his number there. */
+/** A doctor's first user is the administrator. Returns the user's id. */
 export function addFirst(at: DoctorData, person: Person): number {
   const id = insertUser(at, person, true, []);
   logUserAction(at, 'firstUserCreated', id, { ...person, id });

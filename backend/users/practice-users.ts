@@ -14,8 +14,8 @@ import { linkPeople } from './link-people.ts';
 import { findUserByPassword, listUsers, type UserRecord } from './users.ts';
 
 /**
- * A person who works for several doctors has a row in each of their databases, all with one uuid, name and password.
- * Here is the practice as its people see it: one person, many doctors.
+ * A person who works for several doctors has a row in each database, all with the same uuid, name and password. This
+ * file merges them into one view of the practice.
  */
 export interface PracticeDoctorEntry {
   doctor: DoctorCode;
@@ -112,7 +112,7 @@ export async function readSignInLog(call: Asking, doctor: string, date: string) 
     }));
 }
 
-/** Reads every database afresh, and recognises the caller by the passwords that his computer holds. */
+/** Reads every database afresh, and identifies the caller by the passwords that the calling computer holds. */
 export async function scanPracticeUsers({ address, passwordsAt }: Asking): Promise<PracticeUsersScan> {
   const unavailable: DoctorCode[] = [];
   const doctors = practiceOf(heldDoctors());
@@ -160,7 +160,7 @@ function readEntry(doctor: DoctorCode): PracticeDoctorEntry | null {
   return { doctor, db, name, shortName, archived, users: listUsers(db), me: null, myPassword: null };
 }
 
-/** The person's row at each doctor where the password fits; nothing for a password that nobody has. */
+/** The person's row at each doctor where the password fits; returns nothing for a password that nobody has. */
 async function findOwner(entries: PracticeDoctorEntry[], password: string) {
   const rows = new Map<DoctorCode, UserRecord>();
   for (const { doctor, db } of entries) {

@@ -166,7 +166,7 @@ function readDenied(text: string): string[] {
 
 let last: Promise<unknown> = Promise.resolve();
 
-/** Two people who get their passwords at the same moment mustn't get the same one. */
+/** Serialises changes, so that two people can't get the same password at the same moment. */
 export function oneChangeAtATime<Result>(change: () => Promise<Result>): Promise<Result> {
   const turn = last.then(change, change);
   last = turn;

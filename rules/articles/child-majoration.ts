@@ -42,7 +42,7 @@ const OPEN_APPROACH =
   /(?<!\p{L})(?:par laparotomie|par lombotomie|abord direct|abord ouvert|abord scrotal|par voie (?:ouverte|directe|scrotale|inguinale|vaginale|transrectale|périnéale))(?!\p{L})/iu;
 const ENDOSCOPIC = /(?<!micro)scop|transur[ée]t[ée]?ral|percutan/i;
 
-/** The words that tell of an open operation, in a label that tells of no endoscopy. */
+/** Returns the label's words that indicate open surgery, unless it also names an endoscopy. */
 function openApproach({ info }: RuleRow): string | null {
   const label = info?.d ?? '';
   return ENDOSCOPIC.test(label) ? null : (OPEN_APPROACH.exec(label)?.[0] ?? null);

@@ -34,7 +34,10 @@ export function besideHospitalForfait(acts: Act[], context: RuleContext): PointF
   );
 }
 
-/** General acts don't add up within one session: the first of each code is told of one that it stands beside. */
+/**
+ * General acts can't be cumulated in one session: the first row of each code gets a finding that names a conflicting
+ * one.
+ */
 export function generalActsTogether(acts: Act[], context: RuleContext): PointFinding[] {
   const general = acts.filter(isBoundGeneralAct);
   const firstOfEachCode = general.filter(

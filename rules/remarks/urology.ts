@@ -54,7 +54,7 @@ export const UROLOGY_REMARKS = [
   ]),
 ];
 
-/** A urology act is told of every bladder act that excludes it. */
+/** A urology act gets a finding for every bladder act that excludes it. */
 function besideBladderAct(acts: Act[], context: RuleContext): PointFinding[] {
   return choose(BLADDER_EXCLUSIVE_CODES)
     .of(acts, context)

@@ -7,10 +7,10 @@ export const normalizeAccidentNumber = (value: unknown): string =>
     .replace(/\s/g, '')
     .toUpperCase();
 
-/** While it is typed, no more than the ten characters of a number stay. */
+/** Cuts the input to the ten characters of an accident number. */
 export const clipAccidentNumber = (typed: string): string => normalizeAccidentNumber(typed).slice(0, 10);
 
-/** The accident that a form tells of, if it tells of one. */
+/** Returns the accident that a form describes, if any. */
 export function accidentInfo(form: {
   isAccident?: boolean;
   accidentNumber?: string | null;

@@ -2,7 +2,7 @@ import { type Cents, cents } from '../money.ts';
 import { readDecimal } from './cns-codes.ts';
 import { suffixSlots } from './suffixes.ts';
 
-/** One act line, as invoices, estimates and their editors keep it. `changeLine` changes it. */
+/** One act line of an invoice, an estimate or an editor. Change it through `changeLine`. */
 export interface CnsCodeLine {
   /** The line's identity, by which the CNS answers name it. */
   uuid: string;
@@ -28,7 +28,7 @@ export interface CnsCodeLine {
   /** First class: the line costs 66 % of its normal price, or 66 % more. */
   is66Percent?: boolean;
   isPlus66Percent?: boolean;
-  /** The order in which the price took its factors. */
+  /** The order in which the price's factors were applied. */
   tarifPath?: TarifPath;
   /** One unit before suffixes, quantity and first class; the price follows it when one of them changes. */
   baseTarif?: Cents;

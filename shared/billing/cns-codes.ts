@@ -12,7 +12,7 @@ export interface CnsCode {
   tarif?: string;
   /** An own code that the CNS knows too. */
   duplicates?: boolean;
-  /** The official act that an own code stands in front of. */
+  /** The official act that an own code overrides. */
   nomenclature?: CnsCode;
   /** Label and price are examples, not official ones. */
   sample?: boolean;
@@ -21,7 +21,7 @@ export interface CnsCode {
 /** Codes by their code. */
 export type CnsCodeTable = Readonly<Record<string, CnsCode>>;
 
-/** The code whatever its letter case; the exact spelling wins. */
+/** Finds a code ignoring case; an exact match wins. */
 export function findCnsCode(codes: CnsCodeTable, typed: string): CnsCode | undefined {
   const code = typed.trim();
   return Object.hasOwn(codes, code) ? codes[code] : anyCase(codes).get(code.toUpperCase());

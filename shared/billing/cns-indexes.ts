@@ -32,7 +32,7 @@ export function cnsIndexOn(current: string, history: readonly CnsIndexValue[], d
   return inForce?.cns_index ?? current;
 }
 
-/** The first value that a history can't keep: without a day or a number, or on a day that another one has. */
+/** Returns the first invalid value of a history: one without a day or a number, or with a duplicate day. */
 export function findInvalidIndexValue(history: readonly CnsIndexValue[]): CnsIndexValue | undefined {
   const days = history.map(({ valid_from }) => valid_from);
   return history.find(
@@ -49,7 +49,7 @@ export interface PublishedCnsIndex {
   history?: CnsIndexValue[];
 }
 
-/** The histories that a published list brings up to date. On the same day the published value holds. */
+/** Returns the histories that a published list updates. On the same day, the published value wins. */
 export function remoteIndexUpdates(
   indexes: readonly CnsIndex[],
   published: readonly PublishedCnsIndex[],
@@ -65,7 +65,7 @@ export function remoteIndexUpdates(
   });
 }
 
-/** One value a day, the last one given, in the order of the days. */
+/** Keeps the last value given for each day, sorted by day. */
 function byDay(values: readonly CnsIndexValue[]): CnsIndexValue[] {
   const valueByDay = new Map(values.map(({ valid_from, cns_index }) => [valid_from, cns_index]));
   return [...valueByDay]

@@ -2,8 +2,8 @@ import { removeDiacritics } from '../text.ts';
 import { type CnsCode, type CnsCodeTable, findCnsCode } from './cns-codes.ts';
 
 /**
- * What fits a code that is being typed: the very code, then those that begin so; when none does, the ones whose label
- * holds every typed word.
+ * Returns the exact code first, then those with that prefix. If there are none, returns the codes whose label
+ * contains every typed word.
  */
 export function searchCodes(codes: CnsCodeTable, typed: string, most = 50): CnsCode[] {
   const query = folded(typed);
@@ -24,7 +24,7 @@ interface Entry {
   text: string;
 }
 
-/** Folded once for each table, as every keystroke goes through all of it. */
+/** Cached per table, because every keystroke searches all of it. */
 const searchLists = new WeakMap<CnsCodeTable, Entry[]>();
 
 function searchListOf(codes: CnsCodeTable): Entry[] {

@@ -2,8 +2,8 @@ import type { CnsCode } from './cns-codes.ts';
 import type { Nomenclature, NomenclatureAct } from './nomenclature.ts';
 
 /**
- * The tables that the application reads, each as file name and content, made once from a list of acts: the codes as
- * a list, under "code: label" and under their code, and the acts as the billing rules read them.
+ * Builds the tables that the application reads, as file name and content: the codes as a list, by "code: label" and
+ * by code, and the acts for the billing rules.
  */
 export function nomenclatureFiles({ acts, version, validFrom, pdfUrl }: Nomenclature) {
   const codes = acts.map(cnsCode);
@@ -64,7 +64,7 @@ export interface OwnCode {
 
 type Codes = Readonly<Record<string, CnsCode>>;
 
-/** Own codes beside the official ones under "code: label"; of two with the same name the own one stays. */
+/** Merges own and official codes by "code: label". On a collision the own code wins. */
 export function withOwnCodesByName(official: Codes, own: readonly OwnCode[]): Codes {
   const owned = own.map(({ code, desc, coefficient, send_to_cns }) => {
     const nomenclatureNo = send_to_cns ? '-1' : '0';
@@ -73,7 +73,7 @@ export function withOwnCodesByName(official: Codes, own: readonly OwnCode[]): Co
   return { ...official, ...Object.fromEntries(owned) };
 }
 
-/** Own codes among the official ones under their code; each carries the official act that it stands in front of. */
+/** Merges own and official codes by code. An own code carries the official act that it overrides. */
 export function withOwnCodes(official: Codes, own: readonly OwnCode[]): Codes {
   const owned = own.map(({ code, desc, coefficient, send_to_cns }) => {
     const nomenclature = Object.hasOwn(official, code) ? official[code] : undefined;

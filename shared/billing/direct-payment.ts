@@ -21,7 +21,7 @@ export interface PidSimulationLine {
   anomalies: CnsAnomaly[];
 }
 
-/** The totals of a simulation, kept in the invoice that follows from it. */
+/** The totals of a simulation, stored with the resulting invoice. */
 export interface PidTotalResult {
   identifiantReponseSimulation: string;
   idMemoireHonoraire: string;

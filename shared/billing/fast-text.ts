@@ -49,7 +49,7 @@ export function readTemplateCodes(codes: string | null | undefined): TemplateCod
   }));
 }
 
-/** The fast texts of the most frequent invoices, the most frequent first. The doctor sets how many he wants to see. */
+/** Returns the fast texts of the most frequent invoices, most frequent first, up to the doctor's limit. */
 export function topFastTexts(invoices: readonly { data: string }[], limitSetting: unknown): string[] {
   const counts = new Map<string, number>();
   for (const { data } of invoices) {

@@ -13,8 +13,8 @@ export interface HospitalStayKind {
 }
 
 /**
- * A group, then its kinds of stay: value, label, and the code of each tier of days behind the tier's last day. After
- * the stroke stands the code of Sundays and holidays.
+ * A group, then its kinds of stay: value, label, and for each tier its last day and its code. The code after the
+ * slash applies on Sundays and holidays.
  */
 const table = `
 stationnaire-general | Stationnaire général

@@ -22,8 +22,8 @@ export interface InvoiceData {
 type Stored = Record<string, unknown>;
 
 /**
- * Reads the `data` text of an invoice, estimate, preview or failed direct payment: a list of act lines, or an object
- * that holds them beside the accident or the totals of the CNS. Nothing when it can't be read.
+ * Parses the `data` of an invoice, estimate, preview or failed direct payment: a list of act lines, or an object with
+ * the lines and the accident or the CNS totals. Returns undefined if it is unreadable.
  */
 export function readInvoiceData(data: string | null | undefined): InvoiceData | undefined {
   const stored = readJson(data);
@@ -87,7 +87,7 @@ function readLines(stored: unknown): CnsCodeLine[] {
   return Array.isArray(stored) ? stored.filter(isObject).map(readLine).filter(isFilled) : [];
 }
 
-/** Names that the fields have in lines of other origin. */
+/** Alternative field names, used by lines from other sources. */
 const otherNames: Record<string, string[]> = {
   code: ['Code'],
   desc: ['description'],

@@ -5,8 +5,8 @@ type Text = string | null;
 type Count = number | null;
 
 /**
- * One row of the billing history: an invoice, a failed direct payment, a preview or an estimate, told by the first id
- * that it has. What a kind lacks is null.
+ * One row of the billing history: an invoice, a failed direct payment, a preview or an estimate, identified by the
+ * first id that is set. Fields that a kind lacks are null.
  */
 export interface InvoiceHistoryRow {
   estimation_id: Count;
@@ -26,7 +26,7 @@ export interface InvoiceHistoryRow {
   invoice_total_amount: Cents;
   invoice_patient_amount: Cents;
   invoice_cns_amount: Cents;
-  /** What patient and CNS still owe; nothing for what isn't an invoice, or was removed. */
+  /** What the patient and the CNS still owe. Null for other kinds and for deleted invoices. */
   invoice_due_amount: Cents;
   invoice_paid_by_patient_at: Text;
   invoice_payment_method: Text;
@@ -47,7 +47,7 @@ export interface InvoiceHistoryRow {
   /** The act lines, as `readInvoiceData` takes them; null in long lists, but for failed direct payments. */
   invoice_data: Text;
 
-  /** Where the memoire stands at the CNS. */
+  /** The memoire's state at the CNS. */
   invoice_memoire_id: Text;
   invoice_simulation_id: Text;
   invoice_correlation_id: Text;
@@ -89,5 +89,5 @@ export function invoiceHistoryRowKey(row: InvoiceHistoryRow): HistoryKey {
   return row.pid_history_id ? `failed:${row.pid_history_id}` : row.invoice_id!;
 }
 
-/** More memoires than a printer's tray holds are printed in several goes. */
+/** A batch is limited to what a printer's tray holds. */
 export const MOST_PRINTED_TOGETHER = 300;

@@ -13,7 +13,7 @@ export interface NumberedInvoice {
   patient_matricule?: string | number | null;
 }
 
-/** The number of an invoice as everybody sees it: on paper, on screen and in mails. */
+/** Returns an invoice's number as it is shown on paper, on screen and in e-mails. */
 export function invoiceNumber(
   invoice: NumberedInvoice,
   format: InvoiceNumberFormat | null | undefined,
@@ -25,7 +25,7 @@ export function invoiceNumber(
   return String(invoice.invoice_id);
 }
 
-/** What a patient quotes on the transfer, and by what the payment is found on the bank statement. */
+/** The reference that a patient quotes on the transfer, used to match the bank statement. */
 export function transferReference(
   invoice: NumberedInvoice,
   format: InvoiceNumberFormat | null | undefined,
@@ -37,10 +37,10 @@ export function transferReference(
 
 type HealthId = string | null | undefined;
 
-/** The id of an invoice, written so that nobody reads from it how many there are. */
+/** Obfuscates an invoice's id, so that the number doesn't reveal how many there are. */
 export const encodeNumber = (id: number, healthId: HealthId): string => lettersOf(healthId).encode(id);
 
-/** The id behind such letters; nothing for any others. */
+/** Decodes such a number. Returns undefined for any other text. */
 export function decodeNumber(letters: string, healthId: HealthId): number | undefined {
   const typed = letters.trim().toUpperCase();
   return /^[A-Z]{6,}$/.test(typed) ? Number(lettersOf(healthId).decode(typed)[0]) || undefined : undefined;

@@ -1,4 +1,4 @@
-/** Where a row of the billing history stands: invoices, failed direct payments, previews and estimates. */
+/** The status of a row of the billing history. */
 export type InvoiceListStatus =
   | 'paid'
   | 'pid_not_checked'
@@ -18,7 +18,7 @@ export type InvoiceListStatus =
   | 'estimation_sent'
   | 'estimation_converted';
 
-/** What a status tells at a glance: the mark that lists show for it, and how many reminders it stands for. */
+/** The mark that lists show for a status, and its reminder stage. */
 export interface StatusMark {
   mark: 'paid' | 'due' | 'not-sent' | 'sent' | 'deleted' | 'failed';
   /** 1 and 2: the reminders; 3: the final notice. */

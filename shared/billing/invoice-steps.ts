@@ -20,7 +20,7 @@ export interface InvoiceStepState {
   /** Of a classic invoice. */
   medicalDetails?: MedicalDetails;
   customInvoiceNumber?: string;
-  /** One per invoice: however often its write is tried, it stays one. */
+  /** The idempotency key: retrying the write never creates a second invoice. */
   requestKey?: string;
   /** The memoire carries the information of code 009. */
   complementInformation?: boolean;
@@ -44,7 +44,7 @@ export interface MedicalDetails {
   numero_titre: string;
 }
 
-/** The road to the CNS that a direct payment takes. */
+/** The transport by which a direct payment reaches the CNS. */
 export type PidVariant = 'soap-v1' | 'soap-v2' | 'econnector' | 'saas';
 
 export function pidVariantOf({ v2, econnector, saas }: InvoiceStepState): PidVariant {

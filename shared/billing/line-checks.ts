@@ -7,7 +7,7 @@ interface MemoireRule {
   admits: RegExp;
 }
 
-/** What the CNS asks of the fields of a memoire. An empty field is fine: the memoire has a value of its own for it. */
+/** The CNS's constraints on a memoire's fields. An empty field is valid, because the memoire has a default for it. */
 export const memoireRules = {
   dent: {
     label: 'Dent',

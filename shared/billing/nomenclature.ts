@@ -35,7 +35,7 @@ export interface Nomenclature {
   acts: NomenclatureAct[];
 }
 
-/** A cell that can't be right. The row is counted as spreadsheets count it. */
+/** An invalid cell. Rows are numbered as in a spreadsheet. */
 export interface NomenclatureProblem {
   row: number;
   column: string;
@@ -43,7 +43,7 @@ export interface NomenclatureProblem {
   rule: NomenclatureRule;
 }
 
-/** What belongs into a cell. */
+/** The constraint that a cell must meet. */
 export type NomenclatureRule =
   | 'column'
   | 'code'
@@ -59,8 +59,8 @@ export type NomenclatureRule =
   | 'date';
 
 /**
- * Reads a list of acts saved from a spreadsheet; resources/nomenclature/README.md tells its columns. A list with
- * problems isn't fit for use.
+ * Parses a list of acts saved from a spreadsheet; resources/nomenclature/README.md describes the columns. A list with
+ * problems must not be used.
  */
 export function parseNomenclatureFile(text: string): {
   nomenclature: Nomenclature;

@@ -10,12 +10,12 @@ type Row = InvoiceHistoryRow & { doctorCode?: string; doctorDisplayName?: string
 /** An invoice or an estimate as the patient's record lists it. */
 export interface PatientInvoice {
   id: number;
-  /** The same for no other row, whichever doctor it comes from. */
+  /** Unique across all doctors. */
   key: string;
   kind: 'invoice' | 'devis';
   type: string;
   createdAt: string;
-  /** The colleague whose it is; nothing for the doctor's own. */
+  /** The colleague who owns it; undefined for the doctor's own. */
   doctorName?: string;
   totalCents: Cents;
   lines: PatientInvoiceLine[];

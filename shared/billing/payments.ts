@@ -53,7 +53,7 @@ export function invoiceBalance(invoice: Payments & Pick<Invoice, 'cns_amount' | 
   };
 }
 
-/** The payments as a printed invoice tells them. */
+/** The payments as a printed invoice states them. */
 export interface InvoicePaymentState {
   /** The patient has paid all of it. */
   acquitted: boolean;
@@ -126,11 +126,11 @@ export function paymentChoices(
 }
 
 /**
- * What may stand in the field of an amount while it is typed: "12,34", "12.34" from the keys beside the numbers, or
- * "1.234,50". A key that was refused there would make twelve euros fifty into 1250.
+ * Accepts a partly typed amount: "12,34", "12.34" from the numeric keypad, or "1.234,50". Rejecting the point would
+ * turn 12.50 into 1250.
  */
 export const isAmountBeingTyped = (text: string): boolean =>
   /^(\d+([.,]\d{0,2})?|\d{1,3}\.\d{3}(,\d{0,2})?)?$/.test(text);
 
-/** Such an amount, where a point before three digits parts the thousands. */
+/** Parses such an amount. A point before three digits separates thousands. */
 export const typedAmount = (text: string): Cents => cents(text.replace(/\.(?=\d{3}(,|$))/, ''));

@@ -17,9 +17,9 @@ export const hasSurcharge = (enabled: boolean, insurance: string | null | undefi
   enabled && insurance?.trim().toUpperCase() === 'RCAM';
 
 /**
- * The line after a change, with all that follows from it: label, suffixes, price. Fields given as undefined stay. While
- * a code is being typed, give the line as it was when the field got the focus, so that no half-typed code leaves its
- * price behind.
+ * Applies a change to a line and recomputes its label, suffixes and price. Undefined fields are left alone. While a
+ * code is being typed, pass the line as it was when the field got the focus, so that a half-typed code doesn't leave
+ * its price behind.
  */
 export function changeLine(line: CnsCodeLine, change: Partial<CnsCodeLine>, pricing: Pricing): CnsCodeLine {
   const given = Object.entries(change).filter(([, value]) => value !== undefined);
@@ -50,7 +50,7 @@ function withCode(line: CnsCodeLine, typed: string, pricing: Pricing): CnsCodeLi
   return priced.tarif ? withUnitTarif(priced, cents(priced.tarif), pricing, 'code') : priced;
 }
 
-/** A price typed by hand is the whole line's, and takes the place of the suffixes. */
+/** A price typed by hand applies to the whole line and replaces the suffixes. */
 function withTypedTarif(line: CnsCodeLine): CnsCodeLine {
   const typed = { ...line, suffixes: suffixSlots([]) };
   return { ...typed, baseTarif: dividedBy(cents(typed.tarif), ...factorsOf(typed)) };
@@ -78,8 +78,8 @@ export function priceCnsCode(
 }
 
 /**
- * The price of a line at another date of service, when the table's price differs there. Nothing when the line's
- * price isn't the table's: what the user typed stays.
+ * Reprices a line for another date of service. Returns nothing if the price isn't the table's: a typed price is never
+ * replaced.
  */
 export function repriceCodeForIndexDate(
   line: CnsCodeLine,
@@ -142,7 +142,7 @@ const surcharge: Step = (amount, _, pricing) => (pricing.surcharge ? times(amoun
 const units = (amount: Cents, line: CnsCodeLine) => times(amount, ...unitFactors(line));
 const firstClass = (amount: Cents, line: CnsCodeLine) => times(amount, firstClassFactor(line));
 
-/** Every step rounds to the cent, so their order shows in the price. Stored lines come in all three. */
+/** Each step rounds to the cent, so their order affects the price. Stored lines use all three orders. */
 const paths: Record<TarifPath, Step[]> = {
   code: [surcharge, units, firstClass],
   template: [units, surcharge, firstClass],

@@ -17,7 +17,7 @@ export const suffixMultipliers: Readonly<Record<string, number>> = {
   M: 1,
 };
 
-/** A line's four slots, from the letters as typed ("en"). Nothing when a letter is unknown or there are too many. */
+/** Parses typed letters ("en") into a line's four slots. Returns undefined for an unknown letter or too many. */
 export function readSuffixes(typed: string): string[] | undefined {
   const letters = [...typed.trim().toUpperCase()];
   if (letters.length > 4 || letters.some((letter) => !Object.hasOwn(suffixMultipliers, letter))) return;

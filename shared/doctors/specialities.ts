@@ -1,6 +1,6 @@
 import { removeDiacritics } from '../text.ts';
 
-/** A doctor's row keeps the place of his speciality in this list, counted from 1: new ones come at the end. */
+/** A doctor's row stores the 1-based index into this list, so new specialities go at the end. */
 const labels = [
   'Allergologie',
   'Anesthésiologie',
@@ -131,7 +131,7 @@ const folded = (text: string) =>
     .replace(/[^a-z]+/g, ' ')
     .trim();
 
-/** They bill by tooth. */
+/** Dentists bill by tooth. */
 export const isDentist = (doctor: {
   specialty_v2: number | null;
   specialty_v2_text: string | null;

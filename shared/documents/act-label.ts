@@ -1,6 +1,6 @@
 /**
- * Cuts a label to a width, in units of a rough count that takes a letter for 5.5 at 11 points. Fee notes have
- * always been cut by it: one that is printed again reads as it did the first time.
+ * Cuts a label to a width, estimating 5.5 units per letter at 11 points. Don't refine the estimate: a reprinted fee
+ * note must read as it did the first time.
  */
 export function truncateToWidth(text: string, width = 390, size = 11): string {
   if (textWidthUnits(text, size) <= width) return text;

@@ -1,8 +1,8 @@
 import { Html, markupOf, type Printable } from './html.ts';
 
 /**
- * Puts values in the place of "{name}", in one pass: a value that itself holds braces is never read again.
- * Markup takes each value as `html` does; a plain text takes it as it stands. Names without a value stay.
+ * Replaces each "{name}" in one pass, so braces inside a value are never expanded. In markup, values are escaped as
+ * by `html`. Names without a value stay.
  */
 export function fill(template: Html, values: Readonly<Record<string, Printable>>): Html;
 export function fill(template: string, values: Readonly<Record<string, PlainValue>>): string;

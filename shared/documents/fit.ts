@@ -1,7 +1,7 @@
 import { type Html, html } from './html.ts';
 import { mmPerPoint, textWidthMm } from './text-width.ts';
 
-/** Points: the size to begin with, and the smallest that is still read. */
+/** In points: the starting size, and the smallest legible one. */
 export interface Sizes {
   size: number;
   smallest: number;
@@ -16,7 +16,7 @@ export interface Box extends Sizes {
   pitch?: number;
 }
 
-/** What a text may take of its box: printers and fonts differ a little. */
+/** The share of its box that a text may fill, since printers and fonts differ a little. */
 export const usable = 0.97;
 
 /** The largest size at which a text fits its box; the smallest one, and `fits` false, when it is too long. */

@@ -10,7 +10,7 @@ export class Html {
   }
 }
 
-/** What may stand in a template. Nothing, null and false print as nothing; a list prints its items in a row. */
+/** What a template accepts. Undefined, null and false print nothing; a list prints its items in a row. */
 export type Printable = Html | string | number | null | undefined | false | readonly Printable[];
 
 export function html(texts: TemplateStringsArray, ...values: Printable[]): Html {

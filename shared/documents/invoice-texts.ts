@@ -12,7 +12,7 @@ export interface Receipt {
   amount: Cents;
 }
 
-/** What the paper is, its number and its day; above it, what sets this print apart. */
+/** The document's title, number and date, with the print's special mention above. */
 export function invoiceTitle(print: InvoicePrint, receipt: Receipt | null): Printable {
   const { invoice, number, settings, choice } = print;
   const isUninsured = settings.isHealthNet && !invoice.is_pid;
@@ -36,7 +36,7 @@ function certifiedCopy(receipt: Receipt | null): Html {
   return html`<div style="margin-bottom:1mm;font-size:9pt;font-weight:normal">${fitted(text, line)}</div>`;
 }
 
-/** Asks for the money, with the account and the reference to quote, within so many millimetres of height. */
+/** The request to pay, with the account and the reference, fitted into a height in millimetres. */
 export function transferRequest(print: InvoicePrint, reference: string, height: number): Html {
   const ask = print.settings.bankDetailsAlert?.trim() || usualTransferRequest;
   const request = html`<div style="font-size:.889em">${richText(ask)}</div>

@@ -122,7 +122,7 @@ function head({ doctor, receiver, title, facts, code }: Letter): Printable {
   ];
 }
 
-/** The other sheets only say whose letter goes on. */
+/** Later sheets only name the sender and the letter. */
 function shortHead({ doctor, title }: Letter): Html {
   return box(
     [17.5, 14, 175, 12],

@@ -41,18 +41,18 @@ export function personOf(row: PrintedInvoice, prefix: 'patient' | 'guardian' | '
   return Object.fromEntries(columns.map(([column, value]) => [column.slice(prefix.length + 1), value]));
 }
 
-/** Who gets the patient's invoices in his place: the organisation that pays for him, or his guardian. */
+/** Returns who receives the patient's invoices instead: the paying organisation, or the guardian. */
 export function invoiceAddressee(row: PrintedInvoice): Addressee | null {
   if (row.payer_org_id) return personOf(row, 'payer_org');
   if (row.guardian_patient_id) return personOf(row, 'guardian');
   return null;
 }
 
-/** The doctor's choices for printed invoices, and by what this installation is known to the CNS. */
+/** The doctor's print settings, and this installation's identifiers at the CNS. */
 export interface InvoicePrintSettings {
   invoiceNumberFormat: InvoiceNumberFormat;
   withoutDescriptions: boolean;
-  /** Asks for the money, above the bank details. */
+  /** The request to pay, printed above the bank details. */
   bankDetailsAlert: string | null;
   showBankDetailsInPid: boolean;
   signature?: Signature | null;
@@ -62,7 +62,7 @@ export interface InvoicePrintSettings {
   defaultFeeNoteUniqueId: string;
 }
 
-/** What is asked of one print. */
+/** The options of one print. */
 export interface InvoicePrintChoice {
   isCertifiedCopy?: boolean;
   /** The identifier under which the fee note goes to the CNS. */

@@ -23,7 +23,7 @@ export function richText(text: string | null | undefined): Html {
   return raw(isPlain ? clean.replace(/\r\n?|\n/g, '<br>') : clean);
 }
 
-/** The lines that such markup shows, to reckon the room that it takes. */
+/** Returns the text lines of such markup, to estimate its height. */
 export function plainLines(markup: Html): string {
   return String(markup)
     .replace(/\n/g, ' ')
@@ -40,7 +40,7 @@ const empty = new Set(['br', 'hr']);
 
 /** What a browser doesn't show. */
 const hidden = /<!--[\s\S]*?-->|<(script|style|title)\b[\s\S]*?<\/\1\s*>/gi;
-/** An element, a written character such as "&nbsp;", or a lone sign that would be read as markup. */
+/** Matches a tag, an entity such as "&nbsp;", or a stray character that would be read as markup. */
 const tokens = /<(\/?)([a-z][a-z0-9]*)((?:[^<>"']|"[^"]*"|'[^']*')*)>|&(?:#?\w+);|[&<>"']/gi;
 
 function closeAll(elements: readonly string[]): string {

@@ -1,6 +1,6 @@
 import { type Html, html } from './html.ts';
 
-/** The doctor's signature: a picture as data address, and the width it takes on paper. */
+/** The doctor's signature: an image as a data URL, and its printed width. */
 export interface Signature {
   image: string;
   widthMm: number;

@@ -10,7 +10,10 @@ export const mmPerPoint = 25.4 / 72;
 /** Arial is on every Windows and Mac; the others, found on Linux, are cut to the same widths. */
 export const printFont = "Arial, 'Liberation Sans', Arimo, Helvetica, sans-serif";
 
-/** What each sign takes of 1000 parts of the size. An accented letter that isn't here is as wide as its letter. */
+/**
+ * Character widths in thousandths of the font size. An accented letter that isn't listed is as wide as its base
+ * letter.
+ */
 const signsByWidth: Readonly<Record<number, string>> = {
   191: "'",
   222: 'ijlł‘’‚',
@@ -46,7 +49,7 @@ const widths = new Map(
   Object.entries(signsByWidth).flatMap(([width, signs]) => [...signs].map((sign) => [sign, Number(width)])),
 );
 
-/** A sign that isn't known counts as a wide capital: rather a smaller print than a cut one. */
+/** An unknown character counts as a wide capital: better a smaller print than a cut one. */
 function widthOf(sign: string): number {
   return widths.get(sign) ?? widths.get(sign.normalize('NFD').charAt(0)) ?? 722;
 }

@@ -20,7 +20,7 @@ interface Card {
   name?: Text;
 }
 
-/** What a card tells of a person, worked out where the stored columns leave it open. */
+/** Returns a card's birth date and kind of number, derived from the matricule where the columns are empty. */
 export function shownIdentity(card: Card): { birth_date: string | null; no_matricule: 0 | 1; sex: string } {
   const hasNumber =
     normalizeMatricule(card.matricule).length === 13 && birthDateFromMatricule(card.matricule);
@@ -31,7 +31,7 @@ export function shownIdentity(card: Card): { birth_date: string | null; no_matri
   };
 }
 
-/** A valid national number is its person's (2); a mistyped one (1) still says more than one that was made up (0). */
+/** Ranks a matricule: a valid national number (2), a mistyped one (1), a generated one (0). */
 export function trustOfNumber({ matricule, no_matricule }: Card): 0 | 1 | 2 {
   if (no_matricule === 1 || isPlaceholder(matricule)) return 0;
   return isCheckedRealMatricule(String(matricule)) ? 2 : 1;

@@ -6,10 +6,10 @@ export const additionalInsurances = ['CMCM', 'DKV', 'Foyer', 'Lalux', 'AXA'];
 
 const OTHER = 'other';
 
-/** The additional insurance as people read it; `other` is their word for one that wasn't named. */
+/** The label of a stored additional insurance. `other` is the translated word for an unnamed one. */
 export const additionalInsuranceLabel = (stored: string | null | undefined, other: string): string =>
   stored?.trim().toLowerCase() === OTHER ? other : (stored?.trim() ?? '');
 
-/** The same from what was typed or chosen, as cards keep it. */
+/** Converts a typed or chosen label back to the stored value. */
 export const storedAdditionalInsurance = (label: string, other: string): string =>
   label.trim() === other ? OTHER : label.trim();

@@ -2,13 +2,13 @@ import { localDay } from '../dates.ts';
 import { isCheckedRealMatricule, wrongCheckDigits } from './matricule.ts';
 
 export interface MatriculeCheck {
-  /** What is wrong so far; nothing for an empty field and for a whole, valid number. */
+  /** What is wrong so far; returns nothing for an empty field and for a whole, valid number. */
   issue: 'year' | 'month' | 'day' | 'length' | 'checkDigits' | 'checkCard' | null;
   /** The positions of the digits that can't stay as they are. */
   wrongDigits: number[];
 }
 
-/** Judges a number while it is typed: a part passes as long as it can still become right. */
+/** Validates a matricule while it is typed: a prefix passes as long as it can still become valid. */
 export function checkMatricule(typed: string, today = localDay()): MatriculeCheck {
   const digits = typed.replace(/\D/g, '');
   if (!digits) return { issue: null, wrongDigits: [] };

@@ -33,7 +33,7 @@ const hasBirthDate = (digits: string): boolean =>
 /** The number as text; blanks that were typed between its parts are no part of it. */
 export const normalizeMatricule = (value: unknown): string => String(value ?? '').replace(/\s/g, '');
 
-/** A number as it is searched: typed with blanks, dots, dashes or strokes between its parts. */
+/** Removes the spaces, dots, dashes and slashes that people type between a matricule's parts. */
 export const compactMatricule = (text: string): string => text.replace(/[\s.\-/]/g, '');
 
 /** Zeros only: written where nobody knew the number. It names no one. */

@@ -9,7 +9,7 @@ export interface PersonName {
   maidenName?: Text;
 }
 
-/** Small letters, no accents, one blank between words: what searches and comparisons look at. */
+/** Folds a name for searches and comparisons: lower case, no accents, single spaces. */
 export function foldName(text: Text): string {
   return removeDiacritics((text ?? '').toLowerCase())
     .replace(/[œæß]/g, (letter) => ({ œ: 'oe', æ: 'ae', ß: 'ss' })[letter] ?? letter)

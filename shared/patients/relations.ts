@@ -21,7 +21,7 @@ export const relationTypes = Object.keys(reverses) as [RelationType, ...Relation
 
 export const isRelationType = (type: string): type is RelationType => Object.hasOwn(reverses, type);
 
-/** The same tie seen from the other side; a type that old databases may hold reads the same from both. */
+/** Returns the same relation seen from the other side. An unknown type from an old database is returned unchanged. */
 export function reverseRelation<Type extends string>(type: Type): Type | RelationType {
   return isRelationType(type) ? reverses[type] : type;
 }

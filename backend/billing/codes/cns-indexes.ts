@@ -61,14 +61,14 @@ export function setCnsIndex(
   announce('codes', doctor);
 }
 
-/** Where the maker publishes the indexes for all practices. Without an address nobody asks. */
+/** Where the maker publishes the indexes for all practices. Without an address, nothing is fetched. */
 const fileHost = () => process.env.VUZO_FILE_HOST;
 
 export function startPublishedIndexes(): void {
   void wait(20_000, undefined, { ref: false }).then(takeOverPublishedIndexes);
 }
 
-/** Brings new index values to every doctor here. What he changed himself later than they were published stays. */
+/** Applies newly published index values to every doctor here. A doctor's own later edits stay. */
 export async function takeOverPublishedIndexes(): Promise<void> {
   if (!fileHost()) return;
   let published: PublishedCnsIndex[];
@@ -93,7 +93,7 @@ export async function takeOverPublishedIndexes(): Promise<void> {
   }
 }
 
-/** Records of another shape are passed over. */
+/** Malformed entries are skipped. */
 const publishedIndexes = z
   .array(
     z

@@ -64,7 +64,7 @@ export const codesOperations = {
     reads: 'codes',
     run: nomenclatureInUse,
   }),
-  /** Takes the text of a chosen file. What is wrong with it comes back as `problems`, and the old list stays. */
+  /** Loads the text of a chosen file. If it has `problems`, they are returned and the old list stays. */
   'load-nomenclature': operation('PUT nomenclature', {
     needs: 'settings.access',
     input: { text: z.string() },

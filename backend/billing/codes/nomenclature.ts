@@ -9,7 +9,7 @@ import { askWorker } from '../../core/worker.ts';
 import type { nomenclatureTasks } from './nomenclature.worker.ts';
 
 type Tables = ReturnType<typeof nomenclatureFiles> & {
-  /** When the practice loaded its list; nothing for the shipped one. */
+  /** When the practice loaded its list; undefined for the shipped one. */
   loadedAt?: string;
 };
 
@@ -40,7 +40,7 @@ export function nomenclatureInUse() {
 
 const tasks = askWorker<typeof nomenclatureTasks>('billing-nomenclature');
 
-/** Takes over the text of an official list. A list with problems changes nothing and answers them. */
+/** Loads the text of an official list. A list with problems changes nothing, and they are returned. */
 export async function loadNomenclature(text: string): Promise<{ problems: NomenclatureProblem[] }> {
   const problems = await tasks.convert(text, loadedFile(), utcMoment());
   if (!problems.length) {

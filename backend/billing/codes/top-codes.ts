@@ -2,7 +2,7 @@ import { topFastTexts } from '#shared/billing/fast-text.ts';
 import type { Database } from '../../core/database.ts';
 import { billingSettings } from '../settings.ts';
 
-/** So many invoices tell what a doctor usually bills. */
+/** How many recent invoices are sampled. */
 const LATEST = 200;
 
 export const getLatestInvoices = (db: Database) =>

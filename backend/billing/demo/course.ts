@@ -2,7 +2,7 @@ import { addDays, utcMoment } from '#shared/dates.ts';
 import type { Cents } from '#shared/money.ts';
 import type { Dice } from '../../core/demo-practice.ts';
 
-/** Columns of an invoice that tell how it went on after it was written. */
+/** The invoice columns that record what happened after it was written. */
 type Course = Record<string, string | number | undefined>;
 
 const DEPOSIT: Cents = 2000;
@@ -10,7 +10,7 @@ const DEPOSIT: Cents = 2000;
 const byTransfer = { payment_method: 'bank', bank_account_id: 101 };
 const byCns = { cns_bank_account_id: 1 };
 
-/** What became of the practice's invoices until today. */
+/** Invents the payments and reminders of the demo's invoices up to today. */
 export function courses(dice: Dice, today: string) {
   let letters = 0;
   /** In the morning of that day, unless it is still to come. */

@@ -16,7 +16,7 @@ export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
     openAccounts(here, ibans[index]!);
     nameEmployer(here);
     const bill = demoBilling(here, index);
-    // A fortnight at a time, so that nobody else has to wait.
+    // Two weeks per batch, so that the back end stays responsive.
     for (let start = 0; start < days.length; start += 14) {
       here.db.transaction(() => days.slice(start, start + 14).forEach(bill));
       yield (index + start / days.length) / doctors.length;

@@ -67,13 +67,13 @@ const habits: { patients: number; adults: [number, string][]; children: [number,
 ];
 
 /** How an act that the CNS covers is billed, by how often that happens. */
-const roads: [number, 'direct' | 'refused' | 'classic'][] = [
+const billingModes: [number, 'direct' | 'refused' | 'classic'][] = [
   [61, 'direct'],
   [0.4, 'refused'],
   [38.6, 'classic'],
 ];
 
-/** Answers what bills the patients of a day. The days have to come in their order. */
+/** Returns a function that bills the patients of a day. Call it with the days in order. */
 export function demoBilling(here: DoctorData, index: number): (day: string) => void {
   const { db } = here;
   const { patients, adults, children } = habits[index]!;
@@ -95,11 +95,11 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
       return changeLine(changeLine(line, { dateOfService: day }, pricing), { number }, pricing);
     });
 
-  function roadOf({ insurance, isEmployee }: Visitor, age: number, lines: CnsCodeLine[]) {
+  function billingModeOf({ insurance, isEmployee }: Visitor, age: number, lines: CnsCodeLine[]) {
     if (isEmployee && dice.chance(0.7)) return 'employer';
     if (insurance !== 'CNS' || !lines.every(({ code }) => isCoveredByCns(pricing.codes, code)))
       return 'classic';
-    return age >= 18 && age < 63 && dice.chance(0.03) ? 'accident' : dice.weighted(roads);
+    return age >= 18 && age < 63 && dice.chance(0.03) ? 'accident' : dice.weighted(billingModes);
   }
 
   function bill(visitor: Visitor, day: string, at: Date): void {
@@ -107,10 +107,10 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
     const age = Math.floor(daysBetween(birthDate, day) / 365.25);
     const isChild = age < 18;
     const lines = price(dice.weighted(isChild ? children : adults), day);
-    const road = roadOf(visitor, age, lines);
+    const mode = billingModeOf(visitor, age, lines);
     const visit = { doctor_id: doctorId, patient_id: id, created_at: utcMoment(at) };
     const answer = () => simulation(lines, matricule, day, isChild ? 0 : 0.12);
-    if (road === 'refused') {
+    if (mode === 'refused') {
       insertRow(db, 'pid_history', { ...visit, ...refusedPayment(lines, answer()) });
       return;
     }
@@ -119,7 +119,7 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
       accident: () => ({ ...classic(lines, accidents, accidentBefore(day, dice)), ...course.accident(at) }),
       employer: () => ({ ...classic(lines, employer), ...course.classic(at, totalOf(lines), false) }),
       classic: () => ({ ...classic(lines), ...course.classic(at, totalOf(lines)) }),
-    }[road]();
+    }[mode]();
     insertRow(db, 'invoices', { ...visit, ...always, ...invoice });
   }
 

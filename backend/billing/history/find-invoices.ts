@@ -12,7 +12,7 @@ export interface FoundInvoices {
   due: Cents;
 }
 
-/** What a list can be ordered by. What has no value comes last in both directions. */
+/** The sort orders. Empty values come last in both directions. */
 const orders = {
   number: ({ columns }) =>
     sql`CAST(coalesce(${columns.invoice_custom_number}, ${columns.invoice_id}) AS INTEGER)`,
@@ -34,10 +34,7 @@ export interface InvoiceSearch extends HistoryQuery {
   descending: boolean;
 }
 
-/**
- * The whole list that a screen shows, as the keys of its rows: two hundred thousand of them are there at once, and the
- * screen asks for the rows that it has in sight.
- */
+/** Returns the keys of the whole list, even for 200,000 rows. The screen then fetches only the visible rows. */
 export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices {
   const { order, descending } = search;
   const rows = Object.entries(historyKinds).map(([name, kind]: [string, HistoryKind]) => {
@@ -62,7 +59,7 @@ export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices
   return { keys: JSON.parse(found!.keys), total: found!.total ?? 0, due: found!.due ?? 0 };
 }
 
-/** The newest hundred that a query finds, which a list shows until the whole of it is known. */
+/** Returns the newest hundred keys, which a list shows until the whole result has arrived. */
 export function newestInvoices(db: Database, query: HistoryQuery = {}): HistoryKey[] {
   const newest = sql`ORDER BY day DESC, id DESC LIMIT 100`;
   const ofKinds = Object.entries(historyKinds).map(
@@ -80,7 +77,7 @@ const patientsByName = sql`
     SELECT id, row_number() OVER (ORDER BY lower(remove_diacritics(surname)), lower(remove_diacritics(name))) AS place
     FROM patients)`;
 
-/** The rows of these keys as far as they are still there, in no order. */
+/** Returns the rows that still exist for these keys, in no particular order. */
 export function getInvoiceRows(db: Database, keys: readonly HistoryKey[]): InvoiceHistoryRow[] {
   return Object.entries(historyKinds).flatMap(([name, kind]: [string, HistoryKind]) => {
     const ids = keys.flatMap((key) => {

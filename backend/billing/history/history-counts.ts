@@ -8,7 +8,7 @@ export interface StatusCount {
   status_count: number;
 }
 
-/** How many records stand where. Only paid ones are counted within days, so that old debts always show. */
+/** Counts the rows by status. The date range applies only to paid ones, so that old debts always show. */
 export function countInvoicesByStatus(
   db: Database,
   { paidSince, paidUntil }: { paidSince?: string; paidUntil?: string },

@@ -96,7 +96,7 @@ const columnFilters: Record<string, ColumnFilter> = {
     const statuses = textsOf(value);
     if (!statuses.length) return;
     const isChosen = sql`${columns.invoice_status} IN ${sql.list(statuses)}`;
-    // Whoever looks for what patients owe wants it also where the CNS hasn't paid yet.
+    // A search for what patients owe includes invoices that the CNS hasn't paid yet either.
     const isDue = statuses.includes('pid_patient_due') ? columns.invoice_pid_patient_due : sql`0`;
     const areOpen = !statuses.includes('paid') && !statuses.includes('deleted');
     return sql`${areOpen ? isOpen : sql`1`} AND (${isChosen} OR ${isDue})`;
@@ -119,14 +119,17 @@ function contains(column: string): ColumnFilter {
 
 const patientNames = sql`(coalesce(surname, '') || ' ' || coalesce(maiden_name, '') || ' ' || coalesce(name, ''))`;
 
-/** Plain texts, which most are, have no accents to take off. */
+/** Most texts are ASCII and need no accent folding. */
 function holds(text: Sql, typed: string): Sql {
   const plain = removeDiacritics(typed.toLowerCase());
   return sql`(instr(lower(${text}), ${plain}) > 0
     OR length(${text}) <> octet_length(${text}) AND instr(lower(remove_diacritics(${text})), ${plain}) > 0)`;
 }
 
-/** The plus keeps the rows in the order of their numbers, so that the search ends when the page is full. */
+/**
+ * The unary plus stops SQLite from using the patient index, so that the scan runs in list order and ends when the
+ * page is full.
+ */
 const ofPatients = (condition: Sql) => sql`+item.patient_id IN (SELECT id FROM patients WHERE ${condition})`;
 
 const within = (moment: Sql, value: unknown): Sql => {
@@ -143,7 +146,7 @@ export function between(moment: Sql, from: string | undefined, to: string | unde
   return conditions.length ? sql.join(conditions, ' AND ') : sql`1`;
 }
 
-/** A text that is no day has no beginning, and finds nothing. */
+/** An invalid day has no start, and matches nothing. */
 const startOf = (day: string, later = 0) => (isDay(day) ? startOfDay(addDays(day, later)) : null);
 
 const textOf = (value: unknown): string =>

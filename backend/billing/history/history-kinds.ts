@@ -1,9 +1,9 @@
 import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { type Sql, sql } from '../../core/database.ts';
 
-/** What the billing history tells of one kind of record. Its row is `item`, its patient's card `patients`. */
+/** How the billing history reads one kind of record. Its row is aliased `item`, and its patient's card `patients`. */
 export interface HistoryKind {
-  /** What a filter looks through, and what a row is read from. */
+  /** The tables that a filter searches, and those from which a row is read. */
   searched: Sql;
   from: Sql;
   /** Neither removed for good nor of a patient whose card was removed. */
@@ -24,7 +24,7 @@ type Columns = Record<keyof InvoiceHistoryRow, Sql>;
 function kind(
   own: Omit<HistoryKind, 'columns' | 'select' | 'selectWithData'> & { columns: Partial<Columns> },
 ): HistoryKind {
-  const columns = { ...usualColumns, ...own.columns };
+  const columns = { ...defaultColumns, ...own.columns };
   return {
     ...own,
     isListed: sql`${own.isListed} AND ${hasPatient}`,
@@ -34,7 +34,7 @@ function kind(
   };
 }
 
-/** Few cards are removed: to look among them is quicker than to look for each patient's card. */
+/** Few cards are deleted, so excluding them is quicker than joining each patient's card. */
 const hasPatient = sql`+item.patient_id NOT IN (
   SELECT id FROM deleted_patients WHERE id NOT IN (SELECT id FROM patients))`;
 
@@ -47,8 +47,8 @@ const selectionOf = (columns: Columns): Sql =>
 const none = sql`NULL`;
 const no = sql`0`;
 
-/** What a row holds where its kind has nothing to tell. */
-const usualColumns: Columns = {
+/** The default for each column that a kind lacks. */
+const defaultColumns: Columns = {
   estimation_id: none,
   invoice_preview_id: none,
   pid_history_id: none,
@@ -117,8 +117,8 @@ const isPaidByPatient = sql`(item.paid_by_patient_at IS NOT NULL AND item.patien
   OR item.paid_by_patient_at_2 IS NOT NULL AND item.patient_amount + item.patient_amount_2 = item.total_amount)`;
 
 /**
- * Every invoice that isn't paid or deleted, and few others, in the very words of its index: SQLite then looks at
- * nothing else.
+ * Matches every invoice that is neither paid nor deleted, and a few others. It must repeat the partial index's
+ * condition exactly, or SQLite won't use that index.
  */
 const isOpen = sql`CASE
   WHEN item.deleted_at IS NOT NULL OR item.fully_deleted_at IS NOT NULL THEN 0
@@ -129,7 +129,7 @@ const isOpen = sql`CASE
 /** A sent invoice or reminder calls for the next one after 30 days. */
 const isDue = (sentAt: Sql) => sql`${sentAt} < date('now', '-30 days')`;
 
-/** Where an invoice stands. Those of the CNS's own payers get no reminders. */
+/** An invoice's status. Invoices of the CNS's own payers get no reminders. */
 export const invoiceStatusExpression = sql`CASE
   WHEN item.deleted_at IS NOT NULL THEN 'deleted'
   WHEN item.is_pid = 1 THEN CASE

@@ -5,7 +5,7 @@ import { findInvoices, listBillingHistory, newestInvoices } from './find-invoice
 import { countInvoicesByStatus, listBillingYears } from './history-counts.ts';
 import type { HistoryQuery } from './history-filter.ts';
 
-/** The history's reads go through all invoices. */
+/** Runs in a worker, because these reads scan all invoices. */
 export const historyTasks = serveTasks({
   find: (file: string, search: Parameters<typeof findInvoices>[1]) =>
     encodeJson(findInvoices(readingConnection(file), search)),

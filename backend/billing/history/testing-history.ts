@@ -1,7 +1,7 @@
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import type { Database } from '../../core/database.ts';
 
-/** For measures: a practice of 20,000 patients with so many invoices, spread over ten years; the latest are open. */
+/** For benches: 20,000 patients with this many invoices over ten years. The latest are open. */
 export function fillHistory(db: Database, invoices: number): void {
   db.script(`
     INSERT INTO doctors (title, name, surname, health_id, code_prestataire) VALUES ('Dr', 'Anna', 'Weber', 'H1', '10000001');

@@ -1,7 +1,7 @@
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { type RefusalCode, refuse } from '../../core/refusal.ts';
 
-/** Sets `changes_history` to what it held and one change more. */
+/** Appends one change to `changes_history`. */
 export function withHistory(field: string, before: Sql, after: Sql): Sql {
   return sql`changes_history = json_insert(iif(json_valid(changes_history), changes_history, '[]'), '$[#]',
     json_object('field', ${field}, 'old_value', ${before}, 'new_value', ${after}, 'changed_at', datetime('now')))`;

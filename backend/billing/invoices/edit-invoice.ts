@@ -15,8 +15,8 @@ import { writeClassicInvoice } from './write-classic.ts';
 type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 
 /**
- * Corrects the act lines of a classic invoice that hasn't left the practice. `before` is the data that the editor began
- * with: what somebody else has corrected since isn't written over.
+ * Corrects the act lines of a classic invoice that hasn't been sent. `before` is the data that the editor started
+ * from, so that somebody else's correction isn't overwritten.
  */
 export function updateInvoiceCodes(call: Here, id: number, lines: CnsCodeLine[], before?: string): void {
   refuseInvoice(call.db, id, {
@@ -55,7 +55,7 @@ function replaceLines({ db, doctor }: Here, id: number, edited: CnsCodeLine[]) {
   return change;
 }
 
-/** The lines that say something, where they make an invoice. */
+/** Returns the filled lines, provided that they make a valid invoice. */
 function billable(typed: CnsCodeLine[]): CnsCodeLine[] {
   const lines = typed.filter(isFilled);
   if (!lines.length) refuse('invoice_without_acts');
@@ -71,7 +71,7 @@ const summary = ({ code, desc, tarif, number, dateOfService }: CnsCodeLine) => (
   dateOfService,
 });
 
-/** Refuses a total that would make an untruth of a payment. A first payment stays; the rest becomes due. */
+/** Refuses a total that contradicts a recorded payment. A first payment stays, and the rest becomes due. */
 function sharesAfter(db: Database, invoice: Invoice, totalAmount: Cents): InvoiceShares {
   const { patient_amount: patientAmount, cns_amount: cnsAmount } = invoice;
   if (totalAmount === invoice.total_amount) return { patientAmount, cnsAmount, totalAmount };
@@ -92,7 +92,7 @@ export interface ChildInvoice {
   requestKey: string | null;
 }
 
-/** One more act, billed as an invoice of its own beside its parent. Saved again, it changes in its act only. */
+/** Bills one more act as a child invoice. Saving it again changes only its act. */
 export function addOrUpdateChildInvoice(call: Here, child: ChildInvoice): { invoiceId: number } {
   const { childInvoiceId, parentInvoiceId, data: line, requestKey } = child;
   if (childInvoiceId) {

@@ -31,13 +31,13 @@ const payment = {
   time: moment,
   paymentMethod: filled,
   bankAccountId,
-  /** Money that comes in now doesn't replace what somebody else has noted meanwhile. */
+  /** Don't overwrite a payment that somebody else has recorded meanwhile. */
   unlessPaid: flag.default(false),
 };
 
 const setPayment = ({ time, paymentMethod, bankAccountId }: z.output<z.ZodObject<typeof payment>>) =>
   sql`paid_by_patient_at = ${time}, payment_method = ${paymentMethod}, bank_account_id = ${bankAccountId}`;
-/** Money that was noted doesn't vanish without a trace. */
+/** A payment that is taken back stays in the change history. */
 const withPaymentTakenBack = withHistory(
   'paid_by_patient',
   sql`json_object('paid_at', paid_by_patient_at, 'payment_method', payment_method, 'bank_account_id', bank_account_id)`,
@@ -45,9 +45,9 @@ const withPaymentTakenBack = withHistory(
 );
 const setCnsAccount = (db: Database) => sql`cns_bank_account_id = ${cnsBankAccountIdOf(db)}`;
 
-/** Every change of state of an invoice, each answering how many it changed. */
+/** Every state change of an invoice. Each returns the number of changed rows. */
 export const invoiceChanges = {
-  // Sending and reminders: each needs the step before it, and none is moved by a second call.
+  // Sending and reminders: each needs the previous step, and a second call doesn't move its date.
   'mark-invoices-as-mail-sent': changeOfMany('PUT invoices/mail-sent', 'markInvoicesAsMailSent', {
     only: sql`${isClassic} AND mail_at IS NULL`,
     set: () => sql`mail_at = ${now}`,

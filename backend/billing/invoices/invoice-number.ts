@@ -6,8 +6,8 @@ import { billingSettings } from '../settings.ts';
 const COUNT_DIGITS = 5;
 
 /**
- * The format that a new invoice keeps, and its number where it has one of its own: the user's choice, or the next of
- * the year. Ask within the transaction that writes the invoice.
+ * Returns a new invoice's number format and its custom number, if any: the user's choice, or the next of the year.
+ * Call it inside the transaction that writes the invoice.
  */
 export function newInvoiceNumber(db: Database, chosen: string | null = null) {
   const { invoiceNumberFormat: format } = billingSettings(db);

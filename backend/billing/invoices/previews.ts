@@ -7,7 +7,7 @@ import { knownPatient } from './known-patient.ts';
 
 type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 
-/** Keeps act lines for an invoice that is to come. */
+/** Stores act lines for a future invoice. */
 export function addInvoicePreview(
   { db, doctor }: Here,
   preview: { patientId: number; codesCNS: unknown[]; totalAmount: number },

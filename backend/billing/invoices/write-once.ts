@@ -3,7 +3,7 @@ import { refuse } from '../../core/refusal.ts';
 
 export interface InvoiceWriteRequest {
   patient_id: number;
-  /** The same for every try of one invoice; without one, every call writes another invoice. */
+  /** The idempotency key, the same for every retry. Without one, every call writes a new invoice. */
   requestKey: string | null;
   /** Counts the user's choices under the key: a higher one may replace what an earlier one wrote. */
   requestAttempt?: number;
@@ -17,8 +17,8 @@ export interface InvoiceWriteResult {
 }
 
 /**
- * Writes an invoice once per request key. Key and invoice stand in one transaction, so that a key is known exactly
- * when its invoice is there, whatever broke in between.
+ * Writes an invoice once per request key. Both are written in one transaction, so the key exists exactly when its
+ * invoice does.
  */
 export function writeInvoiceOnce(
   db: Database,
@@ -47,7 +47,7 @@ export function writeInvoiceOnce(
   });
 }
 
-/** What was written under a key: the way to learn whether an unconfirmed write came through. */
+/** Looks a request key up, to learn whether an unconfirmed write succeeded. */
 export function findInvoiceWriteRequest(db: Database, requestKey: string) {
   return db.get<{ invoiceId: number; patientId: number; attempt: number }>`
     SELECT invoices.id AS invoiceId, patient_id AS patientId, request_attempt AS attempt

@@ -3,7 +3,10 @@ import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 import { newBankAccounts } from '../../doctors/doctors.ts';
 
-/** One of the doctor's accounts, as his row keeps them: 1 to 3 take the money of the CNS, 101 to 105 classic invoices. */
+/**
+ * A bank account as the doctor's row stores it: 1 to 3 receive the CNS's payments, 101 to 105 those of classic
+ * invoices.
+ */
 export interface BankAccount {
   id: number;
   /** 1: the account that the CNS pays to; only one is. */
@@ -14,7 +17,7 @@ export interface BankAccount {
   short?: string | null;
 }
 
-/** The latest row holds; earlier ones tell how invoices were once signed. */
+/** The latest row is the current one; earlier rows show how old invoices were signed. */
 export function currentDoctorId(db: Database): number {
   return (
     db.value<number>`SELECT id FROM doctors WHERE deleted_at IS NULL ORDER BY id DESC LIMIT 1` ??
@@ -25,7 +28,7 @@ export function currentDoctorId(db: Database): number {
 export function bankAccountsOf(db: Database): BankAccount[] {
   const stored = db.value<string | null>`SELECT bank_accounts FROM doctors WHERE id = ${currentDoctorId(db)}`;
   const accounts: Partial<BankAccount>[] = JSON.parse(stored || newBankAccounts);
-  // Those that don't take the money of the CNS often say nothing of it.
+  // Other accounts than the CNS's often lack the `is_cns` field.
   return accounts.map((account) => ({ ...account, id: account.id!, is_cns: account.is_cns === 1 ? 1 : 0 }));
 }
 
@@ -37,7 +40,7 @@ export function saveBankAccounts({ db, doctor }: DoctorData, accounts: BankAccou
   announce('doctors', doctor);
 }
 
-/** What a memoire prints where it asks for the money. */
+/** Saves the bank details that a memoire prints under its request to pay. */
 export function saveBankDetails({ db, doctor }: DoctorData, details: string): void {
   db.run`UPDATE doctors SET bank_details = ${details} WHERE id = ${currentDoctorId(db)}`;
   announce('doctors', doctor);

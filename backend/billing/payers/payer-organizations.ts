@@ -51,7 +51,10 @@ function readOrganizations(
   );
 }
 
-/** By name or town, accents and case aside: one's own first known, then the colleagues', each organisation once. */
+/**
+ * Searches by name or town, ignoring accents and case: the doctor's own first, then the colleagues', without
+ * duplicates.
+ */
 export function findPayerOrganizations({ db, doctor }: DoctorData, text: string): PayerOrganization[] {
   const own = search(db, text);
   const known = new Set(own.map(({ uuid }) => uuid));
@@ -75,7 +78,7 @@ function search(db: Database, text: string): PayerOrganization[] {
   );
 }
 
-/** A uuid that is known already answers its organisation, so that adopting a colleague's never makes a second one. */
+/** A known uuid returns the existing organisation, so that adopting a colleague's never creates a duplicate. */
 export function insertPayerOrganization(
   { db, doctor }: DoctorData,
   { uuid, ...card }: PayerOrganizationCard & { uuid?: string },
@@ -114,7 +117,7 @@ export function updatePayerOrganizationEverywhere(
   return organization;
 }
 
-/** One colleague's trouble stops neither the work here nor at the others. */
+/** A failure at one colleague doesn't affect this doctor or the others. */
 function atColleagues<Result>(
   doctor: DoctorCode,
   what: string,

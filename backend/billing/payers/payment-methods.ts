@@ -4,7 +4,7 @@ import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 
-/** The names of the doctor's own methods begin so; invoices keep them, whatever the label becomes. */
+/** The prefix of the names of a doctor's own methods. Invoices store the name, so the label can change. */
 const OWN = 'own-';
 const isOwn = ({ name }: PaymentMethod) => name?.startsWith(OWN) ?? false;
 

@@ -21,7 +21,7 @@ interface Person extends Address {
   surname: Text;
 }
 
-/** An invoice with all that its printed page, its mail and its message to the CNS tell. */
+/** An invoice with everything that its printed page, its e-mail and its CNS message need. */
 export type InvoiceDocumentRow = Prefixed<
   'invoice',
   Pick<Invoice, (typeof invoiceColumns)[number]> & { custom_number: Text; child_id: number | null }

@@ -12,11 +12,11 @@ import { getInvoiceForDocument } from './invoice-document.ts';
 
 export interface PrintedPage {
   html: string;
-  /** Of the PDF, without its ending. */
+  /** The PDF's file name, without the extension. */
   fileName: string;
 }
 
-/** By what the CNS knows this software; a thread of its own is told by the back end. */
+/** This software's identifiers at the CNS. A worker gets them from the main thread. */
 export type CnsIdentifiers = ReturnType<typeof getCnsIdentifiers>;
 
 /** The paper of an invoice as a complete page: the same for the preview, the printer and a PDF. */

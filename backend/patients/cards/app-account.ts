@@ -13,7 +13,7 @@ export function setPatientBackendId({ db, doctor }: DoctorData, patientId: numbe
   announce('patients', doctor);
 }
 
-/** Takes an account from every card but one, since it belongs to one person. */
+/** Unlinks an account from every other card, since it belongs to one person. */
 export function releaseBackendPatientId(
   { db, doctor }: DoctorData,
   account: number,
@@ -27,7 +27,7 @@ export function releaseBackendPatientId(
   if (changes) announce('patients', doctor);
 }
 
-/** Inside the caller's transaction. Answers how many cards changed. */
+/** Inside the caller's transaction. Returns how many cards changed. */
 export function writeAccount(db: Database, account: number | null, cards: ReturnType<typeof sql>): number {
   return db.run`UPDATE patients SET backend_patient_id = ${account},
     backend_patient_id_changed_at = datetime('now'), updated_at = datetime('now') WHERE ${cards}`.changes;
@@ -35,7 +35,7 @@ export function writeAccount(db: Database, account: number | null, cards: Return
 
 /**
  * Drops the relations that came through these accounts and whose card, live or removed, holds its account no more.
- * Inside the caller's transaction. Answers how many there were.
+ * Inside the caller's transaction. Returns how many there were.
  */
 export function pruneStalePatientRelations(
   db: Database,

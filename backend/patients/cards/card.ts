@@ -4,7 +4,7 @@ import type { PersonName } from '#shared/patients/names.ts';
 import { normalizePhoneList } from '#shared/phones.ts';
 import { type Database, sql } from '../../core/database.ts';
 
-/** A card's fields: the column, its key in the records that travel, and the group that an import may choose. */
+/** A card's fields: the column, its key in the exchanged records, and the group that an import may choose. */
 const fields = [
   ['matricule', 'matricule', 'identity'],
   ['no_matricule', 'noMatricule', 'identity'],
@@ -34,7 +34,7 @@ export const cardKeys: readonly CardKey[] = fields.map(([, key]) => key);
 export const keysOf = (groups: readonly FieldGroup[]): CardKey[] =>
   fields.flatMap(([, key, group]) => (groups.includes(group) ? key : []));
 
-/** The card as windows, other doctors and imports send it. What it doesn't carry is not meant to change. */
+/** A card as windows, other doctors and imports send it. Absent fields stay unchanged. */
 export type PatientCard = { [Key in Exclude<CardKey, 'noMatricule'>]?: string | null } & {
   noMatricule?: boolean;
 };
@@ -58,20 +58,20 @@ const columns = [
 ];
 /** What `PatientRow` holds, to be selected. */
 export const cardColumns = sql.join(columns.map(sql.named), ', ');
-/** The same as JSON: many cards come out of the database twice as fast as one text. */
+/** The same as JSON: reading many cards as one text is twice as fast. */
 export const cardAsJson = sql`json_object(${sql.join(
   columns.map((column) => sql`${column}, ${sql.named(column)}`),
   ', ',
 )})`;
 
 interface Policy {
-  /** Fields whose stored value outlives an empty one. */
+  /** Fields that an empty value doesn't clear. */
   keep?: readonly CardKey[];
   /** Further columns, among them another moment than now as the card's version. */
   also?: Partial<Record<'updated_at' | 'imported_at' | 'gecamed_physician_id', string | null>>;
 }
 
-/** Writes what the card carries into the stored card of that id, or into a new one. Answers the id. */
+/** Writes what the card carries into the stored card of that id, or into a new one. Returns the id. */
 export function writeCard(db: Database, id: number | null, card: PatientCard, policy: Policy = {}): number {
   const values = { updated_at: utcMoment(), ...columnsOf(card, policy.keep), ...policy.also };
   if (id !== null) {
@@ -90,7 +90,7 @@ function columnsOf(card: PatientCard, keep: readonly CardKey[] = []): Record<str
   const columns: Record<string, string | number | null> = {};
   for (const [column, key] of fields) {
     const value = card[key];
-    // A text that was copied from a table or a letter brings tabs and line ends along.
+    // Text pasted from a table or a letter contains tabs and line breaks.
     const text = typeof value === 'string' ? value.replace(/[\t\r\n]+/g, ' ').trim() : '';
     if (value === undefined || (!text && keep.includes(key))) continue;
     columns[column] = text || (needed.has(column) ? '' : null);
@@ -103,7 +103,7 @@ function columnsOf(card: PatientCard, keep: readonly CardKey[] = []): Record<str
 
 const needed = new Set<string>(['matricule', 'title', 'name', 'surname', 'address']);
 
-/** A stored card as it travels to a colleague: everything but its number. */
+/** Converts a stored card for a colleague: everything but its matricule. */
 export function cardOf(row: PatientRow): PatientCard {
   const card = Object.fromEntries(
     fields.flatMap(([column, key]) => (key === 'matricule' ? [] : [[key, row[column]]])),

@@ -64,7 +64,7 @@ export function mergeImportedPatient(
   return stored.id;
 }
 
-/** Fills the empty fields of a card. Answers what the changed columns held before. */
+/** Fills the empty fields of a card. Returns what the changed columns held before. */
 export function fillMissingPatientFields(
   db: Database,
   id: number,
@@ -126,7 +126,7 @@ export function upsertPatientIfNewer(
   return writeCard(db, stored.id, withCapital({ ...card, birthDate }), { also });
 }
 
-/** The same for a window or another workstation. Answers the card as it then stands. */
+/** The same for a window or another workstation. Returns the card as it then stands. */
 export function syncPatientCard(
   { db, doctor }: DoctorData,
   card: Parameters<typeof upsertPatientIfNewer>[1],

@@ -10,8 +10,8 @@ import { fillMissingPatientFields } from './imports.ts';
 import { movePatientToDeleted } from './removal.ts';
 
 /**
- * Makes one card of two that were written for one person. The one with the national number stays, else the first;
- * it takes over the whole record of the other and fills its own gaps. Answers its id.
+ * Merges two cards of one person. The one with the national number survives, else the first; it takes over the
+ * other's whole record and fills its own empty fields. Returns its id.
  */
 export function mergePatients(here: DoctorData, id: number, otherId: number): { patientId: number } {
   const { db, doctor } = here;
@@ -20,29 +20,31 @@ export function mergePatients(here: DoctorData, id: number, otherId: number): { 
     PatientRow,
   ];
   if (id === otherId || !areOnePerson(one, other)) refuse('patients_differ');
-  const [kept, gone] = trustOfNumber(other) > trustOfNumber(one) ? [other, one] : [one, other];
+  const [survivor, gone] = trustOfNumber(other) > trustOfNumber(one) ? [other, one] : [one, other];
   db.transaction(() => {
-    joinFixedData(db, kept.id, gone.id);
-    moveRecord(db, kept.id, gone.id);
+    joinFixedData(db, survivor.id, gone.id);
+    moveRecord(db, survivor.id, gone.id);
     movePatientToDeleted(here, gone.id);
-    fillMissingPatientFields(db, kept.id, cardOf(gone));
-    writeCard(db, kept.id, { additionalInsurance: kept.additional_insurance || gone.additional_insurance });
-    if (gone.backend_patient_id && !kept.backend_patient_id)
-      setPatientBackendId(here, kept.id, gone.backend_patient_id);
-    runHooks('patient-changed', db, { doctor, patientId: kept.id });
+    fillMissingPatientFields(db, survivor.id, cardOf(gone));
+    writeCard(db, survivor.id, {
+      additionalInsurance: survivor.additional_insurance || gone.additional_insurance,
+    });
+    if (gone.backend_patient_id && !survivor.backend_patient_id)
+      setPatientBackendId(here, survivor.id, gone.backend_patient_id);
+    runHooks('patient-changed', db, { doctor, patientId: survivor.id });
   });
   for (const kind of ['patients', 'pinnedPatients', 'invoices'] as const) announce(kind, doctor);
-  return { patientId: kept.id };
+  return { patientId: survivor.id };
 }
 
 /** A card has one text of each kind: where both have one, the second follows the first. */
-function joinFixedData(db: Database, kept: number, gone: number): void {
+function joinFixedData(db: Database, survivor: number, gone: number): void {
   const twins = db.all<{ id: number; twin: number; text: string }>`
     SELECT own.id, other.id AS twin,
       iif(trim(coalesce(other.text, '')) IN ('', trim(coalesce(own.text, ''))), own.text,
         trim(coalesce(own.text, '') || char(10) || other.text, char(10))) AS text
     FROM fixed_data AS own JOIN fixed_data AS other USING (fixed_data_type_id)
-    WHERE own.patient_id = ${kept} AND other.patient_id = ${gone}`;
+    WHERE own.patient_id = ${survivor} AND other.patient_id = ${gone}`;
   for (const { id, twin, text } of twins) {
     db.run`UPDATE fixed_data SET text = ${text} WHERE id = ${id}`;
     db.run`UPDATE fixed_data_history SET fixed_data_id = ${id} WHERE fixed_data_id = ${twin}`;
@@ -50,22 +52,25 @@ function joinFixedData(db: Database, kept: number, gone: number): void {
   }
 }
 
-/** Whatever names a patient, in whichever feature's table. What the card has already stays with the one that goes. */
-function moveRecord(db: Database, kept: number, gone: number): void {
+/**
+ * Moves every row that refers to the patient, in any feature's table. Rows that would be duplicates stay with the
+ * deleted card.
+ */
+function moveRecord(db: Database, survivor: number, gone: number): void {
   db.run`DELETE FROM pinned_patients WHERE patient_id = ${gone}
-    AND EXISTS (SELECT 1 FROM pinned_patients WHERE patient_id = ${kept})`;
+    AND EXISTS (SELECT 1 FROM pinned_patients WHERE patient_id = ${survivor})`;
   const relativeOf = (card: number) => sql`iif(patient_id = ${card}, related_patient_id, patient_id)`;
   db.run`DELETE FROM patient_relations WHERE ${gone} IN (patient_id, related_patient_id)
-    AND ${relativeOf(gone)} IN (SELECT ${kept} UNION
-      SELECT ${relativeOf(kept)} FROM patient_relations WHERE ${kept} IN (patient_id, related_patient_id))`;
+    AND ${relativeOf(gone)} IN (SELECT ${survivor} UNION
+      SELECT ${relativeOf(survivor)} FROM patient_relations WHERE ${survivor} IN (patient_id, related_patient_id))`;
   const places = db.all<{ table: string; column: string }>`
     SELECT tables.name AS "table", columns.name AS "column"
     FROM sqlite_master AS tables JOIN pragma_table_info(tables.name) AS columns
     WHERE tables.type = 'table' AND columns.name IN ('patient_id', 'related_patient_id')`;
   for (const { table, column } of places) {
-    db.run`UPDATE OR IGNORE ${sql.named(table)} SET ${sql.named(column)} = ${kept}
+    db.run`UPDATE OR IGNORE ${sql.named(table)} SET ${sql.named(column)} = ${survivor}
       WHERE ${sql.named(column)} = ${gone}`;
   }
-  db.run`UPDATE files SET patient_uuid = (SELECT uuid FROM patients WHERE id = ${kept})
+  db.run`UPDATE files SET patient_uuid = (SELECT uuid FROM patients WHERE id = ${survivor})
     WHERE patient_uuid = (SELECT uuid FROM patients WHERE id = ${gone})`;
 }

@@ -11,8 +11,8 @@ interface Unnumbered extends PersonName {
 }
 
 /**
- * The number of a person without a matricule: the one that a colleague already gave him, else the birth date with
- * the first free counter. Nothing without a whole birth date.
+ * Returns the number for a person without a matricule: the one that a colleague already gave, else the birth date
+ * with the first free counter. Needs a complete birth date.
  */
 export function resolvePseudoMatricule(
   { db, doctor }: DoctorData,

@@ -32,15 +32,15 @@ export interface NumberInUse {
   conflicts: NumberHolder[];
 }
 
-/** Reads a card for a person at a screen, which the activity log keeps. */
+/** Reads a card for a user, and writes that to the activity log. */
 export function getPatient({ db, doctor, user }: Call, id: number): PatientRow | null {
   void writeActivityLog('getPatient', doctor, user?.userId ?? null, 'patients', { patientId: id });
   return readCard(db, id) ?? null;
 }
 
 /**
- * Makes a card. A person without a matricule gets a number of his own when the card brings none. `isNamesake` says that
- * he is none of those who have his name and birth date.
+ * Creates a card. A person without a matricule gets a generated number. `isNamesake` confirms that he is none of
+ * those with the same name and birth date.
  */
 export function addPatient(
   here: DoctorData,
@@ -50,7 +50,7 @@ export function addPatient(
   const { db, doctor } = here;
   const matricule = normalizeMatricule(card.matricule);
   const answer = db.transaction(() => {
-    // Under no name, he is nobody whom a card or a colleague knows already.
+    // Without a name, he can't match an existing card here or at a colleague's.
     const person = isNamesake ? { birthDate: card.birthDate } : card;
     const number = matricule
       ? { matricule }
@@ -111,7 +111,7 @@ export interface UpdateOptions {
   userId?: number | null;
 }
 
-/** Writes a card as its form has it, and carries the change to the colleagues who know the person. */
+/** Saves a card, and copies the change to the colleagues who know the person. */
 export function updatePatient(
   here: DoctorData,
   id: number,

@@ -12,8 +12,8 @@ export function countPatientInvoices(db: Database, patientId: number): number {
 }
 
 /**
- * Sets a card aside with everything that hangs on it, ready to come back. One that has invoices goes only when the
- * user insists.
+ * Moves a card to the deleted patients, from where it can be restored with its record. A card with invoices needs
+ * `force`.
  */
 export function deletePatient(
   { db, doctor }: DoctorData,
@@ -32,7 +32,7 @@ export function deletePatient(
 
 /** Inside the caller's transaction. */
 export function movePatientToDeleted({ db, doctor }: DoctorData, id: number): { deleted: boolean } {
-  const columns = keptColumns(db);
+  const columns = retainedColumns(db);
   db.run`INSERT INTO deleted_patients (${columns}, deleted_at)
     SELECT ${columns}, datetime('now') FROM patients WHERE id = ${id}`;
   const { changes } = db.run`DELETE FROM patients WHERE id = ${id}`;
@@ -40,8 +40,8 @@ export function movePatientToDeleted({ db, doctor }: DoctorData, id: number): { 
   return { deleted: changes > 0 };
 }
 
-/** What a removed card keeps of itself. */
-const keptColumns = (db: Database) =>
+/** The columns that a deleted card retains. */
+const retainedColumns = (db: Database) =>
   sql.join(
     listTableColumns(db, 'deleted_patients')
       .filter((column) => column !== 'deleted_at')
@@ -67,7 +67,10 @@ interface AccountHolder {
   matricule: string | null;
 }
 
-/** Brings a removed card back under its own id. Without a choice, an account that another card holds is a question. */
+/**
+ * Restores a deleted card under its own id. If another card holds its app account and no choice is given, it returns
+ * that conflict.
+ */
 export function restorePatientFromDeleted(
   { db, doctor }: DoctorData,
   id: number,
@@ -88,7 +91,7 @@ export function restorePatientFromDeleted(
     if (account && holder && !appAccount)
       return { error: 'appAccountHeld', backendPatientId: account, holder };
 
-    const columns = keptColumns(db);
+    const columns = retainedColumns(db);
     db.run`INSERT INTO patients (${columns}) SELECT ${columns} FROM deleted_patients
       WHERE id = ${id} ORDER BY deleted_at DESC LIMIT 1`;
     db.run`DELETE FROM deleted_patients WHERE id = ${id}`;
@@ -105,7 +108,7 @@ export function restorePatientFromDeleted(
   return answer;
 }
 
-/** Undoes a card that was made for a step which then failed. One that carries anything already stays. */
+/** Undoes a card that was created for a step which then failed. A card that already has data stays. */
 export function discardNewPatient({ db, doctor }: DoctorData, id: number): boolean {
   const { changes } = db.run`DELETE FROM patients WHERE id = ${id} AND backend_patient_id IS NULL
     AND NOT EXISTS (SELECT 1 FROM invoices WHERE patient_id = ${id} AND fully_deleted_at IS NULL)

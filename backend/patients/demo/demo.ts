@@ -28,11 +28,11 @@ export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<
   settle(second, households(70), (card) => addPatient(second, card));
   for (const turn of [20, 61, 97]) addPatient(second, asToldByPhone(readCard(first.db, own[turn]!)!));
   yield 0.9;
-  for (const here of [first, second]) layAtHand(here);
+  for (const here of [first, second]) seedPinnedAndRecent(here);
   yield 1;
 }
 
-/** Gives each of them a card, and relates the cards of a household. Answers the cards' ids. */
+/** Creates a card for each person, and relates the cards of a household. Returns the cards' ids. */
 function settle(
   here: DoctorData,
   households: readonly Household[],
@@ -62,20 +62,20 @@ const otherSpellings: Record<string, string> = {
   Wolff: 'Wolf',
 };
 
-/** The colleague's secretary wrote some names as she heard them: the practice has something to put right. */
+/** The colleague's secretary misspelled some names, so that the demo has cards to reconcile. */
 function misheard({ surname, maidenName }: PatientCard): PatientCard {
   const spelling = maidenName ? undefined : otherSpellings[surname ?? ''];
   return spelling ? { surname: spelling } : {};
 }
 
-/** Before the first visit nobody asks for the national number: the practice knows such a person twice. */
+/** A card entered by phone, without the national number, so that the demo has duplicates. */
 function asToldByPhone(row: PatientRow): PatientCard {
   const { title, surname, name, maidenName, birthDate, phone } = cardOf(row);
   return { title, surname, name, maidenName, birthDate, phone };
 }
 
-/** What the search shows before anything is typed. */
-function layAtHand(here: DoctorData): void {
+/** Seeds the pinned and recent patients, which the search shows before anything is typed. */
+function seedPinnedAndRecent(here: DoctorData): void {
   for (const id of [1, 9, 31]) pinPatient(here, id);
   for (const id of [25, 14, 29, 6, 3]) {
     addRecentPatient(here.doctor, id, fullName(readCard(here.db, id)!));

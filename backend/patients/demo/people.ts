@@ -11,7 +11,7 @@ export interface Household {
   ties: [person: number, relative: number, type: RelationType][];
 }
 
-/** Answers what makes another household of Luxembourg at each call. `thisYear` makes people's ages. */
+/** Returns a generator of Luxembourg households. Ages are relative to `thisYear`. */
 export function demoHouseholds(dice: Dice, thisYear: number): () => Household {
   let phones = 0;
   const taken = new Set<string>();
@@ -46,11 +46,11 @@ export function demoHouseholds(dice: Dice, thisYear: number): () => Household {
         surname,
         name,
         birthDate,
-        // From the end of a day's numbers, where the register hardly gets to.
+        // High counters, which the national register rarely reaches.
         matricule: dice.chance(0.98)
           ? withCheckDigits(birthDate.replaceAll('-', '') + dice.between(900, 999))
           : undefined,
-        // No network gives out numbers that go on with 000.
+        // No mobile network assigns numbers that continue with 000.
         phone: age > 14 ? `${dice.oneOf(networks)} 000 ${100 + ((phones++ * 389) % 900)}` : undefined,
         email: dice.chance(age < 18 ? 0 : age < 70 ? 0.75 : 0.3) ? emailOf(name, surname) : undefined,
       };

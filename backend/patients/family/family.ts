@@ -11,7 +11,7 @@ export interface Proposal {
   type: RelationType;
 }
 
-/** More cards than that are no family but a mistake in the data. */
+/** A larger graph is a data error, not a family. */
 const MOST_CARDS = 300;
 const MOST_PARENTS = 2;
 

@@ -118,7 +118,7 @@ function byRelative(patientId: number, relations: readonly RelationInput[]): Rel
   return found;
 }
 
-/** What stands now, with what the form has changed since it was loaded. */
+/** Applies the form's changes since it was loaded to the current relations. */
 function merged(current: Relatives, base: Relatives, wanted: Relatives): Relatives {
   const targets = new Map(current);
   for (const key of base.keys()) if (!wanted.has(key)) targets.delete(key);

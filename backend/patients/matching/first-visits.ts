@@ -19,7 +19,7 @@ export interface VisitorIdentity {
   birthDate?: string | null;
 }
 
-/** By identity key the moment of the first visit, as it is stored; null for somebody who has a card and never came. */
+/** The first visit by identity key, as stored. Null for somebody who has a card but never came. */
 export type FirstVisits = Map<string, string | null>;
 
 /** The keys under which an identity's first visit is answered. */

@@ -22,7 +22,7 @@ import {
   writeCard,
 } from '../cards/card.ts';
 
-/** A card that stands in the way of a number, here or at a colleague's. */
+/** A card that already holds a matricule, here or at a colleague's. */
 export interface NumberHolder {
   doctorCode?: DoctorCode;
   doctorName?: string | null;
@@ -73,7 +73,7 @@ export interface Propagation {
 interface CardChange {
   doctor: DoctorCode;
   patientId: number;
-  /** The number under which the colleagues still have the person; nothing when it didn't change. */
+  /** The number under which the colleagues still have the person; returns nothing when it didn't change. */
   oldMatricule: string | null;
   /** The names under which they may still have him. */
   formerly: PersonName;
@@ -115,7 +115,7 @@ export const propagateCardTask: OutboxTask<CardChange & { to: DoctorCode }, Prop
   },
 };
 
-/** What one step did, for the activity logs of both doctors; nothing when there was nothing to do. */
+/** What one step did, for the activity logs of both doctors; returns nothing when there was nothing to do. */
 type Done = Record<string, unknown> | null;
 
 function carryTo(colleague: DoctorData, card: PatientRow, change: CardChange, outcome: Propagation): void {

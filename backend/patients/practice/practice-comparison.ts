@@ -39,7 +39,7 @@ interface Summary {
   consultations: [patientId: number, count: number][];
 }
 
-/** What a comparison needs of one doctor's cards, as a text: it only passes through the back end. */
+/** Serialises what a comparison needs of one doctor's cards. The main thread only passes the text on. */
 export function summarizePatients(db: Database): string {
   const cards = db.value<string>`SELECT json_group_array(json_array(id,
       surname, maiden_name, name, CAST(matricule AS TEXT), no_matricule, birth_date, phone))

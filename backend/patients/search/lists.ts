@@ -34,7 +34,7 @@ const payerNames = sql`(SELECT group_concat(payer_organizations.name) FROM patie
 const bornOn = sql`coalesce(strftime('%d/%m/%Y', birth_date),
   concat_ws('/', substr(matricule, 7, 2), substr(matricule, 5, 2), substr(matricule, 1, 4)))`;
 
-/** What a list of patients can be ordered by. Whoever has nothing there comes last in both directions. */
+/** The sort orders of the patient list. Empty values come last in both directions. */
 const orders = {
   newest: sql`id`,
   name: sql`lower(remove_diacritics(concat_ws(' ', surname, maiden_name, name)))`,
@@ -52,7 +52,7 @@ const orders = {
 export type PatientOrder = keyof typeof orders;
 export const patientOrders = Object.keys(orders) as [PatientOrder, ...PatientOrder[]];
 
-/** The live cards in which each typed word stands somewhere, as their ids: a screen asks for the rows that it shows. */
+/** Returns the ids of the live cards that contain every typed word. The screen then fetches the visible rows. */
 export function findListedPatients(
   db: Database,
   { q, order, descending }: { q: string; order: PatientOrder; descending: boolean },

@@ -4,7 +4,7 @@ import { summarizePatients } from '../practice/practice-comparison.ts';
 import { findListedPatients, listKnownAddresses, listPatientsWithCounts } from './lists.ts';
 import { foldCards } from './search-list.ts';
 
-/** What reads every card. */
+/** Runs in a worker, because these read every card. */
 export const listTasks = serveTasks({
   list: (file: string) => encodeJson(listPatientsWithCounts(readingConnection(file))),
   find: (file: string, search: Parameters<typeof findListedPatients>[1]) =>

@@ -57,7 +57,7 @@ export function addRecentPatient(doctorCode: DoctorCode, patientId: number, pati
   announce('recentPatients', null);
 }
 
-/** For doctors who leave this computer. */
+/** Called for doctors who are removed from this computer. */
 export function forgetRecentPatients(doctors: readonly DoctorCode[]): void {
   const recent = listRecentPatients();
   const others = recent.filter(({ doctorCode }) => !doctors.some((doctor) => doctor === doctorCode));
@@ -68,7 +68,7 @@ interface CurrentPatient {
   doctorCode: DoctorCode;
   patientId: number;
 }
-/** The record that each window shows; the window that changed last stands last. */
+/** The patient that each window shows. The window that changed last comes last. */
 const shown = new Map<string, CurrentPatient>();
 
 export function setCurrentPatient(window: string, patient: CurrentPatient | null): void {

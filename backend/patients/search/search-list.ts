@@ -3,7 +3,7 @@ import { type Database, sql } from '../../core/database.ts';
 import { askWorker } from '../../core/worker.ts';
 import type { listTasks } from './lists.worker.ts';
 
-/** What a keystroke looks through: a line for each live card, those changed last first. */
+/** The search index: one line per live card, most recently changed first. */
 export interface FoldedCards {
   lines: string;
   ids: Uint32Array;
@@ -36,8 +36,8 @@ export function foldCards(db: Database, which = sql.none): FoldedCards {
 }
 
 /**
- * The cards whose line holds all words of one of the sets, and that are meant: at most so many of those written lately,
- * and as many of all others. Both have the cards changed last first.
+ * Returns the accepted cards whose line contains all words of one of the sets, up to the limit from the recently
+ * written cards and again from the others, most recently changed first.
  */
 export function findFoldedCards(
   db: Database,
@@ -91,10 +91,7 @@ interface SearchList {
 const lists = new WeakMap<Database, SearchList>();
 const MANY_CHANGES = 1000;
 
-/**
- * Has a doctor's cards folded beside the back end's other work, so that searches find them ready. Whoever searches
- * without having waited for it has them folded on the spot.
- */
+/** Builds a doctor's search index in a worker. A search that doesn't wait for this builds it synchronously. */
 export async function prepareSearch(db: Database): Promise<void> {
   const list = listOf(db);
   if (db.connection.memory || (list && list.changed.size < MANY_CHANGES)) return;
@@ -121,7 +118,7 @@ const listOf = (db: Database): SearchList | undefined => {
 
 const versionOf = (db: Database) => db.connection.pragma('data_version', { simple: true }) as number;
 
-/** Where a list stands that is about to be made: later changes come on top of it. */
+/** The version from which a new index starts. Later changes are applied on top of it. */
 const startOf = (db: Database) => ({ version: versionOf(db), change: watchCards(db).count });
 
 function install(db: Database, start: ReturnType<typeof startOf>, all: FoldedCards): SearchList {
@@ -134,7 +131,7 @@ function install(db: Database, start: ReturnType<typeof startOf>, all: FoldedCar
 
 const watched = new WeakMap<Database, { changed: Map<number, number>; count: number }>();
 
-/** Notes every card that this connection writes, whichever feature does it. */
+/** Tracks every card that this connection writes, from whichever feature. */
 function watchCards(db: Database) {
   const known = watched.get(db);
   if (known) return known;

@@ -11,7 +11,7 @@ interface NotedTask {
   description: string | null;
 }
 
-/** Writes a task's note into the record of its patient. Answers the consultation's id. */
+/** Writes a task's note into the record of its patient. Returns the consultation's id. */
 export function writeTaskConsultation(db: Database, task: NotedTask, text: string): number {
   const data = JSON.stringify({ [consultationTypeOf(db)]: consultationTextOf(db, task, text) });
   const moment = `${localDay()} ${new Date().toTimeString().slice(0, 8)}`;
