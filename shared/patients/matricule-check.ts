@@ -2,7 +2,7 @@ import { localDay } from '../dates.ts';
 import { isCheckedRealMatricule, wrongCheckDigits } from './matricule.ts';
 
 export interface MatriculeCheck {
-  /** What is wrong so far; returns nothing for an empty field and for a whole, valid number. */
+  /** What is wrong so far; null for an empty field and for a whole, valid number. */
   issue: 'year' | 'month' | 'day' | 'length' | 'checkDigits' | 'checkCard' | null;
   /** The positions of the digits that can't stay as they are. */
   wrongDigits: number[];

@@ -73,7 +73,7 @@ export interface Propagation {
 interface CardChange {
   doctor: DoctorCode;
   patientId: number;
-  /** The number under which the colleagues still have the person; returns nothing when it didn't change. */
+  /** The number under which the colleagues still have the person; null if it didn't change. */
   oldMatricule: string | null;
   /** The names under which they may still have him. */
   formerly: PersonName;
@@ -115,7 +115,7 @@ export const propagateCardTask: OutboxTask<CardChange & { to: DoctorCode }, Prop
   },
 };
 
-/** What one step did, for the activity logs of both doctors; returns nothing when there was nothing to do. */
+/** What one step did, for the activity logs of both doctors; null if there was nothing to do. */
 type Done = Record<string, unknown> | null;
 
 function carryTo(colleague: DoctorData, card: PatientRow, change: CardChange, outcome: Propagation): void {
