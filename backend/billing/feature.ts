@@ -1,11 +1,22 @@
+import { sql } from '../core/database.ts';
 import { defineFeature } from '../core/feature.ts';
+import { type PatientTable, patientTables } from '../patients/patients.ts';
 import { startPublishedIndexes, takeOverPublishedIndexes } from './codes/cns-indexes.ts';
 import { seedDemo } from './demo/demo.ts';
 import { billingOperations } from './operations.ts';
 
+const tables: PatientTable[] = [
+  { table: 'invoices', category: 'invoices', where: sql`fully_deleted_at IS NULL` },
+  { table: 'invoices_preview', category: 'other', title: 'Préfacture' },
+  { table: 'dent_estimations', category: 'other', title: 'Devis' },
+  { table: 'pid_history', category: 'other', title: 'Paiement direct refusé' },
+  { table: 'patient_payer_organizations', category: null },
+];
+
 export const billing = defineFeature({
   operations: billingOperations,
   jobs: [{ name: 'cns-indexes', when: '0 6,12 * * *', run: takeOverPublishedIndexes }],
+  extensions: tables.map(patientTables.add),
   demo: { step: 'invoices', weight: 9, seed: seedDemo },
   start: startPublishedIndexes,
   changes: ['invoices', 'codes', 'payers'],

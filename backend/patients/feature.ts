@@ -1,13 +1,28 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
+import { type PatientTable, patientTables } from './cards/patient-tables.ts';
 import { seedDemo } from './demo/demo.ts';
 import { patientOperations } from './operations.ts';
 import { propagateCardTask } from './practice/colleagues.ts';
 import { setCurrentPatient } from './search/recent-patients.ts';
 
+const tables: PatientTable[] = [
+  { table: 'pinned_patients', category: null },
+  { table: 'patient_relations', category: null },
+  // No feature owns these yet, but an existing database may hold rows in them.
+  { table: 'tasks', category: 'other', title: 'Tâche' },
+  { table: 'task_moved_exams', category: null },
+  { table: 'adult_patient_summary', category: 'other', title: 'Résumé patient' },
+  { table: 'dossier_document_emails', category: null },
+  { table: 'cns_ordonnances', category: 'other', title: 'Ordonnance paramédicale' },
+  { table: 'cns_sessions', category: 'other', title: 'Séance' },
+  { table: 'cns_memos', category: 'other', title: 'Mémoire paramédical' },
+];
+
 export const patients = defineFeature({
   operations: patientOperations,
   outbox: [propagateCardTask],
+  extensions: tables.map(patientTables.add),
   demo: { step: 'patients', weight: 1, seed: seedDemo },
   windowClosed: (window) => void setCurrentPatient(window, null),
   changes: ['patients', 'pinnedPatients', 'recentPatients'],

@@ -11,6 +11,7 @@ import { askWorker, rawJsonAnswer } from '../core/worker.ts';
 import { cardOf, cardOfMatricule } from './cards/card.ts';
 import { syncPatientCard } from './cards/imports.ts';
 import { mergePatients } from './cards/merge.ts';
+import { usageCategories } from './cards/patient-tables.ts';
 import { addPatient, getPatient, updatePatient } from './cards/registration.ts';
 import {
   countPatientInvoices,
@@ -18,7 +19,7 @@ import {
   listDeletedPatients,
   restorePatientFromDeleted,
 } from './cards/removal.ts';
-import { getPatientUsage, getPatientUsageDetails, usageCategories } from './cards/usage.ts';
+import { getPatientUsage, getPatientUsageDetails } from './cards/usage.ts';
 import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './family/contacts.ts';
 import { previewPatientRelations } from './family/family-preview.ts';
 import { getPatientRelations, setPatientRelations } from './family/relations.ts';

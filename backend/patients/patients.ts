@@ -16,6 +16,7 @@ export {
   syncPatientCard,
   upsertPatientByMatricule,
 } from './cards/imports.ts';
+export { type PatientTable, patientTables } from './cards/patient-tables.ts';
 export { resolvePseudoMatricule } from './cards/pseudo-number.ts';
 export { addPatient, updatePatient, updatePatientFromMobileApp } from './cards/registration.ts';
 export { discardNewPatient, movePatientToDeleted } from './cards/removal.ts';

@@ -1,39 +1,40 @@
-import type { Database, DoctorData } from '../../core/database.ts';
+import { type Database, type DoctorData, listTableColumns, sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
+import { extensionsOf } from '../../core/feature.ts';
 import { runHooks } from '../../core/hooks.ts';
+import { patientTables, type UsageCategory, usageCategories } from './patient-tables.ts';
 
-/** What would be lost with a card: how much of each kind, and of when the newest is. */
+/** Counts what would be lost with a card, by category, with the date of the newest where that is shown. */
 export function getPatientUsage({ db, doctor }: DoctorData, id: number) {
-  const counts = db.get<{
-    invoices: number;
-    invoicesLastAt: string | null;
-    prescriptions: number;
-    prescriptionsLastAt: string | null;
-    consultations: number;
-    consultationsLastAt: string | null;
-    files: number;
-    filesLastAt: string | null;
-    fixedData: number;
-    chronicTreatmentLists: number;
-    autoSavings: number;
-  }>`SELECT * FROM
-    (SELECT count(*) AS invoices, max(created_at) AS invoicesLastAt FROM invoices
-      WHERE patient_id = ${id} AND fully_deleted_at IS NULL),
-    (SELECT count(*) AS prescriptions, max(created_at) AS prescriptionsLastAt FROM texts
-      WHERE patient_id = ${id} AND deleted_at IS NULL),
-    (SELECT count(*) AS consultations, max(created_at) AS consultationsLastAt FROM consultation_data
-      WHERE patient_id = ${id} AND deleted_at IS NULL),
-    (SELECT count(*) AS files, max(created_at) AS filesLastAt FROM files
-      WHERE patient_id = ${id} AND parent_id IS NULL),
-    (SELECT count(*) AS fixedData FROM fixed_data WHERE patient_id = ${id}),
-    (SELECT count(*) AS chronicTreatmentLists FROM chronic_treatment_lists
-      WHERE patient_id = ${id} AND deleted_at IS NULL),
-    (SELECT count(*) AS autoSavings FROM auto_savings WHERE patient_id = ${id})`!;
+  const counts = Object.fromEntries(
+    usageCategories.flatMap((category) => {
+      const rows = rowsOf(db, id, category);
+      const newest = datedCategories.some((dated) => dated === category)
+        ? [[`${category}LastAt`, rows[0]?.date ?? null]]
+        : [];
+      return [[category, rows.length], ...newest];
+    }),
+  ) as Record<UsageCategory, number> & Record<`${(typeof datedCategories)[number]}LastAt`, string | null>;
   const invoiceIds = db.all<{ id: number }>`SELECT id FROM invoices
     WHERE patient_id = ${id} AND fully_deleted_at IS NULL ORDER BY id`.map((invoice) => invoice.id);
   const fixedDataSeenBy: DoctorCode[] = [];
   runHooks('patient-usage', db, { doctor, patientId: id, fixedDataSeenBy });
   return { ...counts, invoiceIds, fixedDataSeenBy };
+}
+
+const datedCategories = ['invoices', 'prescriptions', 'consultations', 'files'] as const;
+
+/** Lists the patient's rows in all tables of a category, newest first. */
+function rowsOf(db: Database, id: number, category: UsageCategory): UsageItem[] {
+  const tables = extensionsOf(patientTables).filter((declared) => declared.category === category);
+  const rows = tables.flatMap(({ table, title = null, where }) => {
+    const columns = listTableColumns(db, table);
+    const date = columns.includes('created_at') ? sql`created_at` : sql`NULL`;
+    const counts = where ?? (columns.includes('deleted_at') ? sql`deleted_at IS NULL` : sql`1`);
+    return db.all<UsageItem>`SELECT rowid AS id, ${date} AS date, ${title} AS title, NULL AS text
+      FROM ${sql.named(table)} WHERE patient_id = ${id} AND ${counts}`;
+  });
+  return rows.sort((a, b) => (b.date ?? '').localeCompare(a.date ?? ''));
 }
 
 interface UsageItem {
@@ -43,8 +44,8 @@ interface UsageItem {
   text: string | null;
 }
 
-/** How to list what a card holds of each kind. */
-const categories = {
+/** The categories whose items are listed with their texts. */
+const listers: Partial<Record<UsageCategory, (db: Database, id: number) => UsageItem[]>> = {
   invoices: (db, id) => db.all`SELECT id, created_at AS date, NULL AS title, NULL AS text FROM invoices
     WHERE patient_id = ${id} AND fully_deleted_at IS NULL ORDER BY created_at DESC, id DESC`,
   prescriptions: (db, id) => db.all`SELECT id, created_at AS date, NULL AS title, text FROM texts
@@ -80,13 +81,10 @@ const categories = {
         WHERE trim(line) <> '') AS text
     FROM chronic_treatment_lists AS list
     WHERE patient_id = ${id} AND deleted_at IS NULL ORDER BY position, list.id`,
-} satisfies Record<string, (db: Database, id: number) => UsageItem[]>;
-
-export type UsageCategory = keyof typeof categories;
-export const usageCategories = Object.keys(categories) as [UsageCategory, ...UsageCategory[]];
+};
 
 export function getPatientUsageDetails(db: Database, id: number, category: UsageCategory): UsageItem[] {
-  return categories[category](db, id);
+  return listers[category]?.(db, id) ?? rowsOf(db, id, category);
 }
 
 /** A consultation is kept as texts by kind: each with its kind's name above it. */

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { testPractice } from '../../app/testing.ts';
 import { writeCard } from '../cards/card.ts';
-import { getPatientUsage, getPatientUsageDetails, usageCategories } from '../cards/usage.ts';
+import { usageCategories } from '../cards/patient-tables.ts';
+import { getPatientUsage, getPatientUsageDetails } from '../cards/usage.ts';
 import { jean } from '../testing.ts';
 import {
   findListedPatients,
@@ -27,6 +28,7 @@ test('what hangs on a card is counted, and told in words', () => {
     INSERT INTO chronic_treatment_lists (id, patient_id, name) VALUES (1, ${id}, 'Coeur');
     INSERT INTO chronic_treatment_lines (list_id, position, medication_instruction_id, text)
       VALUES (1, 2, NULL, 'Marcher'), (1, 1, 1, NULL);
+    INSERT INTO certificates_armee (patient_id, deleted_at) VALUES (${id}, NULL), (${id}, '2026-01-01');
     INSERT INTO payer_organizations (id, name) VALUES (1, 'Caritas'), (2, 'ASTI');
     INSERT INTO patient_payer_organizations (patient_id, organization_id, position) VALUES (${id}, 1, 1), (${id}, 2, 0);
   `);
@@ -57,6 +59,9 @@ test('what hangs on a card is counted, and told in words', () => {
     fixedDataSeenBy: [],
     chronicTreatmentLists: 1,
     autoSavings: 0,
+    documents: 1,
+    memos: 0,
+    other: 0,
   });
   const type = here.db.value<string>`SELECT name FROM consultation_data_types WHERE id = 1`;
   const told = usageCategories.map((category) => getPatientUsageDetails(here.db, id, category)[0]?.text);
@@ -68,6 +73,9 @@ test('what hangs on a card is counted, and told in words', () => {
     'Pénicilline',
     undefined,
     'Bisoprolol 5 mg 1 le matin\nMarcher',
+    null,
+    undefined,
+    undefined,
   ]);
 });
 

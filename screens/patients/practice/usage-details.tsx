@@ -37,7 +37,7 @@ function Items({ doctorCode, patientId, category }: Props['of']) {
       {(all) => (
         <Stack>
           {all.map((item, index) => (
-            <div key={item.id}>
+            <div key={`${item.title} ${item.id}`}>
               {index > 0 && <Divider mb="md" />}
               <Text fw={600}>
                 {item.title ?? `#${item.id}`}{' '}

@@ -12,4 +12,7 @@ export const usageNames: Record<UsageCategory, Text> = {
   fixedData: text('practicePatients.usage.fixedData', 'Données fixes'),
   chronicTreatmentLists: text('practicePatients.usage.chronicTreatmentLists', 'Traitements chroniques'),
   autoSavings: text('practicePatients.usage.autoSavings', 'Brouillons'),
+  documents: text('practicePatients.usage.recordDocuments', 'Certificats et demandes'),
+  memos: text('practicePatients.usage.memos', 'Mémos'),
+  other: text('practicePatients.usage.other', 'Autres éléments'),
 };
