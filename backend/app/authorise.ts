@@ -1,11 +1,15 @@
 import { decidePermission } from '#shared/permissions.ts';
 import { practiceOf } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { getStoredUserPassword, knownDoctors } from '../core/installation.ts';
+import {
+  getIsClientWithNullForSetuppingProcess,
+  getStoredUserPassword,
+  knownDoctors,
+} from '../core/installation.ts';
 import type { Caller, Needs, Operation, RequestUser } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
-import { findUserByPassword, findUserFrom, hasUsers, requestUserOf } from '../users/users.ts';
+import { findCallingUser, hasUsers, requestUserOf } from '../users/users.ts';
 
 /** Returns the owner of a password at a doctor, wherever his data lie; null if that doctor has no users. */
 type FindUser = (doctor: DoctorCode, password: string | null) => Promise<RequestUser | null>;
@@ -21,6 +25,8 @@ export async function authorise(
   // The practice server checks the token before a request gets here.
   if (needs === 'nothing' || needs === 'token' || needs === 'delegated') return null;
   if (needs === 'start-page' && !doctor) return null;
+  // No page can ask for a password before the computer's role is chosen.
+  if (needs === 'first-start' && !address && getIsClientWithNullForSetuppingProcess() === null) return null;
   const right = needs === 'first-start' ? 'settings.access' : needs === 'start-page' ? 'user' : needs;
 
   const isLocal = route === 'local';
@@ -33,15 +39,12 @@ export async function authorise(
 }
 
 /** Returns the caller's user in a database of this computer; null if it has no users. */
-export async function authenticate(
-  doctor: DoctorCode,
-  { password, address }: Pick<Caller, 'password' | 'address'>,
-): Promise<RequestUser | null> {
+async function authenticate(doctor: DoctorCode, caller: Caller): Promise<RequestUser | null> {
   const db = databaseOf(doctor);
   if (!hasUsers(db)) return null;
-  if (!password) refuse('missing_user_password');
-  const found = address ? findUserFrom(address, db, password) : findUserByPassword(db, password);
-  return requestUserOf((await found) ?? refuse('invalid_user_password'));
+  if (!caller.password) refuse('missing_user_password');
+  const found = await findCallingUser({ doctor, db }, caller, caller.password);
+  return requestUserOf(found ?? refuse('invalid_user_password'));
 }
 
 /**

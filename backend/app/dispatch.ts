@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import { flushActivityLog } from '../core/activity-log.ts';
 import type { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getIsClient, getLang, getStoredUserPassword } from '../core/installation.ts';
@@ -9,6 +10,7 @@ import { isDiskFull } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { askPracticeServer } from '../network/client.ts';
 import { authorise } from './authorise.ts';
+import { checkInputSize } from './input-size.ts';
 import { ofPractice } from './of-practice.ts';
 import { operations } from './operations.ts';
 
@@ -50,13 +52,17 @@ export async function runOperation<Answer>(
       ) as Promise<RequestUser | null>,
   );
   try {
-    return await operation.run(readInput(operation, input), callOf(caller, user));
+    const answer = await operation.run(readInput(operation, input), callOf(caller, user));
+    // An action that was acknowledged must be in the log, even if the process is killed now.
+    await flushActivityLog();
+    return answer;
   } catch (error) {
     throw isDiskFull(error) ? new Refusal('disk_full') : error;
   }
 }
 
 export function readInput(operation: Operation, input: unknown): z.output<typeof operation.input> {
+  if (!operation.largeInput) checkInputSize(Object(input));
   const read = operation.input.safeParse(input ?? {});
   if (read.success) return read.data;
   const { path, message } = read.error.issues[0]!;

@@ -1,6 +1,4 @@
 import { z } from 'zod';
-import type { CnsCodeLine } from '#shared/billing/act-line.ts';
-import { isObject, readInvoiceData, readLine } from '#shared/billing/invoice-data.ts';
 import { type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { decidePermission } from '#shared/permissions.ts';
@@ -20,6 +18,7 @@ import {
 import type { historyTasks } from './history/history.worker.ts';
 import { addOrUpdateChildInvoice, updateInvoiceCodes } from './invoices/edit-invoice.ts';
 import { invoiceChanges } from './invoices/invoice-changes.ts';
+import { actLine, actLines, classicData } from './invoices/invoice-fields.ts';
 import { addInvoicePreview, deleteInvoicePreviews, listPatientInvoicePreviews } from './invoices/previews.ts';
 import { writeClassicInvoice } from './invoices/write-classic.ts';
 import { findInvoiceWriteRequest } from './invoices/write-once.ts';
@@ -34,7 +33,6 @@ import type { printTasks } from './print/print.worker.ts';
 import { printedInvoice } from './print/printed-invoice.ts';
 import { billingSettingChanges, billingSettings, changeBillingSettings } from './settings.ts';
 
-const actLine = z.custom<Partial<CnsCodeLine>>(isObject).transform((line) => readLine(line));
 /** An empty key is none. */
 const requestKey = z.string().trim().nullable().default(null);
 /** An empty day sets no bound. */
@@ -43,8 +41,7 @@ const bound = day.or(z.literal('')).optional();
 /** What every classic invoice is written with. */
 const classicInvoice = {
   patient_id: rowId,
-  /** The text that `writeClassicData` makes. */
-  data: z.string().refine((data) => readInvoiceData(data) !== undefined),
+  data: classicData,
   totalAmount: amount,
   /** Printed on the form of the CNS, not as a letter. */
   v2: flag.nullish().transform(Boolean),
@@ -89,7 +86,7 @@ const invoiceWrites = {
   /** Corrects the act lines of an invoice that hasn't been sent. */
   'update-invoice-codes': operation('PUT invoices/:invoiceId/codes', {
     needs: 'user',
-    input: { invoiceId: rowId, codes: listOf(actLine), before: z.string().optional() },
+    input: { invoiceId: rowId, codes: actLines, before: z.string().optional() },
     run: ({ invoiceId, codes, before }, call) => {
       updateInvoiceCodes(call, invoiceId, codes, before);
       return { success: true };
@@ -246,7 +243,11 @@ const previews = {
   }),
   'add-invoice-preview': operation('POST invoices-preview', {
     needs: 'user',
-    input: { patientId: rowId, codesCNS: listOf(actLine), totalAmount: amount },
+    input: {
+      patientId: rowId,
+      codesCNS: actLines,
+      totalAmount: amount,
+    },
     run: (preview, call) => ({ invoiceId: addInvoicePreview(call, preview) }),
   }),
   'delete-invoice-preview': operation('DELETE invoices-preview/ids', {

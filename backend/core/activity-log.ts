@@ -55,10 +55,10 @@ function append(file: string, line: string): Promise<void> {
   return written;
 }
 
-/** At the end of the back end: what happened last is kept too. */
+/** Resolves once every entry so far is in its file. The dispatch waits for it before it answers a call. */
 export const flushActivityLog = (): Promise<void> => last;
 
-/** Keeps what a call did, without making it wait. */
+/** Logs what a call did. */
 export function logActivity(
   { doctor, user }: Pick<Call, 'doctor' | 'user'>,
   category: string,

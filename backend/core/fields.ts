@@ -11,6 +11,12 @@ const fromText = <Type>(schema: z.ZodType<Type>, read: (text: string) => unknown
     Type
   >;
 
+/** Limits that no real work reaches. Beyond them, one call would hold up the whole practice. */
+export const MOST_ITEMS = 50_000;
+export const MOST_VALUES = 100_000;
+/** Ten million euros. */
+export const LARGEST_AMOUNT = 1_000_000_000;
+
 const readNumber = (text: string) => (text.trim() === '' ? undefined : Number(text));
 const readFlag = (text: string) => ({ true: true, '1': true, false: false, '0': false })[text] ?? text;
 const readJson = (text: string) => {
@@ -36,7 +42,9 @@ export const text = (fallback?: string) =>
     string | undefined
   >;
 /** A text that isn't blank. */
-export const filled = z.string().trim().min(1);
+export const filled = z.string().trim().min(1).max(10_000);
+/** A name, a line of an address, a search term. */
+export const shortText = z.string().max(1000);
 export const day = z.iso.date();
 /** A timestamp, converted to the databases' UTC format. A date without a time stays as it is. */
 export const moment = z
@@ -47,9 +55,16 @@ export const moment = z
   string
 >;
 /** An amount in whole cents, not negative. */
-export const amount = fromText(z.number().int().min(0), readNumber);
-export const listOf = <Item extends z.ZodType>(item: Item) =>
-  fromText(z.array(item), readJson) as z.ZodArray<Item>;
+export const amount = fromText(z.number().int().min(0).max(LARGEST_AMOUNT), readNumber);
+/** The length is checked first, so that the items of a list that is too long are never read. */
+export const listOf = <Item extends z.ZodType>(item: Item, most = MOST_ITEMS) =>
+  fromText(
+    z
+      .unknown()
+      .refine((list) => !Array.isArray(list) || list.length <= most, 'Too many items')
+      .pipe(z.array(item)),
+    readJson,
+  ) as unknown as z.ZodArray<Item>;
 export const record = <Shape extends z.ZodRawShape>(shape: Shape) =>
   fromText(z.object(shape) as z.ZodType, readJson) as unknown as z.ZodObject<Shape>;
 export const oneOf = <const Values extends readonly [string, ...string[]]>(...values: Values) =>

@@ -28,6 +28,23 @@ export function writeFileAtomic(path: string, content: string | Uint8Array, mode
     rmSync(part, { force: true });
     throw error;
   }
+  flushFolder(dirname(path));
+}
+
+/** A rename survives a power cut only once its folder is flushed. */
+function flushFolder(folder: string): void {
+  try {
+    const handle = openSync(folder, 'r');
+    try {
+      fsyncSync(handle);
+    } finally {
+      closeSync(handle);
+    }
+  } catch (error) {
+    // Windows and some network drives can't flush a folder. The file itself is in place.
+    const { code = '' } = error as NodeJS.ErrnoException;
+    if (!['EPERM', 'EISDIR', 'EINVAL', 'ENOTSUP', 'EACCES', 'EBADF'].includes(code)) throw error;
+  }
 }
 
 export function writeJson(path: string, value: unknown): void {

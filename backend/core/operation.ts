@@ -76,7 +76,7 @@ export type Needs =
   /** Any signed-in user. */
   | 'user'
   | 'admin'
-  /** Anybody until the installation has users, then "settings.access". */
+  /** Anybody until the installation has its role and users, then "settings.access". */
   | 'first-start'
   /** Any signed-in user, and a window that has no doctor open yet. */
   | 'start-page'
@@ -101,6 +101,8 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   refusals?: Readonly<Record<string, readonly [status: number, body: object]>>;
   /** 201 where other programs know by it that something was made. */
   status?: 201;
+  /** The input carries a whole file or document as text or list, so the usual size limits don't apply. */
+  largeInput?: true;
   /** The client's time-out. The default is 30 seconds. */
   seconds?: number;
   run(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;

@@ -87,7 +87,7 @@ export async function post(path: string, report: object, base = service()): Prom
 export function withoutPersonalData(text: string): string {
   return text
     .replace(/\b\d{13}\b/g, '[matricule]')
-    .replace(/\b[\w.+-]+@[\w-]+\.[\w.-]+\b/g, '[e-mail]')
+    .replace(/(?<![\w.+-])[\w.+-]+@[\w-]+\.[\w.-]+\b/g, '[e-mail]')
     .replace(
       /(authorization|x-user-password|token|password)(["']?\s*[:=]\s*["']?)(?:(?:Bearer|Basic) )?[^\s"',}]+/gi,
       '$1$2[secret]',

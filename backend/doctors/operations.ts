@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import { filled, flag, text, whole } from '../core/fields.ts';
+import { filled, flag, shortText, text, whole } from '../core/fields.ts';
 import {
   getConfigDoctorArveloExternalId,
   getDoctorName,
@@ -33,7 +33,7 @@ import type { pkcs12Tasks } from './pkcs12.worker.ts';
 const pkcs12 = askWorker<typeof pkcs12Tasks>('doctors-pkcs12');
 const activation = askWorker<typeof activationTasks>('doctors-activation');
 
-const field = z.string().nullish();
+const field = shortText.nullish();
 const doctorCard = {
   title: filled,
   name: filled,
@@ -162,6 +162,7 @@ export const doctorOperations = {
 function keyOperation(route: Route) {
   return operation(route, {
     needs: 'settings.access',
+    largeInput: true,
     input: { p12: fileBytes, password: text(), anyHolder: flag.default(false) },
     run: async ({ p12, password, anyHolder }, { db, doctor }) => {
       const keys = await pkcs12.extractP12KeyAndCert(Uint8Array.from(p12), password);

@@ -1,10 +1,11 @@
 import { WebSocket } from 'ws';
 import { desktop } from '../core/desktop.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { announce, type ChangeKind, onChange } from '../core/events.ts';
+import { onChange } from '../core/events.ts';
 import type { Lifecycle } from '../core/feature.ts';
 import { getDoctorClientToken, getIsClient, knownDoctors } from '../core/installation.ts';
 import { findServerAgain } from './discovery.ts';
+import { announceHubFrame } from './hub-frames.ts';
 import { endProof, provenServer } from './proven-server.ts';
 import { openReconnectingSocket, type ReconnectingSocket } from './reconnecting-socket.ts';
 
@@ -53,14 +54,7 @@ function connectToHub(doctor: DoctorCode): ReconnectingSocket {
       // Changes may have been missed, so the windows refetch.
       desktop().send('all', 'reconnected', doctor);
     },
-    received(text) {
-      try {
-        const { event, payload } = JSON.parse(text) as { event: ChangeKind; payload: never };
-        announce(event, doctor, payload);
-      } catch (error) {
-        console.error('Error parsing WS message', error);
-      }
-    },
+    received: (text) => announceHubFrame(text, doctor),
     lost() {
       console.log('WebSocket client disconnected', doctor);
       endProof(doctor);

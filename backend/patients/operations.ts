@@ -1,13 +1,16 @@
 import { z } from 'zod';
+import { isDay } from '#shared/dates.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isRelationType, relationTypes } from '#shared/patients/relations.ts';
+import { decidePermission } from '#shared/permissions.ts';
 import { logActivity } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
-import { filled, flag, listOf, number, oneOf, rowId, text, whole } from '../core/fields.ts';
+import { filled, flag, listOf, number, oneOf, rowId, shortText, text, whole } from '../core/fields.ts';
 import { getDoctorName } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker, rawJsonAnswer } from '../core/worker.ts';
+import { whoAmI } from '../sessions/operations.ts';
 import { cardOf, cardOfMatricule } from './cards/card.ts';
 import { syncPatientCard } from './cards/imports.ts';
 import { mergePatients } from './cards/merge.ts';
@@ -40,10 +43,10 @@ import { searchPatientCards } from './search/search.ts';
 import { prepareSearch } from './search/search-list.ts';
 
 /** A text of a card: one that isn't sent stays as it is, an empty one is cleared. */
-const field = z.string().nullish();
+const field = shortText.nullish();
 
 /** Other programs send a card back as they read it: the matricule as a number, and a flag as 1, 0 or null. */
-const numberField = z.union([z.string(), z.int().transform(String)]).nullish();
+const numberField = z.union([shortText, z.int().transform(String)]).nullish();
 const mark = z.union([flag, z.literal([0, 1, null]).transform(Boolean)]).optional();
 
 /** Invalid items of a list are dropped, and the rest is accepted. */
@@ -53,6 +56,9 @@ const usableOf = <Item extends z.ZodType>(item: Item) =>
     z.array(item).optional(),
   ) as unknown as z.ZodOptional<z.ZodArray<Item>>;
 
+/** Empty, or a day of the calendar. Imported cards may carry a time after it. */
+const isBirthDate = (given: string | null | undefined) => !given?.trim() || isDay(given.trim().slice(0, 10));
+
 const patientCard = {
   title: field,
   surname: field,
@@ -60,7 +66,7 @@ const patientCard = {
   name: field,
   matricule: numberField,
   noMatricule: mark,
-  birthDate: field,
+  birthDate: field.refine(isBirthDate, 'Not a date'),
   sex: field,
   address: field,
   houseNumber: field,
@@ -81,7 +87,7 @@ const first = <Field extends z.ZodType>(field: Field) =>
 const searchPatients = operation('GET patients/search', {
   needs: 'user',
   reads: 'patients',
-  input: { q: text('').catch(''), limit: first(number.default(25).catch(25)) },
+  input: { q: shortText.default('').catch(''), limit: first(number.default(25).catch(25)) },
   run: async ({ q, limit }, { db }) => {
     await prepareSearch(db);
     return searchPatientCards(db, q, limit);
@@ -129,7 +135,7 @@ const practiceOperations = {
   'search-practice-patients': operation('local', {
     needs: 'delegated',
     reads: 'patients',
-    input: { q: text('') },
+    input: { q: shortText.default('') },
     run: async ({ q }, call) => {
       const { answers, failed } = await call.ofPractice(searchPatients, { q });
       return { persons: mergeFoundPatients(answers, call.doctorIfAny, call.language), failed };
@@ -141,12 +147,13 @@ const practiceOperations = {
     reads: 'patients',
     run: (_, call) => comparePractice(call),
   }),
+  /** The id is a digest of the compared cards, known only to whoever was allowed to read them. */
   'get-compared-patients': operation('local', {
-    needs: 'user',
+    needs: 'delegated',
     input: {
       id: filled,
       tab: oneOf('all', 'conflicts', 'duplicates'),
-      q: text(''),
+      q: shortText.default(''),
       order: oneOf(...comparisonOrders).optional(),
       descending: flag.optional(),
       from: whole.default(0),
@@ -186,6 +193,7 @@ const practiceOperations = {
       const { matricule, updated_at: updatedAt } = card;
       const copy = await call.ask(syncPatient, {
         ...cardOf(card),
+        birthDate: isBirthDate(card.birth_date) ? card.birth_date : undefined,
         matricule,
         updatedAt,
         spareStranger: !isCompared,
@@ -232,7 +240,7 @@ const relationOperations = {
   'search-patient-contacts': operation('GET patients/contacts/search', {
     needs: 'user',
     reads: 'patients',
-    input: { q: text('').catch('') },
+    input: { q: shortText.default('').catch('') },
     run: ({ q }, { db }) => searchPatientContacts(db, q),
   }),
   'create-patient-contact': operation('POST patients/contacts', {
@@ -268,7 +276,11 @@ const recordOperations = {
   'find-patients': operation('GET patients/ids', {
     needs: 'user',
     reads: 'patients',
-    input: { q: text(''), order: oneOf(...patientOrders).default('newest'), descending: flag.default(true) },
+    input: {
+      q: shortText.default(''),
+      order: oneOf(...patientOrders).default('newest'),
+      descending: flag.default(true),
+    },
     run: (search, { db }) => lists.find(db.file, search),
   }),
   'get-patient-rows': operation('POST patients/rows', {
@@ -317,6 +329,8 @@ const removalOperations = {
     needs: 'patient.delete',
     input: { id: rowId, otherId: rowId },
     run: ({ id, otherId }, call) => {
+      // Merging rewrites both medical records.
+      if (!decidePermission('patients.profile', call.user)) refuse('permission_denied');
       const merged = mergePatients(call, id, otherId);
       logActivity(call, 'patients', 'mergePatients', { id, otherId, ...merged });
       return merged;
@@ -355,10 +369,16 @@ const atHandOperations = {
     needs: 'user',
     run: (_, call) => unpinPatients(call),
   }),
+  /** Only of the doctors who know the person. */
   'get-recent-patients': operation('local', {
     needs: 'user',
     reads: 'recentPatients',
-    run: () => listRecentPatients(),
+    run: async (_, call) => {
+      const { answers } = await call.ofPractice(whoAmI, {});
+      return listRecentPatients().filter(({ doctorCode }) =>
+        answers.some(({ doctor }) => doctor === doctorCode),
+      );
+    },
   }),
   'add-recent-patient': operation('local', {
     needs: 'user',

@@ -58,6 +58,7 @@ export const printingOperations = {
       page: oneOf('A4', 'A5').optional(),
       landscape: flag.optional(),
     },
+    largeInput: true,
     seconds: 120,
     run: async ({
       html,

@@ -1,14 +1,14 @@
 import { createHash, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { FastifyReply, FastifyRequest } from 'fastify';
-import { writeActivityLog } from '../core/activity-log.ts';
+import { logRefusedAccess } from '../core/access-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import type { Caller } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { type PracticeServerPort, servedPorts } from '../network/ports.ts';
 import { readOthersHeader, readPasswordHeader } from '../network/routes.ts';
-import { attempts, findUserFrom, hasUsers, isPasswordInUse } from '../users/users.ts';
+import { attempts, findCallingUser, hasUsers, passwordDigest } from '../users/users.ts';
 
 /** The reasons for refusing a workstation, which then asks its user for what is missing. */
 const authErrors = [
@@ -72,12 +72,7 @@ export async function refuseRequest(
   const { authorization, 'user-agent': userAgent = null } = request.headers;
   const password = passwordOf(request);
   const doctor = portOf(request).codePrestataire;
-  // A password that opens a colleague's account is no guess, and its quick digest would give it away.
-  const isGuess =
-    code === 'invalid_user_password' &&
-    password !== null &&
-    !(await isPasswordInUse({ doctor, db: databaseOf(doctor) }, password, null));
-  await logAccessAttempt(doctor, userId, {
+  await logRefusedAccess(doctor, userId, {
     authError: code,
     method: request.method,
     path: request.originalUrl,
@@ -87,7 +82,7 @@ export async function refuseRequest(
     hasUserPassword: password !== null,
     ...details,
     ...(code === 'invalid_token' && authorization && { authorizationHash: digestOf(authorization) }),
-    ...(isGuess && { userPasswordHash: digestOf(password) }),
+    ...(code === 'invalid_user_password' && password && { userPasswordHash: passwordDigest(password) }),
   });
   return reply.code(403).header('x-auth-error', code).send({ authError: code });
 }
@@ -114,8 +109,8 @@ export async function authorizeTargetDoctor(
       remoteAddress: request.ip,
       targetAuthorizationHash: authError === 'invalid_target_token' ? digestOf(token!) : null,
     };
-    await logAccessAttempt(doctor, null, details);
-    if (target.port !== sourcePort) await logAccessAttempt(targetDoctor, null, { ...details, sourcePort });
+    await logRefusedAccess(doctor, null, details);
+    if (target.port !== sourcePort) await logRefusedAccess(targetDoctor, null, { ...details, sourcePort });
     return { ok: false, code: 'target_doctor_unauthorized' };
   };
   if (!token) return deny('missing_target_token');
@@ -124,11 +119,12 @@ export async function authorizeTargetDoctor(
   if (!hasUsers(db)) return { ok: true };
   if (!password) return deny('missing_target_user_password');
   if (!attempts.allowsAttempt(request.ip)) return { ok: false, code: 'target_doctor_unauthorized' };
-  const user = await findUserFrom(request.ip, db, password);
+  const user = await findCallingUser(
+    { doctor: targetDoctor, db },
+    { address: request.ip, window: null },
+    password,
+  );
   return user ? { ok: true } : deny('invalid_target_user_password');
 }
 
 const digestOf = (secret: string) => createHash('sha256').update(secret).digest('hex');
-
-const logAccessAttempt = (doctor: DoctorCode, userId: number | null, details: object) =>
-  writeActivityLog('unauthorizedAccessAttempt', doctor, userId, 'access', details);

@@ -1,4 +1,5 @@
 import type { FastifyInstance } from 'fastify';
+import { MOST_VALUES } from '../core/fields.ts';
 
 /** Documents and imports come whole. */
 export const BODY_LIMIT = 30 * 1024 * 1024;
@@ -11,6 +12,7 @@ export function readBodies(app: FastifyInstance): void {
   app.removeAllContentTypeParsers();
   app.addContentTypeParser<string>('application/json', { parseAs: 'string' }, (request, text, done) => {
     if (text === '') done(null, {});
+    else if (hasTooManyValues(text)) done(badRequest(413));
     // Checked by its first character: spreading a huge array or string into fields would block the server.
     else if (/^\s*\{/.test(text)) void readJson(request, text, done);
     else if (/^\s*\[/.test(text) && text.length <= LONGEST_LIST)
@@ -25,6 +27,22 @@ export function readBodies(app: FastifyInstance): void {
       else done(null, fieldsOfForm(text));
     },
   );
+}
+
+const [QUOTE, BACKSLASH, COMMA, BRACKET, BRACE] = [...'"\\,[{'].map((sign) => sign.charCodeAt(0));
+
+/** Parsing takes its time by the number of values, not of bytes. Counting them first is much quicker. */
+function hasTooManyValues(json: string): boolean {
+  if (json.length <= MOST_VALUES) return false;
+  let values = 0;
+  let isInText = false;
+  for (let at = 0; at < json.length && values <= MOST_VALUES; at++) {
+    const sign = json.charCodeAt(at);
+    if (sign === QUOTE) isInText = !isInText;
+    else if (sign === BACKSLASH) at++;
+    else if (!isInText && (sign === COMMA || sign === BRACKET || sign === BRACE)) values++;
+  }
+  return values > MOST_VALUES;
 }
 
 const badRequest = (statusCode: number) => Object.assign(new Error('unreadable body'), { statusCode });

@@ -1,7 +1,8 @@
 import { once } from 'node:events';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
-import { announce } from '../core/events.ts';
+import { announce, type Change, onChange } from '../core/events.ts';
+import { announceHubFrame } from '../network/hub-frames.ts';
 import { type ServedDoctor, startTestServer } from './testing.ts';
 
 let practice: Awaited<ReturnType<typeof startTestServer>>;
@@ -37,4 +38,15 @@ test('changes of a doctor go to those who know his token, and to nobody else', a
   await expect.poll(() => other.told).toEqual(['{"event":"patients"}', '{"event":"codes"}', 'as it is']);
   expect(one.told).toEqual(['{"event":"patients"}', '{"event":"codes"}']);
   expect(stranger.told).toEqual(['{"event":"codes"}']);
+});
+
+test('a workstation announces only the kinds of change that it knows', () => {
+  const { doctor } = practice.doctors[0];
+  const heard: Change[] = [];
+  const unsubscribe = onChange((change) => heard.push(change));
+  const frames = ['a.a.a', 'null', '{"event":"constructor"}', '{"event":"installation"}'];
+  for (const frame of [...frames, '{"event":"settings","payload":{"key":"a"}}'])
+    announceHubFrame(frame, doctor);
+  unsubscribe();
+  expect(heard).toEqual([{ kind: 'settings', doctor, scope: { key: 'a' } }]);
 });

@@ -24,10 +24,7 @@ export function attachEventHub(server: Server, serverToken: string): EventHub {
   /** A workstation's frames are relayed to the others unchanged. */
   function join(socket: WebSocket): void {
     socket.on('error', (error) => console.error('[WS] error:', error));
-    socket.on('message', (frame) => {
-      console.log('[WS] message', String(frame));
-      tellAll(String(frame), socket);
-    });
+    socket.on('message', (frame) => tellAll(String(frame), socket));
   }
   return {
     broadcastHubFrame: tellAll,

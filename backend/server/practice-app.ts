@@ -45,6 +45,12 @@ export async function createPracticeApp(
   await app.register(cors, { methods: ['GET', 'POST', 'PUT', 'DELETE'], exposedHeaders: 'x-auth-error' });
   readBodies(app);
   app.addHook('onRequest', requireToken);
+  // Password and right are checked before a body is read, so that a stranger's costs nothing.
+  app.addHook('onRequest', async (request) => {
+    if (request.method === 'GET') return;
+    const { route, needs } = request.routeOptions.config?.operation ?? nothing;
+    await run(operation(route, { needs, run() {} }), {}, callerOf(request));
+  });
   app.setErrorHandler(refuseOrFail);
 
   const answer = (operation: Operation) => async (request: FastifyRequest, reply: FastifyReply) => {

@@ -10,6 +10,7 @@ import { setUserDataFolder } from '../core/installation.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { createUser } from '../users/users.ts';
+import { floods } from './testing-floods.ts';
 import { freePort } from './testing-ports.ts';
 
 const WORKSTATIONS = 30;
@@ -40,13 +41,17 @@ export async function bench() {
     times.whole.push(...(await askAll(address, headers)));
     times.bare.push(...(await askAll(`http://127.0.0.1:${barePort}`, headers)));
   }
+  const delay = await longestWaitUnderFloods(address, headers, port);
   for (const child of [server, bare]) {
     child.kill();
     await once(child, 'exit');
   }
   rmSync(data, { recursive: true });
   const [value, against] = [ninetyFifth(times.whole), ninetyFifth(times.bare)];
-  return [{ name: 'practice-server-95th', value, unit: 'ms', against, ratio: value / against }];
+  return [
+    { name: 'practice-server-95th', value, unit: 'ms', against, ratio: value / against },
+    { name: 'practice-server-flooded', value: delay, unit: 'ms', against: 500, ratio: delay / 500 },
+  ];
 }
 
 async function preparePractice(data: string, port: number): Promise<Record<string, string>> {
@@ -86,6 +91,24 @@ async function askAll(address: string, headers: Record<string, string>): Promise
   };
   await Promise.all(Array.from({ length: WORKSTATIONS }, work));
   return times;
+}
+
+/** The longest that one workstation waits while another sends each of the floods. Half a second is allowed. */
+async function longestWaitUnderFloods(address: string, headers: Record<string, string>, port: number) {
+  let longest = 0;
+  for (const [, , prepare] of floods) {
+    let isFlooding = true;
+    const flood = prepare({ port, token: 'token', password: 'password' })().finally(() => {
+      isFlooding = false;
+    });
+    while (isFlooding) {
+      const asked = performance.now();
+      await (await fetch(address, { headers })).arrayBuffer();
+      longest = Math.max(longest, performance.now() - asked);
+    }
+    await flood;
+  }
+  return longest;
 }
 
 const ninetyFifth = (times: number[]): number =>

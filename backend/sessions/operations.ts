@@ -17,6 +17,8 @@ import { sessionOf } from './sessions.ts';
 import { signInOperations } from './sign-in.ts';
 import { signedInPeopleOperations } from './signed-in-people.ts';
 
+export { whoAmI } from './signed-in-people.ts';
+
 export const sessionOperations = {
   ...signInOperations,
   ...signedInPeopleOperations,

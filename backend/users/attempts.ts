@@ -1,3 +1,4 @@
+import type { Caller } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { passwordDigest } from './passwords.ts';
 
@@ -6,6 +7,13 @@ const MINUTE = 60_000;
 const MOST_WRONG = 10;
 const REMEMBERED = 15 * MINUTE;
 const SHORTEST_PAUSE = MINUTE / 2;
+
+/** All windows count as one address: a new window must not bring new attempts. */
+export const THIS_COMPUTER = 'this computer';
+
+/** The address against which a caller's wrong passwords count; null for the back end's own calls. */
+export const sourceOf = ({ address, window }: Pick<Caller, 'address' | 'window'>): string | null =>
+  address ?? (window === null ? null : THIS_COMPUTER);
 
 interface Address {
   /** When each wrong password came first. A remembered one that no longer fits comes all day, and counts once. */
@@ -18,6 +26,21 @@ interface Address {
 /** Makes a workstation wait from which somebody guesses passwords. */
 export class PasswordAttemptLimiter {
   readonly #addresses = new Map<string, Address>();
+  readonly #mostWrong: number;
+
+  constructor(mostWrong = MOST_WRONG) {
+    this.#mostWrong = mostWrong;
+  }
+
+  refuseWhilePaused(address: string): void {
+    const left = this.pauseLeftMs(address);
+    if (left) refuse('too_many_attempts', { retryAfter: Math.ceil(left / 1000) });
+  }
+
+  /** Whether the password has opened some doctor's account from this address. */
+  hasMatched(address: string, password: string): boolean {
+    return this.#stateOf(address).good.has(passwordDigest(password));
+  }
 
   allowsAttempt(address: string): boolean {
     return this.pauseLeftMs(address) === 0;
@@ -33,7 +56,7 @@ export class PasswordAttemptLimiter {
     // Whoever is known to one doctor may be a stranger to another: that isn't guessing.
     if (state.wrong.has(digest) || state.good.has(digest)) return;
     state.wrong.set(digest, Date.now());
-    const tooMany = state.wrong.size - MOST_WRONG;
+    const tooMany = state.wrong.size - this.#mostWrong;
     if (tooMany >= 0) state.pausedUntil = Date.now() + Math.min(SHORTEST_PAUSE * 2 ** tooMany, REMEMBERED);
   }
 
@@ -68,9 +91,7 @@ export function limitAttempts<User>(
   findOwner: () => Promise<User | null>,
 ): Promise<User | null> {
   return inTurn(address, async () => {
-    if (!attempts.allowsAttempt(address)) {
-      refuse('too_many_attempts', { retryAfter: Math.ceil(attempts.pauseLeftMs(address) / 1000) });
-    }
+    attempts.refuseWhilePaused(address);
     const user = await findOwner();
     if (user) attempts.recordGoodAttempt(address, password);
     else attempts.recordFailedAttempt(address, password);

@@ -1,18 +1,16 @@
 import { allPermissions } from '#shared/permissions.ts';
 import { listOf, oneOf, rowId, text } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
-import { refuse } from '../core/refusal.ts';
 import { runPracticeUserOperation } from './practice-users-operations.ts';
 import {
   createUser,
   deleteUser,
-  findUserByPassword,
-  findUserFrom,
+  findCallingUser,
   getUserById,
   hasUsers,
-  isPasswordInUse,
   listUsers,
   oneChangeAtATime,
+  requireFreePassword,
   setUserDeniedPermissions,
   setUserName,
   setUserPassword,
@@ -38,10 +36,9 @@ export const userOperations = {
   'validate-user-password': operation('GET users/validate', {
     needs: 'nothing',
     refusals: { too_many_attempts: [429, { success: false, error: 'too_many_attempts' }] },
-    run: async (_, { db, doctor, address, passwordsAt }) => {
+    run: async (_, { db, doctor, address, window, passwordsAt }) => {
       const [password = ''] = passwordsAt(doctor);
-      const found = address ? findUserFrom(address, db, password) : findUserByPassword(db, password);
-      const user = await found;
+      const user = await findCallingUser({ doctor, db }, { address, window }, password);
       return user ? { success: true, user: withPassword(user, password, address) } : { success: false };
     },
   }),
@@ -56,7 +53,7 @@ export const userOperations = {
     input: { password, deniedPermissions: permissions, name },
     run: ({ password, ...options }, call) => {
       return oneChangeAtATime(async () => {
-        if (await isPasswordInUse(call, password, null)) refuse('password_in_use');
+        await requireFreePassword(call, password, null);
         return withPassword(await createUser(call, password, options), password, call.address);
       });
     },
@@ -68,7 +65,7 @@ export const userOperations = {
     run: ({ id, password }, call) => {
       return oneChangeAtATime(async () => {
         const person = getUserById(call.db, id)?.practiceUserUuid ?? null;
-        if (await isPasswordInUse(call, password, person)) refuse('password_in_use');
+        await requireFreePassword(call, password, person);
         return setUserPassword(call, id, password);
       });
     },

@@ -48,6 +48,6 @@ async function hashWith(password: string, method: string): Promise<string> {
 }
 
 const processKey = randomBytes(32);
-/** A keyed digest, for caching by password without holding the password itself. */
+/** Stands for a password in memory and in logs. Its key ends with the process, so a log can't be searched for one. */
 export const passwordDigest = (password: string): string =>
   createHmac('sha256', processKey).update(password).digest('base64url');

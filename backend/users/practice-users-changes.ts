@@ -6,7 +6,12 @@ import { onHook, runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
-import type { Asking, PracticeDoctorEntry, PracticeUsersScan } from './practice-users.ts';
+import {
+  type Asking,
+  isLeftToPractice,
+  type PracticeDoctorEntry,
+  type PracticeUsersScan,
+} from './practice-users.ts';
 import {
   addFirst,
   addPerson,
@@ -17,7 +22,7 @@ import {
   type Person,
   writePersonEverywhere,
 } from './practice-users-writing.ts';
-import { deleteUser, hasUsers, listUsers } from './users.ts';
+import { deleteUser, hasUsers, isLastAdministrator, listUsers } from './users.ts';
 
 /** What a change means for the passwords that the caller's computer holds. It names none but those that he gave. */
 export interface PasswordNews {
@@ -61,8 +66,9 @@ export function savePracticeUser(
   }: { uuid: string; name?: string; password?: string; rights: Record<string, Permission[]> },
 ): Promise<PasswordNews> {
   return changePractice(call, async (practice) => {
-    const { entries, active } = whereIs(practice, uuid);
-    if (asked.name !== undefined || asked.password !== undefined) requireAdministrator(active);
+    const { entries } = whereIs(practice, uuid);
+    // Archived doctors too: the new password opens their accounts as well.
+    if (asked.name !== undefined || asked.password !== undefined) requireAdministrator(entries);
     const rights = Object.entries(asked.rights).map(([code, denied]) => {
       const entry = entries.find(({ doctor }) => doctor === code) ?? refuse('person_not_found');
       return { ...entry, denied };
@@ -92,11 +98,13 @@ export function savePracticeUser(
 export function removePracticeUser(call: Asking, uuid: string): Promise<PasswordNews> {
   return changePractice(call, (practice) => {
     const { entries, active } = whereIs(practice, uuid);
-    requireAdministrator(active);
+    requireAdministrator(entries.filter((entry) => !isLeftToPractice(entry)));
     const isLast = practice.active.every(({ users }) =>
       users.every((user) => user.practiceUserUuid === uuid),
     );
     if (!isLast && active.some((entry) => rowOf(entry, uuid)?.isAdmin)) refuse('person_is_admin');
+    if (entries.some((entry) => isLastAdministrator(entry.users, rowOf(entry, uuid)!.id)))
+      refuse('person_is_admin');
     const admin = isLast || isCaller(practice, uuid) ? null : administratorOf(practice);
 
     everywhere(entries, (entry) => {
@@ -104,7 +112,7 @@ export function removePracticeUser(call: Asking, uuid: string): Promise<Password
       deleteUser(entry, row.id);
       logUserAction(entry, 'userRemoved', entry.me?.id ?? null, row);
       // An archived doctor keeps an administrator as long as the practice has one.
-      if (entry.archived && entry.users.length === 1 && admin) addFirst(entry, admin);
+      if (isLeftToPractice(entry) && admin) addFirst(entry, admin);
     });
     return {};
   });
@@ -118,7 +126,7 @@ export function joinPracticeUsers(
   return changePractice(call, (practice) => {
     if (uuid === otherUuid) refuse('invalid_input', { field: 'uuid' });
     const [one, other] = [whereIs(practice, uuid), whereIs(practice, otherUuid)];
-    requireAdministrator([...one.active, ...other.active]);
+    requireAdministrator([...one.entries, ...other.entries]);
     const both = one.entries.find((entry) => rowOf(entry, otherUuid));
     if (both) refuse('people_overlap', { doctor: both.shortName, code: both.doctor });
     const person = personIn(one.entries[0]!.db, uuid)!;

@@ -4,7 +4,7 @@ import { day, filled, text } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
-import { attempts } from './attempts.ts';
+import { attempts, sourceOf } from './attempts.ts';
 import {
   type Asking,
   buildPracticeUsersView,
@@ -64,7 +64,9 @@ export type PracticeUserStep = keyof typeof practiceUserSteps;
 export const runPracticeUserOperation = operation('POST practice-users/:op', {
   needs: 'user',
   input: { op: text(), data: z.unknown().optional(), passwords: z.record(z.string(), z.unknown()).catch({}) },
-  run: async ({ op, data, passwords }, { doctor, address, passwordsAt }) => {
+  run: async ({ op, data, passwords }, call) => {
+    const { doctor, passwordsAt } = call;
+    const address = sourceOf(call);
     const [own] = passwordsAt(doctor);
     const candidates = (code: string) =>
       [passwords[code], own].filter((one): one is string => typeof one === 'string' && one !== '');

@@ -16,7 +16,7 @@ import {
   type PracticeUsersScan,
   scanPracticeUsers,
 } from './practice-users.ts';
-import { isPasswordInUse, oneChangeAtATime, practiceMethod } from './users.ts';
+import { oneChangeAtATime, practiceMethod, requireFreePassword } from './users.ts';
 
 /** The fields that all rows of a person share. */
 export interface Person {
@@ -157,7 +157,7 @@ export async function newPassword(
 ): Promise<string> {
   if (!password.trim()) refuse('password_blank');
   if (!entry) refuse('practice_changed', { what: 'doctors' });
-  if (await isPasswordInUse(entry, password, owner)) refuse('password_in_use');
+  await requireFreePassword(entry, password, owner);
   return makeVerifier(password, practiceMethod(entry));
 }
 

@@ -59,6 +59,7 @@ export interface PracticePerson {
   removable: boolean;
 }
 
+/** Wrong passwords count against `address`. */
 export type Asking = Pick<Call, 'address' | 'passwordsAt'>;
 
 /** Who works where, as far as the caller may see it: the doctors who know him, and those without users. */
@@ -188,7 +189,7 @@ function peopleOf(
         number: id,
         me: own.has(uuid),
         signIns: {},
-        ...rightsOver(uuid, active),
+        ...rightsOver(uuid, entries, active),
       };
       person.name ??= name;
       person.signIns[doctor] = { userId: id, isAdmin, deniedPermissions, openTasks: tasks.get(uuid) ?? 0 };
@@ -203,14 +204,19 @@ function peopleOf(
 }
 
 /** The last administrator of a practice goes last. */
-function rightsOver(uuid: string, active: PracticeDoctorEntry[]) {
+function rightsOver(uuid: string, entries: PracticeDoctorEntry[], active: PracticeDoctorEntry[]) {
   const isPerson = (user: UserRecord) => user.practiceUserUuid === uuid;
   const where = active.filter(({ users }) => users.some(isPerson));
-  const editable = where.length > 0 && where.every(({ me }) => me?.isAdmin);
+  const foreign = entries.filter(({ users, me }) => users.some(isPerson) && !me?.isAdmin);
+  const editable = where.length > 0 && !foreign.length;
   const isAdmin = where.some(({ users }) => users.some((user) => isPerson(user) && user.isAdmin));
   const isLast = active.every(({ users }) => users.every(isPerson));
-  return { editable, removable: editable && (!isAdmin || isLast) };
+  return { editable, removable: where.length > 0 && foreign.every(isLeftToPractice) && (!isAdmin || isLast) };
 }
+
+/** An archived doctor whose only user leaves passes to the administrator who removes that user. */
+export const isLeftToPractice = ({ archived, users }: PracticeDoctorEntry): boolean =>
+  archived && users.length === 1;
 
 function openTasksIn(db: Database): Map<string, number> {
   const rows = db.all<{ person: string; count: number }>`

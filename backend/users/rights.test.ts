@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Permission } from '#shared/permissions.ts';
 import { dispatch } from '../app/dispatch.ts';
 import { operations } from '../app/operations.ts';
-import type { Operation, Operations } from '../core/operation.ts';
+import type { Operation } from '../core/operation.ts';
 import { passwordHeader, requestOf } from '../network/routes.ts';
 import { startTestServer } from '../server/testing.ts';
 import { createUser, setUserDeniedPermissions } from './users.ts';
@@ -74,18 +74,6 @@ test.each<[Name, object, string[]]>([
   for (const [route, ask] of Object.entries(roads)) {
     for (const person of everybody) {
       expect.soft(await ask(name, input, person), `${person} by ${route}`).toBe(allowed.includes(person));
-    }
-  }
-});
-
-test('a person who lacks a right is refused everything that needs it', async () => {
-  const denied = people.secrétaire as readonly string[];
-  const closed = Object.entries(operations as Operations).filter(([, { needs }]) => denied.includes(needs));
-  for (const [route, ask] of Object.entries(roads)) {
-    for (const [name, operation] of closed) {
-      // What concerns a computer itself has no other route.
-      if (operation.route === 'local' && route !== 'window') continue;
-      expect.soft(await ask(name as Name, {}, 'secrétaire'), `${name} by ${route}`).toBe(false);
     }
   }
 });

@@ -1,14 +1,15 @@
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
+import { logRefusedAccess } from '../core/access-log.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { runHooks } from '../core/hooks.ts';
-import type { RequestUser } from '../core/operation.ts';
+import type { Caller, RequestUser } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
-import { attempts, limitAttempts } from './attempts.ts';
-import { makeVerifier, methodOf, newMethod } from './passwords.ts';
+import { attempts, limitAttempts, PasswordAttemptLimiter, sourceOf, THIS_COMPUTER } from './attempts.ts';
+import { makeVerifier, methodOf, newMethod, passwordDigest } from './passwords.ts';
 
-export { attempts };
+export { attempts, passwordDigest };
 
 /** A practice user as the back end knows him. The verifier of his password never leaves this folder. */
 export interface UserRecord {
@@ -46,9 +47,40 @@ export async function findUserByPassword(db: Database, password: string): Promis
   return row ? userOfRow(row) : null;
 }
 
-/** The same for a password that another workstation sent: whoever guesses there has to wait. */
-export function findUserFrom(address: string, db: Database, password: string): Promise<UserRecord | null> {
-  return limitAttempts(address, password, () => findUserByPassword(db, password));
+/** The same for a password that a caller brings: whoever guesses has to wait, at a workstation or in a window. */
+export async function findCallingUser(
+  { doctor, db }: DoctorData,
+  caller: Pick<Caller, 'address' | 'window'>,
+  password: string,
+): Promise<UserRecord | null> {
+  const source = sourceOf(caller);
+  if (!source) return findUserByPassword(db, password);
+  const user = await limitAttempts(source, password, () => findUserByPassword(db, password));
+  // The practice server logs the requests that it refuses.
+  if (!user && !caller.address && password && !attempts.hasMatched(source, password)) {
+    await logRefusedAccess(doctor, null, {
+      authError: 'invalid_user_password',
+      remoteAddress: null,
+      userPasswordHash: passwordDigest(password),
+    });
+  }
+  return user;
+}
+
+const newPasswords = new PasswordAttemptLimiter(20);
+
+/**
+ * Refuses a password that somebody else has. The refusal tells that it opens an account, so every password offered
+ * here counts as a guess. Only setting passwords is paused by it.
+ */
+export async function requireFreePassword(
+  here: DoctorData,
+  password: string,
+  except: string | null,
+): Promise<void> {
+  newPasswords.refuseWhilePaused(THIS_COMPUTER);
+  newPasswords.recordFailedAttempt(THIS_COMPUTER, password);
+  if (await isPasswordInUse(here, password, except)) refuse('password_in_use');
 }
 
 /** Whether anybody of the practice but one person has the password; nobody else may take it then. */
@@ -110,12 +142,19 @@ export function setUserDeniedPermissions(
 
 export function deleteUser({ doctor, db }: DoctorData, id: number): number {
   return db.transaction(() => {
+    if (isLastAdministrator(listUsers(db), id)) refuse('person_is_admin');
     const person = getUserById(db, id)?.practiceUserUuid;
     const { changes } = db.run`DELETE FROM users WHERE id = ${id}`;
     if (person) runHooks('user-removed', db, { doctor, person });
     announce('users', doctor);
     return changes;
   });
+}
+
+/** True when the other users would be left without an administrator. Nobody could appoint a new one. */
+export function isLastAdministrator(users: readonly UserRecord[], id: number): boolean {
+  const admins = users.filter(({ isAdmin }) => isAdmin);
+  return users.length > 1 && admins.length === 1 && admins[0]!.id === id;
 }
 
 /** The user as a call carries him. */

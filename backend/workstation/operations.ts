@@ -95,6 +95,7 @@ export const workstationOperations = {
   /** Returns the chosen path, or null if the user cancelled. */
   'save-csv': operation('local', {
     needs: 'user',
+    largeInput: true,
     input: { csvContent: text(), fileName: text('report.csv') },
     run: async ({ csvContent, fileName }) => {
       const path = await desktop().dialogs.save({

@@ -2,8 +2,10 @@ import type { UseQueryResult } from '@tanstack/react-query';
 import { use, useSyncExternalStore } from 'react';
 import { useNavigate } from 'react-router';
 import { fullName } from '#shared/documents/people.ts';
+import { Refusal } from '../data/bridge.ts';
 import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, makeRequest, useAnswer, WindowDoctor } from '../data/operations.ts';
+import { usePermission } from '../shell/context.ts';
 
 /** A patient's card as it is stored. */
 export type Patient = NonNullable<AnswerOf<'get-patient'>>;
@@ -27,17 +29,20 @@ const recordPath = '/patients/patient';
 export function usePatientTarget(): string {
   const { patientId } = useCurrentPatient();
   const isRemoved = usePatient(patientId).data === null;
-  return patientId === null || isRemoved ? '/patients/patient-search' : recordPath;
+  const mayOpen = usePermission('patients.profile');
+  return patientId === null || isRemoved || !mayOpen ? '/patients/patient-search' : recordPath;
 }
 
 /**
  * Leads to a patient's record. The last choice wins, unsaved work may hold it back like any other way off a page,
- * and a card that can't be read leaves the user where he is.
+ * and a missing right or a card that can't be read leaves the user where he is.
  */
 export function useOpenPatient(): (patientId: number) => Promise<void> {
   const navigate = useNavigate();
   const doctor = use(WindowDoctor);
+  const mayOpen = usePermission('patients.profile');
   return async (patientId) => {
+    if (!mayOpen) return notifyError(new Refusal('permission_denied'));
     const choice = ++lastChoice;
     try {
       await fetchAnswer('get-patient', { id: patientId }, doctor);

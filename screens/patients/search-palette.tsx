@@ -4,6 +4,7 @@ import { IconSearch } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../data/operations.ts';
+import { usePermission } from '../shell/context.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { valuesFromSearch } from './card-values.ts';
 import { useOpenPatient } from './current-patient.ts';
@@ -16,7 +17,7 @@ export function SearchPalette() {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const openPatient = useOpenPatient();
-  const [form, openForm] = usePatientForm(openPatient);
+  const [form, openForm] = usePatientForm(usePermission('patients.profile') ? openPatient : undefined);
   // Searching nothing has the doctors' lists made ready for the first letter.
   useAnswer('search-practice-patients', { q: '' });
   const open = () => setOpen(true);

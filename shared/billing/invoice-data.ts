@@ -95,6 +95,14 @@ const otherNames: Record<string, string[]> = {
   tarif: ['price', 'amount'],
 };
 
+/** The fields that `readLine` reads as texts. */
+export const lineTextFields = [
+  ...Object.keys(blankCodeLine()).filter((field) => field !== 'suffixes'),
+  ...Object.values(otherNames).flat(),
+  'partStatutaire',
+  'participationPersonelle',
+];
+
 /** A line of any origin with all its fields as texts; what it lacks is empty. */
 export function readLine(stored: Stored): CnsCodeLine {
   const { suffixes, ...blank } = blankCodeLine('1');

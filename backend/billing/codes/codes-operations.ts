@@ -68,6 +68,7 @@ export const codesOperations = {
   'load-nomenclature': operation('PUT nomenclature', {
     needs: 'settings.access',
     input: { text: z.string() },
+    largeInput: true,
     run: ({ text }) => loadNomenclature(text),
   }),
 

@@ -6,6 +6,7 @@ import type { Cents } from '#shared/money.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { LARGEST_AMOUNT } from '../../core/fields.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { listOtherPayers } from '../payers/payers.ts';
@@ -59,7 +60,8 @@ function replaceLines({ db, doctor }: Here, id: number, edited: CnsCodeLine[]) {
 function billable(typed: CnsCodeLine[]): CnsCodeLine[] {
   const lines = typed.filter(isFilled);
   if (!lines.length) refuse('invoice_without_acts');
-  if (totalOf(lines) < 0) refuse('invalid_input', { field: 'tarif' });
+  const total = totalOf(lines);
+  if (!(total >= 0 && total <= LARGEST_AMOUNT)) refuse('invalid_input', { field: 'tarif' });
   return lines;
 }
 

@@ -277,3 +277,20 @@ test('the patient can owe his part of a direct payment again', async () => {
     'invoice_is_pid',
   );
 });
+
+test('an invoice that was mailed is not rewritten under its request key', async () => {
+  const practice = billingPractice();
+  const { ask } = practice;
+  const paid = {
+    ...invoiceOf(['90,00']),
+    ...cash,
+    paidByPatient: 9000,
+    requestKey: 'key',
+    requestAttempt: 1,
+  };
+  const { invoiceId } = await ask('add-invoice-as-paid-by-patient', paid);
+  await ask('mark-invoices-as-mail-sent', { ids: [invoiceId] });
+  const again = { ...invoiceOf(['0,00']), requestKey: 'key', requestAttempt: 2 };
+  await expect(ask('add-facture-classique', again)).rejects.toThrow('invoice_moved_on');
+  expect(stored(practice, invoiceId)).toMatchObject({ total_amount: 9000, payment_method: 'cash' });
+});

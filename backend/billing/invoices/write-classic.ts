@@ -139,7 +139,7 @@ function rewriteInvoice(db: Database, id: number, terms: Terms): boolean {
       paid_by_patient_at = iif(${terms.paid}, coalesce(paid_by_patient_at, datetime('now')), NULL),
       payment_method = ${terms.paymentMethod}, bank_account_id = ${terms.bankAccountId},
       other_payer_id = ${terms.otherPayerId}, updated_at = datetime('now')
-    WHERE id = ${id} AND is_pid = 0 AND deleted_at IS NULL AND fully_deleted_at IS NULL
+    WHERE id = ${id} AND is_pid = 0 AND deleted_at IS NULL AND fully_deleted_at IS NULL AND mail_at IS NULL
       AND paid_by_cns_at IS NULL AND paid_by_patient_at_2 IS NULL AND econnector_response IS NULL`;
   return changes > 0 || refuse('invoice_moved_on', { invoiceId: id });
 }

@@ -18,7 +18,7 @@ import {
 } from './payment-methods.ts';
 
 const payer = { short_name: filled, address: z.string().default('') };
-const optional = z.string().nullish();
+const optional = z.string().max(10_000).nullish();
 const organization = {
   name: filled,
   address: optional,

@@ -3,6 +3,7 @@ import { Navigate, useLocation, useNavigate } from 'react-router';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 import { WindowDoctor } from '../../data/operations.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
+import { usePermission } from '../../shell/context.ts';
 import { useMainPage } from '../../shell/main-page.tsx';
 import { PageFrame } from '../../ui/page-frame.tsx';
 import { invoicePages } from './classic-invoice.ts';
@@ -63,11 +64,13 @@ export function ClassicPaymentPage() {
 export function ClassicPrintPage() {
   const navigate = useNavigate();
   const openPatient = useOpenPatient();
+  const mayOpen = usePermission('patients.profile');
   const main = useMainPage();
   const state: StepState | null = useLocation().state;
   const title = useStepTitle('print', state ?? {});
   if (!state?.invoiceId) return <Navigate to={invoicePages.entry} replace />;
-  const leave = () => (main === 'dossier' && state.patientId ? openPatient(state.patientId) : navigate('/'));
+  const leave = () =>
+    main === 'dossier' && mayOpen && state.patientId ? openPatient(state.patientId) : navigate('/');
   return (
     <PageFrame title={title}>
       <PrintStep invoiceId={state.invoiceId} onDone={leave} />

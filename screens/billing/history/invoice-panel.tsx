@@ -1,4 +1,4 @@
-import { Alert, Anchor, CloseButton, Group, Stack, Title } from '@mantine/core';
+import { Alert, Anchor, CloseButton, Group, Stack, Text, Title } from '@mantine/core';
 import { keepPreviousData } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -8,6 +8,7 @@ import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
+import { usePermission } from '../../shell/context.ts';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { shownAmount } from './amounts.ts';
 import classes from './history.module.css';
@@ -127,11 +128,19 @@ function Heading({ row, onClose }: { row: InvoiceHistoryRow; onClose(): void }) 
 function PatientLinks({ row, onListPatient }: { row: InvoiceHistoryRow } & Pick<Props, 'onListPatient'>) {
   const { t } = useTranslation();
   const openPatient = useOpenPatient();
+  const mayOpen = usePermission('patients.profile');
+  const name = joined(' ', row.patient_surname, row.patient_maiden_name, row.patient_name);
   return (
     <div>
-      <Anchor component="button" type="button" fw={600} onClick={() => openPatient(row.patient_id)}>
-        {joined(' ', row.patient_surname, row.patient_maiden_name, row.patient_name)}
-      </Anchor>
+      {mayOpen ? (
+        <Anchor component="button" type="button" fw={600} onClick={() => openPatient(row.patient_id)}>
+          {name}
+        </Anchor>
+      ) : (
+        <Text span fw={600}>
+          {name}
+        </Text>
+      )}
       <br />
       <Anchor component="button" type="button" size="sm" onClick={() => onListPatient(row.patient_id)}>
         {t('invoiceHistory.ofPatient', 'Toutes ses factures')}

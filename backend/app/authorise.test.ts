@@ -1,0 +1,126 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { allPermissions } from '#shared/permissions.ts';
+import { setDoctorName, setIsClient } from '../core/installation.ts';
+import type { Needs, Operation, Operations } from '../core/operation.ts';
+import { requestOf } from '../network/routes.ts';
+import { startTestServer } from '../server/testing.ts';
+import { createUser, setUserDeniedPermissions } from '../users/users.ts';
+import { dispatch } from './dispatch.ts';
+import { operations } from './operations.ts';
+
+const declared = Object.entries(operations as Operations);
+
+let practice: Awaited<ReturnType<typeof startTestServer>>;
+beforeAll(async () => {
+  practice = await startTestServer();
+  setIsClient(false);
+  for (const here of practice.doctors) {
+    const { doctor, db } = here;
+    db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire)
+      VALUES ('Dr', 'Anna', 'Weber', '', ${doctor})`;
+    db.run`INSERT INTO patients (title, name, surname, matricule, address)
+      VALUES ('', 'Élise', 'Muller', 1985031512345, '')`;
+    setDoctorName('Dr Weber', doctor);
+    await createUser(here, 'admin');
+    setUserDeniedPermissions(here, (await createUser(here, 'denied')).id, allPermissions);
+  }
+});
+afterAll(() => practice.stop());
+
+/** In a window, "nobody" has no doctor open, and "token" names a doctor without having signed in. */
+const people = ['nobody', 'token', 'denied', 'admin'] as const;
+type Person = (typeof people)[number];
+const passwordOf = (person: Person) => (person === 'denied' || person === 'admin' ? person : null);
+
+function weakestAllowed(needs: Needs, way: string): Person {
+  if (needs === 'nothing' || needs === 'delegated') return 'nobody';
+  if (needs === 'token') return way === 'window' ? 'nobody' : 'token';
+  return needs === 'user' || needs === 'start-page' ? 'denied' : 'admin';
+}
+
+const refusedByCheck = [
+  ...['missing_token', 'missing_user_password', 'permission_denied'],
+  ...['no_doctor', 'unknown_person'],
+];
+
+/** Whether a call gets past the check. Its input is validated only after that. */
+const ways: Record<string, (name: string, operation: Operation, person: Person) => Promise<boolean>> = {
+  window: (name, _, person) =>
+    askInWindow(name, {}, person).then(
+      () => true,
+      (error) => !refusedByCheck.includes(error.code),
+    ),
+  async HTTP(_, operation, person) {
+    const { port, token } = practice.doctors[0];
+    const { method, path } = requestOf(operation, {});
+    const headers = {
+      ...(person !== 'nobody' && { authorization: token }),
+      'x-user-password': passwordOf(person) ?? '',
+    };
+    const answer = await fetch(`http://127.0.0.1:${port}/api/${path}`, { method, headers });
+    await answer.arrayBuffer();
+    return !answer.headers.has('x-auth-error');
+  },
+};
+
+function askInWindow(name: string, input: object, person: Person) {
+  const doctor = person === 'nobody' ? null : practice.doctors[0].doctor;
+  return dispatch(name, input, { window: 'w', address: null, doctor, password: passwordOf(person) });
+}
+
+test.each(Object.keys(ways).flatMap((way) => people.map((person) => [way, person] as const)))(
+  'by %s, "%s" reaches exactly the operations that allow it',
+  { timeout: 60_000 },
+  async (way, person) => {
+    const wrong: string[] = [];
+    for (const [name, operation] of declared) {
+      if (way === 'HTTP' && operation.route === 'local') continue;
+      const isAllowed =
+        people.indexOf(person) >= people.indexOf(weakestAllowed(operation.needs, way)) ||
+        (operation.needs === 'start-page' && way === 'window' && person === 'nobody');
+      // The work itself could quit the application or delete the doctor.
+      const run = vi.spyOn(operation, 'run').mockReturnValue(undefined);
+      const hasPassed = await ways[way]!(name, operation, person);
+      if (hasPassed !== isAllowed || (!isAllowed && run.mock.calls.length)) wrong.push(name);
+      run.mockRestore();
+    }
+    expect(wrong).toEqual([]);
+  },
+);
+
+test('over the network, only reads are open to strangers, and nothing relies on a later check', () => {
+  const open = declared.filter(
+    ([, { route, needs }]) =>
+      route !== 'local' && (needs === 'delegated' || (needs === 'nothing' && !route.startsWith('GET '))),
+  );
+  expect(open.map(([name]) => name)).toEqual([]);
+});
+
+test.each<[keyof typeof operations, Person]>([
+  ['choose-role', 'admin'],
+  ['set-is-server', 'admin'],
+  ['get-multi-ports', 'admin'],
+  ['load-nomenclature', 'admin'],
+  ['update-cns-index', 'admin'],
+  ['add-cns-codes', 'admin'],
+  ['add-payment-method', 'admin'],
+  ['update-doctor-health-id', 'admin'],
+  ['get-patient-usage-details', 'admin'],
+  ['get-recent-patients', 'denied'],
+  ['search-patients', 'denied'],
+  ['get-patient', 'denied'],
+  ['add-facture-classique', 'denied'],
+  ['get-printed-invoice', 'denied'],
+])('%s is open from "%s" upwards', (name, person) => {
+  expect(weakestAllowed(operations[name].needs, 'window')).toBe(person);
+});
+
+test.each<[keyof typeof operations, object]>([
+  ['search-practice-patients', { q: 'mul' }],
+  ['get-practice-cards', { cards: [{ doctorCode: '10000001', patientId: 1 }] }],
+  ['get-compared-patients', { id: 'any', tab: 'all' }],
+])('%s, which asks other operations, names patients only to a user', async (name, input) => {
+  const answerTo = async (person: Person) => JSON.stringify(await askInWindow(name, input, person));
+  expect(await answerTo('denied')).toContain('Muller');
+  expect(await answerTo('nobody')).not.toContain('Muller');
+});
