@@ -7,6 +7,10 @@ export function localDay(date = new Date()): string {
   return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 }
 
+/** The wall-clock time. Unlike other timestamps, the `created_at` of consultations and record documents is local. */
+export const localMoment = (date = new Date()): string =>
+  `${localDay(date)} ${date.toTimeString().slice(0, 8)}`;
+
 /** The moment as SQLite's datetime('now') writes it. */
 export function utcMoment(date = new Date()): string {
   return date.toISOString().slice(0, 19).replace('T', ' ');

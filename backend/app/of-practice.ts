@@ -9,10 +9,11 @@ export function ofPractice(
   { doctor: own, others }: Caller,
   { ask, passwordsAt }: Pick<Call, 'ask' | 'passwordsAt'>,
 ): Call['ofPractice'] {
-  return async (operation, input) => {
+  return async (operation, input, { colleaguesOnly = false } = {}) => {
     const known = others?.doctors ?? [...knownDoctors(), ...heldDoctors()];
     const colleagues = own ? known.filter((doctor) => areColleagues(doctor, own)) : practiceOf(known);
     const doctors = new Set([...(own ? [own] : []), ...colleagues]);
+    if (own && colleaguesOnly) doctors.delete(own);
     const outcome: OfPractice<Awaited<ReturnType<typeof operation.run>>> = { answers: [], failed: [] };
     const asking = [...doctors].map(async (doctor) => {
       const [password = null] = passwordsAt(doctor);

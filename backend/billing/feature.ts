@@ -1,8 +1,10 @@
 import { sql } from '../core/database.ts';
 import { defineFeature } from '../core/feature.ts';
 import { type PatientTable, patientTables } from '../patients/patients.ts';
+import { historyReaders } from '../record/record.ts';
 import { startPublishedIndexes, takeOverPublishedIndexes } from './codes/cns-indexes.ts';
 import { seedDemo } from './demo/demo.ts';
+import { listBillingHistory } from './history/find-invoices.ts';
 import { billingOperations } from './operations.ts';
 
 const tables: PatientTable[] = [
@@ -16,8 +18,13 @@ const tables: PatientTable[] = [
 export const billing = defineFeature({
   operations: billingOperations,
   jobs: [{ name: 'cns-indexes', when: '0 6,12 * * *', run: takeOverPublishedIndexes }],
-  extensions: tables.map(patientTables.add),
   demo: { step: 'invoices', weight: 9, seed: seedDemo },
+  extensions: [
+    ...tables.map(patientTables.add),
+    historyReaders.add({
+      invoices: (db, patientIds) => patientIds.flatMap((patientId) => listBillingHistory(db, { patientId })),
+    }),
+  ],
   start: startPublishedIndexes,
   changes: ['invoices', 'codes', 'payers'],
 });

@@ -60,6 +60,7 @@ export interface Call {
   ofPractice<Shape extends z.ZodRawShape, Answer>(
     operation: Operation<Shape, Answer>,
     input: z.input<z.ZodObject<Shape>>,
+    options?: { colleaguesOnly?: boolean },
   ): Promise<OfPractice<Answer>>;
 }
 

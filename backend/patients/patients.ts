@@ -7,7 +7,14 @@ export {
   releaseBackendPatientId,
   setPatientBackendId,
 } from './cards/app-account.ts';
-export { cardOf, cardOfMatricule, type PatientCard, type PatientRow, readCard } from './cards/card.ts';
+export {
+  cardOf,
+  cardOfMatricule,
+  type PatientCard,
+  type PatientRow,
+  personOf,
+  readCard,
+} from './cards/card.ts';
 export {
   fillMissingPatientFields,
   insertPatientIfMissing,

@@ -1,9 +1,51 @@
 import { defineFeature } from '../core/feature.ts';
+import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
+import { consultationOperations } from './consultations/consultation-operations.ts';
+import { chronicListOperations } from './fixed-data/chronic-list-operations.ts';
+import { fixedDataOperations } from './fixed-data/fixed-data-operations.ts';
+import { fixedDataSeenBy } from './fixed-data/home.ts';
+import { aggregateOperations } from './history/aggregate-operations.ts';
+import { memoOperations } from './memos.ts';
 import { recordTables } from './patient-tables.ts';
 import { recordSettingsOperations } from './settings-operations.ts';
 
 export const record = defineFeature({
-  operations: { ...recordSettingsOperations },
+  operations: {
+    ...aggregateOperations,
+    ...consultationOperations,
+    ...fixedDataOperations,
+    ...chronicListOperations,
+    ...memoOperations,
+    ...recordSettingsOperations,
+  },
+  changes: ['record', 'fixedData', 'recordTypes', 'consultationTemplates'],
   extensions: recordTables.map(patientTables.add),
+  hooks: [
+    onHook('patient-usage', (db, usage) => {
+      usage.fixedDataSeenBy.push(...fixedDataSeenBy({ db, doctor: usage.doctor }, usage.patientId));
+    }),
+  ],
 });
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** Anything in a patient's history: consultations, memos, documents, files. */
+    record: { patientId: number };
+    /** A patient's fixed texts or chronic treatment lists. */
+    fixedData: { patientId: number };
+    /** The types of consultation texts and of fixed data. */
+    recordTypes: undefined;
+    consultationTemplates: undefined;
+  }
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    record:
+      | 'Consultation templates are only available for active text blocks'
+      | 'History entry not found'
+      | 'chronic_list_missing'
+      | 'consultation_template_name_taken';
+  }
+}

@@ -1,3 +1,4 @@
 import { defineFeature } from '../shell/feature.ts';
+import { refusals } from './refusals.ts';
 
-export const record = defineFeature({});
+export const record = defineFeature({ refusals });

@@ -1,0 +1,200 @@
+import { z } from 'zod';
+import { isDay } from '#shared/dates.ts';
+import * as field from '../../core/fields.ts';
+import { operation } from '../../core/operation.ts';
+import { saveFixedData } from '../fixed-data/fixed-data-operations.ts';
+import { atColleague, byMatricule, byPatient, optionalText } from '../inputs.ts';
+import { patientIdsOf } from '../patient-store.ts';
+import {
+  consultations,
+  countConsultationData,
+  deleteConsultationData,
+  getConsultationDataTypes,
+  insertConsultationData,
+  updateConsultationData,
+  updateConsultationDataTypes,
+} from './consultations.ts';
+import { draftKeys, listDrafts, resetDrafts, writeDraft, writeDrafts } from './drafts.ts';
+import {
+  addConsultationDataTemplate,
+  deleteConsultationDataTemplate,
+  listConsultationDataTemplates,
+  updateConsultationDataTemplate,
+} from './templates.ts';
+
+const needs = 'patients.profile';
+
+const localTime = z
+  .string()
+  .regex(/^.{10}( ([01]\d|2[0-3])(:[0-5]\d){1,2})?$/)
+  .refine((text) => isDay(text.slice(0, 10)));
+const visit = { data: z.record(z.string(), z.unknown()).optional(), createdAt: localTime.nullish() };
+const template = { consultation_data_type_id: field.rowId, name: field.filled, text: field.text('') };
+const typeId = field.whole.nullish();
+
+const updateConsultation = operation('PUT consultation-data/:id', {
+  needs,
+  input: { id: field.rowId, ...visit },
+  run: ({ id, ...changes }, call) => updateConsultationData(call, id, changes),
+});
+
+export const consultationOperations = {
+  'get-consultation-data-by-patient-id': operation('GET consultation-data/patient/:patientId', {
+    needs,
+    reads: 'record',
+    input: byPatient,
+    run: ({ patientId }, { db }) => consultations.list(db, [patientId]),
+  }),
+  'get-consultation-data-by-matricule': operation('GET consultation-data/by-matricule/:matricule', {
+    needs,
+    reads: 'record',
+    input: byMatricule,
+    run: (identity, { db }) => consultations.list(db, patientIdsOf(db, identity)),
+  }),
+  'count-consultation-data': operation('GET consultation-data/count', {
+    needs: 'user',
+    reads: 'record',
+    run: (_, { db }) => countConsultationData(db),
+  }),
+  /** Returns null, and writes nothing, if all texts are blank. */
+  'insert-consultation-data': operation('PUT consultation-data/patient/:patientId', {
+    needs,
+    input: {
+      ...byPatient,
+      ...visit,
+      accidentNr: optionalText,
+      accidentDate: optionalText,
+      /** Deletes the consultation drafts in the same transaction, so that a crash can't bring a saved visit back. */
+      resetDrafts: field.flag.optional(),
+    },
+    run: (input, call) =>
+      call.db.transaction(() => {
+        const id = insertConsultationData(call, input.patientId, input);
+        if (id === null) return null;
+        if (input.resetDrafts) resetDrafts(call.db, input.patientId, 'consultation_data_type_id');
+        return { changes: 1, lastInsertRowid: id };
+      }),
+  }),
+  /** `changes` is 0 if the consultation was deleted meanwhile. */
+  'update-consultation-data': updateConsultation,
+  'update-consultation-data-for-doctor': operation('local', {
+    needs: 'delegated',
+    input: { ...atColleague, consultationId: field.rowId, ...visit },
+    run: ({ doctorCode, consultationId, ...changes }, call) =>
+      call.ask(updateConsultation, { id: consultationId, ...changes }, doctorCode),
+  }),
+  'delete-consultation-data': operation('DELETE consultation-data/:id', {
+    needs,
+    input: { id: field.rowId },
+    run: ({ id }, call) => deleteConsultationData(call, id),
+  }),
+
+  'get-consultation-data-types': operation('GET consultation-data/types', {
+    needs: 'user',
+    reads: 'recordTypes',
+    run: (_, { db }) => getConsultationDataTypes(db),
+  }),
+  'update-consultation-data-types': operation('PUT consultation-data/types', {
+    needs: 'settings.access',
+    input: {
+      data: z.array(
+        z.object({
+          id: field.rowId,
+          name: field.filled,
+          position: field.whole.nullable(),
+          is_health_parameters: field.flag.nullable(),
+          is_main: field.flag.nullable(),
+          is_active: field.flag.nullable(),
+        }),
+      ),
+    },
+    run: ({ data }, call) => {
+      updateConsultationDataTypes(call, data);
+      return { success: true };
+    },
+  }),
+
+  'get-consultation-data-templates': operation('GET consultation-data/templates', {
+    needs: 'user',
+    reads: ['consultationTemplates', 'recordTypes'],
+    run: (_, { db }) => listConsultationDataTemplates(db),
+  }),
+  'get-consultation-data-templates-by-type': operation('GET consultation-data/templates/type/:typeId', {
+    needs: 'user',
+    reads: ['consultationTemplates', 'recordTypes'],
+    input: { typeId: field.rowId },
+    run: ({ typeId }, { db }) => listConsultationDataTemplates(db, typeId),
+  }),
+  'add-consultation-data-template': operation('POST consultation-data/templates', {
+    needs: 'settings.access',
+    status: 201,
+    input: template,
+    run: (input, call) => addConsultationDataTemplate(call, input),
+  }),
+  'update-consultation-data-template': operation('PUT consultation-data/templates/:id', {
+    needs: 'settings.access',
+    input: { id: field.rowId, ...template },
+    run: ({ id, ...changes }, call) => updateConsultationDataTemplate(call, id, changes),
+  }),
+  'delete-consultation-data-template': operation('DELETE consultation-data/templates/:id', {
+    needs: 'settings.access',
+    input: { id: field.rowId },
+    run: ({ id }, call) => deleteConsultationDataTemplate(call, id),
+  }),
+
+  'get-auto-savings-by-patient-id': operation('GET auto-savings/patient/:patientId', {
+    needs,
+    input: byPatient,
+    run: ({ patientId }, { db }) => listDrafts(db, [patientId]),
+  }),
+  'get-auto-savings-by-matricule': operation('GET auto-savings/by-matricule/:matricule', {
+    needs,
+    input: byMatricule,
+    run: (identity, { db }) => listDrafts(db, patientIdsOf(db, identity)),
+  }),
+  'update-auto-saving': operation('PUT auto-savings/patient/:patientId', {
+    needs,
+    others: true,
+    input: {
+      ...byPatient,
+      text: z.union([z.string(), z.array(z.unknown())]).nullish(),
+      consultation_data_type_id: typeId,
+      prescription_type_id: typeId,
+      fixed_data_type_id: typeId,
+    },
+    async run({ patientId, text, fixed_data_type_id, ...typeIds }, call) {
+      // Fixed data have no drafts: their text is saved at once.
+      if (fixed_data_type_id) {
+        if (typeof text === 'string' && text.trim())
+          await call.ask(saveFixedData, { patientId, data: [{ fixed_data_type_id, text }] });
+        return;
+      }
+      for (const key of ['consultation_data_type_id', 'prescription_type_id'] as const) {
+        if (typeIds[key]) writeDraft(call.db, patientId, key, typeIds[key], text);
+      }
+    },
+  }),
+  'batch-update-auto-savings': operation('PUT auto-savings/patient/:patientId/batch', {
+    needs,
+    input: {
+      ...byPatient,
+      data: z
+        .object({
+          consultationData: z.record(
+            z.string(),
+            z.object({ text: optionalText, consultation_data_type_id: typeId }),
+          ),
+          medicationBlocks: z.array(z.unknown()),
+          textLines: z.array(z.object({ line_text: z.string() })),
+        })
+        .partial()
+        .nullish(),
+    },
+    run: ({ patientId, data }, { db }) => writeDrafts(db, patientId, data ?? {}),
+  }),
+  'reset-auto-savings': operation('POST auto-savings/patient/:patientId/reset', {
+    needs,
+    input: { ...byPatient, type: field.oneOf(...draftKeys) },
+    run: ({ patientId, type }, { db }) => resetDrafts(db, patientId, type),
+  }),
+};

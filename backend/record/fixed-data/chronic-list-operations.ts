@@ -1,0 +1,111 @@
+import { z } from 'zod';
+import * as field from '../../core/fields.ts';
+import { operation } from '../../core/operation.ts';
+import { atColleague, byMatricule, byPatient, optionalText } from '../inputs.ts';
+import { patientIdsOf, requirePatientOf } from '../patient-store.ts';
+import {
+  type ChronicListBody,
+  createChronicTreatmentList,
+  deleteChronicTreatmentList,
+  listChronicTreatmentListHistory,
+  listChronicTreatmentLists,
+  saveChronicTreatmentList,
+} from './chronic-lists.ts';
+
+const needs = 'patients.profile';
+
+const block = z.object({
+  line1: optionalText,
+  line2: optionalText,
+  medicationId: field.whole.nullish(),
+  esanteId: field.whole.nullish(),
+  cnsId: field.whole.nullish(),
+  hideFromSearch: z.boolean().optional(),
+});
+const body = { name: optionalText, blocks: z.array(block).optional(), texts: z.array(z.string()).optional() };
+
+/** A request that names a matricule comes from a colleague, whose medication ids mean other medicines here. */
+const withoutMedicationIds = (list: ChronicListBody): ChronicListBody => ({
+  ...list,
+  blocks: list.blocks?.map((each) => ({ ...each, medicationId: null })),
+});
+
+const createByMatricule = operation('POST chronic-treatment-lists/by-matricule/:matricule', {
+  needs,
+  status: 201,
+  input: { ...byMatricule, ...body },
+  run: (input, call) =>
+    createChronicTreatmentList(call, requirePatientOf(call.db, input), withoutMedicationIds(input)),
+});
+
+const updateList = operation('PUT chronic-treatment-lists/:id', {
+  needs,
+  input: { id: field.rowId, matricule: optionalText, ...body },
+  run: ({ id, matricule, ...list }, call) =>
+    matricule
+      ? saveChronicTreatmentList(
+          call,
+          id,
+          withoutMedicationIds(list),
+          requirePatientOf(call.db, { matricule }),
+        )
+      : saveChronicTreatmentList(call, id, list),
+});
+
+const deleteList = operation('DELETE chronic-treatment-lists/:id', {
+  needs,
+  input: { id: field.rowId, matricule: optionalText },
+  run: ({ id, matricule }, call) =>
+    deleteChronicTreatmentList(call, id, matricule ? requirePatientOf(call.db, { matricule }) : undefined),
+});
+
+const chronicListsByMatricule = operation('GET chronic-treatment-lists/by-matricule/:matricule', {
+  needs,
+  reads: 'fixedData',
+  input: byMatricule,
+  run: (identity, { db }) => listChronicTreatmentLists(db, patientIdsOf(db, identity)),
+});
+
+const ofColleague = { ...atColleague, matricule: field.filled };
+
+export const chronicListOperations = {
+  'get-chronic-treatment-lists': operation('GET chronic-treatment-lists/patient/:patientId', {
+    needs,
+    reads: 'fixedData',
+    input: byPatient,
+    run: ({ patientId }, { db }) => listChronicTreatmentLists(db, [patientId]),
+  }),
+  'get-chronic-treatment-lists-by-matricule': chronicListsByMatricule,
+  'get-chronic-treatment-list-history': operation('GET chronic-treatment-lists/history/patient/:patientId', {
+    needs,
+    reads: 'fixedData',
+    input: byPatient,
+    run: ({ patientId }, { db }) => listChronicTreatmentListHistory(db, patientId),
+  }),
+  'create-chronic-treatment-list': operation('POST chronic-treatment-lists/patient/:patientId', {
+    needs,
+    status: 201,
+    input: { ...byPatient, ...body },
+    run: ({ patientId, ...list }, call) => createChronicTreatmentList(call, patientId, list),
+  }),
+  'create-chronic-treatment-list-by-matricule': createByMatricule,
+  'update-chronic-treatment-list': updateList,
+  'delete-chronic-treatment-list': deleteList,
+
+  'create-chronic-treatment-list-for-doctor': operation('local', {
+    needs: 'delegated',
+    input: { ...ofColleague, data: z.object(body) },
+    run: ({ doctorCode, matricule, data }, call) =>
+      call.ask(createByMatricule, { matricule, ...data }, doctorCode),
+  }),
+  'update-chronic-treatment-list-for-doctor': operation('local', {
+    needs: 'delegated',
+    input: { ...ofColleague, id: field.rowId, data: z.object(body) },
+    run: ({ doctorCode, data, ...list }, call) => call.ask(updateList, { ...list, ...data }, doctorCode),
+  }),
+  'delete-chronic-treatment-list-for-doctor': operation('local', {
+    needs: 'delegated',
+    input: { ...ofColleague, id: field.rowId },
+    run: ({ doctorCode, ...list }, call) => call.ask(deleteList, list, doctorCode),
+  }),
+};

@@ -1,0 +1,141 @@
+import type {
+  ChronicListState,
+  ChronicTreatmentLine,
+  ChronicTreatmentList,
+  ChronicTreatmentListVersion,
+  MedicationBlock,
+} from '#shared/records/chronic-lists.ts';
+import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import { ensureMedicationInstruction, medicationColumns, medicationJoins } from '../medications.ts';
+import { NOW, patientStore } from '../patient-store.ts';
+
+const lists = patientStore<Omit<ChronicTreatmentList, 'lines'>>('chronic_treatment_lists', {
+  omit: ['deleted_at'],
+  order: sql`position, id`,
+  change: 'fixedData',
+});
+
+/** An update keeps the name if it has none, and the lines if it has neither `blocks` nor `texts`. */
+export interface ChronicListBody {
+  name?: string | null;
+  blocks?: readonly MedicationBlock[];
+  texts?: readonly string[];
+}
+
+export const listChronicTreatmentLists = (
+  db: Database,
+  patientIds: readonly number[],
+): ChronicTreatmentList[] =>
+  lists.list(db, patientIds).map((list) => ({ ...list, lines: linesOfList(db, list.id) }));
+
+/** Returns the new list's id. */
+export function createChronicTreatmentList(
+  here: DoctorData,
+  patientId: number,
+  body: ChronicListBody,
+): number {
+  return here.db.transaction(() => {
+    const id = lists.insert(here, patientId, {
+      name: body.name?.trim() || null,
+      position: sql`(SELECT coalesce(max(position), 0) + 1 FROM chronic_treatment_lists
+        WHERE patient_id = ${patientId})`,
+    });
+    writeLines(here.db, id, body);
+    return id;
+  });
+}
+
+/** Records the former state as a version if anything changed. With `ofPatient`, the list must be that card's. */
+export function saveChronicTreatmentList(
+  here: DoctorData,
+  id: number,
+  body: ChronicListBody,
+  ofPatient?: number,
+) {
+  const { db } = here;
+  return db.transaction(() => {
+    const before = requireList(db, id, ofPatient);
+    const name = body.name === undefined ? before.name : body.name?.trim() || null;
+    lists.update(here, id, { name, updated_at: NOW });
+    if (body.blocks || body.texts) writeLines(db, id, body);
+    const historyRecorded = contentOf(before) !== contentOf({ name, lines: linesOfList(db, id) });
+    if (historyRecorded) recordVersion(db, id, before);
+    return { success: true, historyRecorded };
+  });
+}
+
+/** The last state becomes a version, so that the history shows what was deleted. */
+export function deleteChronicTreatmentList(here: DoctorData, id: number, ofPatient?: number) {
+  return here.db.transaction(() => {
+    recordVersion(here.db, id, requireList(here.db, id, ofPatient));
+    lists.remove(here, id);
+    return { success: true };
+  });
+}
+
+/** The versions of all the patient's lists, deleted ones included, newest first. */
+export function listChronicTreatmentListHistory(
+  db: Database,
+  patientId: number,
+): ChronicTreatmentListVersion[] {
+  const versions = db.all<{ id: number; list_id: number; name: string | null; changed_at: string }>`
+    SELECT version.* ${versionsOf(patientId)} ORDER BY changed_at DESC, version.id DESC`;
+  // Going back in time, each version's `after` is the state that was met last.
+  const later = new Map<number, ChronicListState>(
+    listChronicTreatmentLists(db, [patientId]).map(({ id, name, lines }) => [id, { name, lines }]),
+  );
+  return versions.map(({ id, list_id, name, changed_at }) => {
+    const lines = readLines(db, 'chronic_treatment_list_history_lines', sql`history_id = ${id}`);
+    const [before, after] = [{ name, lines }, later.get(list_id) ?? null];
+    later.set(list_id, before);
+    return { id, list_id, changed_at, before, after };
+  });
+}
+
+export const hasChronicListVersions = (db: Database, patientId: number): boolean =>
+  db.value`SELECT 1 ${versionsOf(patientId)}` === 1;
+
+const versionsOf = (patientId: number) => sql`FROM chronic_treatment_list_history AS version
+  JOIN chronic_treatment_lists AS list ON list.id = list_id WHERE patient_id = ${patientId}`;
+
+function requireList(db: Database, id: number, ofPatient: number | undefined): ChronicListState {
+  const list = db.get<{ name: string | null }>`SELECT name FROM chronic_treatment_lists
+    WHERE id = ${id} AND deleted_at IS NULL AND patient_id = coalesce(${ofPatient}, patient_id)`;
+  return list ? { name: list.name, lines: linesOfList(db, id) } : refuse('chronic_list_missing');
+}
+
+const linesOfList = (db: Database, id: number) =>
+  readLines(db, 'chronic_treatment_lines', sql`list_id = ${id}`);
+
+const readLines = (db: Database, table: string, which: Sql): ChronicTreatmentLine[] =>
+  db.all`SELECT line.id AS line_id, line.position, iif(medication_instruction_id IS NULL, 'text', 'med') AS kind,
+      ${medicationColumns}, line.text
+    FROM ${sql.named(table)} AS line ${medicationJoins} WHERE ${which} ORDER BY line.position, line.id`;
+
+/** Replaces the lines: first the medications, then the texts. Blank ones are skipped. */
+function writeLines(db: Database, listId: number, { blocks = [], texts = [] }: ChronicListBody): void {
+  const lines: { pairId?: number | null; text?: string }[] = [
+    ...blocks
+      .filter(({ line1 }) => line1?.trim())
+      .map((block) => ({ pairId: ensureMedicationInstruction(db, block) })),
+    ...texts.filter((text) => text.trim()).map((text) => ({ text: text.trim() })),
+  ];
+  db.run`DELETE FROM chronic_treatment_lines WHERE list_id = ${listId}`;
+  for (const [index, { pairId, text }] of lines.entries()) {
+    db.run`INSERT INTO chronic_treatment_lines (list_id, position, medication_instruction_id, text)
+      VALUES (${listId}, ${index + 1}, ${pairId}, ${text})`;
+  }
+}
+
+const contentOf = ({ name, lines }: ChronicListState): string =>
+  JSON.stringify([name, lines.map((line) => [line.medication_instruction_id, line.text])]);
+
+function recordVersion(db: Database, listId: number, { name, lines }: ChronicListState): void {
+  const { id } =
+    db.run`INSERT INTO chronic_treatment_list_history (list_id, name) VALUES (${listId}, ${name})`;
+  for (const line of lines) {
+    db.run`INSERT INTO chronic_treatment_list_history_lines (history_id, position, medication_instruction_id, text)
+      VALUES (${id}, ${line.position}, ${line.medication_instruction_id}, ${line.text})`;
+  }
+}

@@ -1,0 +1,147 @@
+import { z } from 'zod';
+import type { FixedDataSaveItem, FixedDataSaveResult } from '#shared/records/fixed-data.ts';
+import * as field from '../../core/fields.ts';
+import { type Call, operation } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { atColleague, badRequest, byMatricule, byPatient, invalidPatient, optionalText } from '../inputs.ts';
+import { patientIdsOf, requirePatientOf } from '../patient-store.ts';
+import {
+  getFixedDataTypes,
+  listFixedData,
+  listFixedDataHistory,
+  restoreFixedDataVersion,
+  saveFixedDataWithConflicts,
+  updateFixedDataTypes,
+} from './fixed-data.ts';
+import { findFixedDataHome } from './home.ts';
+
+const needs = 'patients.profile';
+
+const saveItem = z
+  .object({
+    fixed_data_type_id: field.rowId,
+    text: optionalText,
+    base_text: optionalText,
+    base_shown_text: optionalText,
+  })
+  .transform(
+    ({ base_shown_text, base_text = base_shown_text, ...item }): FixedDataSaveItem => ({
+      ...item,
+      base_text,
+    }),
+  );
+const saveItems = z
+  .union([z.array(saveItem), z.record(z.string(), saveItem).transform((items) => Object.values(items))])
+  .default([]);
+
+/** Writing at a colleague's home is a call there, so that the user's right is checked in that database too. */
+async function saveAtHome(
+  call: Call,
+  ownId: number,
+  data: FixedDataSaveItem[],
+): Promise<FixedDataSaveResult> {
+  const { doctor, patientId } = findFixedDataHome(call, ownId);
+  if (doctor === call.doctor) return saveFixedDataWithConflicts(call, patientId, data);
+  return call.ask(saveFixedData, { patientId, data }, doctor);
+}
+
+export const saveFixedData = operation('PUT fixed-data/patient-id/:patientId', {
+  needs,
+  others: true,
+  refusals: invalidPatient,
+  input: { ...byPatient, data: saveItems },
+  run: ({ patientId, data }, call): Promise<FixedDataSaveResult> => saveAtHome(call, patientId, data),
+});
+
+const saveByMatricule = operation('PUT fixed-data/patient/:matricule', {
+  needs,
+  others: true,
+  input: { ...byMatricule, data: saveItems },
+  run: (input, call) => saveAtHome(call, requirePatientOf(call.db, input), input.data),
+});
+
+const fixedDataByMatricule = operation('GET fixed-data/patient/:matricule', {
+  needs,
+  reads: 'fixedData',
+  input: byMatricule,
+  run: (identity, { db }) => listFixedData(db, patientIdsOf(db, identity)),
+});
+
+type Restored = ReturnType<typeof restoreFixedDataVersion>;
+
+async function restoreAtHome(call: Call, historyId: number, ownId: number): Promise<Restored> {
+  const { doctor, patientId } = findFixedDataHome(call, ownId);
+  if (doctor === call.doctor) return restoreFixedDataVersion(call, historyId, patientId);
+  return call.ask(restore, { historyId, patientId }, doctor);
+}
+
+const restore = operation('POST fixed-data/restore', {
+  needs,
+  others: true,
+  refusals: badRequest('historyId is required'),
+  input: { historyId: field.rowId, patientId: field.rowId.nullish() },
+  run: async ({ historyId, patientId }, call): Promise<Restored> =>
+    patientId ? restoreAtHome(call, historyId, patientId) : restoreFixedDataVersion(call, historyId),
+});
+
+export const fixedDataOperations = {
+  'get-fixed-data-by-patient-id': operation('GET fixed-data/patient-id/:patientId', {
+    needs,
+    reads: 'fixedData',
+    others: true,
+    refusals: invalidPatient,
+    input: byPatient,
+    run(input, call) {
+      const { db, patientId } = findFixedDataHome(call, input.patientId);
+      return listFixedData(db, [patientId]);
+    },
+  }),
+  'get-fixed-data-by-matricule': fixedDataByMatricule,
+  'get-fixed-data-history': operation('GET fixed-data/history/patient/:patientId', {
+    needs,
+    reads: 'fixedData',
+    others: true,
+    refusals: invalidPatient,
+    input: byPatient,
+    run(input, call) {
+      const { db, patientId } = findFixedDataHome(call, input.patientId);
+      return listFixedDataHistory(db, patientId);
+    },
+  }),
+  'save-fixed-data-by-patient-id': saveFixedData,
+  'save-fixed-data-by-matricule': saveByMatricule,
+  /** `patientId` is the patient's id in the colleague's database. */
+  'save-colleague-fixed-data': operation('local', {
+    needs: 'delegated',
+    input: { ...atColleague, patientId: field.rowId.nullish(), matricule: optionalText, data: saveItems },
+    run({ doctorCode, patientId, matricule, data }, call) {
+      if (patientId) return call.ask(saveFixedData, { patientId, data }, doctorCode);
+      if (!matricule) refuse('invalid_input', { field: 'matricule' });
+      return call.ask(saveByMatricule, { matricule, data }, doctorCode);
+    },
+  }),
+  'restore-fixed-data': restore,
+
+  'get-fixed-data-types': operation('GET fixed-data/types', {
+    needs: 'user',
+    reads: 'recordTypes',
+    run: (_, { db }) => getFixedDataTypes(db),
+  }),
+  'update-fixed-data-types': operation('PUT fixed-data/types', {
+    needs: 'settings.access',
+    input: {
+      data: z.array(
+        z.object({
+          id: field.rowId.optional(),
+          name: field.filled,
+          position: field.whole.nullable(),
+          is_active: field.flag.nullable(),
+        }),
+      ),
+    },
+    run({ data }, call) {
+      updateFixedDataTypes(call, data);
+      return { success: true };
+    },
+  }),
+};

@@ -1,0 +1,96 @@
+import type { OfColleagues, Origin } from '#shared/records/aggregate.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { getDoctorName } from '../../core/installation.ts';
+import { type Call, type Operation, operation } from '../../core/operation.ts';
+import { getDatabase } from '../../db/doctor-databases.ts';
+import { doctorDisplayName } from '../../db/doctor-name.ts';
+import { listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
+import { listFixedData } from '../fixed-data/fixed-data.ts';
+import { byMatricule, byPatient, invalidPatient } from '../inputs.ts';
+import { identityOf, patientIdsOf } from '../patient-store.ts';
+import { getPatientAggregateFixedData, getPatientAggregateHistory } from './aggregate.ts';
+
+const needs = 'patients.profile';
+
+const identity = operation('GET patient-aggregate/identity/:patientId', {
+  needs,
+  input: byPatient,
+  run: ({ patientId }, { db }) => identityOf(db, patientId),
+});
+
+const historyByMatricule = operation('GET patient-aggregate/history/by-matricule/:matricule', {
+  needs,
+  reads: 'record',
+  input: byMatricule,
+  run: (patient, { db }) => getPatientAggregateHistory(db, patientIdsOf(db, patient), { withInvoices: true }),
+});
+
+const fixedDataByMatricule = operation('GET patient-aggregate/fixed-data/by-matricule/:matricule', {
+  needs,
+  reads: 'fixedData',
+  input: byMatricule,
+  run(patient, { db }) {
+    const ids = patientIdsOf(db, patient);
+    return { fixedData: listFixedData(db, ids), chronicTreatmentLists: listChronicTreatmentLists(db, ids) };
+  },
+});
+
+export const aggregateOperations = {
+  'get-patient-aggregate-history': operation('GET patient-aggregate/history/:patientId', {
+    needs,
+    reads: ['record', 'recordTypes'],
+    refusals: invalidPatient,
+    input: byPatient,
+    run: ({ patientId }, { db }) => getPatientAggregateHistory(db, [patientId]),
+  }),
+  'get-patient-aggregate-fixed-data': operation('GET patient-aggregate/fixed-data/:patientId', {
+    needs,
+    reads: ['fixedData', 'recordTypes'],
+    others: true,
+    refusals: invalidPatient,
+    input: byPatient,
+    run: ({ patientId }, call) => getPatientAggregateFixedData(call, patientId),
+  }),
+  'get-patient-aggregate-identity': identity,
+  'get-patient-aggregate-history-by-matricule': historyByMatricule,
+  'get-patient-aggregate-fixed-data-by-matricule': fixedDataByMatricule,
+
+  /** Each colleague's history of the same person, with its origin. */
+  'get-colleagues-history': operation('local', {
+    needs: 'delegated',
+    reads: ['record', 'patients'],
+    input: byPatient,
+    run: ({ patientId }, call) => askColleagues(call, patientId, historyByMatricule),
+  }),
+  /** Each colleague's fixed texts and chronic lists. The texts of the patient's home doctor are among them. */
+  'get-colleagues-fixed-data': operation('local', {
+    needs: 'delegated',
+    reads: ['fixedData', 'patients'],
+    input: byPatient,
+    run: ({ patientId }, call) => askColleagues(call, patientId, fixedDataByMatricule),
+  }),
+};
+
+/** Runs on the user's own computer, so that a client reaches each colleague at that colleague's practice server. */
+async function askColleagues<Answer>(
+  call: Call,
+  patientId: number,
+  read: Operation<typeof byMatricule, Answer>,
+): Promise<OfColleagues<Answer> & { matricule: string | null }> {
+  const patient = await call.ask(identity, { patientId });
+  if (!patient) return { matricule: null, colleagues: [], failed: [] };
+  const { answers, failed } = await call.ofPractice(read, patient, { colleaguesOnly: true });
+  return {
+    matricule: patient.matricule,
+    colleagues: answers
+      .map(({ doctor, answer }) => ({ ...answer, ...originOf(doctor) }))
+      .sort((one, other) => one.doctorName.localeCompare(other.doctorName)),
+    failed: failed.map(({ doctor, code }) => ({ ...originOf(doctor), code })),
+  };
+}
+
+function originOf(doctor: DoctorCode): Origin {
+  const db = getDatabase(doctor);
+  const name = (db && doctorDisplayName(db)) ?? getDoctorName(doctor);
+  return { doctorCode: doctor, doctorName: name?.trim() || doctor };
+}

@@ -1,0 +1,112 @@
+import { extensionPoint } from '#shared/extension-point.ts';
+import type {
+  DocumentRow,
+  FixedDataMembers,
+  HistoryMembers,
+  PatientAggregateFixedData,
+  PatientAggregateHistory,
+} from '#shared/records/aggregate.ts';
+import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
+import { type RecordKind, recordKinds, unlistedRecordKinds } from '#shared/records/kinds.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { extensionsOf } from '../../core/feature.ts';
+import { consultations, getConsultationDataTypes } from '../consultations/consultations.ts';
+import { listDrafts } from '../consultations/drafts.ts';
+import { hasChronicListVersions, listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
+import { getFixedDataTypes, listFixedData, listTypesWithHistory } from '../fixed-data/fixed-data.ts';
+import { type FixedDataHome, findFixedDataHome } from '../fixed-data/home.ts';
+import { memos } from '../memos.ts';
+import { patientStore } from '../patient-store.ts';
+import { listPatientFiles } from './files.ts';
+
+type Read<Value> = (db: Database, patientIds: readonly number[]) => Value;
+type HistoryReaders = { [Member in keyof HistoryMembers]: Read<HistoryMembers[Member]> };
+
+/** Later features supply or replace members of the history: `historyReaders.add({ invoices: listInvoices })`. */
+export const historyReaders = extensionPoint<Partial<HistoryReaders>>();
+
+/** What was exchanged with the CNS is large, and no list shows it. */
+const cnsExchange = ['cns_response', 'cns_send_payload', 'cns_send_response'];
+
+/** Lists a kind's documents. A kind with its own storage stays empty until its feature supplies a reader. */
+function readerOf({
+  table,
+  member,
+  storage,
+}: Pick<RecordKind, 'table' | 'member' | 'storage'>): Read<unknown> {
+  if (storage === 'own') return () => emptyOf(member);
+  const { list } = patientStore<DocumentRow & { data_json?: string | null }>(table, { omit: cnsExchange });
+  if (storage === 'columns') return list;
+  return (db, patientIds) =>
+    list(db, patientIds).map(({ data_json, ...row }) => ({ ...row, data: JSON.parse(data_json || '{}') }));
+}
+
+const emptyOf = (member: string) => (member === 'texts' ? {} : []);
+
+const ownReaders: Record<string, Read<unknown>> = {
+  ...Object.fromEntries(
+    Object.values({ ...recordKinds, ...unlistedRecordKinds }).map((kind) => [kind.member, readerOf(kind)]),
+  ),
+  consultations: consultations.list,
+  consultationDataTypes: getConsultationDataTypes,
+  files: listPatientFiles,
+  memos: memos.list,
+  invoices: () => [],
+};
+
+/** Reads the whole record. The doctor's own page lists its invoices separately, so they are optional. */
+export function getPatientAggregateHistory(
+  db: Database,
+  patientIds: readonly number[],
+  { withInvoices = false } = {},
+): PatientAggregateHistory {
+  const readers = Object.assign({}, ownReaders, ...extensionsOf(historyReaders));
+  if (!withInvoices) readers.invoices = ownReaders.invoices;
+  return readMembers<HistoryMembers>(readers, db, patientIds);
+}
+
+export function getPatientAggregateFixedData(here: DoctorData, patientId: number): PatientAggregateFixedData {
+  let found: FixedDataHome | undefined;
+  // Looked up inside the reads, so that a failed lookup fails the members that depend on it.
+  const home = () => {
+    found ??= findFixedDataHome(here, patientId);
+    return found;
+  };
+  const members = readMembers<FixedDataMembers>(
+    {
+      fixedDataTypes: getFixedDataTypes,
+      consultationDataTypes: getConsultationDataTypes,
+      fixedData: () => listFixedData(home().db, [home().patientId]),
+      autoSavings: listDrafts,
+      fixedDataHistoryTypeIds(db) {
+        const typeIds = new Set(listTypesWithHistory(home().db, home().patientId));
+        if (hasChronicListVersions(db, patientId)) typeIds.add(CHRONIC_TREATMENT_TYPE);
+        return [...typeIds];
+      },
+      chronicTreatmentLists: listChronicTreatmentLists,
+    },
+    here.db,
+    [patientId],
+  );
+  return { ...members, fixedDataHomeDoctorCode: found?.doctor ?? null };
+}
+
+/** A member that can't be read is empty and named in `failed`; the others are still returned. */
+function readMembers<Members>(
+  readers: { [Member in keyof Members]: Read<Members[Member]> },
+  db: Database,
+  patientIds: readonly number[],
+): Members & { failed: (keyof Members)[] } {
+  const members: Record<string, unknown> = {};
+  const failed: (keyof Members)[] = [];
+  for (const [member, read] of Object.entries<Read<unknown>>(readers)) {
+    try {
+      members[member] = read(db, patientIds);
+    } catch (error) {
+      console.error(`[record] ${member} could not be read:`, error);
+      members[member] = emptyOf(member);
+      failed.push(member as keyof Members);
+    }
+  }
+  return { ...(members as Members), failed };
+}

@@ -1,0 +1,21 @@
+import { z } from 'zod';
+import { DoctorCode } from '../core/doctor-code.ts';
+import * as field from '../core/fields.ts';
+
+/* Inputs that the record's operations share. */
+
+export const optionalText = z.string().nullish();
+
+export const byPatient = { patientId: field.rowId };
+
+export const byMatricule = {
+  matricule: z.string(),
+  person: field.record({ name: optionalText, surname: optionalText, maidenName: optionalText }).optional(),
+};
+
+/** The colleague in whose database a local operation writes. The right is checked there. */
+export const atColleague = { doctorCode: z.string().refine(DoctorCode.parse).transform(DoctorCode.from) };
+
+/** The HTTP answer to bad input, where other programs expect a fixed one. */
+export const badRequest = (error: string) => ({ invalid_input: [400, { error }] as const });
+export const invalidPatient = badRequest('Invalid patient ID');

@@ -1,0 +1,110 @@
+import { trustOfNumber } from '#shared/patients/card.ts';
+import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { areStrangers, type PersonName } from '#shared/patients/names.ts';
+import { type Database, type DoctorData, listTableColumns, type Sql, sql } from '../core/database.ts';
+import { announce } from '../core/events.ts';
+import { refuse } from '../core/refusal.ts';
+import { cardOfMatricule, personOf, readCard } from '../patients/patients.ts';
+
+/** Values by column. An undefined one isn't written. */
+type Values = Record<string, string | number | boolean | null | undefined | Sql>;
+
+export interface PatientStore<Row> {
+  /** Returns the rows that aren't deleted. For a read by matricule, pass `patientIdsOf`. */
+  list(db: Database, patientIds: readonly number[]): Row[];
+  /** Returns the new row's id. */
+  insert(here: DoctorData, patientId: number, values: Values): number;
+  /** Changes nothing if the row is missing or deleted. */
+  update(here: DoctorData, id: number, values: Values): { changes: number };
+  /** Marks the row as deleted. */
+  remove(here: DoctorData, id: number): { changes: number };
+}
+
+interface StoreOptions {
+  /** Columns that lists leave out, where the table has them. */
+  omit?: readonly string[];
+  /** The default is the highest id first. */
+  order?: Sql;
+  /** The kind of change that writes announce. */
+  change?: 'record' | 'fixedData';
+}
+
+/** The current time in UTC, as a value to write. */
+export const NOW = sql`datetime('now')`;
+
+/** The store for a table with `id`, `patient_id` and `deleted_at`. Each write announces a change of its patient. */
+export function patientStore<Row>(tableName: string, options: StoreOptions = {}): PatientStore<Row> {
+  const { omit = [], order = sql`id DESC`, change = 'record' } = options;
+  const table = sql.named(tableName);
+  // All databases have the same schema, so the first one's columns serve for all.
+  let select: Sql | undefined;
+
+  function selectOf(db: Database): Sql {
+    const columns = listTableColumns(db, tableName).filter((column) => !omit.includes(column));
+    if (!columns.length) throw new Error(`no such table: ${tableName}`);
+    return sql`SELECT ${sql.join(columns.map(sql.named), ', ')} FROM ${table}`;
+  }
+
+  function update({ db, doctor }: DoctorData, id: number, values: Values) {
+    const changes = given(values).map(([column, value]) => sql`${column} = ${value}`);
+    const patientId = db.value<number>`UPDATE ${table} SET ${sql.join(changes, ', ')}
+      WHERE id = ${id} AND deleted_at IS NULL RETURNING patient_id`;
+    if (patientId === undefined) return { changes: 0 };
+    announce(change, doctor, { patientId });
+    return { changes: 1 };
+  }
+
+  return {
+    list(db, patientIds) {
+      select ??= selectOf(db);
+      return db.all<Row>`${select} WHERE patient_id IN ${sql.list(patientIds)} AND deleted_at IS NULL
+        ORDER BY ${order}`;
+    },
+    insert({ db, doctor }, patientId, values) {
+      requirePatient(db, patientId);
+      const row = given({ ...values, patient_id: patientId });
+      const [columns, bound] = [row.map(([column]) => column), row.map(([, value]) => value)];
+      const { id } =
+        db.run`INSERT INTO ${table} (${sql.join(columns, ', ')}) VALUES (${sql.join(bound, ', ')})`;
+      announce(change, doctor, { patientId });
+      return id;
+    },
+    update,
+    remove: (here, id) => update(here, id, { deleted_at: NOW }),
+  };
+}
+
+const given = (values: Values): [column: Sql, value: Sql][] =>
+  Object.entries(values).flatMap(([column, value]) =>
+    value === undefined ? [] : [[sql.named(column), sql`${value}`]],
+  );
+
+/** Text written for a card that was merged or removed meanwhile would never be seen again. */
+export function requirePatient(db: Database, patientId: number): void {
+  if (!db.value`SELECT 1 FROM patients WHERE id = ${patientId}`) refuse('patient_missing');
+}
+
+/** What identifies a patient in another doctor's database. */
+export interface PatientIdentity {
+  matricule: string;
+  /** If given, a card that names somebody else doesn't match. */
+  person?: PersonName;
+}
+
+/** Returns null for a card whose matricule was generated: another doctor may have given the same to a stranger. */
+export function identityOf(db: Database, patientId: number): PatientIdentity | null {
+  const card = readCard(db, patientId);
+  if (!card || isZeroMatricule(card.matricule) || !trustOfNumber(card)) return null;
+  return { matricule: String(card.matricule), person: personOf(card) };
+}
+
+/** Returns the id of the live card with that matricule, as a list. A generated matricule matches nobody. */
+export function patientIdsOf(db: Database, { matricule, person }: PatientIdentity): number[] {
+  const card = isZeroMatricule(matricule) ? undefined : cardOfMatricule(db, normalizeMatricule(matricule));
+  if (!card || card.deleted_at || !trustOfNumber(card)) return [];
+  return person && areStrangers(person, personOf(card)) ? [] : [card.id];
+}
+
+/** For a write by matricule. */
+export const requirePatientOf = (db: Database, identity: PatientIdentity): number =>
+  patientIdsOf(db, identity)[0] ?? refuse('patient_missing');

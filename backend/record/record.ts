@@ -1,0 +1,2 @@
+/* What other features may use of the record. */
+export { historyReaders } from './history/aggregate.ts';

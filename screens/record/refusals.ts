@@ -1,0 +1,17 @@
+import { text } from '../data/text.ts';
+
+export const refusals = {
+  'Consultation templates are only available for active text blocks': text(
+    'recordRefusals.templateType',
+    'Seuls les champs de texte actifs peuvent avoir des modèles.',
+  ),
+  'History entry not found': text(
+    'recordRefusals.historyEntry',
+    'Cette version n’existe pas pour ce patient.',
+  ),
+  chronic_list_missing: text('recordRefusals.chronicList', 'Cette liste a été supprimée entre-temps.'),
+  consultation_template_name_taken: text(
+    'recordRefusals.templateName',
+    'Ce champ a déjà un modèle de ce nom.',
+  ),
+};

@@ -1,0 +1,95 @@
+import type { InvoiceHistoryRow } from '../billing/invoice-history.ts';
+import type { ChronicTreatmentList } from './chronic-lists.ts';
+import type { Consultation, ConsultationDataType, Draft } from './consultations.ts';
+import type { FixedDataRow, FixedDataType } from './fixed-data.ts';
+import type { recordKinds, unlistedRecordKinds } from './kinds.ts';
+
+type Kinds = typeof recordKinds & typeof unlistedRecordKinds;
+type ListMember = Exclude<Kinds[keyof Kinds]['member'], 'texts'>;
+
+/** Every list of a patient's record, by member. */
+export interface HistoryMembers extends Record<ListMember, DocumentRow[]> {
+  texts: Record<string, DocumentRow>;
+  consultations: Consultation[];
+  /** All types, also those switched off. They name the consultations' texts, and differ between doctors. */
+  consultationDataTypes: ConsultationDataType[];
+  files: PatientFile[];
+  memos: PatientMemo[];
+  /** Only in a colleague's history. */
+  invoices: InvoiceHistoryRow[];
+}
+
+export interface PatientAggregateHistory extends HistoryMembers {
+  /** The members that could not be read. They are empty, which must not be shown as "nothing". */
+  failed: (keyof HistoryMembers)[];
+}
+
+export interface FixedDataMembers {
+  fixedDataTypes: FixedDataType[];
+  consultationDataTypes: ConsultationDataType[];
+  fixedData: FixedDataRow[];
+  /** Writing a draft announces nothing, so the drafts of a cached answer are out of date. */
+  autoSavings: Draft[];
+  fixedDataHistoryTypeIds: number[];
+  chronicTreatmentLists: ChronicTreatmentList[];
+}
+
+export interface PatientAggregateFixedData extends FixedDataMembers {
+  fixedDataHomeDoctorCode: string | null;
+  /** The members that could not be read. */
+  failed: (keyof FixedDataMembers)[];
+}
+
+/** A stored document: its columns, with the parsed `data_json` in `data` where the kind has one. */
+export interface DocumentRow {
+  id: number;
+  patient_id: number;
+  /** Local time. */
+  created_at: string | null;
+  data?: Record<string, unknown>;
+  [column: string]: unknown;
+}
+
+/** Its times are in UTC. */
+export interface PatientMemo {
+  id: number;
+  patient_id: number;
+  text: string;
+  created_at: string;
+  updated_at: string;
+}
+
+/** A file without its extracted text. The child is the latest file that was derived from it. */
+export interface PatientFile {
+  id: number;
+  patient_id: number;
+  name: string | null;
+  type: string | null;
+  source: string | null;
+  title: string | null;
+  description: string | null;
+  content_type: string | null;
+  created_at: string | null;
+  uploaded_at: string | null;
+  backend_file_id: number | null;
+  regibox_reference: string | null;
+  regibox_examination_status: string | null;
+  regibox_titles: string | null;
+  regibox_has_lab_data: number | null;
+  child_file_id: number | null;
+  child_file_name: string | null;
+  child_file_type: string | null;
+}
+
+/** The colleague whose record something comes from. It never carries an address or a token. */
+export interface Origin {
+  doctorCode: string;
+  doctorName: string;
+}
+
+export interface OfColleagues<Data> {
+  /** Ordered by name. */
+  colleagues: (Origin & Data)[];
+  /** The colleagues who could not be asked, each with the refusal's code or "fault". */
+  failed: (Origin & { code: string })[];
+}
