@@ -72,7 +72,7 @@ test('patients are found, made, corrected, related, removed, brought back and jo
   await press('Enter');
   await sees('Monsieur Müller Jean');
 
-  await at('Modifier');
+  await at('Modifier la fiche');
   await press('Enter');
   await page.waitForSelector('select:focus');
   await press('Tab');
@@ -178,7 +178,7 @@ test('two people correct one card at the same moment, and both corrections stay'
     await page.keyboard.type('kief');
     await page.waitForSelector('::-p-text(1985 07 14 12341)');
     await page.keyboard.press('Enter');
-    await page.locator('::-p-aria(Modifier)').click();
+    await page.locator('::-p-aria(Modifier la fiche)').click();
     await page.waitForSelector('select:focus');
   }
   for (const [place, [label, text]] of [

@@ -45,5 +45,8 @@ export const patients = defineFeature({
     },
   ],
   refusals,
-  extensions: [headerItems.add({ load: async () => (await import('./search-palette.tsx')).SearchPalette })],
+  extensions: [
+    headerItems.add({ load: async () => (await import('./search-palette.tsx')).SearchPalette }),
+    headerItems.add({ load: async () => (await import('./open/patient-tab-strip.tsx')).PatientTabStrip }),
+  ],
 });

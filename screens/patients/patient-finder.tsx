@@ -9,13 +9,14 @@ import { errorText } from '../data/refusals.ts';
 import { useFirstFound } from '../ui/first-found.ts';
 import { type FoundPatient, usePatientSearch, usePatientsAtHand, useResolvePatient } from './find.ts';
 import { NotAllAnswered } from './not-all-answered.tsx';
+import { usePatientTabContextMenu } from './open/tab-context-menu.tsx';
 import classes from './patient-finder.module.css';
 import { PatientLine } from './patient-line.tsx';
 
 interface Props {
   /** A text to begin with. */
   initial?: string;
-  onFound(patientId: number): void;
+  onFound(patientId: number, options?: { inNewTab: boolean }): void;
   /** Nobody who was found is meant: `typed` is what was searched. */
   onCreate(typed: string): void;
   onEscape?(): void;
@@ -32,6 +33,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
   const resolve = useResolvePatient();
   const list = useCombobox({ opened: true });
   const first = useFirstFound(list);
+  const { contextMenuFor, menu } = usePatientTabContextMenu();
 
   const [searches, setSearches] = useLocalStorage<string[]>({
     key: `patient-searches-${use(WindowDoctor)}`,
@@ -47,10 +49,10 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
   const listed = groups.flatMap(({ patients }) => patients.map(({ key }) => key));
   useEffect(() => first.settle(search.isCurrent, listed.length), [search.isCurrent, listed.join()]);
 
-  const open = async (patient: FoundPatient) => {
+  const open = async (patient: FoundPatient, options?: { inNewTab: boolean }) => {
     setBringing(true);
     try {
-      onFound(await resolve(patient));
+      onFound(await resolve(patient), options);
       if (typed) setSearches([typed, ...searches.filter((search) => search !== typed)].slice(0, 5));
     } catch (error) {
       notifyError(error);
@@ -85,7 +87,12 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
         {groups.map(({ label, patients }) => (
           <Combobox.Group key={label ?? ''} label={patients.length > 0 && label}>
             {patients.map((patient) => (
-              <Combobox.Option key={patient.key} value={patient.key} onClick={() => open(patient)}>
+              <Combobox.Option
+                key={patient.key}
+                value={patient.key}
+                onClick={() => open(patient)}
+                onContextMenu={contextMenuFor(() => open(patient, { inNewTab: true }))}
+              >
                 <PatientLine {...patient} />
               </Combobox.Option>
             ))}
@@ -114,6 +121,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
           </Group>
         </Combobox.Option>
       </Combobox.Options>
+      {menu}
     </Combobox>
   );
 }

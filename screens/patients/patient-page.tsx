@@ -1,29 +1,25 @@
 import { ActionIcon, Anchor, Button, Paper, Tooltip } from '@mantine/core';
-import { IconPencil, IconPin, IconPinFilled, IconTrash } from '@tabler/icons-react';
-import { type ReactNode, useContext, useEffect } from 'react';
+import { IconTrash } from '@tabler/icons-react';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useLocation, useNavigate } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
-import { monthsOn, shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
+import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { decidePermission } from '#shared/permissions.ts';
-import { useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
+import { useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Slots } from '../shell/extensions.tsx';
+import { WorkspacePage } from '../ui/layouts.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
-import {
-  type Patient,
-  resetPatient,
-  showsPatient,
-  useCurrentPatient,
-  useOpenPatient,
-  usePatient,
-} from './current-patient.ts';
+import { type Patient, useCurrentPatient, useOpenPatient, usePatient } from './current-patient.ts';
 import { patientFooter } from './extension-points.ts';
-import { usePatientForm } from './patient-form.tsx';
+import { useOpenPatients } from './open/open-patients.ts';
+import { useAge } from './open/patient-facts.tsx';
+import { PatientHeader } from './open/patient-header.tsx';
 import classes from './patient-page.module.css';
 import { relationName } from './relation-names.ts';
 import { useRemovePatient } from './remove-patient.tsx';
@@ -57,19 +53,10 @@ function Removed() {
 
 function PatientCard({ patient }: { patient: Patient }) {
   const { t } = useTranslation();
-  const doctor = useContext(WindowDoctor);
   const { user } = useInstallation();
-  const [form, openForm] = usePatientForm();
-  useEffect(() => {
-    if (doctor) showsPatient(doctor, patient);
-  }, [doctor, patient]);
 
   const birthDate = shownIdentity(patient).birth_date;
-  const months = monthsOn(birthDate ?? '');
-  const age =
-    months < 24
-      ? t('patients.ageInMonths', '{{age}} mois', { age: months })
-      : t('patients.ageInYears', '{{age}} ans', { age: Math.floor(months / 12) });
+  const age = useAge(patient);
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
   const facts: [string, ReactNode][] = [
     [
@@ -92,21 +79,12 @@ function PatientCard({ patient }: { patient: Patient }) {
     ],
   ];
   return (
-    <PageFrame
-      width="form"
-      title={joined(' ', patient.title, fullName(patient))}
-      actions={
-        <>
-          <PinButton patientId={patient.id} />
-          <Button
-            variant="default"
-            leftSection={<IconPencil size={16} />}
-            onClick={() => openForm({ patientId: patient.id })}
-          >
-            {t('patientsPage.modify', 'Modifier')}
-          </Button>
-          {decidePermission('patient.delete', user) && <DeleteButton patient={patient} />}
-        </>
+    <WorkspacePage
+      banner={
+        <PatientHeader
+          patientId={patient.id}
+          actions={decidePermission('patient.delete', user) && <DeleteButton patient={patient} />}
+        />
       }
     >
       <Paper p="lg">
@@ -122,9 +100,8 @@ function PatientCard({ patient }: { patient: Patient }) {
           <Relatives patientId={patient.id} />
         </dl>
       </Paper>
-      {form}
       <Slots point={patientFooter} props={{ patientId: patient.id }} />
-    </PageFrame>
+    </WorkspacePage>
   );
 }
 
@@ -171,10 +148,11 @@ function Relatives({ patientId }: { patientId: number }) {
 function DeleteButton({ patient }: { patient: Patient }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
+  const patients = useOpenPatients();
   const removePatient = useRemovePatient();
   const remove = async () => {
     if (!(await removePatient({ id: patient.id, name: fullName(patient) }))) return;
-    resetPatient();
+    patients.close(patient.id);
     await navigate('/patients/patient-search');
   };
   const label = t('patientsPage.delete', 'Supprimer la fiche');
@@ -182,26 +160,6 @@ function DeleteButton({ patient }: { patient: Patient }) {
     <Tooltip label={label}>
       <ActionIcon aria-label={label} onClick={remove}>
         <IconTrash size={18} />
-      </ActionIcon>
-    </Tooltip>
-  );
-}
-
-function PinButton({ patientId }: { patientId: number }) {
-  const { t } = useTranslation();
-  const pinned = useAnswer('get-pinned-patients', {}).data ?? [];
-  const isPinned = pinned.some(({ patient_id }) => patient_id === patientId);
-  const pin = useAction('pin-patient');
-  const unpin = useAction('unpin-patient');
-  const label = isPinned ? t('patients.unpin', 'Ne plus épingler') : t('patients.pin', 'Épingler');
-  return (
-    <Tooltip label={label}>
-      <ActionIcon
-        aria-label={label}
-        aria-pressed={isPinned}
-        onClick={() => (isPinned ? unpin : pin).mutate({ id: patientId })}
-      >
-        {isPinned ? <IconPinFilled size={18} /> : <IconPin size={18} />}
       </ActionIcon>
     </Tooltip>
   );

@@ -8,6 +8,7 @@ import { usePermission } from '../shell/context.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { valuesFromSearch } from './card-values.ts';
 import { useOpenPatient } from './current-patient.ts';
+import { useHeaderDisplay } from './open/patient-facts.tsx';
 import { PatientFinder } from './patient-finder.tsx';
 import { usePatientForm } from './patient-form.tsx';
 import classes from './search-palette.module.css';
@@ -16,7 +17,9 @@ import classes from './search-palette.module.css';
 export function SearchPalette() {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
-  const openPatient = useOpenPatient();
+  const openRecord = useOpenPatient();
+  const { showTabs } = useHeaderDisplay();
+  const openPatient = (patientId: number) => openRecord(patientId, { inNewTab: showTabs });
   const [form, openForm] = usePatientForm(usePermission('patients.profile') ? openPatient : undefined);
   // Searching nothing has the doctors' lists made ready for the first letter.
   useAnswer('search-practice-patients', { q: '' });

@@ -3,7 +3,7 @@ import { useEffect, useRef, useSyncExternalStore } from 'react';
 import { onBackEndEvent } from '../data/bridge.ts';
 import { notifyError } from '../data/notifications.ts';
 import { makeRequest, queryClient } from '../data/operations.ts';
-import { discardForClose } from './unsaved.ts';
+import { discardForClose, discardForReload } from './unsaved.ts';
 
 type State = 'open' | 'saving' | 'failed';
 
@@ -37,7 +37,7 @@ export function subscribeToCloseRequests(): void {
 }
 
 async function saveAndReload(): Promise<void> {
-  if (!(await discardForClose())) return;
+  if (!(await discardForReload())) return;
   await saveAll().then(() => location.reload(), notifyError);
 }
 

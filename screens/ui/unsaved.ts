@@ -1,5 +1,5 @@
 import i18next from 'i18next';
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { useBlocker } from 'react-router';
 import { confirm } from './confirm.tsx';
 
@@ -28,28 +28,79 @@ export function useUnsaved(isChanged: boolean) {
   };
 }
 
-export function askBeforeClose(isUnsaved: () => boolean): void {
+/** Asks before the window closes while `isUnsaved`. Returns an unsubscribe function. */
+export function askBeforeClose(isUnsaved: () => boolean): () => void {
   untilClose.add(isUnsaved);
+  return () => void untilClose.delete(isUnsaved);
 }
 
-/** False when the user stays with what he typed. */
-export async function discardForClose(show?: () => unknown): Promise<boolean> {
-  if (!unsaved.size && ![...untilClose].some((isUnsaved) => isUnsaved())) return true;
-  show?.();
-  return askToGiveUp();
+interface Leaving {
+  /** The window is closing, not only changing its page. */
+  isClosing: boolean;
+  /** Raises the window before a question, which may otherwise go unseen. */
+  showWindow(): void;
 }
+type LeaveGuard = (leaving: Leaving) => Promise<boolean>;
+const guards = new Set<LeaveGuard>();
 
-/** Links, the way back and the choice of another doctor. Once, inside the router. */
-export function useUnsavedGuard(): void {
-  const blocker = useBlocker(() => unsaved.size > 0);
+/** Runs before every way off the page, and can save or ask. The user stays if it resolves to false. */
+export function useLeaveGuard(guard: LeaveGuard): void {
+  const latest = useEffectEvent(guard);
   useEffect(() => {
-    if (blocker.state !== 'blocked') return;
-    void askToGiveUp().then((isGivenUp) => {
-      if (!isGivenUp) return blocker.reset();
-      unsaved.clear();
-      blocker.proceed();
-    });
-  }, [blocker]);
+    const registered: LeaveGuard = (leaving) => latest(leaving);
+    guards.add(registered);
+    return () => void guards.delete(registered);
+  }, []);
+}
+
+let checking: Promise<boolean> | null = null;
+
+/** Runs the guards once, however many ways off the page are tried meanwhile. */
+function runGuards(leaving: Leaving): Promise<boolean> {
+  checking ??= (async () => {
+    for (const guard of [...guards]) if (!(await guard(leaving))) return false;
+    return true;
+  })().finally(() => {
+    checking = null;
+  });
+  return checking;
+}
+
+/** Returns false if the user stays with what he typed. */
+export async function discardForClose(showWindow: () => void): Promise<boolean> {
+  if (unsaved.size || [...untilClose].some((isUnsaved) => isUnsaved())) {
+    showWindow();
+    if (!(await askToGiveUp())) return false;
+  }
+  return runGuards({ isClosing: true, showWindow });
+}
+
+/** A reload asks only about forms, since drafts survive it. */
+export const discardForReload = async (): Promise<boolean> => !unsaved.size || askToGiveUp();
+
+let isCleared = false;
+
+/** For a step that must know before it navigates. After true, the navigation that follows at once isn't held back. */
+export async function mayLeavePage(): Promise<boolean> {
+  if (unsaved.size && !(await askToGiveUp())) return false;
+  if (!(await runGuards({ isClosing: false, showWindow: () => {} }))) return false;
+  unsaved.clear();
+  isCleared = true;
+  setTimeout(() => {
+    isCleared = false;
+  });
+  return true;
+}
+
+/** Holds back links, the way back and the choice of another doctor. Call it once, inside the router. */
+export function useUnsavedGuard(): void {
+  const blocker = useBlocker(() => !isCleared && unsaved.size + guards.size > 0);
+  // A later navigation replaces the blocked one, and the last choice wins.
+  const settle = useEffectEvent((mayLeave: boolean) => (mayLeave ? blocker.proceed?.() : blocker.reset?.()));
+  const isBlocked = blocker.state === 'blocked';
+  useEffect(() => {
+    if (isBlocked) void mayLeavePage().then((mayLeave) => settle(mayLeave));
+  }, [isBlocked]);
 }
 
 let asking: Promise<boolean> | null = null;

@@ -1,0 +1,121 @@
+import { useSyncExternalStore } from 'react';
+import type { Text } from '../../data/text.ts';
+import { useInstallation } from '../../shell/context.ts';
+
+/** A patient who is open in this window. */
+export interface PatientTab {
+  patientId: number;
+  /** The page on which the user last worked for this patient. */
+  page: { path: string; state: unknown };
+  /** What is being typed for this patient, by form. */
+  drafts: Readonly<Record<string, Draft>>;
+}
+
+export interface Draft {
+  /** Names the form in the question before its draft is discarded. */
+  label: Text;
+  value: unknown;
+}
+
+interface State {
+  tabs: readonly PatientTab[];
+  activeId: number | null;
+}
+
+export const RECORD_PATH = '/patients/patient';
+
+export const hasDrafts = ({ drafts }: PatientTab): boolean => Object.keys(drafts).length > 0;
+
+/**
+ * The patients that one person has open at one doctor, with their drafts. They are persisted in the window's session
+ * storage, so they survive a reload and a lost server, and end with the window.
+ */
+export class OpenPatients {
+  readonly #storageKey: string;
+  readonly #listeners = new Set<() => void>();
+  #state: State;
+
+  constructor(storageKey: string) {
+    this.#storageKey = storageKey;
+    this.#state = JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? { tabs: [], activeId: null };
+  }
+
+  get state(): State {
+    return this.#state;
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  tabOf(patientId: number | null): PatientTab | undefined {
+    return this.#state.tabs.find((tab) => tab.patientId === patientId);
+  }
+
+  /** Makes a patient the active one. A new patient takes the active tab's place, unless that holds a draft. */
+  show(patientId: number, page: PatientTab['page'], { inNewTab = false } = {}): void {
+    const { tabs, activeId } = this.#state;
+    const active = this.tabOf(activeId);
+    const own = this.tabOf(patientId);
+    const replaced = own ?? (active && !inNewTab && !hasDrafts(active) ? active : undefined);
+    const shown = { patientId, page, drafts: own?.drafts ?? {} };
+    this.#set({
+      tabs: replaced ? tabs.map((tab) => (tab === replaced ? shown : tab)) : [...tabs, shown],
+      activeId: patientId,
+    });
+  }
+
+  /** Stores a draft, or removes it when given null. A patient with a draft always has a tab. */
+  setDraft(patientId: number, key: string, draft: Draft | null): void {
+    const own = this.tabOf(patientId);
+    if (!draft && !own?.drafts[key]) return;
+    const { [key]: _, ...others } = own?.drafts ?? {};
+    const page = own?.page ?? { path: RECORD_PATH, state: { patientId } };
+    const changed = { patientId, page, drafts: draft ? { ...others, [key]: draft } : others };
+    const { tabs, activeId } = this.#state;
+    this.#set({
+      tabs: own ? tabs.map((tab) => (tab === own ? changed : tab)) : [...tabs, changed],
+      activeId,
+    });
+  }
+
+  /** Closes a tab and discards its drafts. */
+  close(patientId: number): void {
+    const { tabs, activeId } = this.#state;
+    this.#set({
+      tabs: tabs.filter((tab) => tab.patientId !== patientId),
+      activeId: activeId === patientId ? null : activeId,
+    });
+  }
+
+  closeAll(): void {
+    this.#set({ tabs: [], activeId: null });
+  }
+
+  #set(state: State): void {
+    this.#state = state;
+    try {
+      sessionStorage.setItem(this.#storageKey, JSON.stringify(state));
+    } catch (error) {
+      console.error('[patients] the drafts will not survive a reload:', error);
+    }
+    for (const listener of this.#listeners) listener();
+  }
+}
+
+const stores = new Map<string, OpenPatients>();
+
+/** Returns the open patients of the signed-in person at the window's doctor. Nobody else ever sees them. */
+export function useOpenPatients(): OpenPatients {
+  const { doctor, user } = useInstallation();
+  const key = `open-patients ${doctor} ${user?.userId ?? ''}`;
+  if (!stores.has(key)) stores.set(key, new OpenPatients(key));
+  return stores.get(key)!;
+}
+
+/** Subscribes to a slice of the open patients. `select` must not build a new object. */
+export function useOpenPatientsSlice<Slice>(select: (patients: OpenPatients) => Slice): Slice {
+  const patients = useOpenPatients();
+  return useSyncExternalStore(patients.subscribe, () => select(patients));
+}

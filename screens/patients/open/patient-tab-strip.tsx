@@ -1,0 +1,189 @@
+import { CloseButton, List, UnstyledButton } from '@mantine/core';
+import { useHotkeys } from '@mantine/hooks';
+import { IconDeviceMobile } from '@tabler/icons-react';
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useLocation, useNavigate } from 'react-router';
+import { fullName } from '#shared/documents/people.ts';
+import { makeRequest } from '../../data/operations.ts';
+import { useLeaveAccountGuard } from '../../shell/leave.ts';
+import { confirm } from '../../ui/confirm.tsx';
+import { askBeforeClose, mayLeavePage } from '../../ui/unsaved.ts';
+import { usePatient } from '../current-patient.ts';
+import { numberOf } from '../patient-line.tsx';
+import { useOpenHandedOverPatient } from './hand-over.ts';
+import { hasDrafts, type PatientTab, useOpenPatients, useOpenPatientsSlice } from './open-patients.ts';
+import { SexIcon, useAge, useHeaderDisplay } from './patient-facts.tsx';
+import classes from './patient-tab-strip.module.css';
+
+/** The open patients, in the window's header. Ctrl+1 to Ctrl+9 switch between them. */
+export function PatientTabStrip() {
+  const { t } = useTranslation();
+  const { tabs, activeId } = useOpenPatientsSlice((patients) => patients.state);
+  const { showTabs } = useHeaderDisplay();
+  const { pathname, state } = useLocation();
+  const navigate = useNavigate();
+  const switchTo = ({ page }: PatientTab) => navigate(page.path, { state: page.state });
+  useDraftGuards();
+  useOpenHandedOverPatient();
+  useHotkeys(
+    tabs
+      .slice(0, 9)
+      .map((tab, index) => [
+        `mod+Digit${index + 1}`,
+        () => document.querySelector('[aria-modal=true]') ?? switchTo(tab),
+        { usePhysicalKeys: true },
+      ]),
+    [],
+    true,
+  );
+
+  // Even with tabs switched off, a patient with a draft must stay within reach.
+  if (!showTabs && tabs.length < 2 && !tabs.some(hasDrafts)) return null;
+  return (
+    <nav className={classes.strip} aria-label={t('patientTabs.label', 'Patients ouverts')}>
+      {tabs.map((tab) => (
+        <Tab
+          key={tab.patientId}
+          tab={tab}
+          isActive={tab.patientId === activeId}
+          isOnScreen={
+            tab.patientId === activeId &&
+            tab.page.path === pathname &&
+            (state?.patientId ?? activeId) === activeId
+          }
+          switchTo={switchTo}
+        />
+      ))}
+    </nav>
+  );
+}
+
+interface TabProps {
+  tab: PatientTab;
+  isActive: boolean;
+  /** The window shows this patient's page, not the agenda or a setting. */
+  isOnScreen: boolean;
+  switchTo(tab: PatientTab): void | Promise<void>;
+}
+
+function Tab({ tab, isActive, isOnScreen, switchTo }: TabProps) {
+  const { t } = useTranslation();
+  const patients = useOpenPatients();
+  const navigate = useNavigate();
+  const { data: patient } = usePatient(tab.patientId);
+  const { showAge, showSex, showMatricule } = useHeaderDisplay();
+  const age = useAge(patient);
+  const name = patient
+    ? fullName(patient)
+    : patient === null
+      ? t('patientTabs.deleted', 'Fiche supprimée')
+      : '…';
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isActive) element.current?.scrollIntoView({ inline: 'nearest' });
+  }, [isActive]);
+
+  const close = async () => {
+    if (hasDrafts(tab) && !(await confirmDiscard())) return;
+    if (isOnScreen) {
+      if (!(await mayLeavePage())) return;
+      const { tabs } = patients.state;
+      const index = tabs.findIndex(({ patientId }) => patientId === tab.patientId);
+      const next = tabs[index + 1] ?? tabs[index - 1];
+      await (next ? switchTo(next) : navigate('/', { flushSync: true }));
+    }
+    patients.close(tab.patientId);
+    if (!patients.state.tabs.length) void makeRequest('set-current-patient', { patientId: null });
+  };
+  const confirmDiscard = () =>
+    confirm({
+      title: t('patientTabs.closeWithFormsTitle', 'Fermer cet onglet ?'),
+      message: (
+        <>
+          {t('patientTabs.closeWithFormsText', 'Ce qui est en cours pour {{patient}} sera perdu :', {
+            patient: name,
+          })}
+          <DraftList tabs={[tab]} />
+        </>
+      ),
+      yes: t('patientTabs.closeWithFormsConfirm', 'Fermer et abandonner'),
+      no: t('ui.keepEditing', 'Continuer la saisie'),
+    });
+
+  return (
+    <div ref={element} className={classes.tab} data-on-screen={isOnScreen} data-inline={!showMatricule}>
+      <UnstyledButton
+        aria-pressed={isActive}
+        title={name}
+        onClick={() => isOnScreen || switchTo(tab)}
+        onAuxClick={({ button }) => button === 1 && close()}
+      >
+        <span className={classes.name}>
+          {hasDrafts(tab) && (
+            <span
+              className={classes.draft}
+              role="img"
+              aria-label={t('patientTabs.hasDraft', 'Saisie en cours')}
+            />
+          )}
+          {name}
+        </span>
+        {patient && (showAge || showSex || showMatricule) && (
+          <span className={classes.facts}>
+            {patient.backend_patient_id && <IconDeviceMobile size={12} />}
+            {showAge && age && <span>{age}</span>}
+            {showSex && <SexIcon sex={patient.sex} size={12} />}
+            {showMatricule && <span>{numberOf(patient)}</span>}
+          </span>
+        )}
+      </UnstyledButton>
+      <CloseButton
+        size="xs"
+        aria-label={t('patientTabs.close', 'Fermer {{patient}}', { patient: name })}
+        onClick={close}
+      />
+    </div>
+  );
+}
+
+/** Asks before the account or the window closes on drafts, and closes all patients with the account. */
+function useDraftGuards(): void {
+  const { t } = useTranslation();
+  const patients = useOpenPatients();
+  useEffect(() => askBeforeClose(() => patients.state.tabs.some(hasDrafts)), [patients]);
+  useLeaveAccountGuard(async () => {
+    const unsaved = patients.state.tabs.filter(hasDrafts);
+    const question = {
+      title: t('patientTabs.leaveTitle', 'Quitter ce compte et abandonner ces saisies ?'),
+      message: <DraftList tabs={unsaved} withNames />,
+      yes: t('patientTabs.leaveConfirm', 'Quitter et abandonner'),
+      no: t('ui.keepEditing', 'Continuer la saisie'),
+    };
+    if (unsaved.length && !(await confirm(question))) return false;
+    patients.closeAll();
+    void makeRequest('set-current-patient', { patientId: null });
+    return true;
+  });
+}
+
+function DraftList({ tabs, withNames = false }: { tabs: readonly PatientTab[]; withNames?: boolean }) {
+  const { t } = useTranslation();
+  return (
+    <List mt="xs">
+      {tabs.flatMap(({ patientId, drafts }) =>
+        Object.entries(drafts).map(([key, { label }]) => (
+          <List.Item key={`${patientId} ${key}`}>
+            {t(label.key, label.french)}
+            {withNames && <PatientName patientId={patientId} />}
+          </List.Item>
+        )),
+      )}
+    </List>
+  );
+}
+
+function PatientName({ patientId }: { patientId: number }) {
+  const { data: patient } = usePatient(patientId);
+  return patient && ` · ${fullName(patient)}`;
+}
