@@ -264,6 +264,11 @@ const settings = {
     reads: 'settings',
     run: (_, { db }) => billingSettings(db),
   }),
+  'set-top-cns-codes-limit': operation('PUT settings/top-cns-codes-limit', {
+    needs: 'settings.access',
+    input: { value: z.number().int().min(0).max(50) },
+    run: ({ value }, call) => changeBillingSettings(call, { topCodesLimit: String(value) }),
+  }),
   'change-billing-settings': operation('PUT settings/billing', {
     needs: 'user',
     input: billingSettingChanges,

@@ -1,7 +1,7 @@
 import { normalizePatientHeaderDisplay, type PatientHeaderDisplay } from '#shared/records/header-display.ts';
 import { defaultHistoryActions, normalizeHistoryActions } from '#shared/records/layout/history-actions.ts';
 import { normalizePatientLayout } from '#shared/records/layout/layout.ts';
-import { isObject, positiveLayoutNumber } from '#shared/records/layout/stored-values.ts';
+import { isObject, parseLayoutNumber, positiveLayoutNumber } from '#shared/records/layout/stored-values.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { readJsonSetting, readSetting, writeSetting } from '../db/settings.ts';
 
@@ -34,7 +34,7 @@ export function getPatientPageSettings(data: DoctorData) {
     isShowDemoModeAlert: read('isShowDemoModeAlert') === true,
     inputDataHight: positiveLayoutNumber(read('inputDataHight')) ?? 45,
     historyIconColors: readObject('historyIconColors') as Record<string, string>,
-    topCnsCodesLimit: positiveLayoutNumber(read('topCnsCodesLimit')) ?? null,
+    topCnsCodesLimit: parseLayoutNumber(read('topCnsCodesLimit')) ?? 5,
     hasDoctorActivity: hasDoctorActivity(data.db),
     isLayoutTemplateSelected: read('isLayoutTemplateSelected') === true,
     isDietitianLayoutApplied: read('isDietitianLayoutApplied') === true,

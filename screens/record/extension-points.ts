@@ -1,7 +1,9 @@
-import type { ComponentType } from 'react';
+import type { Icon } from '@tabler/icons-react';
+import type { ComponentType, ReactNode } from 'react';
 import type { LayoutItem } from '#shared/records/layout/layout.ts';
 import type { Text } from '../data/text.ts';
 import { extensionPoint } from '../shell/extensions.tsx';
+import type { LayoutVocabulary } from './layout/vocabulary.ts';
 
 /** The blocks of the record page. The page and the layout builder read the same table. */
 export const recordBlocks = extensionPoint<RecordBlock>();
@@ -9,11 +11,35 @@ export const recordBlocks = extensionPoint<RecordBlock>();
 /** The kinds of row in a patient's history. */
 export const historyKinds = extensionPoint<HistoryKind>();
 
+/** The actions and composer tabs of the history column. The doctor chooses in the settings where each is offered. */
+export const historyActions = extensionPoint<HistoryAction>();
+
+export interface HistoryAction {
+  /** One of `historyActionKeys` or `composerTabKeys`, or "protocoleCns-" and a protocol's key. */
+  key: string;
+  label: Text;
+  icon: Icon;
+}
+
 export interface RecordBlock {
   /** The `component` of the layout items that it draws. A stored item without a block is kept but not shown. */
   component: string;
   label: Text;
   load(): Promise<ComponentType<BlockProps>>;
+  /** For a kind whose items have options. */
+  loadOptions?(): Promise<BlockOptions>;
+}
+
+/** How the layout builder describes and edits the options of one kind of block. */
+export interface BlockOptions<Values = unknown> {
+  /** The editor's values for an item, or for a new block. */
+  read(item: LayoutItem | undefined, vocabulary: LayoutVocabulary): Values;
+  write(values: Values): Partial<LayoutItem>;
+  Editor(props: { values: Values; onChange(values: Values): void; vocabulary: LayoutVocabulary }): ReactNode;
+  /** The item's own name, such as that of its data type. */
+  name?(item: LayoutItem, vocabulary: LayoutVocabulary): string | undefined;
+  /** Lines that describe the item's options. */
+  summary?(item: LayoutItem, vocabulary: LayoutVocabulary): string[];
 }
 
 /** A block gets everything else from the record store, to which it subscribes by slice. */

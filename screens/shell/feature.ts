@@ -1,3 +1,4 @@
+import { type ExtensionPoint, valuesOf } from '#shared/extension-point.ts';
 import type { Text } from '../data/text.ts';
 import type { Extension } from './extensions.tsx';
 import type { Installation, Page } from './page.ts';
@@ -16,6 +17,8 @@ interface PageDefinition extends Omit<Page, 'shownTo'> {
   shownTo?: (installation: Installation, hasPage: (path: string) => boolean) => boolean;
   /** The position on the rail and on hubs, lowest first. Pages without one come last, in list order. */
   order?: number;
+  /** The page exists only once a feature adds something to this extension point. */
+  configures?: ExtensionPoint<unknown>;
 }
 
 /** Checks a manifest, and keeps the codes of its refusal texts in its type. */
@@ -25,7 +28,10 @@ const LAST = Number.MAX_SAFE_INTEGER;
 
 /** The pages of all features, in the order of the rail and the hubs. */
 export function pagesOf(features: readonly Feature[]): Page[] {
-  const definitions = features.flatMap(({ pages = [] }) => pages);
+  const extensions = features.flatMap((feature) => feature.extensions ?? []);
+  const definitions = features
+    .flatMap(({ pages = [] }) => pages)
+    .filter(({ configures }) => !configures || valuesOf(configures, extensions).length > 0);
   const hasPage = (path: string) => definitions.some((page) => page.path === path);
   return definitions
     .sort((a, b) => (a.order ?? LAST) - (b.order ?? LAST))

@@ -3,6 +3,7 @@ import { text } from '../data/text.ts';
 /** The headings of the settings. */
 export const hubGroups = {
   patients: text('pages.patientSearch', 'Patients'),
+  record: text('hub.record', 'Dossier médical'),
   billing: text('hub.billing', 'Facturation'),
   practice: text('pages.practice', 'Cabinet'),
   program: text('hub.program', 'Vuzo'),

@@ -1,6 +1,7 @@
 import type { UseQueryResult } from '@tanstack/react-query';
 import { use } from 'react';
 import { isDietitianDoctor } from '#shared/doctors/specialities.ts';
+import type { PatientHeaderDisplay } from '#shared/records/header-display.ts';
 import type { PatientLayout } from '#shared/records/layout/layout.ts';
 import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { notifyError } from '../../data/notifications.ts';
@@ -18,9 +19,11 @@ const withLayout = (stored: StoredSettings): RecordSettings => ({
   layout: stored.layout ?? classicTemplate.layout,
 });
 
+const useSettingsKey = () => ['get-patient-page-settings', {}, use(WindowDoctor) ?? null];
+
 /** `show` redraws the page in a layout without storing it. If `save` fails, the stored layout comes back. */
 export function useLayoutChange() {
-  const queryKey = ['get-patient-page-settings', {}, use(WindowDoctor) ?? null];
+  const queryKey = useSettingsKey();
   const action = useAction('set-patient-layout', {
     onError: (error) => {
       notifyError(error);
@@ -39,4 +42,15 @@ export function useLayoutChange() {
 export function useIsDietitian(): boolean | undefined {
   const doctor = useAnswer('get-doctor', {}).data;
   return doctor === undefined ? undefined : doctor !== null && isDietitianDoctor(doctor);
+}
+
+/** The header switches as they are stored, with a change shown while it is being saved. */
+export function useEditedHeaderDisplay(stored: PatientHeaderDisplay) {
+  const queryKey = useSettingsKey();
+  const save = useAction('set-patient-header-display', {
+    onSuccess: (headerDisplay) =>
+      queryClient.setQueryData<StoredSettings>(queryKey, (before) => before && { ...before, headerDisplay }),
+  });
+  const display: PatientHeaderDisplay = save.isPending ? { ...stored, ...save.variables.value } : stored;
+  return [display, (value: Partial<PatientHeaderDisplay>) => save.mutate({ value })] as const;
 }

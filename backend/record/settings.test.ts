@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { classicTemplate } from '#shared/records/layout/templates.ts';
+import { testPractice } from '../app/testing.ts';
+import { readJsonSetting, writeSetting } from '../db/settings.ts';
+
+const layoutOfWidth = (width: number) => ({
+  columns: [{ items: [{ component: 'historyList', height: 10, unit: '%' }], width, unit: '%' }],
+});
+
+test('a layout is stored only when it can be read, and only with the right to the settings', async () => {
+  const { ask, userWithout } = testPractice();
+  await ask('set-patient-layout', { value: classicTemplate.layout });
+  await expect(
+    ask('set-patient-layout', { value: { columns: [{ width: 30, items: [] }] } }),
+  ).rejects.toThrow();
+  const askAsSecretary = await userWithout('settings.access');
+  await expect(askAsSecretary('set-patient-layout', { value: layoutOfWidth(30) })).rejects.toMatchObject({
+    code: 'permission_denied',
+  });
+  expect((await askAsSecretary('get-patient-page-settings')).layout).toEqual(classicTemplate.layout);
+});
+
+test('the history keeps the 30 newest layouts, each once', async () => {
+  const { ask } = testPractice();
+  for (const width of [...Array.from({ length: 31 }, (_, index) => index + 1), 5]) {
+    await ask('save-layout-history', { layoutJson: JSON.stringify(layoutOfWidth(width)) });
+  }
+  const widths = (await ask('get-layout-history')).map(
+    ({ layout_json }) => JSON.parse(layout_json).columns[0].width,
+  );
+  expect([widths.length, ...widths.slice(0, 2), ...widths.slice(-4)]).toEqual([30, 5, 31, 6, 4, 3, 2]);
+});
+
+test('an older header record is completed when it is read, and a partial change keeps the other switches', async () => {
+  const { db, doctor, ask } = testPractice();
+  writeSetting(db, doctor, 'patientHeaderDisplay', '{"showPinnedPatients":"yes"}');
+  await ask('get-patient-page-settings');
+  expect(readJsonSetting(db, 'patientHeaderDisplay')).toMatchObject({
+    showTabs: true,
+    showPrintButton: false,
+  });
+  expect(await ask('set-patient-header-display', { value: { showAge: false } })).toMatchObject({
+    showTabs: true,
+    showAge: false,
+  });
+});

@@ -1,0 +1,18 @@
+import type { TFunction } from 'i18next';
+import { ALL_CATEGORIES, consultationTypeOf } from '#shared/records/layout/categories.ts';
+
+/** The label of a history category. One that no feature has named yet is shown as stored. */
+export function historyCategoryLabel(
+  category: string,
+  consultationTypes: readonly { id: number; name: string | null }[],
+  t: TFunction,
+): string {
+  if (category === ALL_CATEGORIES)
+    return t('patientLayoutBuilder.historyCategory.all', 'Toutes les catégories');
+  const typeId = consultationTypeOf(category);
+  if (typeId === undefined) return category;
+  return (
+    consultationTypes.find(({ id }) => id === typeId)?.name?.trim() ||
+    t('patientLayoutBuilder.historyCategory.consultation', 'Rubrique de consultation {{typeId}}', { typeId })
+  );
+}

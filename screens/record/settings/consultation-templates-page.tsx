@@ -1,0 +1,194 @@
+import { Button, Group, Select, Table, Text, Textarea, TextInput } from '@mantine/core';
+import { IconPencil, IconPlus, IconTrash } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
+import { confirm } from '../../ui/confirm.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { SettingsPage } from '../../ui/layouts.tsx';
+import { Section } from '../../ui/section.tsx';
+import { Answered } from '../../ui/states.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
+import { Tool } from '../layout/tools.tsx';
+
+type ConsultationType = AnswerOf<'get-consultation-data-types'>[number];
+
+interface Template {
+  /** Absent for a new template. */
+  id?: number;
+  consultation_data_type_id: number;
+  name: string;
+  text: string;
+}
+
+/** The ready-made texts that the doctor inserts into the text fields of a consultation. */
+export function ConsultationTemplatesSettingsPage() {
+  const types = useAnswer('get-consultation-data-types', {});
+  const templates = useAnswer('get-consultation-data-templates', {});
+  const [edited, setEdited] = useState<Template | null>(null);
+  const textTypes = (types.data ?? [])
+    .filter((type) => type.is_active !== 0 && !type.is_health_parameters && !type.is_icd10)
+    .sort((one, other) => (one.position ?? one.id) - (other.position ?? other.id));
+  return (
+    <SettingsPage>
+      <Answered by={types}>
+        {() => (
+          <Answered by={templates}>
+            {(all) =>
+              textTypes.map((type) => (
+                <TemplatesOfType
+                  key={type.id}
+                  type={type}
+                  templates={all.filter((template) => template.consultation_data_type_id === type.id)}
+                  onEdit={setEdited}
+                />
+              ))
+            }
+          </Answered>
+        )}
+      </Answered>
+      {edited && <TemplateDialog template={edited} types={textTypes} onClose={() => setEdited(null)} />}
+    </SettingsPage>
+  );
+}
+
+function TemplatesOfType({
+  type,
+  templates,
+  onEdit,
+}: {
+  type: ConsultationType;
+  templates: Required<Template>[];
+  onEdit(template: Template): void;
+}) {
+  const { t } = useTranslation();
+  const remove = useAction('delete-consultation-data-template', {
+    done: t('consultationTemplatesPage.deleted', 'Modèle supprimé.'),
+  });
+  const deleteLabel = t('consultationTemplatesPage.delete', 'Supprimer');
+  async function askToDelete({ id, name }: Required<Template>) {
+    const title = t('consultationTemplatesPage.confirmDelete', 'Supprimer ce modèle ?');
+    if (await confirm({ title, message: name, yes: deleteLabel })) remove.mutate({ id });
+  }
+  return (
+    <Section wide title={type.name}>
+      {templates.length > 0 && (
+        <Table layout="fixed">
+          <Table.Thead>
+            <Table.Tr>
+              <Table.Th w="30%">{t('consultationTemplatesPage.name', 'Nom')}</Table.Th>
+              <Table.Th>{t('consultationTemplatesPage.text', 'Texte')}</Table.Th>
+              <Table.Td w="4rem" />
+            </Table.Tr>
+          </Table.Thead>
+          <Table.Tbody>
+            {templates.map((template) => (
+              <Table.Tr key={template.id} style={{ verticalAlign: 'top', overflowWrap: 'anywhere' }}>
+                <Table.Td>{template.name}</Table.Td>
+                <Table.Td>
+                  <Text c="dimmed" lineClamp={2} style={{ whiteSpace: 'pre-line' }}>
+                    {template.text}
+                  </Text>
+                </Table.Td>
+                <Table.Td>
+                  <Group gap={0} wrap="nowrap">
+                    <Tool
+                      icon={IconPencil}
+                      label={t('consultationTemplatesPage.edit', 'Modifier')}
+                      onClick={() => onEdit(template)}
+                    />
+                    <Tool
+                      icon={IconTrash}
+                      label={deleteLabel}
+                      color="red"
+                      onClick={() => askToDelete(template)}
+                    />
+                  </Group>
+                </Table.Td>
+              </Table.Tr>
+            ))}
+          </Table.Tbody>
+        </Table>
+      )}
+      <Group justify="space-between">
+        <Text c="dimmed">
+          {templates.length === 0 && t('consultationTemplatesPage.empty', 'Aucun modèle')}
+        </Text>
+        <Button
+          variant="default"
+          leftSection={<IconPlus size={16} />}
+          onClick={() => onEdit({ consultation_data_type_id: type.id, name: '', text: '' })}
+        >
+          {t('consultationTemplatesPage.addTemplate', 'Ajouter un modèle')}
+        </Button>
+      </Group>
+    </Section>
+  );
+}
+
+function TemplateDialog({
+  template,
+  types,
+  onClose,
+}: {
+  template: Template;
+  types: ConsultationType[];
+  onClose(): void;
+}) {
+  const { t } = useTranslation();
+  const [values, setValues] = useState(template);
+  const unsaved = useUnsaved(values !== template);
+  const outcome = { done: t('consultationTemplatesPage.saved', 'Modèle enregistré.'), onSuccess: onClose };
+  const add = useAction('add-consultation-data-template', outcome);
+  const update = useAction('update-consultation-data-template', outcome);
+  const isBusy = add.isPending || update.isPending;
+
+  function save() {
+    const { id, consultation_data_type_id, name, text } = values;
+    const fields = { consultation_data_type_id, name: name.trim(), text };
+    if (id === undefined) add.mutate(fields);
+    else update.mutate({ ...fields, id });
+  }
+  async function cancel() {
+    if (!isBusy && (await unsaved.giveUp())) onClose();
+  }
+
+  const title = template.id
+    ? t('consultationTemplatesPage.editTemplate', 'Modifier le modèle')
+    : t('consultationTemplatesPage.addTemplate', 'Ajouter un modèle');
+  return (
+    <Dialog size="lg" title={title} onClose={cancel}>
+      <Form
+        submit={t('consultationTemplatesPage.save', 'Enregistrer')}
+        isBusy={isBusy}
+        onSubmit={save}
+        onCancel={cancel}
+      >
+        <Select
+          required
+          label={t('consultationTemplatesPage.consultationType', 'Rubrique de consultation')}
+          data={types.map(({ id, name }) => ({ value: String(id), label: name || String(id) }))}
+          value={String(values.consultation_data_type_id)}
+          allowDeselect={false}
+          onChange={(id) => setValues({ ...values, consultation_data_type_id: Number(id) })}
+        />
+        <TextInput
+          required
+          data-autofocus
+          label={t('consultationTemplatesPage.name', 'Nom')}
+          value={values.name}
+          onChange={(event) => setValues({ ...values, name: event.currentTarget.value })}
+        />
+        <Textarea
+          label={t('consultationTemplatesPage.text', 'Texte')}
+          autosize
+          minRows={6}
+          maxRows={16}
+          value={values.text}
+          onChange={(event) => setValues({ ...values, text: event.currentTarget.value })}
+        />
+      </Form>
+    </Dialog>
+  );
+}

@@ -1,0 +1,109 @@
+import { Button, Divider, Group, Paper, SimpleGrid, Stack, Switch, Text } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { swapped } from '#shared/records/layout/draft.ts';
+import {
+  resetHistoryActions,
+  withComposerTabs,
+  withIconColor,
+} from '#shared/records/layout/history-action-changes.ts';
+import {
+  composerTabKeys,
+  type HistoryActionsConfig,
+  shownComposerTabs,
+} from '#shared/records/layout/history-actions.ts';
+import { useRequest } from '../../data/operations.ts';
+import { useExtensions } from '../../shell/extensions.tsx';
+import { useAutosave } from '../../ui/autosave.ts';
+import { WorkspacePage } from '../../ui/layouts.tsx';
+import { Answered, Failed } from '../../ui/states.tsx';
+import { historyActions } from '../extension-points.ts';
+import { useRecordSettings } from '../layout/record-layout.ts';
+import { ActionRow, type ActionsProps, ActionZones } from './history-action-zones.tsx';
+
+/** Decides which actions and composer tabs the history column offers. It lists those that features registered. */
+export function PrescriptionActionsSettingsPage() {
+  return (
+    <WorkspacePage>
+      <Answered by={useRecordSettings()}>
+        {(settings) => <Editor stored={settings.historyActions} />}
+      </Answered>
+    </WorkspacePage>
+  );
+}
+
+function Editor({ stored }: { stored: HistoryActionsConfig }) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const registered = useExtensions(historyActions);
+  const [config, setConfig] = useState(stored);
+  const autosave = useAutosave((value: HistoryActionsConfig) =>
+    request('set-patient-history-actions', { value }),
+  );
+  const onChange = (changed: HistoryActionsConfig) => {
+    setConfig(changed);
+    autosave.schedule(changed);
+  };
+  const tabs = registered.filter(({ key }) => composerTabKeys.includes(key));
+  return (
+    <Stack gap="lg">
+      {autosave.failure && <Failed {...autosave.failure} />}
+      <Group justify="space-between" wrap="nowrap">
+        <Text c="dimmed">
+          {t(
+            'patientLayoutBuilder.historyActions.intro',
+            'Pour chaque action, choisissez si elle figure dans le menu, comme icône, ou reste masquée.',
+          )}
+        </Text>
+        <Button variant="subtle" onClick={() => onChange(resetHistoryActions(config))}>
+          {t('patientLayoutBuilder.actions.resetHistoryActions', 'Rétablir les valeurs par défaut')}
+        </Button>
+      </Group>
+      <ActionZones
+        actions={registered.filter((action) => !tabs.includes(action))}
+        config={config}
+        onChange={onChange}
+      />
+      {tabs.length > 0 && <ComposerTabs actions={tabs} config={config} onChange={onChange} />}
+    </Stack>
+  );
+}
+
+/** The shown tabs in their order, then the hidden ones. */
+function ComposerTabs({ actions, config, onChange }: ActionsProps) {
+  const { t } = useTranslation();
+  const keys = shownComposerTabs(config);
+  const shown = keys.flatMap((key) => actions.find((tab) => tab.key === key) ?? []);
+  const setKeys = (changed: string[]) => onChange(withComposerTabs(config, changed));
+  return (
+    <>
+      <Divider
+        labelPosition="left"
+        label={t('patientLayoutBuilder.section.historyComposer', 'Onglets de saisie')}
+      />
+      <SimpleGrid cols={3}>
+        {[...new Set([...shown, ...actions])].map((tab, index) => (
+          <Paper key={tab.key} bg="var(--surface)">
+            <ActionRow
+              action={tab}
+              color={config.iconColors?.[tab.key]}
+              place={shown.includes(tab) ? { index, count: shown.length } : undefined}
+              onColor={(color) => onChange(withIconColor(config, tab.key, color))}
+              onMove={(step) => setKeys(swapped(keys, tab.key, shown[index + step]?.key))}
+            >
+              <Switch
+                aria-label={t(tab.label.key, tab.label.french)}
+                checked={shown.includes(tab)}
+                onChange={(event) =>
+                  setKeys(
+                    event.currentTarget.checked ? [...keys, tab.key] : keys.filter((key) => key !== tab.key),
+                  )
+                }
+              />
+            </ActionRow>
+          </Paper>
+        ))}
+      </SimpleGrid>
+    </>
+  );
+}

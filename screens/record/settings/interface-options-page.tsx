@@ -1,0 +1,113 @@
+import { Button, Menu, NumberInput, Switch, Textarea } from '@mantine/core';
+import { IconChevronDown } from '@tabler/icons-react';
+import { useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { useTranslation } from 'react-i18next';
+import { useAnswer, useRequest } from '../../data/operations.ts';
+import { useAutosave } from '../../ui/autosave.ts';
+import { SettingsPage } from '../../ui/layouts.tsx';
+import { Section } from '../../ui/section.tsx';
+import { Answered, Failed } from '../../ui/states.tsx';
+import { HeaderSwitchFields } from '../layout/header-switches.tsx';
+import { type RecordSettings, useEditedHeaderDisplay, useRecordSettings } from '../layout/record-layout.ts';
+import { TemplateFieldsMenu } from './template-fields-menu.tsx';
+
+/** What the patient header shows and copies. Every choice is saved as it is made. */
+export function InterfaceOptionsSettingsPage() {
+  return (
+    <SettingsPage>
+      <Answered by={useRecordSettings()}>{(settings) => <Options settings={settings} />}</Answered>
+    </SettingsPage>
+  );
+}
+
+function Options({ settings }: { settings: RecordSettings }) {
+  const { t } = useTranslation();
+  const [display, change] = useEditedHeaderDisplay(settings.headerDisplay);
+  return (
+    <>
+      <Section title={t('patientLayoutBuilder.templates.headerOptions', 'En-tête du patient')}>
+        <HeaderSwitchFields value={display} onChange={change} />
+      </Section>
+      <Section title={t('interfaceOptions.copy', 'Copier les données du patient')}>
+        <Switch
+          label={t('interfaceOptions.showCopyButton', 'Bouton de copie dans le dossier')}
+          checked={display.showCopyButton}
+          onChange={(event) => change({ showCopyButton: event.currentTarget.checked })}
+        />
+        {display.showCopyButton && <CopyTemplate stored={display.copyTemplate} />}
+      </Section>
+      <Section title={t('interfaceOptions.fastInvoice', 'Facture rapide')}>
+        <TopCodesLimit stored={settings.topCnsCodesLimit} />
+      </Section>
+    </>
+  );
+}
+
+function CopyTemplate({ stored }: { stored: string }) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const types = useAnswer('get-consultation-data-types', {}).data ?? [];
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [template, setTemplate] = useState(stored);
+  const autosave = useAutosave((copyTemplate: string) =>
+    request('set-patient-header-display', { value: { copyTemplate } }),
+  );
+  function change(changed: string) {
+    setTemplate(changed);
+    autosave.schedule(changed);
+  }
+  function insert(token: string) {
+    const input = field.current;
+    if (!input) return;
+    const { selectionStart: start, selectionEnd: end } = input;
+    flushSync(() => change(template.slice(0, start) + token + template.slice(end)));
+    input.focus();
+    input.setSelectionRange(start + token.length, start + token.length);
+  }
+  return (
+    <>
+      {autosave.failure && <Failed {...autosave.failure} />}
+      <Textarea
+        ref={field}
+        label={t('interfaceOptions.copyTemplate', 'Texte copié')}
+        autosize
+        minRows={4}
+        value={template}
+        onChange={(event) => change(event.currentTarget.value)}
+      />
+      <Menu position="bottom-start" returnFocus={false}>
+        <Menu.Target>
+          <Button variant="default" w="fit-content" rightSection={<IconChevronDown size={16} />}>
+            {t('interfaceOptions.insertField', 'Insérer un champ')}
+          </Button>
+        </Menu.Target>
+        <TemplateFieldsMenu
+          consultationTypes={types.filter((type) => type.is_active !== 0)}
+          onInsert={insert}
+        />
+      </Menu>
+    </>
+  );
+}
+
+function TopCodesLimit({ stored }: { stored: number }) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const autosave = useAutosave((value: number) => request('set-top-cns-codes-limit', { value }));
+  return (
+    <>
+      {autosave.failure && <Failed {...autosave.failure} />}
+      <NumberInput
+        label={t('interfaceOptions.topCodesLimit', 'Nombre de codes habituels proposés')}
+        defaultValue={stored}
+        min={0}
+        max={50}
+        clampBehavior="strict"
+        allowDecimal={false}
+        allowNegative={false}
+        onChange={(value) => value !== '' && autosave.schedule(Number(value))}
+      />
+    </>
+  );
+}
