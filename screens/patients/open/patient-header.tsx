@@ -79,7 +79,7 @@ function Identity({ patient }: { patient: Patient }) {
   );
   return (
     <>
-      <strong className={classes.name}>{fullName(patient)}</strong>
+      <strong className={classes.name}>{joined(' ', patient.title, fullName(patient))}</strong>
       <span className={classes.facts}>
         {showSex && <SexIcon sex={patient.sex} size={16} />}
         {showAge && age && <span>{`${age} (${printedDay(shownIdentity(patient).birth_date)})`}</span>}
