@@ -2,10 +2,17 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Callers } from './callers.ts';
+import type { Transfer } from './file-answer.ts';
 import { RawJson } from './raw-json.ts';
 
 /** Handles a window's call. An error named "Refusal" reaches the page with its code. */
-export type Answer = (caller: string, call: string, input: unknown, doctor?: string) => Promise<unknown>;
+export type Answer = (
+  caller: string,
+  call: string,
+  input: unknown,
+  doctor?: string,
+  transfer?: Transfer,
+) => Promise<unknown>;
 
 interface Call {
   /** Missing for a call that wants no answer. */

@@ -1,5 +1,3 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
-
 /**
  * The desktop toolkit as features see it. `openDesktop` (open.ts) gives the real one;
  * tests hand a feature an object of the same shape.
@@ -18,18 +16,9 @@ export interface Desktop {
   address(path?: string): string;
   /** Sends an event to one window, or to all. A window that is disconnected at that moment misses it. */
   send(windowKey: string | 'all', event: string, payload: unknown): void;
-  /** Returns the addresses below `prefix`, such as "/files", for windows that show their secret. */
-  serveBytes(prefix: string, handler: BytesHandler): void;
   /** Closes windows, hidden pages and helper processes. */
   close(): Promise<void>;
 }
-
-/** Streams both ways. An error before the first byte reaches the page as a refusal or a fault, like a call's. */
-export type BytesHandler = (
-  request: IncomingMessage,
-  response: ServerResponse,
-  windowKey: string,
-) => void | Promise<void>;
 
 export interface Bounds {
   width: number;

@@ -3,11 +3,14 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { type IncomingMessage, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { transformWithOxc } from 'vite';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { file } from '#backend/core/bytes.ts';
 import { findBrowser, sandboxArguments } from './browser.ts';
 import type { Desktop } from './desktop.ts';
+import type { Transfer } from './file-answer.ts';
 import { openDesktop } from './open.ts';
 import { ScreenServer } from './server.ts';
 
@@ -22,12 +25,21 @@ class Refusal extends Error {
   }
 }
 
-const operations: Record<string, (input: never, caller: string, doctor?: string) => unknown> = {
+const operations: Record<
+  string,
+  (input: never, caller: string, doctor?: string, transfer?: Transfer) => unknown
+> = {
   greet: ({ name }: { name: string }, _caller, doctor) => `Bonjour ${name}, chez ${doctor}`,
   refuse: () => Promise.reject(new Refusal('patient-missing')),
   break: () => Promise.reject(new Error('disk full')),
   wait: () => new Promise(() => {}),
   whoAmI: (_input, caller) => caller,
+  weigh: async (input: object, caller, doctor, transfer) => {
+    const { length: size } = await buffer(transfer!.upload!);
+    if (size === 0) throw new Refusal('empty-file');
+    return { ...input, size, caller, doctor };
+  },
+  show: ({ text = '' }: { text?: string }) => file(Buffer.from(text), { type: 'text/plain' }),
 };
 
 let folder: string;
@@ -49,9 +61,9 @@ beforeAll(async () => {
     screens: folder,
     dataFolder: join(folder, 'data'),
     headless: true,
-    answer: async (caller, call, input, doctor) => {
+    answer: async (caller, call, input, doctor, transfer) => {
       if (call === 'tell') return void told.push(input);
-      return operations[call]?.(input as never, caller, doctor);
+      return operations[call]?.(input as never, caller, doctor, transfer);
     },
   });
   browser = await puppeteer.launch({ executablePath: findBrowser(), pipe: true, args: sandboxArguments });
@@ -116,24 +128,23 @@ describe('a page in a browser', () => {
   });
 });
 
-it('carries files by address, both ways', async () => {
-  desktop.serveBytes('/scans', async (asked, response, caller) => {
-    if (asked.method === 'GET')
-      return void response.end(`<svg xmlns="http://www.w3.org/2000/svg" width="9"/>`);
-    let size = 0;
-    for await (const piece of asked) size += piece.length;
-    if (size === 0) throw new Refusal('empty-file');
-    response.end(JSON.stringify({ size, caller }));
-  });
+it('carries files both ways, and reports the progress of an upload', async () => {
   const page = await openPage();
   const key = await page.evaluate(() => bridge.callBackEnd<string>('whoAmI'));
   expect(
-    await page.evaluate(async () => [
-      await bridge.uploadFile('/scans', new Blob([new Uint8Array(5_000_000)])),
-      await bridge.uploadFile('/scans', new Blob([])).catch((error) => error.code),
-      await fetch(bridge.fileAddress('/scans/1?page=2')).then((answer) => answer.status),
-    ]),
-  ).toEqual([{ size: 5_000_000, caller: key }, 'empty-file', 200]);
+    await page.evaluate(async () => {
+      let sent = 0;
+      const options = { doctor: '7', onProgress: (share: number) => (sent = share) };
+      const part = { headers: { range: 'bytes=3-' } };
+      return [
+        await bridge.uploadToBackEnd('weigh', { name: 'é€' }, new Blob([new Uint8Array(5_000_000)]), options),
+        sent,
+        await bridge.uploadToBackEnd('weigh', {}, new Blob([])).catch((error) => error.code),
+        await ((await bridge.uploadToBackEnd('show', { text: 'made' }, new Blob([]))) as Blob).text(),
+        await (await fetch(bridge.callUrl('show', { text: 'Bonjour' }), part)).text(),
+      ];
+    }),
+  ).toEqual([{ name: 'é€', size: 5_000_000, caller: key, doctor: '7' }, 1, 'empty-file', 'made', 'jour']);
 });
 
 it('fails the calls that lose their connection, and connects again by itself', async () => {
@@ -162,7 +173,6 @@ it('gives nothing to a wrong host, origin or secret, nor a file outside the scre
   const { port, host, origin } = new URL(desktop.address());
   const [{ name, value } = { name: '', value: '' }] = await browser.cookies();
   const cookie = `${name}=${value}`;
-  desktop.serveBytes('/files', (_request, response) => void response.end('the file'));
   const upgrade = { connection: 'Upgrade', upgrade: 'websocket', 'sec-websocket-version': '13' };
   const socket = { ...upgrade, 'sec-websocket-key': Buffer.alloc(16).toString('base64') };
 
@@ -173,11 +183,11 @@ it('gives nothing to a wrong host, origin or secret, nor a file outside the scre
     ['/enter/wrong/', { host }, 403],
     [`/..%2f${folder.split('/').at(-1)}-beside.txt`, { host }, 404],
     ['/missing.js', { host }, 404],
-    [`/files/1?window=${key}`, { host, cookie }, 200],
-    [`/files/1?window=${key}`, { host }, 403],
-    [`/files/1?window=${key}`, { host, cookie: `${name}=wrong` }, 403],
-    ['/files/1?window=wrong', { host, cookie }, 403],
-    [`/files/1?window=${key}`, { host, cookie, 'sec-fetch-site': 'same-site' }, 403],
+    [`/call/show?window=${key}`, { host, cookie }, 200],
+    [`/call/show?window=${key}`, { host }, 403],
+    [`/call/show?window=${key}`, { host, cookie: `${name}=wrong` }, 403],
+    ['/call/show?window=wrong', { host, cookie }, 403],
+    [`/call/show?window=${key}`, { host, cookie, 'sec-fetch-site': 'same-site' }, 403],
     [`/bridge?window=${key}`, { host, cookie, origin, ...socket }, 101],
     [`/bridge?window=${key}`, { host, cookie, ...socket }, 403],
     [`/bridge?window=${key}`, { host, cookie, origin: `http://localhost:${port}`, ...socket }, 403],

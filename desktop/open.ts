@@ -30,7 +30,6 @@ export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
     hidden,
     address: (path = '/') => server.entrance(path),
     send: (windowKey, event, payload) => server.bridge.send(windowKey, event, payload),
-    serveBytes: (prefix, handler) => server.serveBytes(prefix, handler),
     close: async () => {
       await Promise.all([windows.close(), hidden.close()]);
       await native.close();

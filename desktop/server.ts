@@ -4,7 +4,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { type Answer, Bridge, failure } from './bridge.ts';
 import { Callers } from './callers.ts';
-import type { BytesHandler } from './desktop.ts';
+import { FileAnswer, sendFile, transferOf, uploadInputOf } from './file-answer.ts';
+import { RawJson } from './raw-json.ts';
 import { serveScreens } from './screen-files.ts';
 
 /** The origin of our windows. The name stays while the port changes, so that storage and permissions stay too. */
@@ -21,18 +22,19 @@ export interface ServerOptions {
   onGone?: (caller: string) => void;
 }
 
-/** The loopback server: the built screens, the files of the back end by address, and the bridge. */
+/** The loopback server: the built screens, the bridge, and the calls that carry files. */
 export class ScreenServer {
   readonly callers = new Callers();
   readonly bridge: Bridge;
   readonly #server = createServer((request, response) => this.#serve(request, response));
-  readonly #bytes = new Map<string, BytesHandler>();
+  readonly #answer: Answer;
   readonly #pages = new Map<string, string>();
   readonly #screens: string;
   port = 0;
 
   constructor({ screens, answer, onGone }: ServerOptions) {
     this.#screens = screens;
+    this.#answer = answer;
     this.bridge = new Bridge(answer, this.callers, onGone);
     this.#server.on('upgrade', (request, socket, head) => {
       const caller =
@@ -63,10 +65,6 @@ export class ScreenServer {
     return { path, drop: () => this.#pages.delete(path) };
   }
 
-  serveBytes(prefix: string, handler: BytesHandler): void {
-    this.#bytes.set(prefix, handler);
-  }
-
   close(): void {
     this.bridge.close();
     this.#server.close();
@@ -77,10 +75,7 @@ export class ScreenServer {
     try {
       if (!this.callers.isOwnOrigin(request)) return end(response, 403);
       const path = pathOf(request);
-      const handler = [...this.#bytes].find(
-        ([prefix]) => path === prefix || path.startsWith(`${prefix}/`),
-      )?.[1];
-      if (handler) await this.#serveBytes(handler, request, response);
+      if (path.startsWith('/call/')) await this.#serveCall(path.slice('/call/'.length), request, response);
       else if (request.method !== 'GET' && request.method !== 'HEAD') end(response, 405);
       else if (path === '/blank')
         serveDocument(response, EMPTY, `${DOCUMENT_POLICY}; sandbox allow-same-origin`);
@@ -94,11 +89,8 @@ export class ScreenServer {
     }
   }
 
-  async #serveBytes(
-    handler: BytesHandler,
-    request: IncomingMessage,
-    response: ServerResponse,
-  ): Promise<void> {
+  /** A call over HTTP instead of the bridge, because it uploads a file or returns one. */
+  async #serveCall(name: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const caller = this.callers.callerOf(request);
     const isRead = request.method === 'GET' || request.method === 'HEAD';
     if (!caller || (!isRead && !request.headers.origin)) return end(response, 403);
@@ -107,7 +99,13 @@ export class ScreenServer {
     response.setHeader('X-Content-Type-Options', 'nosniff');
     response.setHeader('Cross-Origin-Resource-Policy', 'same-origin');
     try {
-      await handler(request, response, caller);
+      const query = new URL(request.url ?? '/', ORIGIN).searchParams;
+      const input = isRead ? JSON.parse(query.get('input') ?? '{}') : uploadInputOf(request);
+      const doctor = query.get('doctor') ?? undefined;
+      const answer = await this.#answer(caller, name, input, doctor, transferOf(request));
+      if (answer instanceof FileAnswer) return await sendFile(answer, request, response);
+      const json = answer instanceof RawJson ? answer.json : JSON.stringify(answer);
+      response.writeHead(200, { 'Content-Type': 'application/json' }).end(json);
     } catch (error) {
       if (response.headersSent) return void response.destroy();
       const answer = failure(error);

@@ -1,4 +1,5 @@
 import type { Desktop } from '#desktop/desktop.ts';
+import type { Transfer } from '#desktop/file-answer.ts';
 import { flushActivityLog } from '../core/activity-log.ts';
 import { onChange } from '../core/events.ts';
 import { type Feature, installFeatures, type Lifecycle } from '../core/feature.ts';
@@ -106,12 +107,18 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
 /** The tray menu is built before any page has loaded its translations. */
 const quitWord = { fr: 'Quitter', de: 'Beenden', en: 'Quit', lb: 'Zoumaachen' };
 
-export async function answerWindow(window: string, call: string, input: unknown, doctor?: string) {
+export async function answerWindow(
+  window: string,
+  call: string,
+  input: unknown,
+  doctor?: string,
+  transfer?: Transfer,
+) {
   await passwordsSettled();
   const { doctor: own, password: typed } = sessionOf(window);
   const asked = resolveDoctorOfCall(own, doctor);
   const password = asked && asked !== own ? (getStoredUserPassword(asked) ?? typed) : typed;
-  return dispatch(call, input, { window, address: null, doctor: asked, password });
+  return dispatch(call, input, { window, address: null, doctor: asked, password, transfer });
 }
 
 export function leaveWindow(window: string): void {

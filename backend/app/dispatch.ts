@@ -1,5 +1,7 @@
+import type { Readable } from 'node:stream';
 import type { z } from 'zod';
 import { flushActivityLog } from '../core/activity-log.ts';
+import { withUpload } from '../core/bytes.ts';
 import type { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getIsClient, getLang, getStoredUserPassword } from '../core/installation.ts';
@@ -48,11 +50,14 @@ export async function runOperation<Answer>(
       runCall(
         operations['get-signed-in-user'],
         {},
-        { ...caller, doctor, password },
+        { ...caller, doctor, password, transfer: undefined },
       ) as Promise<RequestUser | null>,
   );
   try {
-    const answer = await operation.run(readInput(operation, input), callOf(caller, user));
+    const parsed = readInput(operation, input);
+    const answer = await withUpload(operation.upload, caller.transfer, (upload) =>
+      operation.run(parsed, callOf(caller, user, upload)),
+    );
     // An action that was acknowledged must be in the log, even if the process is killed now.
     await flushActivityLog();
     return answer;
@@ -69,14 +74,19 @@ export function readInput(operation: Operation, input: unknown): z.output<typeof
   return refuse('invalid_input', { field: path.join('.'), message });
 }
 
-function callOf(caller: Caller, user: RequestUser | null): Call {
+function callOf(caller: Caller, user: RequestUser | null, upload: Readable | undefined): Call {
   const doctor = () => caller.doctor ?? refuse('no_doctor');
   const passwordsAt = (asked: DoctorCode) => passwordsOf(caller, asked);
   const passwordAt = (asked: DoctorCode) =>
     asked === caller.doctor ? caller.password : (passwordsAt(asked)[0] ?? null);
   const ask: Call['ask'] = async (operation, input, asked = doctor(), password = passwordAt(asked)) => {
     if (asked !== caller.doctor) await caller.others?.authorise(asked, password);
-    return runCall(operation, input, { ...caller, doctor: asked, password }) as Promise<never>;
+    return runCall(operation, input, {
+      ...caller,
+      doctor: asked,
+      password,
+      transfer: undefined,
+    }) as Promise<never>;
   };
   return {
     get doctor(): DoctorCode {
@@ -84,6 +94,10 @@ function callOf(caller: Caller, user: RequestUser | null): Call {
     },
     get db(): Database {
       return databaseOf(doctor());
+    },
+    get upload(): Readable {
+      if (!upload) throw new Error('The operation declares no upload.');
+      return upload;
     },
     doctorIfAny: caller.doctor,
     user,

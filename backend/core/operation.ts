@@ -1,11 +1,13 @@
+import type { Readable } from 'node:stream';
 import { z } from 'zod';
+import type { Transfer } from '#desktop/file-answer.ts';
 import type { Language } from '#shared/languages.ts';
 import type { Permission } from '#shared/permissions.ts';
 import type { Database } from './database.ts';
 import type { DoctorCode } from './doctor-code.ts';
 import type { ChangeKind } from './events.ts';
 
-type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
+type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
 /** The HTTP route, such as "GET patients/search", or "local" for an operation that runs on the user's own computer. */
 export type Route = `${Method} ${string}` | 'local';
@@ -25,6 +27,7 @@ export interface Caller {
   address: string | null;
   doctor: DoctorCode | null;
   password: string | null;
+  transfer?: Transfer;
   /** For a call over HTTP: the workstation's access to the other doctors of this practice server. */
   others?: {
     doctors: DoctorCode[];
@@ -42,6 +45,8 @@ export interface Call {
   /** That doctor's open database. */
   readonly db: Database;
   readonly user: RequestUser | null;
+  /** The uploaded bytes, for an operation that declares `upload`. Read them before `run` returns. */
+  readonly upload: Readable;
   /** The calling window, or null for a call from another workstation or from the back end itself. */
   readonly window: string | null;
   /** The address of the calling workstation, for a call over HTTP. */
@@ -100,8 +105,10 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   others?: true;
   /** The HTTP status and body of refusals that other programs expect in a fixed form. */
   refusals?: Readonly<Record<string, readonly [status: number, body: object]>>;
-  /** 201 where other programs know by it that something was made. */
-  status?: 201;
+  /** The HTTP status of success, where other programs expect one other than 200. 204 sends no body. */
+  status?: 201 | 204;
+  /** The call carries a file, which `run` reads from `call.upload`. A larger one is refused as "too_large". */
+  upload?: { maxBytes: number };
   /** The input carries a whole file or document as text or list, so the usual size limits don't apply. */
   largeInput?: true;
   /** The client's time-out. The default is 30 seconds. */

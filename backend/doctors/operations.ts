@@ -1,3 +1,4 @@
+import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
@@ -10,7 +11,7 @@ import {
   heldDoctors,
   knownDoctors,
 } from '../core/installation.ts';
-import { operation, type Route } from '../core/operation.ts';
+import { type Call, operation, type Route } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
@@ -27,7 +28,6 @@ import {
 } from './doctors.ts';
 import { esantePortal, lookupEsanteDirectoryId } from './health-id.ts';
 import { getDoctorKeysAndCert, saveMachineKeys } from './keys.ts';
-import { otherHolder } from './pkcs12.ts';
 import type { pkcs12Tasks } from './pkcs12.worker.ts';
 
 const pkcs12 = askWorker<typeof pkcs12Tasks>('doctors-pkcs12');
@@ -55,8 +55,8 @@ const doctorCard = {
   email: field,
 };
 
-/** The bytes of a PKCS#12 file. */
-const fileBytes = z.array(z.number().int().min(0).max(255)).max(5 * 1024 * 1024);
+const MAX_KEY_FILE_BYTES = 5 * 1024 * 1024;
+const keyFields = { password: text(), anyHolder: flag.default(false) };
 
 /** The doctors of the installation, their records and their keys. */
 export const doctorOperations = {
@@ -146,6 +146,12 @@ export const doctorOperations = {
     reads: 'doctors',
     run: (_, { db }) => getDoctorKeysAndCert(db) !== null,
   }),
+  'upload-doctor-key': operation('PUT doctors/private-key/file', {
+    needs: 'settings.access',
+    upload: { maxBytes: MAX_KEY_FILE_BYTES },
+    input: keyFields,
+    run: async (input, call) => saveKey(await buffer(call.upload), input, call),
+  }),
   'save-doctor-key': keyOperation('POST doctors/private-key'),
   'replace-doctor-key': keyOperation('PUT doctors/private-key'),
   /** Whether a doctor's database opens on this computer. It never creates one. */
@@ -158,18 +164,24 @@ export const doctorOperations = {
   }),
 };
 
-/** A computer holds one pair per doctor, so adding and replacing are the same operation. */
+/** The form that other programs send: the file as a JSON list of bytes. Saving and replacing are the same. */
 function keyOperation(route: Route) {
   return operation(route, {
     needs: 'settings.access',
     largeInput: true,
-    input: { p12: fileBytes, password: text(), anyHolder: flag.default(false) },
-    run: async ({ p12, password, anyHolder }, { db, doctor }) => {
-      const keys = await pkcs12.extractP12KeyAndCert(Uint8Array.from(p12), password);
-      const holder = otherHolder(keys.cert, getDoctorRow(db) ?? refuse('no_doctor'));
-      if (holder && !anyHolder) refuse('certificate_of_other', { holder });
-      saveMachineKeys(db, keys);
-      announce('doctors', doctor);
-    },
+    input: { p12: z.array(z.number().int().min(0).max(255)).max(MAX_KEY_FILE_BYTES), ...keyFields },
+    run: ({ p12, ...input }, call) => saveKey(Uint8Array.from(p12), input, call),
   });
+}
+
+async function saveKey(
+  p12: Uint8Array,
+  { password, anyHolder }: { password: string; anyHolder: boolean },
+  { db, doctor }: Call,
+): Promise<void> {
+  const keys = await pkcs12.extractP12KeyAndCert(p12, password);
+  const holder = await pkcs12.otherHolder(keys.cert, getDoctorRow(db) ?? refuse('no_doctor'));
+  if (holder && !anyHolder) refuse('certificate_of_other', { holder });
+  saveMachineKeys(db, keys);
+  announce('doctors', doctor);
 }

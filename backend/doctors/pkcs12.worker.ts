@@ -1,5 +1,5 @@
 import { serveTasks } from '../core/worker.ts';
-import { extractP12KeyAndCert } from './pkcs12.ts';
+import { extractP12KeyAndCert, otherHolder } from './pkcs12.ts';
 
 /** Runs in a worker, because checking the password of some files takes seconds. */
-export const pkcs12Tasks = serveTasks({ extractP12KeyAndCert });
+export const pkcs12Tasks = serveTasks({ extractP12KeyAndCert, otherHolder });

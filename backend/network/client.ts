@@ -1,6 +1,9 @@
 import { type IncomingMessage, type RequestOptions, request } from 'node:http';
+import type { Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
+import { FileAnswer, INPUT_HEADER, type Transfer, UPLOAD_TYPE } from '#desktop/file-answer.ts';
+import { withUpload } from '../core/bytes.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getDoctorClientToken, getStoredUserPassword } from '../core/installation.ts';
 import type { Operation } from '../core/operation.ts';
@@ -12,30 +15,42 @@ import { type OtherDoctors, othersHeader, passwordHeader, requestOf } from './ro
 export interface Asking {
   doctor: DoctorCode | null;
   password: string | null;
+  transfer?: Transfer;
 }
 
 /** Forwards a call to the practice server that holds the doctor's data. */
-export async function askPracticeServer(
+export function askPracticeServer(operation: Operation, input: object, asking: Asking): Promise<unknown> {
+  return withUpload(operation.upload, asking.transfer, (upload) => forward(operation, input, asking, upload));
+}
+
+async function forward(
   operation: Operation,
   input: object,
   asking: Asking,
+  upload?: Readable,
 ): Promise<unknown> {
   const doctor = asking.doctor ?? refuse('no_doctor');
   const { token, ...server } = await provenServer(doctor);
   const { method, path, body } = requestOf(operation, input);
   const headers: Record<string, string> = { authorization: token, 'accept-encoding': 'gzip' };
-  if (body !== undefined) headers['content-type'] = 'application/json';
+  if (body !== undefined) headers['content-type'] = upload ? UPLOAD_TYPE : 'application/json';
+  if (upload) headers[INPUT_HEADER] = encodeURIComponent(body ?? '{}');
+  if (asking.transfer?.range) headers.range = asking.transfer.range;
   if (asking.password) headers['x-user-password'] = passwordHeader(asking.password);
   if (operation.others) headers['x-other-doctors'] = othersHeader(doctorsBeside(doctor));
-  const signal = AbortSignal.timeout((operation.seconds ?? 30) * 1000);
-  const { status, retryAfter, text } = await send(
-    { ...server, method, path: `/api/${path}`, headers, signal },
-    body,
-  ).catch((error: Error) => {
-    if (!signal.aborted) endProof(doctor);
-    console.error(`[client] ${operation.route} was not answered:`, error.message);
-    throw new Refusal('server_unreachable', { timedOut: signal.aborted });
-  });
+  const options = { ...server, method, path: `/api/${path}`, headers };
+  const received = await send(options, upload ?? body, (operation.seconds ?? 30) * 1000).catch(
+    (error: Error) => {
+      // The upload was too large or broke off: the server is not to blame.
+      if (error instanceof Refusal) throw error;
+      const timedOut = error.name === 'AbortError';
+      if (!timedOut) endProof(doctor);
+      console.error(`[client] ${operation.route} was not answered:`, error.message);
+      throw new Refusal('server_unreachable', { timedOut });
+    },
+  );
+  if (received instanceof FileAnswer) return received;
+  const { status, retryAfter, text } = received;
   const answer = text ? JSON.parse(text) : null;
   if (status === (operation.status ?? 200)) return answer;
   const { code = answer?.authError ?? answer?.error, detail } = answer?.refusal ?? {};
@@ -43,16 +58,47 @@ export async function askPracticeServer(
   throw new Error(answer?.message ?? `the practice server answered ${status}`);
 }
 
-function send(options: RequestOptions, body: string | undefined) {
-  return new Promise<{ status: number; retryAfter: number; text: string }>((answer, fail) => {
-    const asked = request(options, (response) => {
-      const { statusCode: status = 0, headers } = response;
-      const retryAfter = Number(headers['retry-after'] ?? 0);
-      textOf(response).then((text) => answer({ status, retryAfter, text }), fail);
+/** The time-out starts again with each chunk of an upload, and ends when a file begins to arrive. */
+async function send(options: RequestOptions, body: Readable | string | undefined, timeoutMs: number) {
+  const timeout = new AbortController();
+  const timer = setTimeout(() => timeout.abort(), timeoutMs);
+  const asked = request({ ...options, signal: timeout.signal });
+  try {
+    const response = await new Promise<IncomingMessage>((resolve, reject) => {
+      asked.on('response', resolve).on('error', reject);
+      if (typeof body !== 'object') return void asked.end(body);
+      if (body.errored) return reject(body.errored);
+      body.on('error', reject).pipe(asked);
+      body.on('data', () => timer.refresh());
     });
-    asked.on('error', fail);
-    asked.end(body);
-  });
+    const { statusCode: status = 0, headers } = response;
+    if (headers['content-disposition']) return pipedFile(response);
+    const text = await textOf(response);
+    // The server answered before the upload ended: this connection can't be reused.
+    if (!asked.writableEnded) asked.destroy();
+    return { status, retryAfter: Number(headers['retry-after'] ?? 0), text };
+  } catch (error) {
+    asked.destroy();
+    throw timeout.signal.aborted ? timeout.signal.reason : error;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+const fileHeaders = [
+  'content-type',
+  'content-disposition',
+  'content-length',
+  'content-range',
+  'accept-ranges',
+];
+
+/** The server has already applied the Range header. */
+function pipedFile(response: IncomingMessage): FileAnswer {
+  const headers = Object.fromEntries(
+    Object.entries(response.headers).filter(([name]) => fileHeaders.includes(name)),
+  );
+  return new FileAnswer(() => ({ status: response.statusCode ?? 200, headers, body: response }));
 }
 
 const unpack = promisify<Buffer, Buffer>(gunzip);

@@ -1,10 +1,8 @@
 import { defineFeature } from '../core/feature.ts';
 import { printingOperations } from './operations.ts';
-import { servePdf } from './pdf.ts';
 
 export const printing = defineFeature({
   operations: printingOperations,
-  start: servePdf,
 });
 
 declare module '../core/refusal.ts' {

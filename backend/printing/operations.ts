@@ -1,3 +1,5 @@
+import { text as readText } from 'node:stream/consumers';
+import { file } from '../core/bytes.ts';
 import { desktop } from '../core/desktop.ts';
 import { flag, number, oneOf, record, text, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
@@ -42,6 +44,14 @@ export const printingOperations = {
         settings: { ...before.settings, ...withoutGaps(settings ?? {}) } as PrintersConfig['settings'],
       });
     },
+  }),
+
+  /** Turns the uploaded HTML document into a PDF. */
+  'render-pdf': operation('local', {
+    needs: 'user',
+    upload: { maxBytes: 200 * 1024 * 1024 },
+    run: async (_, { upload }) =>
+      file(await desktop().hidden.pdf(await readText(upload)), { type: 'application/pdf' }),
   }),
 
   /** Prints a document without a dialog. What the spooler says against it reaches the screen. */

@@ -1,4 +1,5 @@
-import type { FastifyInstance } from 'fastify';
+import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { UPLOAD_TYPE, uploadInputOf } from '#desktop/file-answer.ts';
 import { MOST_VALUES } from '../core/fields.ts';
 
 /** Documents and imports come whole. */
@@ -18,6 +19,15 @@ export function readBodies(app: FastifyInstance): void {
     else if (/^\s*\[/.test(text) && text.length <= LONGEST_LIST)
       void readJson(request, text, (error) => done(error, {}));
     else done(badRequest(400));
+  });
+  // The bytes stay unread: the operation streams them once the caller's right has been checked.
+  app.addContentTypeParser(UPLOAD_TYPE, async (request: FastifyRequest) => {
+    if (!request.routeOptions.config.operation?.upload) throw badRequest(415);
+    try {
+      return uploadInputOf(request.raw);
+    } catch {
+      throw badRequest(400);
+    }
   });
   app.addContentTypeParser<string>(
     'application/x-www-form-urlencoded',

@@ -3,6 +3,7 @@ import compress from '@fastify/compress';
 import cors from '@fastify/cors';
 import { type FastifyReply, type FastifyRequest, fastify } from 'fastify';
 import { failure } from '#desktop/bridge.ts';
+import { FileAnswer, sendFile, transferOf } from '#desktop/file-answer.ts';
 import { RawJson } from '#desktop/raw-json.ts';
 import { type Caller, type Operation, type Operations, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
@@ -42,7 +43,10 @@ export async function createPracticeApp(
     threshold: 2 ** 15,
     zlibOptions: { level: 1 },
   });
-  await app.register(cors, { methods: ['GET', 'POST', 'PUT', 'DELETE'], exposedHeaders: 'x-auth-error' });
+  await app.register(cors, {
+    methods: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'],
+    exposedHeaders: 'x-auth-error',
+  });
   readBodies(app);
   app.addHook('onRequest', requireToken);
   // Password and right are checked before a body is read, so that a stranger's costs nothing.
@@ -55,7 +59,16 @@ export async function createPracticeApp(
 
   const answer = (operation: Operation) => async (request: FastifyRequest, reply: FastifyReply) => {
     const { query, body, params } = request as Record<'query' | 'body' | 'params', Record<string, unknown>>;
-    const answer = await run(operation, { ...inputOfQuery(query), ...body, ...params }, callerOf(request));
+    const answer = await run(
+      operation,
+      { ...inputOfQuery(query), ...body, ...params },
+      { ...callerOf(request), transfer: transferOf(request.raw) },
+    );
+    if (answer instanceof FileAnswer) {
+      for (const [name, value] of Object.entries(reply.getHeaders())) reply.raw.setHeader(name, value ?? '');
+      return sendFile(answer, request.raw, reply.hijack().raw);
+    }
+    if (operation.status === 204) return reply.code(204).send();
     return reply
       .code(operation.status ?? 200)
       .type('application/json; charset=utf-8')

@@ -74,31 +74,44 @@ export function onBackEndEvent<Payload>(event: string, listener: (payload: Paylo
   return () => ofEvent.delete(listener);
 }
 
-/** The address of a file that the back end serves, fit for an image, a frame or `fetch`. */
-export function fileAddress(path: string): string {
-  const address = new URL(path, location.origin);
-  address.searchParams.set('window', windowKey());
-  return address.href;
+/** The address of a call that carries a file. Screens use the typed `fileUrl` and `upload`. */
+export function callUrl(call: string, input?: unknown, doctor?: string): string {
+  const query = new URLSearchParams({ window: windowKey() });
+  if (input !== undefined) query.set('input', JSON.stringify(input));
+  if (doctor) query.set('doctor', doctor);
+  return `${location.origin}/call/${call}?${query}`;
 }
 
-/** Sends a file as it is, without reading it into memory, and gives the back end's answer to it. */
-export async function uploadFile<Answer>(path: string, file: Blob): Promise<Answer> {
-  const text = await (await sendFile(path, file)).text();
-  return (text ? JSON.parse(text) : undefined) as Answer;
+export interface UploadOptions {
+  doctor?: string;
+  /** Gets the share that has been sent, from 0 to 1. */
+  onProgress?(share: number): void;
 }
 
-/** Sends a document and gets the file that the back end makes of it. */
-export async function convertFile(path: string, document: string): Promise<Blob> {
-  return (await sendFile(path, document)).blob();
-}
-
-async function sendFile(path: string, body: Blob | string): Promise<Response> {
-  const response = await fetch(fileAddress(path), { method: 'POST', body }).catch(() => {
-    throw new ConnectionLostError();
+/** Streams a file to an operation. Resolves to its answer, or to a Blob if it returns a file. */
+export async function uploadToBackEnd(
+  call: string,
+  input: unknown,
+  file: Blob,
+  { doctor, onProgress }: UploadOptions = {},
+): Promise<unknown> {
+  // `fetch` doesn't report the progress of an upload.
+  const request = new XMLHttpRequest();
+  request.open('POST', callUrl(call, undefined, doctor));
+  request.responseType = 'blob';
+  request.setRequestHeader('content-type', 'application/octet-stream');
+  request.setRequestHeader('x-input', encodeURIComponent(JSON.stringify(input)));
+  request.upload.onprogress = ({ loaded, total }) => onProgress?.(total ? loaded / total : 1);
+  await new Promise((resolve, reject) => {
+    request.onload = resolve;
+    request.onerror = request.onabort = () => reject(new ConnectionLostError());
+    request.send(file);
   });
-  if (response.ok) return response;
-  const text = await response.text();
-  throw failureOf(text.startsWith('{') ? JSON.parse(text) : { fault: `upload failed (${response.status})` });
+  const body: Blob = request.response;
+  if (request.getResponseHeader('content-disposition')) return body;
+  const text = await body.text();
+  if (request.status === 200) return text ? JSON.parse(text) : undefined;
+  throw failureOf(text.startsWith('{') ? JSON.parse(text) : { fault: `upload failed (${request.status})` });
 }
 
 function connect(): void {

@@ -10,9 +10,10 @@ import {
 import { createContext, use } from 'react';
 import type { z } from 'zod';
 import type { operations } from '#backend/app/operations.ts';
+import type { FileAnswer } from '#backend/core/bytes.ts';
 import type { Change } from '#backend/core/events.ts';
 import type { Operation } from '#backend/core/operation.ts';
-import { callBackEnd, onBackEndEvent } from './bridge.ts';
+import { callBackEnd, callUrl, onBackEndEvent, type UploadOptions, uploadToBackEnd } from './bridge.ts';
 import { invalidate, touches } from './changes.ts';
 import { connectionProblemOf, setConnectionProblem } from './connection-problem.ts';
 import { notifyError, notifySuccess } from './notifications.ts';
@@ -24,13 +25,36 @@ export type InputOf<Of extends Name> =
 export type AnswerOf<Of extends Name> = Awaited<ReturnType<All[Of]['run']>>;
 
 /** Asks the back end once. What it refuses comes as a `Refusal` with its code. */
-export async function makeRequest<Of extends Name>(
+export function makeRequest<Of extends Name>(
   name: Of,
   input: InputOf<Of>,
   doctor?: string,
 ): Promise<AnswerOf<Of>> {
+  return watchConnection(callBackEnd<AnswerOf<Of>>(name, input, doctor), doctor);
+}
+
+/** The address of the file that an operation returns, for an image, a frame, a link or `fetch`. */
+export const fileUrl = <Of extends Name>(name: Of, input: InputOf<Of>, doctor?: string): string =>
+  callUrl(name, input, doctor);
+
+type UploadAnswer<Of extends Name> = AnswerOf<Of> extends FileAnswer ? Blob : AnswerOf<Of>;
+
+/** Sends a file to an operation that declares `upload`. To report the outcome, make it the `mutationFn` of `useAction`. */
+export function upload<Of extends Name>(
+  name: Of,
+  input: InputOf<Of>,
+  file: Blob,
+  options: UploadOptions = {},
+): Promise<UploadAnswer<Of>> {
+  return watchConnection(
+    uploadToBackEnd(name, input, file, options) as Promise<UploadAnswer<Of>>,
+    options.doctor,
+  );
+}
+
+async function watchConnection<Answer>(answer: Promise<Answer>, doctor: string | undefined): Promise<Answer> {
   try {
-    return await callBackEnd<AnswerOf<Of>>(name, input, doctor);
+    return await answer;
   } catch (error) {
     const problem = connectionProblemOf(error);
     if (problem && doctor) setConnectionProblem(problem);

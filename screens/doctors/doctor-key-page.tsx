@@ -1,10 +1,10 @@
 import { Button, Group, PasswordInput, Stack, Text } from '@mantine/core';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { Refusal } from '../data/bridge.ts';
 import { notifyError } from '../data/notifications.ts';
-import { useAction, useAnswer } from '../data/operations.ts';
+import { upload, useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { FileDrop } from '../ui/file-drop.tsx';
@@ -23,7 +23,9 @@ function DoctorKeyPage({ next }: { next: string }) {
   const [file, setFile] = useState<File | null>(null);
   const [password, setPassword] = useState('');
   const [problem, setProblem] = useState<string | null>(null);
-  const save = useAction('save-doctor-key', {
+  const windowDoctor = use(WindowDoctor);
+  const save = useAction('upload-doctor-key', {
+    mutationFn: (input) => upload('upload-doctor-key', input, file!, { doctor: windowDoctor }),
     done: t('updateDoctorKeyPage.updateSuccess', 'Le certificat est en place.'),
     onSuccess: () => navigate(next),
     onError: async (error, input) => {
@@ -43,12 +45,11 @@ function DoctorKeyPage({ next }: { next: string }) {
     event.preventDefault();
     if (!file)
       return setProblem(t('updateDoctorKeyPage.unchanged', 'Aucun fichier choisi : rien n’a changé.'));
-    const bytes = await file.arrayBuffer().catch(() => null);
-    if (!bytes)
+    if (!(await file.arrayBuffer().catch(() => null)))
       return setProblem(
         t('updateDoctorKeyPage.fileReadFailed', 'Ce fichier n’est plus là. Choisissez-le à nouveau.'),
       );
-    save.mutate({ p12: [...new Uint8Array(bytes)], password: password.trim() });
+    save.mutate({ password: password.trim() });
   };
   const code = save.error instanceof Refusal ? save.error.code : null;
   const said = code && code !== 'certificate_of_other' ? errorText(save.error) : undefined;

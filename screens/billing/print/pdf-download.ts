@@ -1,8 +1,8 @@
-import { convertFile } from '../../data/bridge.ts';
+import { upload } from '../../data/operations.ts';
 
 /** Saves a document as a PDF among the user's downloads. */
 export async function downloadPdfFromHtml(html: string, fileName: string): Promise<void> {
-  const pdf = await convertFile('/pdf', html);
+  const pdf = await upload('render-pdf', {}, new Blob([html]));
   const address = URL.createObjectURL(pdf);
   const link = document.createElement('a');
   link.href = address;

@@ -1,0 +1,55 @@
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
+import type { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+
+/** An answer that travels as an HTTP body instead of JSON. */
+export class FileAnswer {
+  /** Opens the whole file, or the part that a Range header names. */
+  readonly open: (range?: string) => { status: number; headers: OutgoingHttpHeaders; body: Readable };
+
+  constructor(open: FileAnswer['open']) {
+    this.open = open;
+  }
+
+  toJSON(): never {
+    throw new Error('This operation returns a file: use fileUrl or upload.');
+  }
+}
+
+/** What an HTTP request adds to a call's input. */
+export interface Transfer {
+  upload?: Readable;
+  /** The upload's Content-Length, if the sender gave one. */
+  size?: number;
+  range?: string;
+}
+
+export const UPLOAD_TYPE = 'application/octet-stream';
+/** Carries an upload's input as URL-encoded JSON. Not the query: it may hold a password, and addresses are logged. */
+export const INPUT_HEADER = 'x-input';
+
+export function transferOf(request: IncomingMessage): Transfer {
+  const { range, 'content-type': type, 'content-length': length } = request.headers;
+  if (type !== UPLOAD_TYPE) return { range };
+  return { range, upload: request, size: length ? Number(length) : undefined };
+}
+
+/** Throws if the header is malformed. */
+export function uploadInputOf({ headers }: IncomingMessage): object {
+  return JSON.parse(decodeURIComponent(String(headers[INPUT_HEADER] ?? '{}')));
+}
+
+export async function sendFile(
+  file: FileAnswer,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  const { status, headers, body } = file.open(request.headers.range);
+  response.writeHead(status, {
+    ...headers,
+    'cache-control': 'no-store',
+    'x-content-type-options': 'nosniff',
+  });
+  // Viewers routinely hang up in the middle of a file. A failed read cuts the connection, which the reader notices.
+  await pipeline(body, response).catch(() => {});
+}
