@@ -3,6 +3,7 @@ import { allPermissions } from '#shared/permissions.ts';
 import { setDoctorName, setIsClient } from '../core/installation.ts';
 import type { Needs, Operation, Operations } from '../core/operation.ts';
 import { requestOf } from '../network/routes.ts';
+import { record } from '../record/feature.ts';
 import { startTestServer } from '../server/testing.ts';
 import { createUser, setUserDeniedPermissions } from '../users/users.ts';
 import { dispatch } from './dispatch.ts';
@@ -94,6 +95,15 @@ test('over the network, only reads are open to strangers, and nothing relies on 
       route !== 'local' && (needs === 'delegated' || (needs === 'nothing' && !route.startsWith('GET '))),
   );
   expect(open.map(([name]) => name)).toEqual([]);
+});
+
+test('whatever the medical record knows of a patient needs "patients.profile"', () => {
+  const unguarded = Object.entries(record.operations as Operations).filter(
+    ([, { needs, input }]) =>
+      Object.keys(input.shape).some((field) => /^patient_?id|^matricule/i.test(field)) &&
+      !['patients.profile', 'delegated'].includes(needs),
+  );
+  expect(unguarded.map(([name]) => name)).toEqual([]);
 });
 
 test.each<[keyof typeof operations, Person]>([

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { askAs, openInstallation } from '../app/testing.ts';
+import { askAs, openInstallation, testPractice } from '../app/testing.ts';
 import { readActivityLog } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import {
@@ -56,6 +56,13 @@ test('a secretary does not take over the administrator by way of an archived doc
     editable: false,
     removable: false,
   });
+});
+
+test('merging two cards needs the right to their medical records too', async () => {
+  const ask = await testPractice().userWithout('patients.profile');
+  await expect(ask('merge-patients', { id: 1, otherId: 2 })).rejects.toMatchObject(
+    refusal('permission_denied'),
+  );
 });
 
 test('the only administrator goes last', async () => {

@@ -20,6 +20,7 @@ export const patients = defineFeature({
       path: '/patients/patient',
       title: text('pages.patient', 'Patient'),
       under: '/patients/patient-search',
+      needs: 'patients.profile',
       load: async () => (await import('./patient-page.tsx')).PatientPage,
     },
     {

@@ -8,13 +8,12 @@ import { useAction } from '../data/operations.ts';
 import { useInstallation, usePages } from '../shell/context.ts';
 import { isOffered } from '../shell/page.ts';
 import { confirm } from '../ui/confirm.tsx';
-import { Dialog } from '../ui/dialog.tsx';
 import { Loading } from '../ui/states.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
 import { ChoiceCard, ChoiceCards } from './choice-card.tsx';
 import { ClientDoctors } from './client-doctors.tsx';
 import { DoctorCard } from './doctor-card.tsx';
-import { OtherWorkstations } from './other-workstations.tsx';
+import { OtherWorkstationsDialog } from './other-workstations.tsx';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 import { ServerStatus } from './server-status.tsx';
 
@@ -139,14 +138,7 @@ export function DoctorSelectionPage() {
           {t('otherWorkstations.title', 'Connecter un autre poste')}
         </Anchor>
       )}
-      <Dialog
-        opened={isConnecting}
-        onClose={() => connectOthers(false)}
-        closeOnClickOutside
-        title={t('otherWorkstations.title', 'Connecter un autre poste')}
-      >
-        <OtherWorkstations />
-      </Dialog>
+      {isConnecting && <OtherWorkstationsDialog onClose={() => connectOthers(false)} />}
       {askedDoctor && asked?.for === 'person' && (
         <PasswordPrompt doctor={askedDoctor} onClose={() => ask(null)} />
       )}

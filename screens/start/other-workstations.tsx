@@ -1,26 +1,30 @@
 import { ActionIcon, Button, Code, CopyButton, Group, Stack, Switch, Text } from '@mantine/core';
 import { IconCheck, IconCopy, IconEye, IconEyeOff } from '@tabler/icons-react';
+import type { UseQueryResult } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { buildServerDoctorLines } from '#shared/doctor-lines.ts';
 import { Refusal } from '../data/bridge.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
+import { Dialog } from '../ui/dialog.tsx';
 import { Failed, Loading } from '../ui/states.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
 
 /** On the computer that keeps the data: what the practice's other workstations need to reach them. */
 export function OtherWorkstations() {
+  return <ServerAccess ports={useAnswer('get-multi-ports', {})} />;
+}
+
+function ServerAccess({ ports }: { ports: UseQueryResult<AnswerOf<'get-multi-ports'>> }) {
   const { t } = useTranslation();
   const { doctors, isServer, isDemo } = useInstallation();
-  const ports = useAnswer('get-multi-ports', {});
   const addresses = useAnswer('get-lan-addresses', {});
   const setIsServer = useAction('set-is-server');
   const lines = buildServerDoctorLines(doctors, ports.data ?? [], addresses.data ?? []);
   const own = addresses.data?.filter(({ junk }) => !junk).map(({ ip }) => ip);
   if (ports.isPending) return <Loading />;
-  if (ports.error instanceof Refusal && ports.error.code === 'unknown_person')
-    return <SignInFirst onSignedIn={() => void ports.refetch()} />;
+  if (needsSignIn(ports.error)) return <SignInButton />;
   if (ports.error) return <Failed error={ports.error} retry={ports.refetch} />;
   return (
     <Stack>
@@ -72,16 +76,35 @@ export function OtherWorkstations() {
   );
 }
 
-/** The tokens and the switch concern the whole practice, so they ask for a password even before an account is open. */
-function SignInFirst({ onSignedIn }: { onSignedIn(): void }) {
+/** For the start page. The tokens and the switch concern the whole practice, so a password is asked first. */
+export function OtherWorkstationsDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation();
-  const [isAsking, setAsking] = useState(true);
+  const ports = useAnswer('get-multi-ports', {});
+  if (ports.isPending) return null;
+  if (needsSignIn(ports.error)) return <PasswordPrompt onClose={onClose} />;
+  return (
+    <Dialog
+      onClose={onClose}
+      closeOnClickOutside
+      title={t('otherWorkstations.title', 'Connecter un autre poste')}
+    >
+      <ServerAccess ports={ports} />
+    </Dialog>
+  );
+}
+
+/** Signing in changes the session, which refetches the ports. */
+const needsSignIn = (error: Error | null) => error instanceof Refusal && error.code === 'unknown_person';
+
+function SignInButton() {
+  const { t } = useTranslation();
+  const [isAsking, setAsking] = useState(false);
   return (
     <Group>
       <Button variant="default" onClick={() => setAsking(true)}>
         {t('multiDb.enterPassword', 'S’identifier')}
       </Button>
-      {isAsking && <PasswordPrompt onOpen={onSignedIn} onClose={() => setAsking(false)} />}
+      {isAsking && <PasswordPrompt onClose={() => setAsking(false)} />}
     </Group>
   );
 }
