@@ -63,6 +63,12 @@ test('a practice that one would show, the same at each run', async () => {
   expect(db.value`SELECT count(*) FROM invoices JOIN patients ON patients.id = patient_id
     WHERE birth_date > created_at`).toBe(0);
 
+  expect(
+    db.value`SELECT max(julianday('now') - julianday(created_at)) FROM consultation_data`,
+  ).toBeGreaterThan(12 * 364);
+  expect(db.value`SELECT count(*) FROM consultation_data JOIN patients ON patients.id = patient_id
+    WHERE created_at NOT BETWEEN birth_date AND date('now')`).toBe(0);
+
   // Invoice numbers ascend with the dates.
   expect(databaseOf(joris)
     .value`SELECT count(*) FROM invoices JOIN invoices AS next ON next.id = invoices.id + 1

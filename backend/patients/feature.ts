@@ -41,8 +41,8 @@ declare module '../core/hooks.ts' {
   interface Hooks {
     /** A card's identity changed, here or at a colleague who shares the patient, or the card was deleted or restored. */
     'patient-changed': { doctor: DoctorCode; patientId: number };
-    /** A consultation was deleted: invoices and appointments drop their link to it. */
-    'consultation-removed': { consultationId: number };
+    /** Two cards are about to merge. A handler joins the rows of which a card can have only one. */
+    'patients-merging': { doctor: DoctorCode; survivorId: number; goneId: number };
     /** Collects what depends on a card. A handler adds the colleagues who see its fixed data. */
     'patient-usage': { doctor: DoctorCode; patientId: number; fixedDataSeenBy: DoctorCode[] };
   }

@@ -23,7 +23,7 @@ export {
   syncPatientCard,
   upsertPatientByMatricule,
 } from './cards/imports.ts';
-export { type PatientTable, patientTables } from './cards/patient-tables.ts';
+export { type PatientTable, patientTables, type UsageItem } from './cards/patient-tables.ts';
 export { resolvePseudoMatricule } from './cards/pseudo-number.ts';
 export { addPatient, updatePatient, updatePatientFromMobileApp } from './cards/registration.ts';
 export { discardNewPatient, movePatientToDeleted } from './cards/removal.ts';
@@ -52,12 +52,6 @@ export {
   setCurrentPatient,
 } from './search/recent-patients.ts';
 export { searchPatientCards } from './search/search.ts';
-export {
-  consultationExists,
-  consultationTypeOf,
-  removeTaskConsultation,
-  writeTaskConsultation,
-} from './tasks/task-notes.ts';
 export {
   assignFileToPatient,
   isScanPartlyFiled,

@@ -1,8 +1,11 @@
+import { announce } from '../core/events.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
 import { consultationOperations } from './consultations/consultation-operations.ts';
+import { seedDemo } from './demo/demo.ts';
 import { chronicListOperations } from './fixed-data/chronic-list-operations.ts';
+import { joinFixedData } from './fixed-data/fixed-data.ts';
 import { fixedDataOperations } from './fixed-data/fixed-data-operations.ts';
 import { fixedDataSeenBy } from './fixed-data/home.ts';
 import { aggregateOperations } from './history/aggregate-operations.ts';
@@ -21,7 +24,12 @@ export const record = defineFeature({
   },
   changes: ['record', 'fixedData', 'recordTypes', 'consultationTemplates'],
   extensions: recordTables.map(patientTables.add),
+  demo: { step: 'records', weight: 1, seed: seedDemo },
   hooks: [
+    onHook('patients-merging', (db, { doctor, survivorId, goneId }) => {
+      joinFixedData({ db, doctor }, survivorId, goneId);
+      for (const kind of ['record', 'fixedData'] as const) announce(kind, doctor, { patientId: survivorId });
+    }),
     onHook('patient-usage', (db, usage) => {
       usage.fixedDataSeenBy.push(...fixedDataSeenBy({ db, doctor: usage.doctor }, usage.patientId));
     }),
@@ -37,6 +45,13 @@ declare module '../core/events.ts' {
     /** The types of consultation texts and of fixed data. */
     recordTypes: undefined;
     consultationTemplates: undefined;
+  }
+}
+
+declare module '../core/hooks.ts' {
+  interface Hooks {
+    /** A consultation was deleted: what links to it drops the link. */
+    'consultation-removed': { consultationId: number };
   }
 }
 

@@ -1,2 +1,6 @@
 /* What other features may use of the record. */
+
+export { deleteConsultationData } from './consultations/consultations.ts';
+export { consultationExists, consultationTypeOf, writeTaskConsultation } from './consultations/task-notes.ts';
 export { historyReaders } from './history/aggregate.ts';
+export { patientIdsOf, patientStore } from './patient-store.ts';

@@ -13,6 +13,7 @@ import { DemoPasswords } from './demo-passwords.tsx';
 const steps = {
   users: text('demo.users', 'Deux médecins et une secrétaire'),
   patients: text('demo.patients', 'Leurs patients'),
+  records: text('demo.records', 'Leurs dossiers médicaux'),
   agenda: text('demo.agenda', 'Leurs rendez-vous'),
   invoices: text('demo.invoices', 'Deux ans de factures'),
 };

@@ -22,7 +22,7 @@ export function mergePatients(here: DoctorData, id: number, otherId: number): { 
   if (id === otherId || !areOnePerson(one, other)) refuse('patients_differ');
   const [survivor, gone] = trustOfNumber(other) > trustOfNumber(one) ? [other, one] : [one, other];
   db.transaction(() => {
-    joinFixedData(db, survivor.id, gone.id);
+    runHooks('patients-merging', db, { doctor, survivorId: survivor.id, goneId: gone.id });
     moveRecord(db, survivor.id, gone.id);
     movePatientToDeleted(here, gone.id);
     fillMissingPatientFields(db, survivor.id, cardOf(gone));
@@ -35,21 +35,6 @@ export function mergePatients(here: DoctorData, id: number, otherId: number): { 
   });
   for (const kind of ['patients', 'pinnedPatients', 'invoices'] as const) announce(kind, doctor);
   return { patientId: survivor.id };
-}
-
-/** A card has one text of each kind: where both have one, the second follows the first. */
-function joinFixedData(db: Database, survivor: number, gone: number): void {
-  const twins = db.all<{ id: number; twin: number; text: string }>`
-    SELECT own.id, other.id AS twin,
-      iif(trim(coalesce(other.text, '')) IN ('', trim(coalesce(own.text, ''))), own.text,
-        trim(coalesce(own.text, '') || char(10) || other.text, char(10))) AS text
-    FROM fixed_data AS own JOIN fixed_data AS other USING (fixed_data_type_id)
-    WHERE own.patient_id = ${survivor} AND other.patient_id = ${gone}`;
-  for (const { id, twin, text } of twins) {
-    db.run`UPDATE fixed_data SET text = ${text} WHERE id = ${id}`;
-    db.run`UPDATE fixed_data_history SET fixed_data_id = ${id} WHERE fixed_data_id = ${twin}`;
-    db.run`DELETE FROM fixed_data WHERE id = ${twin}`;
-  }
 }
 
 /**

@@ -1,5 +1,5 @@
 import { extensionPoint } from '#shared/extension-point.ts';
-import type { Sql } from '../../core/database.ts';
+import type { Database, Sql } from '../../core/database.ts';
 
 /** Every table with a `patient_id`, as its owner declares it. A test fails for one that is missing. */
 export const patientTables = extensionPoint<PatientTable>();
@@ -26,4 +26,13 @@ export interface PatientTable {
   title?: string;
   /** The rows that count. By default, those that aren't soft-deleted. */
   where?: Sql;
+  /** Lists the rows with their texts, for a table that is a category of its own. */
+  list?(db: Database, patientId: number): UsageItem[];
+}
+
+export interface UsageItem {
+  id: number;
+  date: string | null;
+  title: string | null;
+  text: string | null;
 }

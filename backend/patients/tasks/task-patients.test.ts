@@ -1,34 +1,12 @@
 import { expect, test } from 'vitest';
-import { installHooks, onHook } from '../../core/hooks.ts';
 import { testDatabase } from '../../db/testing.ts';
 import { readCnsSessionsOfDay } from '../matching/course-sessions.ts';
-import { consultationExists, removeTaskConsultation, writeTaskConsultation } from './task-notes.ts';
 import {
   assignFileToPatient,
   patientChangeNotesOfTask,
   patientOriginOfTask,
   regiboxPersonOfFile,
 } from './task-patients.ts';
-
-test('a task’s note goes under the notes, else under the main text, with what its document says', () => {
-  const db = testDatabase();
-  db.run`INSERT INTO files (id, description) VALUES (1, ' Scan 2 ')`;
-  const task = { patient_id: 5, file_id: 1, description: 'not this' };
-  const written = (id: number) =>
-    JSON.parse(db.value<string>`SELECT data FROM consultation_data WHERE id = ${id}`!);
-  db.run`UPDATE consultation_data_types SET is_active = 0`;
-  expect(written(writeTaskConsultation(db, task, ' '))).toEqual({ 9: 'Scan 2' });
-  db.run`UPDATE consultation_data_types SET is_active = 1, is_main = 1 WHERE id = 1`;
-  const id = writeTaskConsultation(db, { ...task, file_id: null, description: null }, 'Rappeler');
-  expect(written(id)).toEqual({ 1: 'Rappeler' });
-
-  const removed: number[] = [];
-  installHooks([onHook('consultation-removed', (_, { consultationId }) => removed.push(consultationId))]);
-  removeTaskConsultation(db, id);
-  removeTaskConsultation(db, id);
-  expect(consultationExists(db, id)).toBe(false);
-  expect(removed).toEqual([id]);
-});
 
 test('a task remembers for whom it was before a person changed its patient', () => {
   const db = testDatabase();

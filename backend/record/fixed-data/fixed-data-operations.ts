@@ -14,6 +14,7 @@ import {
   updateFixedDataTypes,
 } from './fixed-data.ts';
 import { findFixedDataHome } from './home.ts';
+import { findFixedDataIncidents } from './incidents.ts';
 
 const needs = 'patients.profile';
 
@@ -121,6 +122,17 @@ export const fixedDataOperations = {
     },
   }),
   'restore-fixed-data': restore,
+
+  'get-fixed-data-incident-report': operation('GET fixed-data/incident-report', {
+    needs,
+    reads: 'fixedData',
+    run: (_, { db }) => findFixedDataIncidents(db),
+  }),
+  /** When the database was created, in UTC. A recent one can't have had the incident. */
+  'get-first-migration-date': operation('GET settings/first-migration-date', {
+    needs: 'user',
+    run: (_, { db }) => db.value<string | null>`SELECT min(created_at) FROM migrations` ?? null,
+  }),
 
   'get-fixed-data-types': operation('GET fixed-data/types', {
     needs: 'user',

@@ -1,22 +1,19 @@
-import { localDay } from '#shared/dates.ts';
-import type { Database } from '../../core/database.ts';
-import { runHooks } from '../../core/hooks.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { insertConsultationData } from './consultations.ts';
 
 /** The kind of consultation text that takes the notes of tasks, as long as the doctor uses it. */
 export const NOTES_CONSULTATION_TYPE = 9;
 
 interface NotedTask {
-  patient_id: number | null;
+  patient_id: number;
   file_id: number | null;
   description: string | null;
 }
 
-/** Writes a task's note into the record of its patient. Returns the consultation's id. */
-export function writeTaskConsultation(db: Database, task: NotedTask, text: string): number {
-  const data = JSON.stringify({ [consultationTypeOf(db)]: consultationTextOf(db, task, text) });
-  const moment = `${localDay()} ${new Date().toTimeString().slice(0, 8)}`;
-  return db.run`INSERT INTO consultation_data (patient_id, data, created_at, inserted_at)
-    VALUES (${task.patient_id}, ${data}, ${moment}, datetime('now'))`.id;
+/** Writes a task's note into the record of its patient. Returns the consultation's id, or null if the note is blank. */
+export function writeTaskConsultation(here: DoctorData, task: NotedTask, text: string): number | null {
+  const data = { [consultationTypeOf(here.db)]: consultationTextOf(here.db, task, text) };
+  return insertConsultationData(here, task.patient_id, { data });
 }
 
 export function consultationTypeOf(db: Database): number {
@@ -37,11 +34,3 @@ export function consultationTextOf(db: Database, task: NotedTask, text: string):
 
 export const consultationExists = (db: Database, id: number): boolean =>
   db.value`SELECT 1 FROM consultation_data WHERE id = ${id} AND deleted_at IS NULL` === 1;
-
-export function removeTaskConsultation(db: Database, id: number): void {
-  db.transaction(() => {
-    const { changes } = db.run`UPDATE consultation_data SET deleted_at = datetime('now')
-      WHERE id = ${id} AND deleted_at IS NULL`;
-    if (changes) runHooks('consultation-removed', db, { consultationId: id });
-  });
-}

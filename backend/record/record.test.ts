@@ -1,0 +1,305 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
+import { insertRow } from '../core/demo-practice.ts';
+import { onChange } from '../core/events.ts';
+import { installHooks, onHook } from '../core/hooks.ts';
+import { startTestServer } from '../server/testing.ts';
+import { consultationExists, writeTaskConsultation } from './consultations/task-notes.ts';
+
+const matricule = '1893120105732';
+const addCard = ({ db }: Pick<TestDoctor, 'db'>, card: object = {}) =>
+  insertRow(db, 'patients', { matricule, title: '', name: 'Jean', surname: 'Muller', address: '', ...card });
+
+function withPatient(card?: object) {
+  const here = testPractice();
+  return { ...here, patientId: addCard(here, card) };
+}
+
+/** A colleague who knows the patient under another id. */
+function withColleague(card?: object) {
+  const colleague = addDoctor();
+  return { ...colleague, patientId: addCard(colleague, { id: 40, ...card }) };
+}
+
+const allergy = (text: string, base_text?: string) => [{ fixed_data_type_id: 3, text, base_text }];
+
+test('a visit stores only its texts, takes its drafts along, and announces its patient; drafts announce nothing', async () => {
+  const { ask, patientId, doctor } = withPatient();
+  const changes: unknown[] = [];
+  onTestFinished(onChange((change) => changes.push(change)) as () => void);
+  await ask('update-auto-saving', { patientId, consultation_data_type_id: 2, text: 'Tou' });
+  await ask('update-auto-saving', { patientId, prescription_type_id: 1, text: 'Repos' });
+  const blank = { 4: '  ', x: 'text', 0: 'a' };
+  expect(await ask('insert-consultation-data', { patientId, data: blank, resetDrafts: true })).toBeNull();
+  expect(await ask('get-auto-savings-by-patient-id', { patientId })).toHaveLength(2);
+  expect(changes).toEqual([]);
+
+  const data = { 7: { text: 'Toux', consultation_data_type_id: 2 } };
+  await ask('insert-consultation-data', { patientId, data, resetDrafts: true });
+  expect(await ask('get-consultation-data-by-patient-id', { patientId })).toMatchObject([
+    { data: '{"2":"Toux"}' },
+  ]);
+  expect(await ask('get-auto-savings-by-patient-id', { patientId })).toMatchObject([{ text: 'Repos' }]);
+  expect(changes).toEqual([{ kind: 'record', doctor, scope: { patientId } }]);
+  await expect(ask('insert-consultation-data', { patientId: 99, data })).rejects.toThrow('patient_missing');
+});
+
+test('a task’s note goes under the notes, else under the main text, and is deleted once', async () => {
+  const { patientId, ...here } = withPatient();
+  const { db, ask } = here;
+  db.run`INSERT INTO files (id, description) VALUES (1, ' Scan 2 ')`;
+  const task = { patient_id: patientId, file_id: 1, description: 'not this' };
+  writeTaskConsultation(here, task, ' ');
+  db.run`UPDATE consultation_data_types SET is_active = 0 WHERE id = 9`;
+  const id = writeTaskConsultation(here, { ...task, file_id: null, description: null }, 'Rappeler')!;
+  expect(await ask('get-consultation-data-by-patient-id', { patientId })).toMatchObject([
+    { data: '{"1":"Rappeler"}' },
+    { data: '{"9":"Scan 2"}' },
+  ]);
+
+  const removed: number[] = [];
+  installHooks([onHook('consultation-removed', (_, { consultationId }) => removed.push(consultationId))]);
+  await ask('delete-consultation-data', { id });
+  await ask('delete-consultation-data', { id });
+  expect([consultationExists(db, id), removed]).toEqual([false, [id]]);
+  expect(await ask('update-consultation-data', { id, data: { 1: 'Late' } })).toEqual({ changes: 0 });
+});
+
+test.each([
+  ['  ', ['  ']],
+  ['', []],
+  ['\n', []],
+  [[], []],
+  [[{ line1: '', tmp: true, medicationId: null }], []],
+  [[{ line1: 'A' }], ['[{"line1":"A"}]']],
+])('the draft %j leaves %j', async (text, stored) => {
+  const { ask, patientId } = withPatient();
+  await ask('update-auto-saving', { patientId, prescription_type_id: 2, text: 'before' });
+  await ask('update-auto-saving', { patientId, prescription_type_id: 2, text });
+  await ask('batch-update-auto-savings', { patientId, data: { medicationBlocks: [] } });
+  expect((await ask('get-auto-savings-by-patient-id', { patientId })).map((draft) => draft.text)).toEqual(
+    stored,
+  );
+});
+
+test('templates belong to active text types, with one name each', async () => {
+  const { ask } = testPractice();
+  const add = (consultation_data_type_id: number, name: string) =>
+    ask('add-consultation-data-template', { consultation_data_type_id, name, text: 'x' });
+  await add(2, 'orl');
+  await add(1, 'ORL');
+  await expect(add(2, 'ORL')).rejects.toThrow('consultation_template_name_taken');
+  await expect(add(4, 'tension')).rejects.toThrow('active text blocks');
+  expect(await ask('get-consultation-data-templates-by-type', { typeId: 2 })).toMatchObject([
+    { name: 'orl' },
+  ]);
+  expect(await ask('get-consultation-data-templates')).toMatchObject([{ name: 'ORL' }, { name: 'orl' }]);
+});
+
+test('the second writer of a fixed text gets a conflict, and every replaced text can be restored', async () => {
+  const { ask, db, patientId } = withPatient();
+  const save = async (text: string, base?: string) =>
+    (await ask('save-fixed-data-by-patient-id', { patientId, data: allergy(text, base) })).conflicts;
+  expect([await save('A', ''), await save('B', 'A '), await save('B', 'A')]).toEqual([[], [], []]);
+  db.run`INSERT INTO auto_savings (patient_id, fixed_data_type_id, text) VALUES (${patientId}, 3, 'old draft')`;
+  expect(await save('C', 'A')).toEqual([
+    { fixed_data_type_id: 3, text: 'B', changed_at: expect.any(String) },
+  ]);
+  await save(' \n');
+  const history = await ask('get-fixed-data-history', { patientId });
+  expect(history.map(({ text }) => text)).toEqual(['old draft', 'B', 'A']);
+
+  const historyId = history[2]!.id;
+  const stranger = addCard({ db }, { matricule: 5 });
+  await expect(ask('restore-fixed-data', { historyId, patientId: stranger })).rejects.toThrow('not found');
+  db.script(`CREATE TRIGGER fail BEFORE UPDATE ON fixed_data BEGIN SELECT raise(ABORT, 'failed'); END`);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await expect(ask('restore-fixed-data', { historyId, patientId })).rejects.toThrow('failed');
+  expect(await ask('get-fixed-data-history', { patientId })).toEqual(history);
+  db.script('DROP TRIGGER fail');
+  await ask('restore-fixed-data', { historyId, patientId });
+  expect(await ask('get-fixed-data-by-patient-id', { patientId })).toMatchObject([{ text: 'A' }]);
+});
+
+test('the doctors of a computer share the fixed data of whoever wrote first', async () => {
+  const [own, colleague] = [withPatient(), withColleague()];
+  const { patientId } = own;
+  await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
+  await own.ask('save-fixed-data-by-patient-id', { patientId, data: allergy('Latex, iode', 'Latex') });
+  expect(await own.ask('get-patient-aggregate-fixed-data', { patientId })).toMatchObject({
+    fixedData: [{ patient_id: 40, text: 'Latex, iode' }],
+    fixedDataHistoryTypeIds: [3],
+    fixedDataHomeDoctorCode: colleague.doctor,
+    failed: [],
+  });
+  expect((await colleague.ask('get-patient-usage', { id: 40 })).fixedDataSeenBy).toEqual([own.doctor]);
+  expect((await own.ask('get-patient-usage', { id: patientId })).fixedDataSeenBy).toEqual([]);
+});
+
+test('a chronic list records each change and its deletion', async () => {
+  const { ask, patientId } = withPatient();
+  const blocks = [{ line1: ' ' }, { line1: 'Ramipril', line2: 'le matin' }];
+  const id = await ask('create-chronic-treatment-list', {
+    patientId,
+    name: 'A',
+    blocks,
+    texts: [' ', ' Bas '],
+  });
+  const save = async (body: object) =>
+    (await ask('update-chronic-treatment-list', { id, ...body })).historyRecorded;
+  expect([await save({ blocks, texts: ['Bas'] }), await save({ name: 'B' })]).toEqual([false, true]);
+  await expect(save({ matricule: '1985071412341', name: 'C' })).rejects.toThrow('patient_missing');
+  await ask('delete-chronic-treatment-list', { id });
+  await expect(save({ name: 'C' })).rejects.toThrow('chronic_list_missing');
+  const lines = [
+    { position: 1, kind: 'med', full_name: 'Ramipril', instructions: 'le matin' },
+    { position: 2, kind: 'text', text: 'Bas' },
+  ];
+  expect(await ask('get-chronic-treatment-list-history', { patientId })).toMatchObject([
+    { before: { name: 'B', lines }, after: null },
+    { before: { name: 'A', lines }, after: { name: 'B', lines } },
+  ]);
+  expect(await ask('get-patient-aggregate-fixed-data', { patientId })).toMatchObject({
+    chronicTreatmentLists: [],
+    fixedDataHistoryTypeIds: [2],
+  });
+});
+
+test('a line written into a colleague’s list doesn’t take our medication id along', async () => {
+  const [own, colleague] = [withPatient(), withColleague()];
+  const id = await colleague.ask('create-chronic-treatment-list', {
+    patientId: 40,
+    blocks: [{ line1: 'Warfarine' }],
+  });
+  const medicationId = colleague.db.value<number>`SELECT max(id) FROM medications`;
+  const data = { blocks: [{ line1: 'Ramipril', medicationId }] };
+  await own.ask('update-chronic-treatment-list-for-doctor', {
+    doctorCode: colleague.doctor,
+    matricule,
+    id,
+    data,
+  });
+  expect((await own.ask('get-colleagues-fixed-data', { patientId: own.patientId })).colleagues).toMatchObject(
+    [{ doctorCode: colleague.doctor, chronicTreatmentLists: [{ lines: [{ full_name: 'Ramipril' }] }] }],
+  );
+});
+
+test('the history leaves out bulky texts, and names a part that can’t be read', async () => {
+  const { ask, db, patientId } = withPatient();
+  const patient_id = patientId;
+  insertRow(db, 'certificates_maternite', {
+    patient_id,
+    estimated_due_date: '2027-03-01',
+    cns_response: 'BULK',
+  });
+  insertRow(db, 'demandes_adapto', { patient_id, data_json: '{"a":1}' });
+  insertRow(db, 'demandes_adapto', { patient_id, data_json: '{}', deleted_at: '2026-01-01' });
+  const parent_id = insertRow(db, 'files', { patient_id, name: 'scan.pdf', content: 'BULK' });
+  insertRow(db, 'files', { patient_id, parent_id, name: 'scan.txt', content: 'BULK' });
+  db.script('DROP TABLE patient_memos');
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const history = await ask('get-patient-aggregate-history', { patientId });
+  expect(history).toMatchObject({
+    certificatesMaternite: [{ estimated_due_date: '2027-03-01' }],
+    demandesAdapto: [{ data: { a: 1 } }],
+    files: [{ name: 'scan.pdf', child_file_name: 'scan.txt' }],
+    failed: ['memos'],
+  });
+  expect(JSON.stringify(history)).not.toContain('BULK');
+});
+
+test.each([
+  ['the same person', {}, {}, 1],
+  ['a stranger under that number', {}, { name: 'Ana', surname: 'Kirsch' }, 0],
+  ['a generated number here', { no_matricule: 1 }, {}, 0],
+  ['a generated number there', {}, { no_matricule: 1 }, 0],
+])('a colleague’s record of %s', async (_, ownCard, theirCard, shown) => {
+  const [{ ask, patientId }, colleague] = [withPatient(ownCard), withColleague(theirCard)];
+  await ask('add-memo', { patientId, text: 'Own' });
+  await colleague.ask('add-memo', { patientId: 40, text: 'Theirs' });
+  await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
+  const { colleagues } = await ask('get-colleagues-history', { patientId });
+  expect(colleagues.flatMap(({ memos }) => memos)).toHaveLength(shown);
+  expect(await ask('get-fixed-data-by-patient-id', { patientId })).toHaveLength(shown);
+});
+
+test('without the right at a colleague, nothing is written there and the colleague is named', async () => {
+  const [{ ask, patientId }, colleague] = [withPatient(), withColleague()];
+  const { id: memoId } = await colleague.ask('add-memo', { patientId: 40, text: 'Theirs' });
+  await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
+  const secretary = await colleague.userWithout('patients.profile');
+  await expect(secretary('get-patient-aggregate-history', { patientId: 40 })).rejects.toThrow(
+    'permission_denied',
+  );
+
+  const doctorCode = colleague.doctor;
+  await expect(ask('delete-memo-for-doctor', { doctorCode, memoId })).rejects.toThrow('password');
+  await expect(ask('save-fixed-data-by-patient-id', { patientId, data: allergy('') })).rejects.toThrow(
+    'password',
+  );
+  expect(await ask('get-colleagues-history', { patientId })).toEqual({
+    matricule,
+    colleagues: [],
+    failed: [{ doctorCode, doctorName: 'Dr Médecin 20000002', code: 'missing_user_password' }],
+  });
+});
+
+test.each([
+  ['an overwrite', 'Asthme', 'Goutte', 'Goutte', null, 1],
+  ['an edit', 'Asthme', 'Asthme\nGoutte', 'Goutte', null, 0],
+  ['a restored overwrite', 'Asthme', 'Goutte', 'Asthme', null, 0],
+  ['a change beside a kept field', 'Asthme', 'Goutte', 'Goutte', 'Latex', 0],
+])('the incident report on %s', async (_, before, after, current, otherField, count) => {
+  const { ask, db, patientId } = withPatient();
+  const fixed_data_id = insertRow(db, 'fixed_data', {
+    patient_id: patientId,
+    fixed_data_type_id: 1,
+    text: current,
+  });
+  insertRow(db, 'fixed_data', { patient_id: patientId, fixed_data_type_id: 3, text: otherField });
+  insertRow(db, 'fixed_data_history', { fixed_data_id, text: before, changed_at: '2025-01-01 10:00:00' });
+  insertRow(db, 'fixed_data_history', { fixed_data_id, text: after, changed_at: '2025-02-01 10:00:00' });
+  const { incidents } = await ask('get-fixed-data-incident-report');
+  const incident = { matricule, changes: [{ oldText: before, newText: after }], laterChanges: [{}] };
+  expect(incidents).toMatchObject(count ? [incident] : []);
+});
+
+test('other programs reach the record by its routes', async () => {
+  const practice = await startTestServer();
+  onTestFinished(() => practice.stop());
+  const [{ port, token, db }] = practice.doctors;
+  addCard({ db });
+  const type = { id: 1, name: 'Motif', position: 1, is_main: 1, is_active: 1, is_health_parameters: null };
+  const cases: [call: string, body: unknown, status: number, answer: unknown][] = [
+    ['PUT consultation-data/patient/1', { data: { 1: 'Toux' } }, 200, { changes: 1, lastInsertRowid: 1 }],
+    ['PUT consultation-data/types', { data: [type] }, 200, { success: true }],
+    ['POST memos/patient/abc', { text: 'x' }, 400, { error: 'Invalid patient ID' }],
+    ['DELETE memos/0', undefined, 200, { success: true }],
+    ['POST auto-savings/patient/1/reset', { type: 'id' }, 422, { refusal: { code: 'invalid_input' } }],
+    [`PUT fixed-data/patient/${matricule}`, { data: { 3: allergy('Latex')[0] } }, 200, { conflicts: [] }],
+    [
+      'PUT fixed-data/patient-id/1',
+      { data: [{ fixed_data_type_id: 3, base_shown_text: null }] },
+      200,
+      { conflicts: [{ text: 'Latex' }] },
+    ],
+    ['POST fixed-data/restore', {}, 400, { error: 'historyId is required' }],
+    [`POST chronic-treatment-lists/by-matricule/${matricule}`, { texts: ['Bas'] }, 201, 1],
+    ['GET patient-aggregate/history/0', undefined, 400, { error: 'Invalid patient ID' }],
+    [
+      `GET patient-aggregate/history/by-matricule/${matricule}?person={"name":"Jean","surname":"Muller"}`,
+      undefined,
+      200,
+      { consultations: [{ id: 1 }], invoices: [], failed: [] },
+    ],
+  ];
+  for (const [call, body, status, answer] of cases) {
+    const [method, path] = call.split(' ');
+    const response = await fetch(`http://127.0.0.1:${port}/api/${path}`, {
+      method,
+      headers: { authorization: token, ...(body !== undefined && { 'content-type': 'application/json' }) },
+      body: JSON.stringify(body),
+    });
+    expect([response.status, await response.json()], call).toMatchObject([status, answer]);
+  }
+});
