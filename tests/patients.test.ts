@@ -82,7 +82,7 @@ test('patients are found, made, corrected, related, removed, brought back and jo
   const colleague = await application.openPage('/patients/patient-search', 'Dr Marc Thill');
   await colleague.keyboard.type('kief');
   await colleague.keyboard.press('Enter');
-  await colleague.waitForSelector('h1 ::-p-text(Monsieur Kieffer Jean)');
+  await colleague.waitForSelector('[data-patient-header] ::-p-text(Monsieur Kieffer Jean)');
   await colleague.close();
 
   // With a national number, and a guardian.
