@@ -4,6 +4,7 @@ import { addDays } from '#shared/dates.ts';
 import type { DoctorCode } from './doctor-code.ts';
 import { userDataFile } from './installation.ts';
 import type { Call } from './operation.ts';
+import { SerialQueue } from './queue.ts';
 
 /** One action worth keeping: a line of the doctor's log of that day. */
 export interface ActivityLogEntry {
@@ -36,7 +37,7 @@ export async function writeActivityLog(
 
 /** A whole practice logs hundreds of lines a second: those that come while the disk is busy go there in one piece. */
 const waiting = new Map<string, { lines: string; written: Promise<void> }>();
-let last = Promise.resolve();
+const writes = new SerialQueue();
 
 function append(file: string, line: string): Promise<void> {
   const batch = waiting.get(file);
@@ -44,19 +45,18 @@ function append(file: string, line: string): Promise<void> {
     batch.lines += line;
     return batch.written;
   }
-  const written = last.then(async () => {
+  const written = writes.run(file, async () => {
     const { lines } = waiting.get(file)!;
     waiting.delete(file);
     await mkdir(dirname(file), { recursive: true });
     await appendFile(file, lines, { mode: 0o600 });
   });
   waiting.set(file, { lines: line, written });
-  last = written.catch(() => {});
   return written;
 }
 
 /** Resolves once every entry so far is in its file. The dispatch waits for it before it answers a call. */
-export const flushActivityLog = (): Promise<void> => last;
+export const flushActivityLog = (): Promise<void> => writes.settled();
 
 /** Logs what a call did. */
 export function logActivity(

@@ -1,4 +1,5 @@
 import type { Caller } from '../core/operation.ts';
+import { SerialQueue } from '../core/queue.ts';
 import { refuse } from '../core/refusal.ts';
 import { passwordDigest } from './passwords.ts';
 
@@ -90,7 +91,7 @@ export function limitAttempts<User>(
   password: string,
   findOwner: () => Promise<User | null>,
 ): Promise<User | null> {
-  return inTurn(address, async () => {
+  return checks.run(address, async () => {
     attempts.refuseWhilePaused(address);
     const user = await findOwner();
     if (user) attempts.recordGoodAttempt(address, password);
@@ -99,11 +100,5 @@ export function limitAttempts<User>(
   });
 }
 
-const turns = new Map<string, Promise<unknown>>();
-
-/** One after the other, so that a hundred guesses sent at once are counted too. */
-function inTurn<Result>(address: string, work: () => Promise<Result>): Promise<Result> {
-  const turn = (turns.get(address) ?? Promise.resolve()).then(work, work);
-  turns.set(address, turn);
-  return turn;
-}
+/** One check at a time per address, so that a hundred guesses sent at once are counted too. */
+const checks = new SerialQueue();

@@ -4,6 +4,7 @@ import type { Database, DoctorData } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { runHooks } from '../core/hooks.ts';
 import type { Caller, RequestUser } from '../core/operation.ts';
+import { SerialQueue } from '../core/queue.ts';
 import { refuse } from '../core/refusal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
 import { attempts, limitAttempts, PasswordAttemptLimiter, sourceOf, THIS_COMPUTER } from './attempts.ts';
@@ -203,11 +204,9 @@ function readDenied(text: string): string[] {
   }
 }
 
-let last: Promise<unknown> = Promise.resolve();
+const userChanges = new SerialQueue();
 
 /** Serialises changes, so that two people can't get the same password at the same moment. */
 export function oneChangeAtATime<Result>(change: () => Promise<Result>): Promise<Result> {
-  const turn = last.then(change, change);
-  last = turn;
-  return turn;
+  return userChanges.run('all', change);
 }
