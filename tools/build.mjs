@@ -1,10 +1,12 @@
 // Builds the screens and the back end into dist/. Does nothing when the sources are as they were.
+
 import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { languageBundles } from './language-bundles.mjs';
 import { top } from './setup.mjs';
 
-const sources = ['backend', 'desktop', 'rules', 'screens', 'shared', 'package-lock.json'];
+const sources = ['backend', 'desktop', 'rules', 'screens', 'shared', 'stand-ins', 'package-lock.json'];
 
 /** The bundles' entry points: the back end, its workers and its child processes. */
 const programs = () => ({
@@ -34,7 +36,7 @@ export async function buildAll() {
     build({
       ...common,
       root: join(top, 'screens'),
-      plugins: [react()],
+      plugins: [react(), languageBundles(join(top, 'screens'))],
       build: {
         outDir: join(out, 'screens'),
         emptyOutDir: true,
@@ -54,6 +56,15 @@ export async function buildAll() {
           input: programs(),
           output: { entryFileNames: '[name].mjs', chunkFileNames: '[name]-[hash].mjs' },
         },
+      },
+    }),
+    build({
+      ...common,
+      build: {
+        ssr: join(top, 'stand-ins', 'demo.ts'),
+        outDir: join(out, 'stand-ins'),
+        target: 'node20',
+        rolldownOptions: { output: { entryFileNames: '[name].mjs' } },
       },
     }),
   ]);

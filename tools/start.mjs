@@ -7,8 +7,14 @@ import { needBrowser, setUp } from './setup.mjs';
 setUp();
 const out = await buildAll();
 await needBrowser();
+// The stand-ins of the outside services run in this process; the application only gets their addresses.
+const standIns = process.argv.includes('--demo')
+  ? await (await import('../dist/stand-ins/demo.mjs')).startDemoStandIns()
+  : {};
+if (Object.keys(standIns).length) console.log(`Stand-ins answer for ${Object.keys(standIns).join(', ')}.`);
 const application = spawn(process.execPath, [join(out, 'backend', 'main.mjs'), ...process.argv.slice(2)], {
   stdio: 'inherit',
+  env: { ...process.env, ...standIns },
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => application.kill(signal));
 // npm forwards a signal only to the shell between us, which dies without passing it on.

@@ -1,5 +1,6 @@
 import type { Database } from '../core/database.ts';
 import { refuse } from '../core/refusal.ts';
+import { callService, isServiceSetUp } from '../network/services.ts';
 
 /**
  * Returns what a doctor needs to activate the CNS services. The maker's addresses are settings; the page omits a line
@@ -9,7 +10,7 @@ export function getCnsActivation(db: Database) {
   const { VUZO_CNS_PRESENTATION, VUZO_SUPPORT_EMAIL, VUZO_DELIVERY_NOTE, VUZO_TRAINING_PROOF } = process.env;
   return {
     presentation: VUZO_CNS_PRESENTATION ?? null,
-    canSendInstructions: Boolean(process.env.VUZO_MAKER_SITE),
+    canSendInstructions: isServiceSetUp('makerSite'),
     supportEmail: VUZO_SUPPORT_EMAIL ?? null,
     deliveryNote: VUZO_DELIVERY_NOTE ?? null,
     trainingProof: VUZO_TRAINING_PROOF ?? null,
@@ -27,11 +28,6 @@ export function getCnsActivation(db: Database) {
 
 /** Asks the maker's service to e-mail the set-up instructions for the CNS services. */
 export async function sendSetupInstructions(email: string): Promise<void> {
-  const response = await fetch(new URL('/api/send-instruction', process.env.VUZO_MAKER_SITE), {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ email }),
-    signal: AbortSignal.timeout(15_000),
-  }).catch(() => null);
-  if (!response?.ok) refuse('instructions_not_sent');
+  const { ok } = await callService('makerSite', { path: '/api/send-instruction', json: { email } });
+  if (!ok) refuse('instructions_not_sent');
 }

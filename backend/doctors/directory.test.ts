@@ -1,34 +1,20 @@
-import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { doctorDirectories } from '#stand-ins/doctor-directories.ts';
-import { setUserDataFolder } from '../core/installation.ts';
+import { expect, test } from 'vitest';
+import { esanteDirectory } from '#stand-ins/esante-directory.ts';
+import { fileHost } from '#stand-ins/maker.ts';
+import { testStandIn } from '#stand-ins/testing.ts';
+import { testPractice } from '../app/testing.ts';
 import { searchDoctorDirectory, syncDoctorDirectory } from './directory.ts';
 import { lookupEsanteDirectoryId } from './health-id.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'vuzo-directory-'));
-const server = doctorDirectories([
+const doctors = [
   { id: 1, t: 'Dr', n: 'Anna', s: 'Weber', sp: ['Pédiatrie'], healthId: '1234567' },
   { id: 2, t: 'Dr', n: 'Wéber', s: 'Klein', sp: ['Cardiologie'], healthId: '7654321' },
   { id: 3, t: 'Dr', n: 'Marc', s: 'Weber-Roth' },
-]);
-
-beforeAll(async () => {
-  setUserDataFolder(folder);
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  vi.stubEnv('VUZO_FILE_HOST', address);
-  vi.stubEnv('VUZO_ESANTE_DIRECTORY', `${address}/search`);
-});
-afterAll(() => {
-  server.close();
-  rmSync(folder, { recursive: true });
-});
+];
 
 test('the published directory is found by the beginnings of names and specialities', async () => {
+  testPractice();
+  await testStandIn('VUZO_FILE_HOST', fileHost({ 'doctors.json': doctors }));
   expect(searchDoctorDirectory('weber')).toEqual([]);
   await syncDoctorDirectory();
   const found = (typed: string) => searchDoctorDirectory(typed).map(({ id }) => id);
@@ -38,8 +24,9 @@ test('the published directory is found by the beginnings of names and specialiti
 });
 
 test('a name gives the eHealth number, and nothing when nobody or no service answers', async () => {
+  const portal = await testStandIn('VUZO_ESANTE_DIRECTORY', esanteDirectory(doctors));
   expect(await lookupEsanteDirectoryId('Anna Weber')).toBe('1234567');
   expect(await lookupEsanteDirectoryId('Jos Thill')).toBe(null);
-  vi.stubEnv('VUZO_ESANTE_DIRECTORY', 'http://127.0.0.1:1/search');
+  portal.next('cut');
   expect(await lookupEsanteDirectoryId('Anna Weber')).toBe(null);
 });

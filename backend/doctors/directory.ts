@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { removeDiacritics } from '#shared/text.ts';
 import { readJson, writeJson } from '../core/files.ts';
 import { getIsClient, userDataFile } from '../core/installation.ts';
+import { callService, isServiceSetUp, textOf } from '../network/services.ts';
 
 /** An entry of the national directory of doctors. */
 const entry = z.object({
@@ -21,21 +22,19 @@ export type DoctorDirectoryEntry = z.output<typeof entry>;
 /** Malformed entries are skipped. */
 const entries = z.array(entry.nullable().catch(null)).transform((all) => all.filter((each) => each !== null));
 
-/** Where the maker publishes the directory. Without an address there is none. */
-const fileHost = () => process.env.VUZO_FILE_HOST;
 const copy = () => userDataFile('doctorDirectory.json');
 let held: DoctorDirectoryEntry[] | undefined;
 
 export async function refreshDoctorDirectory(): Promise<void> {
-  if (!fileHost() || getIsClient()) return;
+  if (!isServiceSetUp('fileHost') || getIsClient()) return;
   await syncDoctorDirectory().catch((error: Error) =>
     console.warn('[directory] sync failed:', error.message),
   );
 }
 
 export async function syncDoctorDirectory(): Promise<void> {
-  const response = await fetch(new URL('/doctors.json', fileHost()), { signal: AbortSignal.timeout(15_000) });
-  const published = entries.parse(await response.json());
+  const response = await callService('fileHost', { path: '/doctors.json' });
+  const published = entries.parse(JSON.parse(textOf(response)));
   if (!published.length) throw new Error('the published directory is empty');
   writeJson(copy(), published);
   held = published;
@@ -43,6 +42,8 @@ export async function syncDoctorDirectory(): Promise<void> {
 
 /** Returns the last downloaded copy, or an empty list. */
 export function getDoctorDirectory(): readonly DoctorDirectoryEntry[] {
+  // A copy may be left over from the demo's stand-in.
+  if (!isServiceSetUp('fileHost')) return [];
   held ??= entries.catch([]).parse(readJson(copy()));
   return held;
 }

@@ -14,11 +14,11 @@ import {
   userDataFile,
 } from '../core/installation.ts';
 import type { Call } from '../core/operation.ts';
-import { canReport, mayReport, post, reportOf } from '../core/reports.ts';
 import { version } from '../core/version.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { recordedStep } from '../db/migrations.ts';
 import { getMultiPorts, type PracticeServerPort } from '../network/ports.ts';
+import { canReport, mayReport, post, reportOf } from './error-reports.ts';
 import { reportOperations } from './operations.ts';
 
 /** The hash prefixes of the machines that support monitors while looking for a fault. */

@@ -1,6 +1,8 @@
 import { defineFeature } from '../core/feature.ts';
+import { setErrorReporter } from '../core/reports.ts';
 import { fetchAlertMessage, startAlertMessagePoller } from './alerts.ts';
 import { sendDebugHeartbeat } from './debug-reports.ts';
+import { sendErrorReport } from './error-reports.ts';
 import { reportOperations } from './operations.ts';
 
 export const reports = defineFeature({
@@ -9,6 +11,7 @@ export const reports = defineFeature({
     { name: 'alert-message', when: '*/5 * * * *', run: fetchAlertMessage },
     { name: 'debug-heartbeat', when: '* * * * *', run: sendDebugHeartbeat },
   ],
+  prepare: () => setErrorReporter(sendErrorReport),
   start() {
     startAlertMessagePoller();
     void sendDebugHeartbeat();

@@ -2,7 +2,8 @@ import { announce } from '../core/events.ts';
 import { filled, flag, text } from '../core/fields.ts';
 import { getIsClient, isSendReports, setSendReports } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
-import { hasErrorService, reportError, sendErrorReport } from '../core/reports.ts';
+import { reportError } from '../core/reports.ts';
+import { hasErrorService, sendErrorReport } from './error-reports.ts';
 
 /** Receives a workstation's error. The doctor's consent is stored here, so the server decides whether to report it. */
 const reportErrorOfWorkstation = operation('POST report-error', {

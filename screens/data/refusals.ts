@@ -11,6 +11,13 @@ export const commonRefusals = {
   invalid_input: text('refusals.input', 'Une des valeurs saisies n’est pas valable.'),
   no_doctor: text('refusals.noDoctor', 'Choisissez d’abord un médecin.'),
   server_unreachable: text('refusals.server', 'Le serveur du cabinet ne répond pas.'),
+  service_not_set_up: text('refusals.serviceNotSetUp', 'Ce service n’est pas configuré.'),
+  service_not_sent: text('refusals.serviceNotSent', 'Le service est injoignable. Rien n’a été envoyé.'),
+  service_outcome_unknown: text(
+    'refusals.serviceOutcomeUnknown',
+    'Le service n’a pas répondu. Il a peut-être reçu la demande : vérifiez avant de la renvoyer.',
+  ),
+  service_refused: text('refusals.serviceRefused', 'Le service a refusé la demande ({{status}}).'),
   server_address_missing: text('refusals.address', 'L’adresse du serveur du cabinet n’est pas connue.'),
   database_missing: text(
     'refusals.database',

@@ -38,8 +38,8 @@ void i18next
 
 export async function setLanguage(language: Language): Promise<void> {
   if (language !== 'fr' && !i18next.hasResourceBundle(language, 'translation')) {
-    const { translations } = await import('./translations.ts');
-    i18next.addResourceBundle(language, 'translation', translations(language));
+    const { loadTranslations } = await import('./translations.ts');
+    i18next.addResourceBundle(language, 'translation', await loadTranslations(language));
   }
   await i18next.changeLanguage(language);
   document.documentElement.lang = language;

@@ -1,18 +1,11 @@
 import type { Language } from '#shared/languages.ts';
 
-/** One file for each area of the screens: key, then language. */
-const areas = import.meta.glob<Record<string, Partial<Record<Language, string>>>>(
-  '../**/*translations.json',
-  { eager: true, import: 'default' },
-);
+/** The build gathers each language's texts from the features' translation files: see tools/language-bundles.mjs. */
+const bundles = {
+  de: () => import('virtual:texts/de'),
+  en: () => import('virtual:texts/en'),
+  lb: () => import('virtual:texts/lb'),
+};
 
-export function translations(language: Language): Record<string, string> {
-  const texts: Record<string, string> = {};
-  for (const area of Object.values(areas)) {
-    for (const [key, byLanguage] of Object.entries(area)) {
-      const text = byLanguage[language];
-      if (text) texts[key] = text;
-    }
-  }
-  return texts;
-}
+export const loadTranslations = async (language: Exclude<Language, 'fr'>) =>
+  (await bundles[language]()).default;

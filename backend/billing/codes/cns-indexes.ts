@@ -14,6 +14,7 @@ import { announce } from '../../core/events.ts';
 import { heldDoctors } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
+import { callService, isServiceSetUp, textOf } from '../../network/services.ts';
 
 /** The value of each nomenclature's index, today's and the dated ones. */
 export function getCnsIndexes(db: Database): CnsIndex[] {
@@ -61,22 +62,17 @@ export function setCnsIndex(
   announce('codes', doctor);
 }
 
-/** Where the maker publishes the indexes for all practices. Without an address, nothing is fetched. */
-const fileHost = () => process.env.VUZO_FILE_HOST;
-
 export function startPublishedIndexes(): void {
   void wait(20_000, undefined, { ref: false }).then(takeOverPublishedIndexes);
 }
 
 /** Applies newly published index values to every doctor here. A doctor's own later edits stay. */
 export async function takeOverPublishedIndexes(): Promise<void> {
-  if (!fileHost()) return;
+  if (!isServiceSetUp('fileHost')) return;
   let published: PublishedCnsIndex[];
   try {
-    const response = await fetch(new URL('/cnsIndexes.json', fileHost()), {
-      signal: AbortSignal.timeout(2000),
-    });
-    published = publishedIndexes.parse(await response.json());
+    const response = await callService('fileHost', { path: '/cnsIndexes.json', timeoutMs: 2000 });
+    published = publishedIndexes.parse(JSON.parse(textOf(response)));
   } catch (error) {
     console.warn('[cns-indexes] the published list could not be read:', (error as Error).message);
     return;

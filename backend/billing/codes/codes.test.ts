@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { localDay } from '#shared/dates.ts';
+import { fileHost } from '#stand-ins/maker.ts';
+import { testStandIn } from '#stand-ins/testing.ts';
 import { resourcesFolder } from '../../core/resources.ts';
 import { billingPractice } from '../testing.ts';
 import { takeOverPublishedIndexes } from './cns-indexes.ts';
@@ -62,11 +62,7 @@ test('published indexes reach every doctor, unless he changed his own later', as
     },
     'something else',
   ];
-  const host = createServer((_, response) => response.end(JSON.stringify(published))).listen(0, '127.0.0.1');
-  onTestFinished(() => void host.close());
-  await vi.waitFor(() => expect(host.listening).toBe(true));
-  vi.stubEnv('VUZO_FILE_HOST', `http://127.0.0.1:${(host.address() as AddressInfo).port}`);
-  onTestFinished(() => void vi.unstubAllEnvs());
+  await testStandIn('VUZO_FILE_HOST', fileHost({ 'cnsIndexes.json': published }));
 
   const before = await practice.ask('get-cns-indexes', {});
   await takeOverPublishedIndexes();

@@ -1,0 +1,129 @@
+import http, { type IncomingHttpHeaders } from 'node:http';
+import https from 'node:https';
+import { Refusal, refuse } from '../core/refusal.ts';
+
+/** The outside services, each with the environment variable that holds its address. None has a default. */
+const addressSettings = {
+  /** The maker's published files: the directory of doctors and the CNS indexes. */
+  fileHost: 'VUZO_FILE_HOST',
+  makerSite: 'VUZO_MAKER_SITE',
+  errorService: 'VUZO_ERROR_SERVICE',
+  /** Takes the place of the error service in end-to-end tests. */
+  testReports: 'E2E_REPORTS_URL',
+  esanteDirectory: 'VUZO_ESANTE_DIRECTORY',
+};
+export type ServiceName = keyof typeof addressSettings;
+
+export interface ServiceRequest {
+  /** Resolved against the service's address. */
+  path?: string;
+  query?: Record<string, string>;
+  /** The default is POST with a body, and GET without. */
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array;
+  json?: unknown;
+  /** For the whole exchange. The default is 15 seconds. */
+  timeoutMs?: number;
+  /** A client certificate with its key, and the authorities to trust instead of the system's, all as PEM. */
+  tls?: Pick<https.RequestOptions, 'cert' | 'key' | 'ca'>;
+}
+
+export interface ServiceResponse {
+  status: number;
+  ok: boolean;
+  headers: IncomingHttpHeaders;
+  body: Buffer;
+}
+
+export const isServiceSetUp = (name: ServiceName): boolean => Boolean(process.env[addressSettings[name]]);
+
+/**
+ * Sends one request to an outside service and returns its response, whatever the status. Without a response it
+ * refuses with "service_not_sent" (safe to send again) or "service_outcome_unknown" (the service may have acted).
+ */
+export async function callService(name: ServiceName, request: ServiceRequest = {}): Promise<ServiceResponse> {
+  const address = process.env[addressSettings[name]] || refuse('service_not_set_up', { service: name });
+  let url = new URL(request.path ?? '', address);
+  for (const [field, value] of Object.entries(request.query ?? {})) url.searchParams.set(field, value);
+  const signal = AbortSignal.timeout(request.timeoutMs ?? 15_000);
+  // Only plain downloads follow redirects: bodies and credentials go to the configured address alone.
+  const isDownload = methodOf(request) === 'GET' && !request.headers && !request.tls;
+  for (let redirects = 0; ; redirects++) {
+    const response = await exchange(name, url, request, signal);
+    const { location } = response.headers;
+    const isRedirect = response.status >= 300 && response.status < 400;
+    if (!isDownload || !isRedirect || !location || redirects === MAX_REDIRECTS) return response;
+    url = new URL(location, url);
+  }
+}
+
+/** Returns the body of a successful response, and refuses with "service_refused" otherwise. */
+export function textOf({ ok, status, body }: ServiceResponse): string {
+  return ok ? new TextDecoder().decode(body) : refuse('service_refused', { status });
+}
+
+const MAX_REDIRECTS = 5;
+const MAX_RESPONSE_BYTES = 100 * 1024 * 1024;
+/** With TLS 1.3 the server rejects a client certificate after the handshake seems complete. */
+const certificateAlert = /^ERR_SSL_.*ALERT_.*(CERTIFICATE|UNKNOWN_CA)/;
+
+const methodOf = ({ method, body, json }: ServiceRequest) =>
+  method ?? (body === undefined && json === undefined ? 'GET' : 'POST');
+
+async function exchange(
+  service: ServiceName,
+  url: URL,
+  request: ServiceRequest,
+  signal: AbortSignal,
+): Promise<ServiceResponse> {
+  const isJson = request.json !== undefined;
+  const isSecure = url.protocol === 'https:';
+  let isConnected = false;
+  try {
+    const response = await new Promise<http.IncomingMessage>((resolve, reject) => {
+      const options = {
+        ...request.tls,
+        method: methodOf(request),
+        headers: { ...(isJson && { 'content-type': 'application/json' }), ...request.headers },
+        signal,
+        // On a reused connection a failure wouldn't tell whether the request had left.
+        agent: false,
+      };
+      (isSecure ? https : http)
+        .request(url, options, resolve)
+        .on('error', reject)
+        .on('socket', (socket) =>
+          socket.once(isSecure ? 'secureConnect' : 'connect', () => {
+            isConnected = true;
+          }),
+        )
+        .end(isJson ? JSON.stringify(request.json) : request.body);
+    });
+    const { statusCode: status = 0, headers } = response;
+    return { status, ok: status >= 200 && status < 300, headers, body: await readBody(response) };
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    const reason = signal.aborted ? 'timeout' : (code ?? message);
+    const mayHaveArrived = isConnected && !certificateAlert.test(reason);
+    console.warn(`[service] ${service} did not answer: ${reason}`);
+    throw new Refusal(mayHaveArrived ? 'service_outcome_unknown' : 'service_not_sent', { service, reason });
+  }
+}
+
+async function readBody(response: http.IncomingMessage): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of response) {
+    size += chunk.length;
+    if (size > MAX_RESPONSE_BYTES) throw new Error('response too large');
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    services: 'service_not_set_up' | 'service_not_sent' | 'service_outcome_unknown' | 'service_refused';
+  }
+}

@@ -1,0 +1,73 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { reportsAllowedForDoctor } from '../core/installation.ts';
+import { withoutPersonalData } from '../core/reports.ts';
+import { version } from '../core/version.ts';
+import { callService, isServiceSetUp, type ServiceName } from '../network/services.ts';
+
+/** One report to the maker's error service. */
+export interface ErrorReport {
+  data: string;
+  type: string;
+  codePrestataire: string | null;
+  version: string;
+}
+
+export const hasErrorService = (): boolean => isServiceSetUp('errorService');
+const isTest = () => process.env.IS_TEST === '1';
+
+/** Returns false if the doctor doesn't allow reports. */
+export async function sendErrorReport(
+  error: unknown,
+  type: string,
+  doctor: DoctorCode | null,
+): Promise<boolean> {
+  if (!mayReport(doctor)) return false;
+  const isError = error instanceof Error;
+  const record = {
+    message: withoutPersonalData(isError ? error.message : String(error)),
+    stack: isError && error.stack ? withoutPersonalData(error.stack) : 'No stack trace',
+    timestamp: new Date().toISOString(),
+    platform: process.platform,
+  };
+  await post('/api/report', reportOf(JSON.stringify(record), type, doctor));
+  return true;
+}
+
+/** The outcome of a request to an outside service. It never includes what was sent. */
+export interface FullReport {
+  type: string;
+  route?: string;
+  status?: number;
+  code?: string;
+  message?: string;
+}
+
+/** Reports a step that an outside service refused. Never throws. */
+export async function sendFullReport(report: FullReport, doctor: DoctorCode | null): Promise<void> {
+  const testService = isTest() && isServiceSetUp('testReports') ? 'testReports' : undefined;
+  if (!(testService ?? canReport()) || !reportsAllowedForDoctor(doctor)) return;
+  const { type, route, status, code, message } = report;
+  const data = withoutPersonalData(JSON.stringify({ type, route, status, code, message }));
+  await post('/api/report', reportOf(data, 'zuv-full-report', doctor), testService).catch(() => {});
+}
+
+export const canReport = (): boolean => hasErrorService() && !isTest();
+/** Whether reports about this doctor may leave the practice; without one, about the whole installation. */
+export const mayReport = (doctor: DoctorCode | null): boolean =>
+  canReport() && reportsAllowedForDoctor(doctor);
+
+export const reportOf = (data: string, type: string, doctor: DoctorCode | null): ErrorReport => ({
+  data,
+  type,
+  codePrestataire: doctor,
+  version,
+});
+
+export async function post(
+  path: string,
+  report: object,
+  service: ServiceName = 'errorService',
+): Promise<void> {
+  const { ok, status } = await callService(service, { path, json: report });
+  if (!ok) throw new Error(`the error service answered ${status}`);
+}

@@ -1,0 +1,30 @@
+import { esanteDirectory } from './esante-directory.ts';
+import { type Handler, startStandIn } from './harness.ts';
+import { errorService, fileHost, makerSite } from './maker.ts';
+
+/** Sample data: these people don't exist. */
+const doctors = [
+  { n: 'Livia', s: 'Exemple', sp: ['Cardiologie'], h_num: '3', p: '1111', c: 'Luxembourg' },
+  { n: 'Tom', s: 'Beispill', sp: ['Pédiatrie'], h_num: '14', p: '4000', c: 'Esch-sur-Alzette' },
+  { n: 'Nora', s: 'Muster', sp: ['Dermatologie'], h_num: '27', p: '9000', c: 'Ettelbruck' },
+].map((doctor, index) => ({ id: index + 1, t: 'Dr', st: 'rue de la Démonstration', ...doctor }));
+
+/** The stand-ins of the demo, by the variable that holds their service's address. */
+const standIns: Record<string, Handler> = {
+  // No indexes: they would be copied to every doctor of the data folder, real ones included.
+  VUZO_FILE_HOST: fileHost({ 'doctors.json': doctors, 'cnsIndexes.json': [] }),
+  VUZO_ESANTE_DIRECTORY: esanteDirectory(
+    doctors.map((doctor) => ({ ...doctor, healthId: `990000${doctor.id}` })),
+  ),
+  VUZO_MAKER_SITE: makerSite(),
+  VUZO_ERROR_SERVICE: errorService,
+};
+
+/** For `npm start -- --demo`: starts a stand-in for each service that has no address, and returns the variables to set. */
+export async function startDemoStandIns(): Promise<Record<string, string>> {
+  const settings: Record<string, string> = {};
+  for (const [setting, handler] of Object.entries(standIns)) {
+    if (!process.env[setting]) settings[setting] = (await startStandIn(handler)).address;
+  }
+  return settings;
+}
