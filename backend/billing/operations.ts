@@ -30,7 +30,6 @@ import {
   type InvoiceReportRow,
 } from './print/invoice-document.ts';
 import type { printTasks } from './print/print.worker.ts';
-import { printedInvoice } from './print/printed-invoice.ts';
 import { billingSettingChanges, billingSettings, changeBillingSettings } from './settings.ts';
 
 /** An empty key is none. */
@@ -140,7 +139,9 @@ const invoiceReads = {
     needs: 'user',
     reads: ['invoices', 'patients', 'doctors', 'payers', 'settings'],
     input: { id: rowId, externalDocumentId: filled.optional() },
-    run: ({ id, ...choice }, { db }) => printedInvoice(db, id, choice),
+    // Imported on first use: the 2D code library is large.
+    run: async ({ id, ...choice }, { db }) =>
+      (await import('./print/printed-invoice.ts')).printedInvoice(db, id, choice),
   }),
   /** What is billed most often, to be offered while an invoice is entered. */
   'get-top-codes': operation('GET invoices/top-codes', {

@@ -1,10 +1,10 @@
 import { generateKeyPair } from 'node:crypto';
 import { promisify } from 'node:util';
-import forge from 'node-forge';
 import type { DoctorKeys } from '../doctors/doctors.ts';
 
 /** Generates a key pair with a self-signed certificate, unique to this installation. */
 export async function newKeys(name: string, surname: string): Promise<DoctorKeys> {
+  const { default: forge } = await import('node-forge');
   const { privateKey, publicKey } = await promisify(generateKeyPair)('rsa', {
     modulusLength: 2048,
     privateKeyEncoding: { type: 'pkcs1', format: 'pem' },

@@ -18,7 +18,7 @@ import {
   setMultiPortsConfig,
 } from '../network/ports.ts';
 import { attachEventHub, type EventHub } from './event-hub.ts';
-import { createPracticeApp, type RunOperation } from './practice-app.ts';
+import type { RunOperation } from './practice-app.ts';
 
 /** Why a doctor can't be served, or why none can: the ports file is unreadable. */
 export interface ServerStartFailure {
@@ -37,14 +37,21 @@ const served = new Map<DoctorCode, Served>();
 let failures: ServerStartFailure[] = [];
 export const serverStartFailures = (): readonly ServerStartFailure[] => failures;
 
-let listenerFor: (port: PracticeServerPort) => RequestListener;
+/** Loads the HTTP framework and builds the routes on first use: most computers serve nobody. */
+let loadApp: () => Promise<(port: PracticeServerPort) => RequestListener>;
 
 /** Serves this installation's doctors to the other workstations as long as it has that role. */
 export function practiceServer(operations: Operations, run: RunOperation): Lifecycle {
   const stops: (() => void)[] = [];
   return {
-    async start() {
-      listenerFor = await createPracticeApp(operations, run);
+    start() {
+      let app: ReturnType<typeof loadApp> | undefined;
+      loadApp = () => {
+        app ??= import('./practice-app.ts').then(({ createPracticeApp }) =>
+          createPracticeApp(operations, run),
+        );
+        return app;
+      };
       stops.push(onChange(broadcastChange), onChange(restartOnRoleChange));
       // The first window doesn't wait for it.
       void startPracticeServer();
@@ -130,6 +137,7 @@ async function serve(
   isNew: boolean,
 ): Promise<ServerStartFailure[]> {
   const { codePrestataire: doctor, port: known } = entry;
+  const listenerFor = await loadApp();
   const server = createServer(listenerFor(entry));
   const hub = attachEventHub(server, entry.serverToken);
   // Longer than the clients' idle time-out, so that no request races a closing connection.

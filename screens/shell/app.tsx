@@ -1,4 +1,4 @@
-import { use, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Outlet } from 'react-router';
 import type { Language } from '#shared/languages.ts';
 import { notifyError } from '../data/notifications.ts';
@@ -10,7 +10,7 @@ import { AppShell } from './app-shell.tsx';
 import { AppShellNavbar } from './app-shell-navbar.tsx';
 import { InstallationContext, usePages } from './context.ts';
 import { accountOverlays, headerItems, startScreen, windowOverlays } from './extension-points.ts';
-import { ExtensionsContext, Slots, slotLoaders } from './extensions.tsx';
+import { Slots } from './extensions.tsx';
 import { type Installation, openDoctorOf } from './page.ts';
 import { StartFrame } from './start-frame.tsx';
 
@@ -19,7 +19,7 @@ export function App() {
   const installation = useAnswer('get-installation', {}, { placeholderData: (before) => before });
   const isLanguageLoaded = useLanguage(installation.data?.lang);
   useWindowTitle(installation.data);
-  usePreload();
+  usePreload(Boolean(installation.data) && isLanguageLoaded);
   useUnsavedGuard();
 
   if (installation.error && !installation.data) {
@@ -51,13 +51,13 @@ export function App() {
   );
 }
 
-/** Brings the pages into the browser while nobody waits for them, so that each opens at once. */
-function usePreload(): void {
+/** Once the window shows something, loads the most used pages in idle time, so that they open at once. */
+function usePreload(isShown: boolean): void {
   const pages = usePages();
-  const extensions = use(ExtensionsContext);
   useEffect(() => {
+    if (!isShown) return;
     let isOpen = true;
-    const rest = [...pages.map(({ load }) => load), ...slotLoaders(extensions)].values();
+    const rest = pages.flatMap(({ rail, preload, load }) => (rail || preload ? [load] : [])).values();
     const loadNext = () => {
       const next = isOpen && rest.next();
       if (next && !next.done) next.value().then(loadWhenIdle, () => {});
@@ -67,7 +67,7 @@ function usePreload(): void {
     return () => {
       isOpen = false;
     };
-  }, [pages, extensions]);
+  }, [pages, isShown]);
 }
 
 /** Of several windows, the taskbar tells whose account each has open. */

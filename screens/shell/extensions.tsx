@@ -48,10 +48,3 @@ export function SlotContent<Props extends object>({ slot, props }: { slot: Slot<
 async function loadSlot<Props>(slot: LazySlot<Props>): Promise<void> {
   loadedComponents.set(slot, await slot.load());
 }
-
-/** Returns a function for each lazy slot that loads it ahead of its first use. */
-export const slotLoaders = (extensions: readonly Extension[]): (() => Promise<void>)[] =>
-  extensions.flatMap(({ value }) => (isLazySlot(value) ? () => loadSlot(value) : []));
-
-const isLazySlot = (value: unknown): value is LazySlot<never> =>
-  typeof value === 'object' && value !== null && 'load' in value && typeof value.load === 'function';

@@ -15,6 +15,8 @@ export interface Page {
   title: Text;
   /** `async () => (await import('./patients/search.tsx')).PatientSearchPage`: loaded when first opened. */
   load: () => Promise<ComponentType>;
+  /** Loaded ahead of its first use, like the pages of the rail. Only for a page that is opened all day. */
+  preload?: true;
   icon?: Icon;
   /** In the settings side list: the heading above its entry (one of `hubGroups`), and its tooltip. */
   group?: Text;
