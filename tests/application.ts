@@ -109,7 +109,9 @@ export function addDoctor(data: string, code = '90000001', name = 'Dr Anna Weber
   writeJson(join(data, 'isClient.json'), { isClient: false });
   writeJson(join(data, 'isMulti.json'), { isMulti: true });
   writeJson(join(data, 'doctors', code, 'name'), { name });
-  ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
+  const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
+  // Otherwise the first record that is opened asks for a layout.
+  db.run`INSERT OR REPLACE INTO settings (key, value) VALUES ('layout-template-selected', 'true')`;
   closeAllDatabases();
   return doctor;
 }

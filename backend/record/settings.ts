@@ -18,6 +18,7 @@ const keys = {
   topCnsCodesLimit: 'settings/top-cns-codes-limit',
   isLayoutTemplateSelected: 'layout-template-selected',
   isDietitianLayoutApplied: 'dietitian-layout-applied',
+  bmiFormula: 'bmiFormula',
 } as const;
 type Name = keyof typeof keys;
 
@@ -35,6 +36,7 @@ export function getPatientPageSettings(data: DoctorData) {
     inputDataHight: positiveLayoutNumber(read('inputDataHight')) ?? 45,
     historyIconColors: readObject('historyIconColors') as Record<string, string>,
     topCnsCodesLimit: parseLayoutNumber(read('topCnsCodesLimit')) ?? 5,
+    bmiFormula: readSetting(data.db, keys.bmiFormula) ?? null,
     hasDoctorActivity: hasDoctorActivity(data.db),
     isLayoutTemplateSelected: read('isLayoutTemplateSelected') === true,
     isDietitianLayoutApplied: read('isDietitianLayoutApplied') === true,

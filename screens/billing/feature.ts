@@ -7,6 +7,7 @@ import {
 } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { patientFooter } from '../patients/extension-points.ts';
+import { recordBlocks } from '../record/extension-points.ts';
 import { interfaceSections } from '../settings/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
@@ -78,6 +79,11 @@ export const billing = defineFeature({
   ],
   refusals,
   extensions: [
+    recordBlocks.add({
+      component: 'invoices',
+      label: text('invoicesBlock.title', 'Factures'),
+      load: async () => (await import('./record/invoices-block.tsx')).InvoicesBlock,
+    }),
     patientFooter.add({
       load: async () => (await import('./entry/patient-invoice-footer.tsx')).PatientInvoiceFooter,
     }),

@@ -17,13 +17,6 @@ export const patients = defineFeature({
       load: async () => (await import('./search-page.tsx')).PatientSearchPage,
     },
     {
-      path: '/patients/patient',
-      title: text('pages.patient', 'Patient'),
-      under: '/patients/patient-search',
-      needs: 'patients.profile',
-      load: async () => (await import('./patient-page.tsx')).PatientPage,
-    },
-    {
       path: '/settings/patients',
       title: text('pages.patientsSettings', 'Fiches des patients'),
       icon: IconAddressBook,

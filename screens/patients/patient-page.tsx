@@ -8,9 +8,8 @@ import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import { decidePermission } from '#shared/permissions.ts';
 import { useAnswer } from '../data/operations.ts';
-import { useInstallation } from '../shell/context.ts';
+import { usePermission } from '../shell/context.ts';
 import { Slots } from '../shell/extensions.tsx';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
@@ -24,15 +23,15 @@ import classes from './patient-page.module.css';
 import { relationName } from './relation-names.ts';
 import { useRemovePatient } from './remove-patient.tsx';
 
-/** The record of the patient whom the address names, or of the one who was open last. */
-export function PatientPage() {
+/** Renders the patient whom the address names, or the one who was open last. */
+export function WithOpenPatient({ children }: { children(patient: Patient): ReactNode }) {
   const current = useCurrentPatient().patientId;
   const patientId = (useLocation().state as { patientId?: number } | null)?.patientId ?? current;
   const card = usePatient(patientId);
   if (patientId === null) return <Navigate to="/patients/patient-search" replace />;
   return (
     <Answered by={card} empty={<Removed />}>
-      {(patient) => <PatientCard patient={patient} />}
+      {children}
     </Answered>
   );
 }
@@ -51,9 +50,9 @@ function Removed() {
   );
 }
 
-function PatientCard({ patient }: { patient: Patient }) {
+/** A patient's page without medical data. */
+export function PatientCard({ patient }: { patient: Patient }) {
   const { t } = useTranslation();
-  const { user } = useInstallation();
 
   const birthDate = shownIdentity(patient).birth_date;
   const age = useAge(patient);
@@ -80,12 +79,7 @@ function PatientCard({ patient }: { patient: Patient }) {
   ];
   return (
     <WorkspacePage
-      banner={
-        <PatientHeader
-          patientId={patient.id}
-          actions={decidePermission('patient.delete', user) && <DeleteButton patient={patient} />}
-        />
-      }
+      banner={<PatientHeader patientId={patient.id} actions={<DeleteButton patient={patient} />} />}
     >
       <Paper p="lg">
         <dl className={classes.facts}>
@@ -145,11 +139,12 @@ function Relatives({ patientId }: { patientId: number }) {
   );
 }
 
-function DeleteButton({ patient }: { patient: Patient }) {
+export function DeleteButton({ patient }: { patient: Patient }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const patients = useOpenPatients();
   const removePatient = useRemovePatient();
+  if (!usePermission('patient.delete')) return null;
   const remove = async () => {
     if (!(await removePatient({ id: patient.id, name: fullName(patient) }))) return;
     patients.close(patient.id);

@@ -1,5 +1,6 @@
 import type { Icon } from '@tabler/icons-react';
 import type { ComponentType, ReactNode } from 'react';
+import type { FixedDataMembers } from '#shared/records/aggregate.ts';
 import type { LayoutItem } from '#shared/records/layout/layout.ts';
 import type { Text } from '../data/text.ts';
 import { extensionPoint } from '../shell/extensions.tsx';
@@ -25,6 +26,10 @@ export interface RecordBlock {
   /** The `component` of the layout items that it draws. A stored item without a block is kept but not shown. */
   component: string;
   label: Text;
+  /** Consecutive items of this kind are drawn as one sheet. */
+  isGrouped?: boolean;
+  /** An item that isn't shown takes no room. By default all are shown. */
+  isShown?(item: LayoutItem, context: BlockContext): boolean;
   load(): Promise<ComponentType<BlockProps>>;
   /** For a kind whose items have options. */
   loadOptions?(): Promise<BlockOptions>;
@@ -41,6 +46,8 @@ export interface BlockOptions<Values = unknown> {
   /** Lines that describe the item's options. */
   summary?(item: LayoutItem, vocabulary: LayoutVocabulary): string[];
 }
+
+export type BlockContext = Pick<FixedDataMembers, 'consultationDataTypes' | 'fixedDataTypes'>;
 
 /** A block gets everything else from the record store, to which it subscribes by slice. */
 export interface BlockProps {

@@ -1,3 +1,4 @@
+import { VisuallyHidden } from '@mantine/core';
 import { type ComponentProps, type ReactNode, type Ref, useState } from 'react';
 import classes from './layouts.module.css';
 import { MainActionSlot } from './main-action.tsx';
@@ -47,17 +48,27 @@ export function SidePanel(props: ComponentProps<'aside'> & { 'aria-label': strin
 export function WorkspacePage({
   banner,
   footer,
+  isCompact = false,
   ...page
 }: PageProps & {
   /** A band above the title, such as the patient header. It doesn't scroll. */
   banner?: ReactNode;
   /** A band under the content. It doesn't scroll. */
   footer?: ReactNode;
+  /** Leaves out the title row and narrows the margins. The banner then holds the page's actions. */
+  isCompact?: boolean;
 }) {
   return (
     <div className={classes.workspace}>
       {banner}
-      <Frame layout="workspace" {...page} />
+      {isCompact ? (
+        <div className={classes.compact}>
+          <VisuallyHidden component="h1">{page.title}</VisuallyHidden>
+          {page.children}
+        </div>
+      ) : (
+        <Frame layout="workspace" {...page} />
+      )}
       {footer}
     </div>
   );

@@ -1,10 +1,11 @@
 import { evaluateFormula } from './formula.ts';
+import type { MeasurementKey } from './layout/vocabulary.ts';
 
 interface Measure {
   /** The key inside the stored JSON text. */
   key: string;
   /** The name by which a layout item chooses the measure. */
-  layoutKey: string;
+  layoutKey: MeasurementKey;
   unit: string;
 }
 
@@ -23,7 +24,6 @@ export const measures = [
 ] as const satisfies readonly Measure[];
 
 export type MeasureKey = (typeof measures)[number]['key'];
-export type MeasurementKey = (typeof measures)[number]['layoutKey'];
 
 /** The measures of one visit, as typed. */
 export type Measurements = Partial<Record<MeasureKey, string>>;

@@ -15,6 +15,7 @@ import {
   updateConsultationDataTypes,
 } from './consultations.ts';
 import { draftKeys, listDrafts, resetDrafts, writeDraft, writeDrafts } from './drafts.ts';
+import { listIcd10Codes } from './icd10-codes.ts';
 import {
   addConsultationDataTemplate,
   deleteConsultationDataTemplate,
@@ -142,6 +143,12 @@ export const consultationOperations = {
     run: ({ id }, call) => deleteConsultationDataTemplate(call, id),
   }),
 
+  'fetch-icd10-codes-data': operation('local', {
+    needs: 'nothing',
+    input: { language: field.text('fr') },
+    run: ({ language }) => listIcd10Codes(language),
+  }),
+
   'get-auto-savings-by-patient-id': operation('GET auto-savings/patient/:patientId', {
     needs,
     input: byPatient,
@@ -163,7 +170,7 @@ export const consultationOperations = {
       fixed_data_type_id: typeId,
     },
     async run({ patientId, text, fixed_data_type_id, ...typeIds }, call) {
-      // Fixed data have no drafts: their text is saved at once.
+      // Callers of this route expect a fixed-data text to be saved at once.
       if (fixed_data_type_id) {
         if (typeof text === 'string' && text.trim())
           await call.ask(saveFixedData, { patientId, data: [{ fixed_data_type_id, text }] });
@@ -173,6 +180,13 @@ export const consultationOperations = {
         if (typeIds[key]) writeDraft(call.db, patientId, key, typeIds[key], text);
       }
     },
+  }),
+  /** Keeps what is being typed in a fixed-data field, without changing the field or adding to its history. */
+  'update-fixed-data-draft': operation('PUT auto-savings/patient/:patientId/fixed-data', {
+    needs,
+    input: { ...byPatient, typeId: field.rowId, text: z.string() },
+    run: ({ patientId, typeId, text }, { db }) =>
+      writeDraft(db, patientId, 'fixed_data_type_id', typeId, text),
   }),
   'batch-update-auto-savings': operation('PUT auto-savings/patient/:patientId/batch', {
     needs,

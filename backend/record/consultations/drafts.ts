@@ -17,7 +17,7 @@ const emptyDrafts = ['', '\n', '[]', '[{"line1":"","tmp":true,"medicationId":nul
 export function writeDraft(
   db: Database,
   patientId: number,
-  key: Exclude<DraftKey, 'fixed_data_type_id'>,
+  key: DraftKey,
   typeId: number,
   content: string | readonly unknown[] | null | undefined,
 ): void {

@@ -105,7 +105,7 @@ function writeField(
     addToHistory(db, fieldId, field.text);
     db.run`UPDATE fixed_data SET text = ${text} WHERE id = ${fieldId}`;
   }
-  // Earlier versions stored drafts of fixed data. One that still turns up goes to the history, so it isn't lost.
+  // A draft that was neither saved nor kept goes to the history, so it isn't lost.
   const draft = db.value<string | null>`DELETE FROM auto_savings
     WHERE patient_id = ${patientId} AND fixed_data_type_id = ${typeId} RETURNING text`;
   if (draft?.trim() && ![field?.text, text].some((known) => fixedTextsEquivalent(draft, known)))

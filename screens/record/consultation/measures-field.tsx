@@ -1,0 +1,62 @@
+import { useTranslation } from 'react-i18next';
+import type { MeasurementKey } from '#shared/records/layout/vocabulary.ts';
+import {
+  computeBmi,
+  heightInMetres,
+  measurementsText,
+  measureNumber,
+  measures,
+  parseMeasurements,
+} from '#shared/records/measures.ts';
+import { measureLabels } from './measure-labels.ts';
+import classes from './measures-field.module.css';
+
+interface Props {
+  text: string;
+  /** The measures to show, in this order. Without it, all are shown. */
+  measurementKeys?: readonly MeasurementKey[];
+  bmiFormula: string | null;
+  onChange(text: string): void;
+  onBlur(): void;
+}
+
+const NUMBER_BEING_TYPED = /^\d*\.?\d*$/;
+
+/** One input per measure, in as many columns as the block's width holds. */
+export function MeasuresField({ text, measurementKeys, bmiFormula, onChange, onBlur }: Props) {
+  const { t } = useTranslation();
+  const values = parseMeasurements(text);
+  const chosen = measurementKeys?.flatMap(
+    (name) => measures.find(({ layoutKey }) => layoutKey === name) ?? [],
+  );
+  // A value that would be saved must be visible, such as one that was taken from a past visit.
+  const unlisted = measures.filter((measure) => chosen && !chosen.includes(measure) && values[measure.key]);
+  const height = measureNumber(values.tai);
+  const isInMetres = height !== null && /\./.test(values.tai ?? '') && heightInMetres(height) === height;
+  return (
+    <div className={classes.measures}>
+      {[...(chosen ?? measures), ...unlisted].map(({ key, unit }) => (
+        <label key={key} className={classes.measure}>
+          <span>{t(measureLabels[key].key, measureLabels[key].french)}</span>
+          <input
+            name={key}
+            aria-label={t(measureLabels[key].key, measureLabels[key].french)}
+            inputMode="decimal"
+            autoComplete="off"
+            disabled={key === 'imc'}
+            value={(key === 'imc' ? computeBmi(values, bmiFormula) : values[key]) ?? ''}
+            onBlur={onBlur}
+            onChange={({ currentTarget }) => {
+              const typed = currentTarget.value.trim().replace(',', '.');
+              const isDeletion = typed.length < (values[key]?.length ?? 0);
+              if (isDeletion || NUMBER_BEING_TYPED.test(typed)) {
+                onChange(measurementsText({ ...values, [key]: typed }, bmiFormula));
+              }
+            }}
+          />
+          <small>{key === 'tai' && isInMetres ? 'm' : unit}</small>
+        </label>
+      ))}
+    </div>
+  );
+}

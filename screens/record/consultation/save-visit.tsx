@@ -1,0 +1,68 @@
+import { Button, Text } from '@mantine/core';
+import { useHotkeys } from '@mantine/hooks';
+import { notifications } from '@mantine/notifications';
+import { useTranslation } from 'react-i18next';
+import { connectionProblemOf } from '../../data/connection-problem.ts';
+import { notifySuccess } from '../../data/notifications.ts';
+import { errorText } from '../../data/refusals.ts';
+import { useSlice } from '../store/observable.ts';
+import { useRecordStore } from '../store/record.ts';
+import { hasText } from '../store/visit.ts';
+
+/** Saves today's consultation into the history, and the fixed data with it. */
+export function SaveVisitButton({ patientId }: { patientId: number }) {
+  const { t } = useTranslation();
+  const { visit, fixed } = useRecordStore(patientId);
+  const isWritten = useSlice(visit, ({ texts }) => hasText(texts));
+  const isSaving = useSlice(visit, (state) => state.isSaving);
+
+  async function saveOpenVisit() {
+    if (visit.state.isSaving) return;
+    // A field that fails says so itself.
+    fixed.save().catch(() => {});
+    try {
+      if (await visit.save()) notifySuccess(t('record.visitSaved', 'Consultation enregistrée'));
+    } catch (error) {
+      console.error('Error saving dossier:', error);
+      const message = connectionProblemOf(error)
+        ? t(
+            'dossierSaveError.message',
+            'Les données n’ont pas pu être enregistrées. Vérifiez la connexion au serveur et réessayez.',
+          )
+        : errorText(error);
+      const title = t('dossierSaveError.title', 'Enregistrement échoué');
+      notifications.show({ color: 'red', role: 'alert', autoClose: 8000, title, message });
+    }
+  }
+  useHotkeys(
+    [['mod+S', (event) => !(event.target as Element).closest('[role=dialog]') && saveOpenVisit()]],
+    [],
+  );
+
+  return (
+    <Button
+      variant={isWritten ? 'filled' : 'default'}
+      title={t('record.saveKey', 'Ctrl+S')}
+      aria-keyshortcuts="Control+S"
+      loading={isSaving}
+      onClick={saveOpenVisit}
+    >
+      {t('record.saveVisit', 'Enregistrer la consultation')}
+    </Button>
+  );
+}
+
+/** Tells whether what is typed is safe. */
+export function DraftStatus({ patientId }: { patientId: number }) {
+  const { t } = useTranslation();
+  const { visit } = useRecordStore(patientId);
+  const hasFailed = useSlice(visit.drafts, ({ error }) => error !== null);
+  const isStored = useSlice(visit.drafts, ({ stored }) => hasText(stored));
+  return (
+    <Text role="status" size="xs" c={hasFailed ? 'var(--mantine-color-error)' : 'dimmed'} ta="right">
+      {hasFailed
+        ? t('record.draftFailed', 'Brouillon non enregistré')
+        : isStored && t('record.draftStored', 'Brouillon conservé')}
+    </Text>
+  );
+}

@@ -1,0 +1,78 @@
+import { ActionIcon, Group, Text } from '@mantine/core';
+import { IconAlignLeft, IconPencil, IconPill } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ChronicTreatmentList } from '#shared/records/chronic-lists.ts';
+import { useIsDietitian } from '../layout/record-layout.ts';
+import type { ColleagueGroup } from '../store/colleagues.ts';
+import { ChronicTreatmentListModal } from './chronic-list-modal.tsx';
+import classes from './fixed-data.module.css';
+
+/** A dietitian reads treatment lists, but doesn't write them. */
+export const useMayEditLists = (): boolean => !useIsDietitian();
+
+/** The doctor's own chronic treatment lists, or those of the colleague `owner`. */
+export function ChronicListCards(props: {
+  patientId: number;
+  lists: ChronicTreatmentList[];
+  owner?: ColleagueGroup;
+}) {
+  const { lists, ...whose } = props;
+  const [edited, setEdited] = useState<ChronicTreatmentList | null>(null);
+  const mayEdit = useMayEditLists();
+  return (
+    <>
+      {lists.map((list) => (
+        <ListCard key={list.id} list={list} onEdit={mayEdit ? () => setEdited(list) : undefined} />
+      ))}
+      {edited && <ChronicTreatmentListModal {...whose} list={edited} onClose={() => setEdited(null)} />}
+    </>
+  );
+}
+
+function ListCard({ list, onEdit }: { list: ChronicTreatmentList; onEdit?(): void }) {
+  const { t } = useTranslation();
+  const medications = list.lines.filter(({ kind }) => kind === 'med');
+  const texts = list.lines.filter(({ kind }) => kind !== 'med');
+  const Icon = medications.length > 0 ? IconPill : IconAlignLeft;
+  const editLabel = t('chronicTreatmentList.editList', 'Modifier la liste');
+  return (
+    <div className={classes.list}>
+      <Group gap="xs" wrap="nowrap" c="dimmed">
+        <Icon size={14} />
+        <Text size="xs" fw={600} flex={1} truncate>
+          {list.name?.trim()}
+        </Text>
+        {onEdit && (
+          <ActionIcon size="sm" title={editLabel} aria-label={editLabel} onClick={onEdit}>
+            <IconPencil size={14} />
+          </ActionIcon>
+        )}
+      </Group>
+      {medications.length > 0 && (
+        <ul>
+          {medications.map(({ line_id, full_name, instructions }) => (
+            <li key={line_id}>
+              <Text truncate title={full_name ?? undefined}>
+                {full_name}
+              </Text>
+              <Text size="xs" c="dimmed">
+                {instructions}
+              </Text>
+            </li>
+          ))}
+        </ul>
+      )}
+      {texts.length > 0 && (
+        <ul>
+          {texts.map(({ line_id, text }) => (
+            <li key={line_id} className={classes.text}>
+              {text}
+            </li>
+          ))}
+        </ul>
+      )}
+      {list.lines.length === 0 && <Text c="dimmed">{t('chronicTreatmentList.emptyList', 'Liste vide')}</Text>}
+    </div>
+  );
+}

@@ -1,0 +1,189 @@
+import {
+  Alert,
+  Button,
+  CloseButton,
+  Group,
+  Input,
+  ScrollArea,
+  Stack,
+  Textarea,
+  TextInput,
+} from '@mantine/core';
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ChronicTreatmentList, MedicationBlock } from '#shared/records/chronic-lists.ts';
+import { useRequest } from '../../data/operations.ts';
+import { errorText } from '../../data/refusals.ts';
+import { confirm } from '../../ui/confirm.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
+import type { ColleagueGroup } from '../store/colleagues.ts';
+
+interface Props {
+  patientId: number;
+  /** The list to edit. Without it, a new one is created. */
+  list?: ChronicTreatmentList;
+  /** The colleague whose list it is. */
+  owner?: ColleagueGroup;
+  onClose(): void;
+}
+
+export function ChronicTreatmentListModal({ patientId, list, owner, onClose }: Props) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const [initial] = useState(() => valuesOf(list));
+  const [values, setValues] = useState(initial);
+  const { giveUp } = useUnsaved(values !== initial);
+  const body = {
+    name: values.name.trim() || null,
+    blocks: values.blocks.filter(({ line1 }) => line1?.trim()),
+    texts: values.text.split('\n').flatMap((line) => line.trim() || []),
+  };
+  const atColleague = owner && { doctorCode: owner.doctorCode, matricule: owner.matricule };
+
+  function write(action: 'save' | 'delete'): Promise<unknown> {
+    if (!list) return request('create-chronic-treatment-list', { patientId, ...body });
+    const { id } = list;
+    if (action === 'delete') {
+      return atColleague
+        ? request('delete-chronic-treatment-list-for-doctor', { ...atColleague, id })
+        : request('delete-chronic-treatment-list', { id });
+    }
+    return atColleague
+      ? request('update-chronic-treatment-list-for-doctor', { ...atColleague, id, data: body })
+      : request('update-chronic-treatment-list', { id, ...body });
+  }
+  const { mutate, isPending, error, variables } = useMutation({ mutationFn: write, onSuccess: onClose });
+  const close = async () => !isPending && (await giveUp()) && onClose();
+
+  async function remove() {
+    const isConfirmed = await confirm({
+      title: body.name
+        ? t('chronicTreatmentList.deleteConfirmTitleNamed', 'Supprimer la liste « {{name}} » ?', {
+            name: body.name,
+          })
+        : t('chronicTreatmentList.deleteConfirmTitle', 'Supprimer cette liste ?'),
+      message: t('chronicTreatmentList.deleteConfirmText', 'Son contenu restera visible dans l’historique.'),
+      yes: t('commonButtons.delete', 'Supprimer'),
+    });
+    if (isConfirmed) mutate('delete');
+  }
+
+  const editTitle = owner
+    ? t('chronicTreatmentList.titleEditOther', 'Modifier la liste de {{doctor}}', {
+        doctor: owner.doctorName,
+      })
+    : t('chronicTreatmentList.titleEdit', 'Modifier la liste de traitement');
+  return (
+    <Dialog
+      size="lg"
+      title={list ? editTitle : t('chronicTreatmentList.titleCreate', 'Nouvelle liste de traitement')}
+      onClose={close}
+    >
+      <Form
+        submit={t('ui.save', 'Enregistrer')}
+        isComplete={body.blocks.length + body.texts.length > 0}
+        isBusy={isPending}
+        onSubmit={() => mutate('save')}
+        onCancel={close}
+        beside={
+          list && (
+            <Button variant="subtle" color="red" mr="auto" disabled={isPending} onClick={remove}>
+              {t('chronicTreatmentList.delete', 'Supprimer la liste')}
+            </Button>
+          )
+        }
+      >
+        <TextInput
+          data-autofocus
+          label={`${t('chronicTreatmentList.nameLabel', 'Nom')} ${t('chronicTreatmentList.nameOptional', '(facultatif)')}`}
+          placeholder={t('chronicTreatmentList.namePlaceholder', 'Par exemple : cardiologie')}
+          value={values.name}
+          onChange={({ currentTarget }) => setValues({ ...values, name: currentTarget.value })}
+        />
+        <MedicationLines blocks={values.blocks} onChange={(blocks) => setValues({ ...values, blocks })} />
+        <Textarea
+          autosize
+          minRows={3}
+          maxRows={10}
+          label={t('chronicTreatmentList.textLabel', 'Autres traitements')}
+          placeholder={t('chronicTreatmentList.textPlaceholder', 'Un par ligne')}
+          value={values.text}
+          onChange={({ currentTarget }) => setValues({ ...values, text: currentTarget.value })}
+        />
+        {error && (
+          <Alert color="red">
+            {variables === 'delete'
+              ? t('chronicTreatmentList.deleteError', 'La liste n’a pas pu être supprimée.')
+              : t('chronicTreatmentList.saveError', 'La liste n’a pas pu être enregistrée.')}{' '}
+            {errorText(error)}
+          </Alert>
+        )}
+      </Form>
+    </Dialog>
+  );
+}
+
+function valuesOf(list: ChronicTreatmentList | undefined) {
+  const lines = list?.lines ?? [];
+  const blocks = lines
+    .filter(({ kind }) => kind === 'med')
+    .map(
+      (line): MedicationBlock => ({
+        line1: line.full_name,
+        line2: line.instructions ?? '',
+        medicationId: line.medication_id,
+        esanteId: line.esante_id,
+        cnsId: line.cns_id,
+      }),
+    );
+  return { name: list?.name ?? '', blocks, text: lines.flatMap(({ text }) => text ?? []).join('\n') };
+}
+
+/** There is always one empty line at the end. */
+function MedicationLines({
+  blocks,
+  onChange,
+}: {
+  blocks: MedicationBlock[];
+  onChange(blocks: MedicationBlock[]): void;
+}) {
+  const { t } = useTranslation();
+  const name = t('chronicTreatmentList.medicationName', 'Médicament');
+  const instructions = t('chronicTreatmentList.instructions', 'Posologie');
+  const put = (index: number, block: MedicationBlock) => onChange(blocks.toSpliced(index, 1, block));
+  return (
+    <Input.Wrapper label={t('chronicTreatmentList.medicationsLabel', 'Médicaments')} labelElement="div">
+      <ScrollArea.Autosize mah="20rem">
+        <Stack gap="xs">
+          {[...blocks, {}].map(({ line1, line2 }: MedicationBlock, index) => (
+            <Group key={index} gap="xs" wrap="nowrap">
+              {/* Another name is another medicine, so the line loses its ids. */}
+              <TextInput
+                flex={3}
+                aria-label={name}
+                placeholder={name}
+                value={line1 ?? ''}
+                onChange={({ currentTarget }) => put(index, { line1: currentTarget.value, line2 })}
+              />
+              <TextInput
+                flex={2}
+                aria-label={instructions}
+                placeholder={instructions}
+                value={line2 ?? ''}
+                onChange={({ currentTarget }) => put(index, { ...blocks[index], line2: currentTarget.value })}
+              />
+              <CloseButton
+                aria-label={t('consultationIcd10.removeLine', 'Retirer cette ligne')}
+                style={{ visibility: index < blocks.length ? undefined : 'hidden' }}
+                onClick={() => onChange(blocks.toSpliced(index, 1))}
+              />
+            </Group>
+          ))}
+        </Stack>
+      </ScrollArea.Autosize>
+    </Input.Wrapper>
+  );
+}

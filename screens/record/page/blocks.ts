@@ -1,0 +1,38 @@
+import { text } from '../../data/text.ts';
+import type { RecordBlock } from '../extension-points.ts';
+import { consultationTypeOf, fixedDataTypeOf } from './item-types.ts';
+
+/** The blocks of the consultation, the fixed data and the patient's card. */
+export const ownBlocks: RecordBlock[] = [
+  {
+    component: 'consultationData',
+    label: text('recordBlocks.consultationData', 'Consultation'),
+    isGrouped: true,
+    isShown: (item, { consultationDataTypes }) =>
+      consultationTypeOf(item, consultationDataTypes) !== undefined,
+    load: async () => (await import('../consultation/consultation-data-field.tsx')).ConsultationBlock,
+    loadOptions: async () =>
+      (await import('../layout/options/consultation-data.tsx')).consultationDataOptions,
+  },
+  {
+    component: 'fixedData',
+    label: text('recordBlocks.fixedData', 'Données fixes'),
+    isGrouped: true,
+    isShown: (item, { fixedDataTypes }) => fixedDataTypeOf(item, fixedDataTypes) !== undefined,
+    load: async () => (await import('../fixed-data/fixed-data-field.tsx')).FixedDataBlock,
+    loadOptions: async () => (await import('../layout/options/fixed-data.tsx')).fixedDataOptions,
+  },
+  {
+    component: 'patientInfo',
+    label: text('patientInfo.title', 'Coordonnées'),
+    load: async () => (await import('./patient-info-block.tsx')).PatientInfoBlock,
+  },
+  {
+    component: 'otherFixedData',
+    label: text('recordBlocks.otherFixedData', 'Données fixes des confrères'),
+    isGrouped: true,
+    isShown: (item, { fixedDataTypes }) => fixedDataTypeOf(item, fixedDataTypes) !== undefined,
+    load: async () => (await import('../fixed-data/colleague-texts.tsx')).OtherDoctorsFixedDataList,
+    loadOptions: async () => (await import('../layout/options/fixed-data.tsx')).fixedDataOptions,
+  },
+];

@@ -1,0 +1,108 @@
+import { useWindowEvent } from '@mantine/hooks';
+import { useEffect } from 'react';
+import { fullName } from '#shared/documents/people.ts';
+import type { Patient } from '../../patients/current-patient.ts';
+import { patientFooter } from '../../patients/extension-points.ts';
+import { PatientHeader } from '../../patients/open/patient-header.tsx';
+import { DeleteButton, PatientCard, WithOpenPatient } from '../../patients/patient-page.tsx';
+import { usePermission } from '../../shell/context.ts';
+import { Slots } from '../../shell/extensions.tsx';
+import { WorkspacePage } from '../../ui/layouts.tsx';
+import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
+import { Answered, Loading } from '../../ui/states.tsx';
+import { DraftStatus, SaveVisitButton } from '../consultation/save-visit.tsx';
+import { useUnsavedConsultationGuard } from '../guard/unsaved-consultation-guard.tsx';
+import { useRecordSettings } from '../layout/record-layout.ts';
+import { FirstLayoutChoice } from '../layout/template-picker.tsx';
+import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
+import { useRecordData, useRecordStore } from '../store/record.ts';
+import { hasText } from '../store/visit.ts';
+import { Columns } from './columns.tsx';
+import { CopyPatientButton } from './copy-button.tsx';
+import { RecordFailures } from './record-failures.tsx';
+import classes from './record-page.module.css';
+
+/** The open patient's record. Without the right to medical data, only the card and the billing are shown. */
+export function PatientRecordPage() {
+  const Page = usePermission('patients.profile') ? PatientRecord : PatientCard;
+  return <WithOpenPatient>{(patient) => <Page key={patient.id} patient={patient} />}</WithOpenPatient>;
+}
+
+function PatientRecord({ patient }: { patient: Patient }) {
+  const patientId = patient.id;
+  const settings = useRecordSettings();
+  const record = useRecordData(patientId, true);
+  useSaveOnLeaving(patient, settings.data?.historyActions.saveConsultationWithoutAsking ?? false);
+  const actions = (
+    <>
+      <DraftStatus patientId={patientId} />
+      <CopyPatientButton patient={patient} />
+      <DeleteButton patient={patient} />
+      <SaveVisitButton patientId={patientId} />
+    </>
+  );
+  return (
+    <WorkspacePage
+      isCompact
+      title={fullName(patient)}
+      banner={<PatientHeader patientId={patientId} actions={actions} />}
+      footer={
+        <div className={classes.footer}>
+          <Slots point={patientFooter} props={{ patientId }} />
+        </div>
+      }
+    >
+      <FirstLayoutChoice />
+      <PrefetchHistory patientId={patientId} />
+      <RecordFailures patientId={patientId} />
+      <Answered by={settings}>
+        {({ layout }) =>
+          record.isPending ? (
+            <Loading />
+          ) : (
+            <Columns
+              patientId={patientId}
+              layout={layout}
+              consultationDataTypes={record.data?.consultationDataTypes ?? []}
+              fixedDataTypes={record.data?.fixedDataTypes ?? []}
+            />
+          )
+        }
+      </Answered>
+    </WorkspacePage>
+  );
+}
+
+/** The blocks mount only once the types are known; their history needn't wait for that. */
+function PrefetchHistory({ patientId }: { patientId: number }) {
+  useOwnHistory(patientId);
+  useColleaguesHistory(patientId);
+  return null;
+}
+
+/** Covers every way off the record: a link, another patient, a reload, the end of the window. */
+function useSaveOnLeaving(patient: Patient, saveWithoutAsking: boolean): void {
+  const store = useRecordStore(patient.id);
+  const { visit, fixed } = store;
+  useEffect(() => store.setPatient(patient), [store, patient]);
+  useUnsavedConsultationGuard({
+    hasUnsaved: () => hasText(visit.state.texts),
+    save: () => visit.save(),
+    skip: () => visit.drafts.flush(),
+    saveWithoutAsking,
+    saveFixedData: () => store.saveFixedDataOrAsk({ canStay: true }),
+  });
+  useSaveBeforeClose(() => store.flush());
+  useWindowEvent('pagehide', () => {
+    visit.drafts.flushQuietly();
+    fixed.drafts.flushQuietly();
+  });
+  // The page can also end without a guard, as when the user's right is withdrawn.
+  useEffect(
+    () => () => {
+      store.visit.drafts.flushQuietly();
+      void store.saveFixedDataOrAsk({ canStay: false });
+    },
+    [store],
+  );
+}

@@ -1,0 +1,41 @@
+import { useMemo } from 'react';
+import type { Origin } from '#shared/records/aggregate.ts';
+import type { ChronicTreatmentList } from '#shared/records/chronic-lists.ts';
+import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { useRecordData } from './record.ts';
+
+export const useColleaguesFixedData = (patientId: number) =>
+  useAnswer('get-colleagues-fixed-data', { patientId });
+
+/** What one colleague holds for one fixed-data type. */
+export interface ColleagueGroup extends Origin {
+  matricule: string;
+  /** `patientId` is the card in the colleague's database. */
+  entries: { patientId: number; text: string }[];
+  lists: ChronicTreatmentList[];
+}
+
+/** The colleagues who have something to add to a field. A text that is already on show isn't repeated. */
+export function useColleagueGroups(patientId: number, typeId: number): ColleagueGroup[] {
+  const own = useRecordData(patientId).data;
+  const found = useColleaguesFixedData(patientId).data;
+  return useMemo(() => {
+    if (!own || !found?.matricule) return [];
+    const { matricule } = found;
+    const ownText = own.fixedData.find((row) => row.fixed_data_type_id === typeId)?.text;
+    const shown = new Set(['', ownText?.trim()]);
+    return found.colleagues.flatMap(({ doctorCode, doctorName, fixedData, chronicTreatmentLists }) => {
+      // The texts at the patient's home are the ones in the fields.
+      const rows = doctorCode === own.fixedDataHomeDoctorCode ? [] : fixedData;
+      const entries = rows.flatMap((row) => {
+        const text = row.text?.trim() ?? '';
+        if (row.fixed_data_type_id !== typeId || shown.has(text)) return [];
+        shown.add(text);
+        return { patientId: row.patient_id, text };
+      });
+      const lists = typeId === CHRONIC_TREATMENT_TYPE ? chronicTreatmentLists : [];
+      return entries.length + lists.length > 0 ? { doctorCode, doctorName, matricule, entries, lists } : [];
+    });
+  }, [own, found, typeId]);
+}

@@ -1,0 +1,50 @@
+import { type UseQueryResult, useQuery } from '@tanstack/react-query';
+import { use } from 'react';
+import type { PatientAggregateFixedData } from '#shared/records/aggregate.ts';
+import { type Consultation, parseConsultationData } from '#shared/records/consultations.ts';
+import { measurementsText, parseMeasurements } from '#shared/records/measures.ts';
+import { WindowDoctor } from '../../data/operations.ts';
+import { useRecordSettings } from '../layout/record-layout.ts';
+import { hasField } from '../page/item-types.ts';
+import { type RecordStore, recordStoreOf } from './record-store.ts';
+
+/** The store of the fields. Read it with `useSlice`. */
+export const useRecordStore = (patientId: number): RecordStore => recordStoreOf(use(WindowDoctor), patientId);
+
+/**
+ * The types, chronic lists and other fixed data of a record. Texts are read from the store instead: those in this
+ * answer lag behind the typing. Only the page passes `isOpening`, to pick up drafts from other workstations.
+ */
+export function useRecordData(
+  patientId: number,
+  isOpening = false,
+): UseQueryResult<PatientAggregateFixedData> {
+  const store = useRecordStore(patientId);
+  return useQuery({
+    queryKey: ['get-patient-aggregate-fixed-data', { patientId }, store.doctor ?? null],
+    queryFn: () => store.load(),
+    refetchOnMount: isOpening && 'always',
+  });
+}
+
+export const useBmiFormula = (): string | null => useRecordSettings().data?.bmiFormula ?? null;
+
+/** Returns `restoreConsultationFromHistory`. It fills empty fields and missing measures, and never replaces a text. */
+export function useRestoreConsultation(
+  patientId: number,
+): (consultation: Pick<Consultation, 'data'>) => void {
+  const { visit } = useRecordStore(patientId);
+  const types = useRecordData(patientId).data?.consultationDataTypes ?? [];
+  const bmiFormula = useBmiFormula();
+  return (consultation) => {
+    const past = parseConsultationData(consultation.data);
+    for (const { id, is_health_parameters } of types.filter(hasField)) {
+      const [present = '', text] = [visit.state.texts[id], past[id]];
+      if (!text) continue;
+      if (is_health_parameters) {
+        const values = { ...parseMeasurements(text), ...parseMeasurements(present) };
+        visit.setTexts({ [id]: measurementsText(values, bmiFormula) });
+      } else if (!present.trim()) visit.setTexts({ [id]: text });
+    }
+  };
+}

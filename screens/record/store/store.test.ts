@@ -1,0 +1,130 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Texts } from './drafts.ts';
+import { type Conflict, FixedTexts } from './fixed-texts.ts';
+import { createQueue } from './queue.ts';
+import { Visit } from './visit.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A back end whose every request takes 50 ms, and fails while it is down. */
+function backEnd() {
+  const server = {
+    isDown: false,
+    drafts: {} as Record<number, string>,
+    consultations: [] as Texts[],
+    allergies: 'A',
+    asked: [] as Conflict[],
+    answer: (conflict: Conflict) => conflict.mine,
+  };
+  const request = async <Result>(run: () => Result) => {
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    if (server.isDown) throw new Error('down');
+    return run();
+  };
+  const common = {
+    queue: createQueue(),
+    isRetryable: () => true,
+    writeDraft: (typeId: number, text: string) =>
+      request(() => Object.assign(server.drafts, { [typeId]: text })),
+  };
+  const visit = new Visit({
+    ...common,
+    addConsultation: (texts) =>
+      request(() => {
+        server.consultations.push(texts);
+        server.drafts = {};
+      }),
+  });
+  const fixed = new FixedTexts({
+    ...common,
+    save: ([item]) =>
+      request(() => {
+        if (item!.base_text !== server.allergies) {
+          return { conflicts: [{ fixed_data_type_id: 3, text: server.allergies, changed_at: null }] };
+        }
+        server.allergies = item!.text!;
+        return { conflicts: [] };
+      }),
+    resolve: async ([conflict]) => {
+      server.asked.push(conflict!);
+      return { 3: server.answer(conflict!) };
+    },
+  });
+  return { server, visit, fixed };
+}
+const wait = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
+
+test('typing without a pause is stored as it goes, and after an outage too', async () => {
+  const { server, visit } = backEnd();
+  for (let length = 1; length <= 20; length++) {
+    visit.setTexts({ 1: 'x'.repeat(length) });
+    await wait(100);
+    expect(length - (server.drafts[1]?.length ?? 0)).toBeLessThan(10);
+  }
+  server.isDown = true;
+  visit.setTexts({ 1: 'toux' });
+  await wait(1000);
+  expect(visit.drafts.state.error).toBeTruthy();
+  server.isDown = false;
+  await wait(4000);
+  expect([server.drafts[1], visit.drafts.state.error]).toEqual(['toux', null]);
+});
+
+test('a refresh keeps what is not stored yet, and follows the other fields', () => {
+  const { visit } = backEnd();
+  visit.receive({ 1: 'toux', 2: 'rien' });
+  visit.setTexts({ 1: 'toux sèche' });
+  visit.receive({ 1: 'toux', 3: 'angine' });
+  expect(visit.state.texts).toEqual({ 1: 'toux sèche', 2: '', 3: 'angine' });
+});
+
+test('a visit is saved once, and what is typed meanwhile stays as a draft', async () => {
+  const { server, visit } = backEnd();
+  visit.setTexts({ 1: 'toux' });
+  void visit.save();
+  void visit.save();
+  await wait(10);
+  visit.setTexts({ 2: 'suite' });
+  await wait(1000);
+  expect(server.consultations).toEqual([{ 1: 'toux' }]);
+  expect([visit.state.texts, server.drafts]).toEqual([{ 2: 'suite' }, { 2: 'suite' }]);
+});
+
+test('overlapping saves of a field do not conflict with each other', async () => {
+  const { server, fixed } = backEnd();
+  fixed.receive({ 3: 'A' }, {});
+  fixed.setText(3, 'B');
+  void fixed.save(3);
+  await wait(60);
+  fixed.setText(3, 'BC');
+  void fixed.save();
+  await wait(1000);
+  expect([server.allergies, server.asked, server.drafts[3]]).toEqual(['BC', [], '']);
+});
+
+test('an edit keeps its base over a refresh, and each further writer is asked about', async () => {
+  const { server, fixed } = backEnd();
+  fixed.receive({ 3: 'A' }, {});
+  fixed.setText(3, 'B');
+  server.allergies = 'C';
+  fixed.receive({ 3: 'C' }, {});
+  server.answer = ({ theirs, mine }) => {
+    server.allergies = 'D';
+    return `${theirs}+${mine}`;
+  };
+  void fixed.save();
+  await wait(1000);
+  expect(server.asked.map(({ theirs }) => theirs)).toEqual(['C', 'D']);
+  expect([server.allergies, fixed.field(3).text]).toEqual(['D+C+B', 'D+C+B']);
+});
+
+test('a draft left by a crash is offered, and nothing is written until it is taken', async () => {
+  const { server, fixed } = backEnd();
+  fixed.receive({ 3: 'A' }, { 3: 'B' });
+  void fixed.save();
+  await wait(1000);
+  expect([server.allergies, server.drafts, fixed.field(3).recovered]).toEqual(['A', {}, 'B']);
+  fixed.takeRecovered(3);
+  expect(fixed.field(3).text).toBe('A\nB');
+});
