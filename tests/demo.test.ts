@@ -15,7 +15,7 @@ test('one click on the first page leads into a practice to try, and it goes with
   await page.locator('main input').fill('hoffmann');
   await page.waitForSelector('[role=option] ::-p-text(Hoffmann)');
   await page.keyboard.press('Enter');
-  await page.waitForSelector('h1 ::-p-text(Hoffmann)');
+  await page.waitForSelector('[data-patient-header] ::-p-text(Hoffmann)');
 
   await page.locator('header a[href="/demo"]').click();
   await page.waitForSelector('::-p-text(Sylvie Marchal)');
