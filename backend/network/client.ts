@@ -35,6 +35,8 @@ async function forward(
   const headers: Record<string, string> = { authorization: token, 'accept-encoding': 'gzip' };
   if (body !== undefined) headers['content-type'] = upload ? UPLOAD_TYPE : 'application/json';
   if (upload) headers[INPUT_HEADER] = encodeURIComponent(body ?? '{}');
+  // Node.js adds no length to a DELETE, whose body the server would then read as the next request.
+  else if (body !== undefined) headers['content-length'] = String(Buffer.byteLength(body));
   if (asking.transfer?.range) headers.range = asking.transfer.range;
   if (asking.password) headers['x-user-password'] = passwordHeader(asking.password);
   if (operation.others) headers['x-other-doctors'] = othersHeader(doctorsBeside(doctor));
