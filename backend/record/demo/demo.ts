@@ -1,4 +1,5 @@
 import { addDays, daysBetween, localDay } from '#shared/dates.ts';
+import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { type Measurements, measurementsText } from '#shared/records/measures.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type DemoPractice, Dice } from '../../core/demo-practice.ts';
@@ -9,6 +10,7 @@ import { saveFixedDataWithConflicts } from '../fixed-data/fixed-data.ts';
 import { findFixedDataHome } from '../fixed-data/home.ts';
 import { memos } from '../memos.ts';
 import { identityOf, patientIdsOf } from '../patient-store.ts';
+import { writeRecordSetting } from '../settings.ts';
 import * as texts from './visits.ts';
 
 /** The ids of the types in a new database. */
@@ -39,6 +41,7 @@ export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<
     setFixedData(first, dental.id, { problems: 'Couronne à poser sur la 16', allergies: 'Latex' });
     addMemo(first, dental.id, 60, 'Appréhende les soins : prévoir un rendez-vous long.');
   });
+  for (const doctor of [first, second]) setLayout(doctor);
   const shared = idAtColleague(chronic)!;
   second.db.transaction(() => seedSpecialist(second, shared, dice));
   yield 0.2;
@@ -46,6 +49,20 @@ export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<
   yield 0.7;
   seedEverydayRecords(second, [shared], dice);
   yield 1;
+}
+
+/** The classic layout, with the ICD-10 codes that the demo's visits hold under their diagnosis. */
+function setLayout(here: DoctorData): void {
+  const layout = structuredClone(classicTemplate.layout);
+  const visit = layout.columns[1]!.items;
+  const diagnosis = visit.findIndex(({ type }) => type === visitType.diagnosis);
+  visit.splice(diagnosis + 1, 0, {
+    component: 'consultationData',
+    type: visitType.icd10,
+    height: 15,
+    unit: '%',
+  });
+  writeRecordSetting(here, 'layout', layout);
 }
 
 /** Pinned patients come first, so that the full records are easy to find. */

@@ -26,6 +26,7 @@ export const ownBlocks: RecordBlock[] = [
     component: 'patientInfo',
     label: text('patientInfo.title', 'Coordonnées'),
     load: async () => (await import('./patient-info-block.tsx')).PatientInfoBlock,
+    loadOptions: async () => (await import('../layout/options/patient-info.tsx')).patientInfoOptions,
   },
   {
     component: 'otherFixedData',

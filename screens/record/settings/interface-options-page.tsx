@@ -3,7 +3,7 @@ import { IconChevronDown } from '@tabler/icons-react';
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
-import { useAnswer, useRequest } from '../../data/operations.ts';
+import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { useAutosave } from '../../ui/autosave.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
@@ -12,7 +12,7 @@ import { HeaderSwitchFields } from '../layout/header-switches.tsx';
 import { type RecordSettings, useEditedHeaderDisplay, useRecordSettings } from '../layout/record-layout.ts';
 import { TemplateFieldsMenu } from './template-fields-menu.tsx';
 
-/** What the patient header shows and copies. Every choice is saved as it is made. */
+/** The options of the record beside its layout. Every choice is saved as it is made. */
 export function InterfaceOptionsSettingsPage() {
   return (
     <SettingsPage>
@@ -24,6 +24,7 @@ export function InterfaceOptionsSettingsPage() {
 function Options({ settings }: { settings: RecordSettings }) {
   const { t } = useTranslation();
   const [display, change] = useEditedHeaderDisplay(settings.headerDisplay);
+  const saveActions = useAction('set-patient-history-actions');
   return (
     <>
       <Section title={t('patientLayoutBuilder.templates.headerOptions', 'En-tête du patient')}>
@@ -36,6 +37,20 @@ function Options({ settings }: { settings: RecordSettings }) {
           onChange={(event) => change({ showCopyButton: event.currentTarget.checked })}
         />
         {display.showCopyButton && <CopyTemplate stored={display.copyTemplate} />}
+      </Section>
+      <Section title={t('interfacePage.consultation', 'Consultation')}>
+        <Switch
+          label={t(
+            'interfaceOptions.saveWithoutAsking',
+            'Enregistrer la consultation sans demander en quittant le dossier',
+          )}
+          checked={settings.historyActions.saveConsultationWithoutAsking ?? false}
+          onChange={({ currentTarget }) =>
+            saveActions.mutate({
+              value: { ...settings.historyActions, saveConsultationWithoutAsking: currentTarget.checked },
+            })
+          }
+        />
       </Section>
       <Section title={t('interfaceOptions.fastInvoice', 'Facture rapide')}>
         <TopCodesLimit stored={settings.topCnsCodesLimit} />
@@ -76,7 +91,7 @@ function CopyTemplate({ stored }: { stored: string }) {
         value={template}
         onChange={(event) => change(event.currentTarget.value)}
       />
-      <Menu position="bottom-start" returnFocus={false}>
+      <Menu position="bottom-start" middlewares={{ size: true }} returnFocus={false}>
         <Menu.Target>
           <Button variant="default" w="fit-content" rightSection={<IconChevronDown size={16} />}>
             {t('interfaceOptions.insertField', 'Insérer un champ')}
