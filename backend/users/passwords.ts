@@ -1,4 +1,4 @@
-import { createHmac, randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
+import { createHmac, randomBytes, scrypt } from 'node:crypto';
 import { promisify } from 'node:util';
 
 /**
@@ -12,13 +12,6 @@ export const newMethod = (): string => `scrypt$${2 ** 14}$8$1$${randomBytes(16).
 
 /** Returns null for a verifier that no password can match. */
 export const methodOf = (verifier: string): string | null => VERIFIER.exec(verifier)?.[1] ?? null;
-
-export async function fits(password: string, verifier: string): Promise<boolean> {
-  const method = methodOf(verifier);
-  if (!method) return false;
-  const [made, stored] = [Buffer.from(await makeVerifier(password, method)), Buffer.from(verifier)];
-  return made.length === stored.length && timingSafeEqual(made, stored);
-}
 
 const made = new Map<string, Promise<string>>();
 const MOST = 1000;
