@@ -57,7 +57,7 @@ test('a known patient’s consultation is typed, paid in cash and printed withou
   await press('Enter', 'Enter');
   await confirm('Espèces');
   await confirm('Imprimer');
-  await see('Date de naissance');
+  await see('Enregistrer la consultation');
   const [sheet, ...others] = await printer.sheets();
   expect(others).toEqual([]);
   expect(sheet).toMatch(/Muller Élise.* C1 Consultation en cabinet 1 52,35 .*Pour acquit, le : \d/);
@@ -106,7 +106,7 @@ test('a lost answer makes no second invoice, and what the printer refuses isn’
   expect(invoices().slice(1)).toEqual([{ total: 10994, method: null, sent: 0 }]);
   printer.works();
   await confirm('Imprimer');
-  await see('Date de naissance');
+  await see('Enregistrer la consultation');
   expect(invoices().slice(1)).toEqual([{ total: 10994, method: null, sent: 1 }]);
 });
 
@@ -129,7 +129,7 @@ test('43 acts of an accident before the index changed cost what they did then, o
   await page.keyboard.type('30/5/26');
   await press('Enter');
   await confirm('Imprimer');
-  await see('Date de naissance');
+  await see('Enregistrer la consultation');
   const sheets = await printer.sheets();
   expect(sheets).toHaveLength(5);
   expect(sheets[0]).toMatch(

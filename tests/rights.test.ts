@@ -53,20 +53,19 @@ test('the start page asks for a password before it offers the server switch and 
   await see(admin, `Port ${port}`);
 });
 
-test('a user who is denied everything finds a patient and bills her, but does not open her record', async () => {
+test('a user who is denied everything finds a patient and bills her, and sees her card in place of her record', async () => {
   const page = await openAndSignIn('Dr Anna Weber', 'lea');
   await page.waitForSelector('nav');
   await go(page, '/patients/patient-search');
   await page.keyboard.type('mul');
   await see(page, 'Élise');
   await page.keyboard.press('Enter');
-  await see(page, 'pas le droit');
-  expect(page.url()).toContain('patient-search');
-
-  await go(page, '/invoices/invoice-step-1');
-  await page.keyboard.type('mul');
-  await page.keyboard.press('Enter');
   await see(page, 'rue Haute');
+  await page.waitForSelector('::-p-aria(Modifier la fiche)');
+  expect(await page.$('textarea, [role=alert]')).toBeNull();
+
+  await page.locator('button ::-p-text(Nouvelle facture)').click();
+  await page.waitForSelector('input:focus');
   await page.keyboard.type('c1');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Enter');

@@ -1,10 +1,8 @@
 import type { UseQueryResult } from '@tanstack/react-query';
 import { use } from 'react';
 import { useNavigate } from 'react-router';
-import { Refusal } from '../data/bridge.ts';
 import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../data/operations.ts';
-import { usePermission } from '../shell/context.ts';
 import { RECORD_PATH, useOpenPatientsSlice } from './open/open-patients.ts';
 
 /** A patient's card as it is stored. */
@@ -25,22 +23,19 @@ export function useCurrentPatient(): { patientId: number | null; patient: Patien
 export function usePatientTarget(): string {
   const { patientId } = useCurrentPatient();
   const isRemoved = usePatient(patientId).data === null;
-  const mayOpen = usePermission('patients.profile');
-  return patientId === null || isRemoved || !mayOpen ? '/patients/patient-search' : RECORD_PATH;
+  return patientId === null || isRemoved ? '/patients/patient-search' : RECORD_PATH;
 }
 
 let lastChoice = 0;
 
 /**
  * Returns a function that opens a patient's record. The last choice wins, unsaved work can hold it back like any other
- * way off a page, and a missing right or a card that can't be read leaves the user where he is.
+ * way off a page, and a card that can't be read leaves the user where he is.
  */
 export function useOpenPatient(): (patientId: number, options?: { inNewTab?: boolean }) => Promise<void> {
   const navigate = useNavigate();
   const doctor = use(WindowDoctor);
-  const mayOpen = usePermission('patients.profile');
   return async (patientId, { inNewTab } = {}) => {
-    if (!mayOpen) return notifyError(new Refusal('permission_denied'));
     const choice = ++lastChoice;
     try {
       await fetchAnswer('get-patient', { id: patientId }, doctor);

@@ -2,7 +2,7 @@ import { Button, Group, Paper, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation } from 'react-router';
 import { useAnswer } from '../data/operations.ts';
-import { useInstallation, usePermission } from '../shell/context.ts';
+import { useInstallation } from '../shell/context.ts';
 import { canAccess } from '../shell/page.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { PageFrame } from '../ui/page-frame.tsx';
@@ -15,7 +15,7 @@ import { usePatientForm } from './patient-form.tsx';
 export function PatientSearchPage() {
   const openPatient = useOpenPatient();
   const location = useLocation();
-  const [form, openForm] = usePatientForm(usePermission('patients.profile') ? openPatient : undefined);
+  const [form, openForm] = usePatientForm(openPatient);
   return (
     <PageFrame width="form">
       <Paper p="md">

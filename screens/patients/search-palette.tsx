@@ -4,7 +4,7 @@ import { IconSearch } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../data/operations.ts';
-import { usePermission } from '../shell/context.ts';
+
 import { Dialog } from '../ui/dialog.tsx';
 import { valuesFromSearch } from './card-values.ts';
 import { useOpenPatient } from './current-patient.ts';
@@ -20,7 +20,7 @@ export function SearchPalette() {
   const openRecord = useOpenPatient();
   const { showTabs } = useHeaderDisplay();
   const openPatient = (patientId: number) => openRecord(patientId, { inNewTab: showTabs });
-  const [form, openForm] = usePatientForm(usePermission('patients.profile') ? openPatient : undefined);
+  const [form, openForm] = usePatientForm(openPatient);
   // Searching nothing has the doctors' lists made ready for the first letter.
   useAnswer('search-practice-patients', { q: '' });
   const open = () => setOpen(true);

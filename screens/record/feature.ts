@@ -1,5 +1,7 @@
+import { IconAlertTriangle } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/hub-groups.ts';
 import { recordBlocks } from './extension-points.ts';
 import { ownBlocks } from './page/blocks.ts';
 import { refusals } from './refusals.ts';
@@ -14,6 +16,23 @@ export const record = defineFeature({
       load: async () => (await import('./page/record-page.tsx')).PatientRecordPage,
     },
     ...recordSettingsPages,
+    {
+      path: '/misc/incidents',
+      title: text('incidentsPage.title', 'Incidents'),
+      icon: IconAlertTriangle,
+      group: hubGroups.program,
+      about: text('about.incidents', 'Les erreurs connues qui ont pu toucher vos données'),
+      under: '/misc',
+      needs: 'patients.profile',
+      load: async () => (await import('./fixed-data/incident-pages.tsx')).IncidentsPage,
+    },
+    {
+      path: '/misc/incidents/fixed-data',
+      title: text('incidentsPage.fixedDataIncident', 'Données fixes écrasées'),
+      under: '/misc/incidents',
+      needs: 'patients.profile',
+      load: async () => (await import('./fixed-data/incident-pages.tsx')).FixedDataIncidentPage,
+    },
   ],
   refusals,
   extensions: ownBlocks.map((block) => recordBlocks.add(block)),

@@ -1,0 +1,166 @@
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { KeyInput, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
+import { testMigrationContext } from '#backend/db/testing.ts';
+import { writeCard } from '#backend/patients/cards/card.ts';
+import { classicTemplate } from '#shared/records/layout/templates.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
+
+const patients = [
+  { title: 'Monsieur', surname: 'Müller', name: 'Jean', matricule: '1985071412341' },
+  { title: 'Madame', surname: 'Reuter', name: 'Ana', matricule: '1990010112385' },
+];
+
+let application: Application;
+beforeAll(async () => {
+  application = await startApplication((data) => {
+    const code = addDoctor(data);
+    const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
+    for (const card of patients) writeCard(db, null, card);
+    const layout = structuredClone(classicTemplate.layout);
+    layout.columns[1]!.items.push({ component: 'consultationData', type: 11, height: 20, unit: '%' });
+    db.run`UPDATE settings SET value = ${JSON.stringify(layout)} WHERE key = 'patientLayoutConfig'`;
+    db.run`INSERT INTO consultation_data_templates (consultation_data_type_id, name, text)
+      VALUES (2, 'Auscultation', 'Murmure vésiculaire normal'), (2, 'Audition', 'Tympans normaux')`;
+    db.run`INSERT INTO consultation_data (patient_id, data, created_at)
+      VALUES (1, '{"1":"Entorse de la cheville"}', '2025-03-04 10:00:00'), (1, '{"1":"Vaccin"}', '2025-09-01 09:00:00')`;
+    closeAllDatabases();
+  });
+});
+afterAll(() => application.stop());
+
+async function chord(page: Page, key: KeyInput): Promise<void> {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(key);
+  await page.keyboard.up('Control');
+}
+const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
+const field = (name: string) => `::-p-aria([name="${name}"][role="textbox"])`;
+const textOf = (page: Page, name: string) =>
+  page
+    .locator(field(name))
+    .map((input) => (input as HTMLTextAreaElement).value)
+    .wait();
+const shows = (page: Page, text: string) =>
+  page.waitForFunction(
+    (wanted) => [...document.querySelectorAll('textarea')].some(({ value }) => value === wanted),
+    {},
+    text,
+  );
+
+async function search(page: Page, name: string): Promise<void> {
+  await chord(page, 'k');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type(name);
+  await page.keyboard.press('Enter');
+}
+
+async function openRecord(name: string): Promise<Page> {
+  const page = await application.openPage('/misc');
+  await search(page, name);
+  await page.waitForSelector('textarea:focus');
+  return page;
+}
+
+/** Presses Tab until the focus is in the field of that name. */
+async function tabTo(page: Page, name: string): Promise<void> {
+  const focused = () =>
+    page.evaluate(() => {
+      const input = document.activeElement as HTMLInputElement;
+      return input.ariaLabel ?? input.labels?.[0]?.textContent;
+    });
+  for (let presses = 0; (await focused()) !== name; presses++) {
+    expect(presses, `Tab never reaches ${name}`).toBeLessThan(60);
+    await page.keyboard.press('Tab');
+  }
+}
+
+async function write(page: Page, name: string, text: string): Promise<void> {
+  await tabTo(page, name);
+  await page.keyboard.type(text);
+}
+
+test('a visit is written, saved and billed by keyboard alone', async () => {
+  const page = await openRecord('müller');
+  await write(page, 'Examen clinique', 'au');
+  await chord(page, 'Space');
+  await see(page, 'Auscultation');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await shows(page, 'Murmure vésiculaire normal');
+  await write(page, 'Motif de la consultation', 'Toux depuis trois jours');
+  await write(page, 'Taille', '1,80');
+  await write(page, 'Poids', '81');
+  expect(await page.$eval('input[name=imc]', ({ value }) => value)).toBe('25.00');
+  await write(page, 'CIM-10', 'bronch');
+  await see(page, 'J20.9');
+  await page.keyboard.press('Enter');
+  await write(page, 'Allergies', 'Pénicilline');
+  await chord(page, 's');
+  await see(page, 'Consultation enregistrée');
+  expect(await textOf(page, 'Motif de la consultation')).toBe('');
+
+  await page.reload();
+  await shows(page, 'Pénicilline');
+  expect(await textOf(page, 'Examen clinique')).toBe('');
+  await page.waitForSelector('[aria-keyshortcuts=F2]');
+  await page.keyboard.press('F2');
+  await page.waitForSelector('input:focus');
+  await page.close();
+});
+
+test('the second of two workstations gets the conflict dialog and loses nothing', async () => {
+  const first = await openRecord('reuter');
+  const second = await openRecord('reuter');
+  // Each has the focus, as on two computers.
+  for (const page of [first, second]) await page.emulateFocusedPage(true);
+  await write(second, 'Allergies', 'Latex');
+  await write(first, 'Allergies', 'Arachide');
+  await first.keyboard.press('Tab');
+  await first.waitForSelector('[aria-label=Enregistré]');
+
+  await second.keyboard.press('Tab');
+  await see(second, 'Fusionner les deux');
+  await second.waitForSelector('[role=dialog] :focus');
+  await second.keyboard.press('Enter');
+  for (const page of [first, second]) await shows(page, 'Arachide\nLatex');
+
+  await second.locator('::-p-aria(Historique — Allergies)').click();
+  await second.waitForSelector('ins ::-p-text(Latex)');
+  await second.locator('::-p-aria(Restaurer)').click();
+  await shows(first, 'Arachide');
+  for (const page of [first, second]) await page.close();
+});
+
+test('a text stays with its patient, and a killed back end loses at most the last second', async () => {
+  const page = await openRecord('müller');
+  await write(page, 'Diagnostic', 'Angine');
+  await search(page, 'reuter');
+  await page.locator('button ::-p-text(Je sauvegarderai plus tard)').click();
+  await page.waitForSelector('[data-patient-header="2"]');
+  expect(await textOf(page, 'Diagnostic')).toBe('');
+
+  await page.focus(field('Traitement'));
+  // Neither a pause nor a blur comes before the end.
+  await page.keyboard.type('Repos et boissons chaudes', { delay: 100 });
+  await application.kill();
+  await page.close();
+
+  await application.start();
+  const reopened = await openRecord('reuter');
+  expect(await textOf(reopened, 'Traitement')).toMatch(/^Repos et boisso/);
+  await reopened.focus(field('Antécédents'));
+  await reopened.keyboard.type('Appendicectomie');
+  await wait(1000);
+  await application.kill();
+  await reopened.close();
+
+  await application.start();
+  const again = await openRecord('reuter');
+  expect(await textOf(again, 'Antécédents')).toBe('');
+  await again.locator('::-p-aria(Reprendre)').click();
+  await shows(again, 'Appendicectomie');
+  await shows(await openRecord('müller'), 'Angine');
+});
