@@ -1,6 +1,7 @@
-import { memo } from 'react';
+import { Fragment, memo } from 'react';
+import { useTranslation } from 'react-i18next';
 import {
-  flexShare,
+  isHealthParametersItem,
   type LayoutColumn,
   type LayoutItem,
   type PatientLayout,
@@ -17,6 +18,7 @@ interface Props extends BlockContext {
 
 /** Draws a layout. An item without a block takes no room, and neither does a column of such items. */
 export const Columns = memo(function Columns({ patientId, layout, ...context }: Props) {
+  const { t } = useTranslation();
   const blocks = useExtensions(recordBlocks);
   const columns = layout.columns
     .map((column, index) => ({ column, index, shown: shownItems(column, blocks, context) }))
@@ -31,20 +33,28 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
           data-layout-column={columnIndex}
         >
           <div className={classes.stack}>
-            {shown.map(({ item, index, block }, at) => (
-              <section
-                key={index}
-                className={classes.item}
-                style={{ flex: item.unit === 'px' ? `0 0 ${item.height}px` : flexOf(item) }}
-                data-layout-items={index}
-                data-joined={block.isGrouped && shown[at - 1]?.block === block ? '' : undefined}
-              >
-                <SlotContent
-                  slot={block}
-                  props={{ patientId, item, place: { column: columnIndex, index } }}
-                />
-              </section>
-            ))}
+            {shown.map(({ item, index, block }, at) => {
+              const isJoined = block.isGrouped && shown[at - 1]?.block === block;
+              const startsGroup = block.isGrouped && !isJoined && shown[at + 1]?.block === block;
+              return (
+                <Fragment key={index}>
+                  {startsGroup && (
+                    <h2 className={classes.caption}>{t(block.label.key, block.label.french)}</h2>
+                  )}
+                  <section
+                    className={classes.item}
+                    style={{ flex: flexOf(item) }}
+                    data-layout-items={index}
+                    data-joined={isJoined || startsGroup ? '' : undefined}
+                  >
+                    <SlotContent
+                      slot={block}
+                      props={{ patientId, item, place: { column: columnIndex, index } }}
+                    />
+                  </section>
+                </Fragment>
+              );
+            })}
             <BlockResizeHandles layout={layout} column={columnIndex} />
           </div>
           {position < columns.length - 1 && <ColumnResizeHandle layout={layout} column={columnIndex} />}
@@ -54,7 +64,11 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
   );
 });
 
-const flexOf = (item: LayoutItem): string => (flexShare(item) > 0 ? `${flexShare(item)} 1 0` : 'none');
+function flexOf(item: LayoutItem): string {
+  if (isHealthParametersItem(item)) return 'none';
+  // Shares under 1 in all would leave part of the column empty.
+  return item.unit === 'px' ? `0 0 ${item.height}px` : `${item.height * 100} 1 0`;
+}
 
 function shownItems(column: LayoutColumn, blocks: readonly RecordBlock[], context: BlockContext) {
   return column.items.flatMap((item, index) => {

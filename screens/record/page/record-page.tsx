@@ -1,3 +1,4 @@
+import { Divider } from '@mantine/core';
 import { useWindowEvent } from '@mantine/hooks';
 import { useEffect } from 'react';
 import { fullName } from '#shared/documents/people.ts';
@@ -35,9 +36,10 @@ function PatientRecord({ patient }: { patient: Patient }) {
   useSaveOnLeaving(patient, settings.data?.historyActions.saveConsultationWithoutAsking ?? false);
   const actions = (
     <>
-      <DraftStatus patientId={patientId} />
       <CopyPatientButton patient={patient} />
       <DeleteButton patient={patient} />
+      <Divider orientation="vertical" />
+      <DraftStatus patientId={patientId} />
       <SaveVisitButton patientId={patientId} />
     </>
   );
