@@ -4,6 +4,7 @@ import type { FixedDataMembers } from '#shared/records/aggregate.ts';
 import type { LayoutItem } from '#shared/records/layout/layout.ts';
 import type { Text } from '../data/text.ts';
 import { extensionPoint } from '../shell/extensions.tsx';
+import type { HistoryKind } from './history/history-kind.ts';
 import type { LayoutVocabulary } from './layout/vocabulary.ts';
 
 /** The blocks of the record page. The page and the layout builder read the same table. */
@@ -55,20 +56,4 @@ export interface BlockProps {
   item: LayoutItem;
   /** Where the item stands in the layout. */
   place: { column: number; index: number };
-}
-
-export interface HistoryKind<Item = never> {
-  /** The member of the aggregated history that holds the items. */
-  member: string;
-  /** Loads the kind's rows with the history, so that the manifest stays light. */
-  load(): Promise<HistoryRows<Item>>;
-}
-
-export interface HistoryRows<Item> {
-  /** The key by which the history filters, such as "Consultations". */
-  category(item: Item): string;
-  /** Local time, "YYYY-MM-DD HH:mm:ss". */
-  date(item: Item): string | null;
-  /** The row draws these lines and the search reads them, so the two can't differ. */
-  lines(item: Item): readonly string[];
 }

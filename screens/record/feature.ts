@@ -1,8 +1,9 @@
 import { IconAlertTriangle } from '@tabler/icons-react';
+import { CONSULTATIONS } from '#shared/records/layout/categories.ts';
 import { text } from '../data/text.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
-import { recordBlocks } from './extension-points.ts';
+import { historyKinds, recordBlocks } from './extension-points.ts';
 import { ownBlocks } from './page/blocks.ts';
 import { refusals } from './refusals.ts';
 import { recordSettingsPages } from './settings/pages.ts';
@@ -35,5 +36,11 @@ export const record = defineFeature({
     },
   ],
   refusals,
-  extensions: ownBlocks.map((block) => recordBlocks.add(block)),
+  extensions: [
+    ...ownBlocks.map((block) => recordBlocks.add(block)),
+    historyKinds.add({
+      categories: [{ key: CONSULTATIONS, label: text('historyColumn.consultations', 'Consultations') }],
+      load: async () => (await import('./history/consultation-rows.tsx')).consultationRows,
+    }),
+  ],
 });

@@ -6,6 +6,7 @@ import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
 import type { QueryState } from '../../ui/states.tsx';
 import { type BlockOptions, recordBlocks } from '../extension-points.ts';
+import { useHistoryCategories } from '../history/categories.ts';
 import { useIsDietitian } from './record-layout.ts';
 
 /** What the builder and the previews need in order to name and edit the items of a layout. */
@@ -15,6 +16,7 @@ export interface LayoutVocabulary {
   blocks: ReadonlyMap<string, { label: string; options?: BlockOptions }>;
   consultationTypes: AnswerOf<'get-consultation-data-types'>;
   fixedDataTypes: AnswerOf<'get-fixed-data-types'>;
+  historyCategories: readonly { key: string; label: string }[];
   isDietitian: boolean;
 }
 
@@ -29,6 +31,7 @@ export function useLayoutVocabulary(): QueryState<LayoutVocabulary> {
   const consultationTypes = useAnswer('get-consultation-data-types', {});
   const fixedDataTypes = useAnswer('get-fixed-data-types', {});
   const isDietitian = useIsDietitian() ?? false;
+  const historyCategories = useHistoryCategories(consultationTypes.data ?? []);
   const queries = [options, consultationTypes, fixedDataTypes];
   const blocks = new Map(
     registered.map(({ component, label }, index) => [
@@ -44,6 +47,7 @@ export function useLayoutVocabulary(): QueryState<LayoutVocabulary> {
         blocks,
         consultationTypes: consultationTypes.data,
         fixedDataTypes: fixedDataTypes.data,
+        historyCategories,
         isDietitian,
       },
     error: queries.find(({ error }) => error)?.error ?? null,

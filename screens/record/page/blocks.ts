@@ -5,6 +5,12 @@ import { consultationTypeOf, fixedDataTypeOf } from './item-types.ts';
 /** The blocks of the consultation, the fixed data and the patient's card. */
 export const ownBlocks: RecordBlock[] = [
   {
+    component: 'historyList',
+    label: text('historyColumn.title', 'Historique'),
+    load: async () => (await import('../history/history-column.tsx')).HistoryColumn,
+    loadOptions: async () => (await import('../layout/options/history-list.tsx')).historyListOptions,
+  },
+  {
     component: 'consultationData',
     label: text('recordBlocks.consultationData', 'Consultation'),
     isGrouped: true,

@@ -15,6 +15,7 @@ import { DraftStatus, SaveVisitButton } from '../consultation/save-visit.tsx';
 import { useUnsavedConsultationGuard } from '../guard/unsaved-consultation-guard.tsx';
 import { useRecordSettings } from '../layout/record-layout.ts';
 import { FirstLayoutChoice } from '../layout/template-picker.tsx';
+import { PatientNotesButton } from '../memos/patient-notes.tsx';
 import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
 import { useRecordData, useRecordStore } from '../store/record.ts';
 import { hasText } from '../store/visit.ts';
@@ -36,6 +37,7 @@ function PatientRecord({ patient }: { patient: Patient }) {
   useSaveOnLeaving(patient, settings.data?.historyActions.saveConsultationWithoutAsking ?? false);
   const actions = (
     <>
+      <PatientNotesButton patientId={patientId} />
       <CopyPatientButton patient={patient} />
       <DeleteButton patient={patient} />
       <Divider orientation="vertical" />

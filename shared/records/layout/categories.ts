@@ -3,6 +3,8 @@ import type { LayoutItem } from './layout.ts';
 /** The history category that stands for everything. */
 export const ALL_CATEGORIES = 'Tout';
 
+export const CONSULTATIONS = 'Consultations';
+
 /** The categories of the record lists, as layouts store them. */
 export const recordListCategories = [
   'OrdonnanceMedicale',

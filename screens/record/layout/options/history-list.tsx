@@ -1,9 +1,5 @@
 import { MultiSelect, Select, Switch } from '@mantine/core';
-import {
-  ALL_CATEGORIES,
-  consultationCategory,
-  limitedCategories,
-} from '#shared/records/layout/categories.ts';
+import { ALL_CATEGORIES, limitedCategories } from '#shared/records/layout/categories.ts';
 import type { BlockOptions } from '../../extension-points.ts';
 import { historyCategoryLabel } from '../category-label.ts';
 import type { LayoutVocabulary } from '../vocabulary.ts';
@@ -43,9 +39,9 @@ export const historyListOptions: BlockOptions<Values> = {
     ];
   },
   Editor({ values, onChange, vocabulary }) {
-    const { t, consultationTypes } = vocabulary;
+    const { t, historyCategories } = vocabulary;
     const { categories, defaultCategory } = values;
-    const known = ['Consultations', ...consultationTypes.map(({ id }) => consultationCategory(id))];
+    const known = historyCategories.map(({ key }) => key);
     const choices = [...new Set([...known, ...categories, defaultCategory])]
       .filter((value) => value !== ALL_CATEGORIES)
       .map((value) => ({ value, label: labelOf(value, vocabulary) }))
@@ -86,5 +82,6 @@ export const historyListOptions: BlockOptions<Values> = {
   },
 };
 
-const labelOf = (category: string, { consultationTypes, t }: LayoutVocabulary) =>
+const labelOf = (category: string, { historyCategories, consultationTypes, t }: LayoutVocabulary) =>
+  historyCategories.find(({ key }) => key === category)?.label ??
   historyCategoryLabel(category, consultationTypes, t);

@@ -1,0 +1,148 @@
+import { Alert, Input, Textarea, TextInput } from '@mantine/core';
+import { useId, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  type Consultation,
+  type ConsultationDataType,
+  parseConsultationData,
+} from '#shared/records/consultations.ts';
+import { measures } from '#shared/records/measures.ts';
+import { useAction } from '../../data/operations.ts';
+import { errorText } from '../../data/refusals.ts';
+import { DateField } from '../../ui/date-field.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
+import { Icd10Combobox } from '../consultation/icd10-combobox.tsx';
+import { MeasuresField } from '../consultation/measures-field.tsx';
+import { useIsDietitian } from '../layout/record-layout.ts';
+import { hasField } from '../page/item-types.ts';
+import { useOwnHistory } from '../store/history.ts';
+import { useBmiFormula } from '../store/record.ts';
+
+/** Corrects a past consultation. Texts of unknown types aren't shown, and are saved unchanged. */
+export function ConsultationDialog({
+  consultation,
+  onClose,
+}: {
+  consultation: Consultation;
+  onClose(): void;
+}) {
+  const { t } = useTranslation();
+  const [stored] = useState(() => ({
+    texts: parseConsultationData(consultation.data),
+    day: consultation.created_at?.slice(0, 10) ?? null,
+    time: consultation.created_at?.slice(11, 16) ?? '',
+  }));
+  const [values, setValues] = useState(stored);
+  const { giveUp, forget } = useUnsaved(JSON.stringify(values) !== JSON.stringify(stored));
+  const types = (useOwnHistory(consultation.patient_id).data?.consultationDataTypes ?? [])
+    .filter((type) => hasField(type) || stored.texts[type.id])
+    .sort((a, b) => (a.position ?? 0) - (b.position ?? 0));
+  const save = useAction('update-consultation-data', {
+    onError: () => {},
+    onSuccess: ({ changes }) => {
+      if (!changes) return;
+      forget();
+      onClose();
+    },
+  });
+  const submit = () => {
+    const { texts, day, time } = values;
+    const isMoved = day !== stored.day || time !== stored.time;
+    save.mutate({
+      id: consultation.id,
+      data: texts,
+      createdAt: isMoved ? `${day} ${time || '00:00'}:00` : undefined,
+    });
+  };
+  const cancel = async () => !save.isPending && (await giveUp()) && onClose();
+  return (
+    <Dialog
+      title={t('historyColumn.editConsultation', 'Modifier la consultation')}
+      size="xl"
+      onClose={cancel}
+    >
+      <Form
+        submit={t('historyColumn.save', 'Enregistrer')}
+        isComplete={Object.values(values.texts).some((text) => text.trim())}
+        isBusy={save.isPending}
+        onSubmit={submit}
+        onCancel={cancel}
+      >
+        <FormRow>
+          <DateField
+            required
+            past="lately"
+            label={t('historyColumn.date', 'Date')}
+            value={values.day}
+            onChange={(day) => setValues({ ...values, day })}
+            onUnread={() => setValues({ ...values, day: null })}
+          />
+          <TextInput
+            type="time"
+            label={t('historyColumn.time', 'Heure')}
+            value={values.time}
+            onChange={({ currentTarget }) => setValues({ ...values, time: currentTarget.value })}
+          />
+        </FormRow>
+        {types.map((type, index) => (
+          <TypeField
+            key={type.id}
+            type={type}
+            isFirst={index === 0}
+            text={values.texts[type.id] ?? ''}
+            onChange={(text) => setValues({ ...values, texts: { ...values.texts, [type.id]: text } })}
+          />
+        ))}
+        {(save.error || save.data?.changes === 0) && (
+          <Alert
+            color="red"
+            title={t('historyColumn.editSaveError', 'Les modifications n’ont pas été enregistrées.')}
+          >
+            {save.error
+              ? errorText(save.error)
+              : t('historyColumn.deletedMeanwhile', 'Cette consultation a été supprimée entre-temps.')}
+          </Alert>
+        )}
+      </Form>
+    </Dialog>
+  );
+}
+
+const withoutWaist = measures.filter(({ key }) => key !== 'waist').map(({ layoutKey }) => layoutKey);
+const nothing = () => {};
+
+function TypeField(props: {
+  type: ConsultationDataType;
+  isFirst: boolean;
+  text: string;
+  onChange(text: string): void;
+}) {
+  const { type, isFirst, text, onChange } = props;
+  const id = useId();
+  const bmiFormula = useBmiFormula();
+  const measurementKeys = useIsDietitian() ? undefined : withoutWaist;
+  if (!type.is_health_parameters && !type.is_icd10) {
+    return (
+      <Textarea
+        autosize
+        minRows={3}
+        data-autofocus={isFirst || undefined}
+        label={type.name}
+        value={text}
+        onChange={({ currentTarget }) => onChange(currentTarget.value)}
+      />
+    );
+  }
+  return (
+    <Input.Wrapper id={id} label={type.name}>
+      {type.is_icd10 ? (
+        <Icd10Combobox id={id} value={text} onChange={onChange} onBlur={nothing} />
+      ) : (
+        <MeasuresField {...{ text, measurementKeys, bmiFormula, onChange }} onBlur={nothing} />
+      )}
+    </Input.Wrapper>
+  );
+}

@@ -1,0 +1,63 @@
+import {
+  type Consultation,
+  type ConsultationDataType,
+  parseConsultationData,
+} from '#shared/records/consultations.ts';
+import { CONSULTATIONS, consultationCategory } from '#shared/records/layout/categories.ts';
+import { computeBmi, measures, parseMeasurements } from '#shared/records/measures.ts';
+import { useRequest } from '../../data/operations.ts';
+import { measureLabels } from '../consultation/measure-labels.ts';
+import { useRestoreConsultation } from '../store/record.ts';
+import { ConsultationDialog } from './consultation-dialog.tsx';
+import type { HistoryLine, HistoryRows, RowContext } from './history-kind.ts';
+
+export const consultationRows: HistoryRows<Consultation> = {
+  entries: ({ consultations, consultationDataTypes }, context) =>
+    consultations.map((record) => {
+      const texts = parseConsultationData(record.data);
+      return {
+        key: `consultation-${record.id}`,
+        date: record.created_at,
+        categories: [CONSULTATIONS, ...Object.keys(texts).map((id) => consultationCategory(Number(id)))],
+        lines: () => consultationDataLines(texts, consultationDataTypes, context),
+        record,
+      };
+    }),
+
+  useActions({ record }, { patientId, openDialog }) {
+    const request = useRequest();
+    const restore = useRestoreConsultation(patientId);
+    return {
+      restore: () => restore(record),
+      edit: () => openDialog((close) => <ConsultationDialog consultation={record} onClose={close} />),
+      delete: () => request('delete-consultation-data', { id: record.id }),
+    };
+  },
+};
+
+/** One line per text, by ascending type id. Types that are switched off are shown too. */
+function consultationDataLines(
+  texts: Record<string, string>,
+  types: readonly ConsultationDataType[],
+  context: RowContext,
+): HistoryLine[] {
+  return Object.entries(texts).flatMap(([id, text]) => {
+    const type = types.find((each) => each.id === Number(id));
+    if (!type) return [];
+    // Imported texts hold their line breaks as a backslash and an n.
+    return {
+      label: type.name,
+      text: type.is_health_parameters ? measuresLine(text, context) : text.replaceAll('\\n', '\n'),
+    };
+  });
+}
+
+/** A text without a readable measure is shown as it is stored. */
+function measuresLine(text: string, { t, bmiFormula }: RowContext): string {
+  const stored = parseMeasurements(text);
+  const values = { ...stored, imc: computeBmi(stored, bmiFormula) ?? stored.imc };
+  const parts = measures.flatMap(({ key }) =>
+    values[key] ? `${t(measureLabels[key].key, measureLabels[key].french)}:\u00a0${values[key]}` : [],
+  );
+  return parts.length || text.trim().startsWith('{') ? parts.join(', ') : text;
+}

@@ -1,0 +1,222 @@
+import { ActionIcon, Button, CloseButton, NativeSelect, Pill, Text, TextInput } from '@mantine/core';
+import { useDebouncedValue, useHotkeys } from '@mantine/hooks';
+import { IconSearch } from '@tabler/icons-react';
+import { type ReactNode, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
+import { ALL_CATEGORIES, limitedCategories } from '#shared/records/layout/categories.ts';
+import { Empty, Failed, Loading } from '../../ui/states.tsx';
+import type { BlockProps } from '../extension-points.ts';
+import { ReadFailure } from '../page/read-failure.tsx';
+import { useHistoryCategories } from './categories.ts';
+import classes from './history.module.css';
+import { dayOf, useHistoryItems } from './history-items.ts';
+import { HistoryList } from './history-list.tsx';
+import { matchesWords, searchWords } from './search.ts';
+
+/** The patient's history, narrowed by category, by day and by words. */
+export function HistoryColumn({ patientId, item: block }: BlockProps) {
+  const { t } = useTranslation();
+  const history = useHistoryItems(patientId);
+  const [category, setCategory] = useState(block.defaultCategory ?? ALL_CATEGORIES);
+  const [day, setDay] = useState<string | null>(null);
+  const [query, setQuery] = useState<string | null>(null);
+  const [settled] = useDebouncedValue(query, 150);
+  const searched = query?.trim() ? (settled ?? '') : '';
+  const words = useMemo(() => searchWords(searched), [searched]);
+  const [dialog, openDialog] = useState<ReactNode>(null);
+
+  const admitted = useMemo(() => {
+    const limit = limitedCategories(block);
+    return history.items?.filter(({ categories }) => !limit || categories.some((key) => limit.includes(key)));
+  }, [history.items, block]);
+  const items = useMemo(
+    () =>
+      admitted?.filter(
+        (item) =>
+          (category === ALL_CATEGORIES || item.categories.includes(category)) &&
+          (!day || dayOf(item) === day) &&
+          (!words.length || matchesWords(item, words)),
+      ),
+    [admitted, category, day, words],
+  );
+  const limit = limitedCategories(block);
+  const options = useHistoryCategories(history.own.data?.consultationDataTypes ?? [])
+    .filter(({ key }) => !limit || limit.includes(key))
+    .map((option) => ({
+      ...option,
+      count: admitted?.filter(({ categories }) => categories.includes(option.key)).length,
+    }))
+    .filter(({ key, count }) => count || key === category);
+  const all = t('historyColumn.allOverview', 'Tout l’historique');
+  const isNarrowed = category !== ALL_CATEGORIES || day !== null;
+  const showAll = () => {
+    setCategory(ALL_CATEGORIES);
+    setDay(null);
+  };
+
+  const hasSelector = block.showCategorySelect ?? true;
+  return (
+    <div className={classes.column}>
+      {hasSelector && (
+        <Toolbar
+          {...{ query, setQuery }}
+          scope={options.find(({ key }) => key === category)?.label ?? all}
+          count={words.length ? items?.length : undefined}
+        >
+          <NativeSelect
+            aria-label={t('historyColumn.category', 'Catégorie')}
+            value={category}
+            data={[
+              { value: ALL_CATEGORIES, label: all },
+              ...options.map(({ key, label, count = 0 }) => ({ value: key, label: `${label} (${count})` })),
+            ]}
+            onChange={({ currentTarget: { value } }) => {
+              setCategory(value);
+              if (value !== ALL_CATEGORIES) setDay(null);
+            }}
+          />
+        </Toolbar>
+      )}
+      {day && (
+        <Pill
+          className={classes.day}
+          withRemoveButton
+          onRemove={() => setDay(null)}
+          removeButtonProps={{
+            'aria-label': t('historyColumn.allDays', 'Afficher tous les jours'),
+            'aria-hidden': false,
+            tabIndex: 0,
+          }}
+        >
+          {printedDay(day)}
+        </Pill>
+      )}
+      <Failures {...history} />
+      {!items ? (
+        history.failed?.error ? (
+          <Failed error={history.failed.error} retry={history.failed.refetch} />
+        ) : (
+          <Loading />
+        )
+      ) : items.length ? (
+        <HistoryList
+          key={`${category} ${day} ${words}`}
+          {...{ patientId, items, words, setDay, openDialog }}
+        />
+      ) : (
+        <Empty
+          action={
+            isNarrowed &&
+            hasSelector && (
+              <Button variant="default" onClick={showAll}>
+                {words.length
+                  ? t('historyColumn.searchEverywhere', 'Rechercher partout')
+                  : t('historyColumn.showAll', 'Tout afficher')}
+              </Button>
+            )
+          }
+        >
+          {words.length
+            ? t('historyColumn.searchNothingFound', 'Aucun résultat pour « {{query}} ».', {
+                query: searched.trim(),
+              })
+            : t('historyColumn.empty', 'Rien pour l’instant.')}
+        </Empty>
+      )}
+      {dialog}
+    </div>
+  );
+}
+
+interface ToolbarProps {
+  /** Null while the search is closed. */
+  query: string | null;
+  setQuery(query: string | null): void;
+  scope: string;
+  count: number | undefined;
+  children: ReactNode;
+}
+
+function Toolbar({ query, setQuery, scope, count, children }: ToolbarProps) {
+  const { t } = useTranslation();
+  const button = useRef<HTMLButtonElement>(null);
+  const input = useRef<HTMLInputElement>(null);
+  const open = () => {
+    setQuery(query ?? '');
+    input.current?.select();
+  };
+  const close = () => {
+    setQuery(null);
+    button.current?.focus();
+  };
+  // With several lists on the page, the key belongs to the first.
+  const isFirst = () => document.querySelector('[data-history-search]') === button.current;
+  useHotkeys([['mod+F', () => !document.querySelector('[aria-modal=true]') && isFirst() && open()]], []);
+  const placeholder = t('historyColumn.searchPlaceholder', 'Rechercher dans : {{scope}}', { scope });
+  const label = t('historyColumn.search', 'Rechercher dans l’historique');
+  return (
+    <div className={classes.toolbar}>
+      {children}
+      <ActionIcon
+        ref={button}
+        data-history-search
+        aria-label={label}
+        title={`${label} (Ctrl+F)`}
+        onClick={open}
+      >
+        <IconSearch size={18} />
+      </ActionIcon>
+      {query !== null && (
+        <div className={classes.search}>
+          <TextInput
+            ref={input}
+            autoFocus
+            aria-label={placeholder}
+            placeholder={placeholder}
+            value={query}
+            onChange={({ currentTarget }) => setQuery(currentTarget.value)}
+            onKeyDown={(event) => {
+              if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+              event.stopPropagation();
+              close();
+            }}
+          />
+          <Text role="status" size="xs" c="dimmed">
+            {count !== undefined &&
+              t('historyColumn.searchResults', {
+                count,
+                defaultValue_one: '{{count}} résultat',
+                defaultValue_other: '{{count}} résultats',
+              })}
+          </Text>
+          <CloseButton aria-label={t('historyColumn.searchClose', 'Fermer la recherche')} onClick={close} />
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** An incomplete history must not pass for the whole one. */
+function Failures({ own, others }: Pick<ReturnType<typeof useHistoryItems>, 'own' | 'others'>) {
+  const { t } = useTranslation();
+  const { colleagues = [], failed = [] } = others.data ?? {};
+  const names = others.error
+    ? [t('record.parts.colleagues', 'vos confrères')]
+    : [...failed, ...colleagues.filter((history) => history.failed.length)].map(
+        ({ doctorName }) => doctorName,
+      );
+  return (
+    <div className={classes.failures}>
+      {own.data && (own.error || own.data.failed.length > 0) && (
+        <ReadFailure part={t('historyColumn.ownPart', 'une partie de l’historique')} retry={own.refetch} />
+      )}
+      {names.length > 0 && (
+        <ReadFailure
+          part={t('historyColumn.ofColleagues', 'l’historique chez {{names}}', { names: names.join(', ') })}
+          retry={others.refetch}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,49 @@
+import { useQuery } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Origin, PatientAggregateHistory } from '#shared/records/aggregate.ts';
+import { useExtensions } from '../../shell/extensions.tsx';
+import { historyKinds } from '../extension-points.ts';
+import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
+import { useBmiFormula } from '../store/record.ts';
+import type { HistoryItem } from './history-kind.ts';
+
+/** The patient's own and the colleagues' rows, newest first. `items` is undefined until the own history is there. */
+export function useHistoryItems(patientId: number) {
+  const { t } = useTranslation();
+  const bmiFormula = useBmiFormula();
+  const declared = useExtensions(historyKinds);
+  const kinds = useQuery({
+    queryKey: ['history-kinds', {}, null],
+    queryFn: () => Promise.all(declared.map(({ load }) => load())),
+    staleTime: Infinity,
+    gcTime: Infinity,
+  });
+  const own = useOwnHistory(patientId);
+  const others = useColleaguesHistory(patientId);
+  const items = useMemo(() => {
+    if (!own.data || !kinds.data) return undefined;
+    const itemsOf = (history: PatientAggregateHistory, origin: Origin | null): HistoryItem[] =>
+      kinds.data.flatMap((rows) =>
+        rows
+          .entries(history, { t, bmiFormula })
+          .map((entry) => ({ ...entry, key: `${origin?.doctorCode ?? ''}:${entry.key}`, origin, rows })),
+      );
+    const ofColleagues = (others.data?.colleagues ?? []).flatMap((history) =>
+      itemsOf(history, { doctorCode: history.doctorCode, doctorName: history.doctorName }),
+    );
+    return [...itemsOf(own.data, null), ...ofColleagues].sort(newestFirst);
+  }, [own.data, others.data, kinds.data, t, bmiFormula]);
+  return { items, own, others, failed: [own, kinds].find(({ error, data }) => error && !data) };
+}
+
+const timeOf = ({ date }: HistoryItem) =>
+  date && /^\d{4}-\d\d-\d\d/.test(date) ? date.replace('T', ' ') : '';
+
+/** A row without a readable date comes last. */
+function newestFirst(one: HistoryItem, other: HistoryItem): number {
+  const [a, b] = [timeOf(one), timeOf(other)];
+  return a === b ? 0 : a < b ? 1 : -1;
+}
+
+export const dayOf = (item: HistoryItem): string => timeOf(item).slice(0, 10);

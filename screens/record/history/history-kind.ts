@@ -1,0 +1,74 @@
+import type { TFunction } from 'i18next';
+import type { ReactNode } from 'react';
+import type { Origin, PatientAggregateHistory } from '#shared/records/aggregate.ts';
+import type { Text } from '../../data/text.ts';
+
+/** One kind of row in a patient's history, as a manifest adds it to `historyKinds`. */
+export interface HistoryKind {
+  /** The entries that it adds to the category selector. */
+  categories: readonly { key: string; label: Text }[];
+  load(): Promise<HistoryRows>;
+}
+
+export interface HistoryRows<Record = unknown> {
+  /** Turns one doctor's history into rows. It runs for the whole history, so costly work belongs in `lines`. */
+  entries(history: PatientAggregateHistory, context: RowContext): HistoryEntry<Record>[];
+  /** A hook that runs while a row's menu is open. `menuOf` then decides which of the actions the row allows. */
+  useActions(item: HistoryItem<Record>, host: RowHost): RowActions;
+}
+
+export interface RowContext {
+  t: TFunction;
+  bmiFormula: string | null;
+}
+
+export interface HistoryEntry<Record = unknown> {
+  /** Unique within one doctor's history, such as "consultation-12". */
+  key: string;
+  /** Local time, "YYYY-MM-DD HH:mm:ss". */
+  date: string | null;
+  categories: readonly string[];
+  /** The name of the document, after the date. */
+  title?: string;
+  /** States such as "Envoyé". */
+  marks?: readonly string[];
+  /** It can't be edited or deleted, like a certificate that the CNS holds. */
+  isLocked?: boolean;
+  /** The row draws these lines and the search reads them, so the two can't differ. */
+  lines(): readonly HistoryLine[];
+  record: Record;
+}
+
+export interface HistoryLine {
+  label?: string;
+  text: string;
+  /** Searched, but shown only as a snippet around a match. */
+  isHidden?: boolean;
+}
+
+export interface HistoryItem<Record = unknown> extends HistoryEntry<Record> {
+  /** The colleague whose record it is; null for the doctor's own. */
+  origin: Origin | null;
+  rows: HistoryRows<Record>;
+}
+
+export interface RowHost {
+  patientId: number;
+  /** Shows a dialog that outlives the row, which may scroll out of view. */
+  openDialog(render: (close: () => void) => ReactNode): void;
+}
+
+export type RowAction =
+  | 'restore'
+  | 'copy'
+  | 'edit'
+  | 'download'
+  | 'print'
+  | 'email'
+  | 'saveAsChronic'
+  | 'checkCnsTransmission'
+  | 'revoke'
+  | 'delete';
+
+/** A rejected promise is shown as a failure. `delete` runs after the user has confirmed. */
+export type RowActions = Partial<Record<RowAction, () => unknown>>;

@@ -1,0 +1,73 @@
+import { memo } from 'react';
+import { printedDay } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
+import classes from './history.module.css';
+import { dayOf } from './history-items.ts';
+import type { HistoryItem, RowHost } from './history-kind.ts';
+import { HistoryRowMenu } from './row-menu.tsx';
+import { hiddenMatchSnippet, matchRanges } from './search.ts';
+
+interface Props {
+  item: HistoryItem;
+  host: RowHost;
+  /** The searched words, which are highlighted. */
+  words: readonly string[];
+  isTabStop: boolean;
+  setDay(day: string): void;
+}
+
+/** The one frame of all kinds of row: date, origin, marks and menu, then the kind's lines. */
+export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabStop, setDay }: Props) {
+  const day = dayOf(item);
+  const snippet = words.length ? hiddenMatchSnippet(item, words) : null;
+  const lines = [...item.lines().filter(({ isHidden }) => !isHidden), ...(snippet ? [snippet] : [])];
+  return (
+    <>
+      <div className={classes.head}>
+        <time dateTime={day}>{printedDay(day) || '—'}</time>
+        {item.title && (
+          <span className={classes.title}>
+            <Highlighted text={item.title} words={words} />
+          </span>
+        )}
+        {item.origin && (
+          <span className={classes.origin}>
+            <Highlighted text={item.origin.doctorName} words={words} />
+          </span>
+        )}
+        {item.marks?.map((mark) => (
+          <span key={mark} className={classes.mark}>
+            (<Highlighted text={mark} words={words} />)
+          </span>
+        ))}
+      </div>
+      <HistoryRowMenu
+        {...{ item, host, isTabStop }}
+        name={joined(' · ', printedDay(day), item.title)}
+        filterByDay={day ? () => setDay(day) : undefined}
+      />
+      {lines.map(({ label, text }, index) => (
+        <p key={index} className={classes.line}>
+          {label && (
+            <b>
+              <Highlighted text={label} words={words} />:{' '}
+            </b>
+          )}
+          <Highlighted text={text} words={words} />
+        </p>
+      ))}
+    </>
+  );
+});
+
+function Highlighted({ text, words }: { text: string; words: readonly string[] }) {
+  if (!words.length) return text;
+  const ranges = matchRanges(text, words);
+  return [
+    ...ranges.flatMap(([start, end], index) => [
+      text.slice(ranges[index - 1]?.[1] ?? 0, start),
+      <mark key={start}>{text.slice(start, end)}</mark>,
+    ]),
+    text.slice(ranges.at(-1)?.[1] ?? 0),
+  ];
+}

@@ -1,0 +1,62 @@
+import { removeDiacritics } from '#shared/text.ts';
+import type { HistoryItem, HistoryLine } from './history-kind.ts';
+
+const fold = (text: string) => removeDiacritics(text).toLowerCase();
+
+export const searchWords = (query: string): string[] => fold(query).split(/\s+/).filter(Boolean);
+
+const searchTexts = new WeakMap<HistoryItem, string>();
+
+/** Every word must occur somewhere in the row, whatever its accents and case. */
+export function matchesWords(item: HistoryItem, words: readonly string[]): boolean {
+  if (!searchTexts.has(item)) searchTexts.set(item, fold(textsOf(item, item.lines()).join('\n')));
+  return words.every((word) => searchTexts.get(item)!.includes(word));
+}
+
+const textsOf = ({ origin, title, marks = [] }: HistoryItem, lines: readonly HistoryLine[]) => [
+  origin?.doctorName,
+  title,
+  ...marks,
+  ...lines.flatMap(({ label, text }) => [label, text]),
+];
+
+/** Returns the ranges of a text at which any of the words occurs, in order and without overlaps. */
+export function matchRanges(text: string, words: readonly string[]): [start: number, end: number][] {
+  // Folding can change a character's length, so each folded position remembers its source.
+  const pieces = text.split('').map(fold);
+  const source = pieces.flatMap((piece, index) => Array.from(piece, () => index));
+  const folded = pieces.join('');
+  const ranges: [number, number][] = [];
+  for (let at = 0; at < folded.length; at++) {
+    const length = Math.max(0, ...words.map((word) => (folded.startsWith(word, at) ? word.length : 0)));
+    if (!length) continue;
+    const [start, end] = [source[at]!, source[at + length - 1]! + 1];
+    const last = ranges.at(-1);
+    if (last && start <= last[1]) last[1] = Math.max(last[1], end);
+    else ranges.push([start, end]);
+  }
+  return ranges;
+}
+
+/** Explains a match that lies only in text which the row doesn't show. */
+export function hiddenMatchSnippet(item: HistoryItem, words: readonly string[]): HistoryLine | null {
+  const lines = item.lines();
+  const shown = fold(
+    textsOf(
+      item,
+      lines.filter(({ isHidden }) => !isHidden),
+    ).join('\n'),
+  );
+  const unseen = words.filter((word) => !shown.includes(word));
+  for (const { label, text: whole } of unseen.length ? lines.filter(({ isHidden }) => isHidden) : []) {
+    const text = whole.replace(/\s+/g, ' ').trim();
+    const [match] = matchRanges(text, unseen);
+    if (!match) continue;
+    const [from, to] = [Math.max(0, match[0] - 30), match[1] + 60];
+    return {
+      label,
+      text: `${from > 0 ? '…' : ''}${text.slice(from, to).trim()}${to < text.length ? '…' : ''}`,
+    };
+  }
+  return null;
+}

@@ -1,0 +1,214 @@
+import {
+  ActionIcon,
+  Alert,
+  Button,
+  Divider,
+  Group,
+  Indicator,
+  Paper,
+  Stack,
+  Text,
+  Textarea,
+  Tooltip,
+} from '@mantine/core';
+import { IconNote, IconTrash } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
+import type { Origin, PatientMemo } from '#shared/records/aggregate.ts';
+import { useAction } from '../../data/operations.ts';
+import { useHeaderDisplay } from '../../patients/open/patient-facts.tsx';
+import { confirm } from '../../ui/confirm.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
+import { ReadFailure } from '../page/read-failure.tsx';
+import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
+
+/** Opens the patient's notes. Even when the button is switched off, it shows as long as there are notes. */
+export function PatientNotesButton({ patientId }: { patientId: number }) {
+  const { t } = useTranslation();
+  const { showNotes } = useHeaderDisplay();
+  const memos = useMemos(patientId);
+  const [isOpen, setOpen] = useState(false);
+  const count = memos.own.length + memos.ofColleagues.length;
+  if (!showNotes && !count && !isOpen) return null;
+  const label = t('notes.modalTitle', 'Notes');
+  return (
+    <>
+      <Indicator label={count} disabled={!count} size={16} offset={4}>
+        <Tooltip label={label}>
+          <ActionIcon aria-label={label} onClick={() => setOpen(true)}>
+            <IconNote size={18} />
+          </ActionIcon>
+        </Tooltip>
+      </Indicator>
+      {isOpen && <PatientNotesModal patientId={patientId} onClose={() => setOpen(false)} />}
+    </>
+  );
+}
+
+function useMemos(patientId: number) {
+  const own = useOwnHistory(patientId);
+  const others = useColleaguesHistory(patientId);
+  const { colleagues = [], failed = [] } = others.data ?? {};
+  const hasFailed = [own.data, ...colleagues].some((history) => history?.failed.includes('memos'));
+  return {
+    own: own.data?.memos ?? [],
+    ofColleagues: colleagues
+      .flatMap(({ memos, doctorCode, doctorName }) =>
+        memos.map((memo) => ({ ...memo, doctorCode, doctorName })),
+      )
+      .sort((a, b) => b.updated_at.localeCompare(a.updated_at)),
+    isIncomplete: Boolean(own.error || others.error || failed.length || hasFailed),
+    retry: () => Promise.all([own.refetch(), others.refetch()]),
+  };
+}
+
+function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(): void }) {
+  const { t } = useTranslation();
+  const { own, ofColleagues, isIncomplete, retry } = useMemos(patientId);
+  const [typed, setTyped] = useState('');
+  // Edits live apart from the stored notes, so that saving one note discards none of the others'.
+  const [edits, setEdits] = useState<Record<number, string>>({});
+  const { giveUp } = useUnsaved(
+    typed.trim() !== '' || own.some(({ id, text }) => (edits[id] ?? text) !== text),
+  );
+  const add = useAction('add-memo', {
+    onSuccess: (_, { text }) => setTyped((now) => (now.trim() === text ? '' : now)),
+  });
+  return (
+    <Dialog
+      title={t('notes.modalTitle', 'Notes')}
+      size="lg"
+      onClose={async () => (await giveUp()) && onClose()}
+    >
+      <Stack>
+        <Form
+          submit={t('notes.add', 'Ajouter la note')}
+          isComplete={typed.trim() !== ''}
+          isBusy={add.isPending}
+          onSubmit={() => add.mutate({ patientId, text: typed.trim() })}
+        >
+          <Textarea
+            data-autofocus
+            autosize
+            minRows={2}
+            aria-label={t('notes.newNotePlaceholder', 'Nouvelle note')}
+            placeholder={t('notes.newNotePlaceholder', 'Nouvelle note')}
+            value={typed}
+            onChange={({ currentTarget }) => setTyped(currentTarget.value)}
+          />
+        </Form>
+        {isIncomplete && <ReadFailure part={t('notes.somePart', 'une partie des notes')} retry={retry} />}
+        {own.length > 0 && <Divider label={t('notes.myNotes', 'Mes notes')} labelPosition="left" />}
+        {own.map((memo) => (
+          <OwnMemo
+            key={memo.id}
+            memo={memo}
+            text={edits[memo.id] ?? memo.text}
+            onChange={(text) => setEdits({ ...edits, [memo.id]: text })}
+          />
+        ))}
+        {ofColleagues.length > 0 && (
+          <Divider label={t('notes.otherDoctorsNotes', 'Notes des confrères')} labelPosition="left" />
+        )}
+        {ofColleagues.map((memo) => (
+          <ColleagueMemo key={`${memo.doctorCode} ${memo.id}`} memo={memo} />
+        ))}
+      </Stack>
+    </Dialog>
+  );
+}
+
+function OwnMemo({
+  memo,
+  text,
+  onChange,
+}: {
+  memo: PatientMemo;
+  text: string;
+  onChange(text: string): void;
+}) {
+  const { t } = useTranslation();
+  const save = useAction('update-memo');
+  const remove = useAction('delete-memo');
+  return (
+    <Stack gap="xs">
+      <MemoHead
+        memo={memo}
+        isDeleting={remove.isPending}
+        onDelete={() => remove.mutate({ memoId: memo.id })}
+      />
+      <Textarea
+        autosize
+        aria-label={t('notes.text', 'Texte de la note')}
+        value={text}
+        onChange={({ currentTarget }) => onChange(currentTarget.value)}
+      />
+      {text !== memo.text && (
+        <Button
+          variant="default"
+          ml="auto"
+          loading={save.isPending}
+          onClick={() => save.mutate({ memoId: memo.id, text })}
+        >
+          {t('notes.save', 'Enregistrer')}
+        </Button>
+      )}
+    </Stack>
+  );
+}
+
+function ColleagueMemo({ memo }: { memo: PatientMemo & Origin }) {
+  const { t } = useTranslation();
+  const { id: memoId, doctorCode, doctorName } = memo;
+  const remove = useAction('delete-memo-for-doctor', { onError: () => {} });
+  return (
+    <Stack gap="xs">
+      <MemoHead
+        memo={memo}
+        author={doctorName}
+        isDeleting={remove.isPending}
+        onDelete={() => remove.mutate({ memoId, doctorCode })}
+      />
+      <Paper p="sm" bg="var(--ground)" style={{ whiteSpace: 'pre-wrap' }}>
+        {memo.text}
+      </Paper>
+      {remove.error && (
+        <Alert color="red">
+          {t(
+            'notes.deleteOtherFailed',
+            'La note de {{doctor}} n’a pas pu être supprimée. Vérifiez la connexion à son serveur et réessayez.',
+            { doctor: doctorName },
+          )}
+        </Alert>
+      )}
+    </Stack>
+  );
+}
+
+function MemoHead(props: { memo: PatientMemo; author?: string; isDeleting: boolean; onDelete(): void }) {
+  const { memo, author, isDeleting, onDelete } = props;
+  const { t } = useTranslation();
+  const changed = parseMoment(memo.updated_at);
+  const label = t('notes.delete', 'Supprimer la note');
+  const remove = async () =>
+    (await confirm({
+      title: t('notes.confirmDelete', 'Supprimer cette note ?'),
+      message: memo.text,
+      yes: label,
+    })) && onDelete();
+  return (
+    <Group justify="space-between">
+      <Text size="sm" c="dimmed">
+        {joined(' - ', author, joined(' ', printedDay(memo.updated_at), changed?.toTimeString().slice(0, 5)))}{' '}
+        {changed && localDay(changed) === localDay() && <b>{t('notes.today', 'Aujourd’hui')}</b>}
+      </Text>
+      <ActionIcon size="sm" aria-label={label} loading={isDeleting} onClick={remove}>
+        <IconTrash size={16} />
+      </ActionIcon>
+    </Group>
+  );
+}
