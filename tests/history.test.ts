@@ -1,3 +1,4 @@
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -197,4 +198,21 @@ test('another payer gets the invoices at his own address, several in one go', as
     expect.stringContaining('Thill Jos 18, rue Basse'),
   ]);
   expect([invoice(2)?.mail_at, invoice(3)?.mail_at]).toEqual([expect.any(String), expect.any(String)]);
+});
+
+test('an invoice is saved as a PDF', async () => {
+  const downloads = join(application.data, 'downloads');
+  mkdirSync(downloads);
+  const session = await page.createCDPSession();
+  await session.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: downloads });
+  await page.reload({ waitUntil: 'networkidle0' });
+  await find('mul', '1 facture');
+  await press('Enter');
+  await page.waitForSelector('aside');
+  await page.focus('[role=grid]');
+  await press('p');
+  await page.locator('button ::-p-text(Enregistrer en PDF)').click();
+  const saved = () => readdirSync(downloads);
+  await expect.poll(saved, { timeout: 30_000 }).toEqual([expect.stringMatching(/^Facture_.*\.pdf$/)]);
+  expect(readFileSync(join(downloads, saved()[0]!), 'latin1')).toMatch(/^%PDF-.*%%EOF\s*$/s);
 });
