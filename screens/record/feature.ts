@@ -14,6 +14,7 @@ export const record = defineFeature({
       path: '/patients/patient',
       title: text('pages.patient', 'Patient'),
       under: '/patients/patient-search',
+      preload: true,
       load: async () => (await import('./page/record-page.tsx')).PatientRecordPage,
     },
     ...recordSettingsPages,
