@@ -72,14 +72,14 @@ const find = async (typed: string, found: string) => {
   );
   await press('ArrowDown');
 };
-/** Presses Enter once the button has the focus. */
-const confirm = async (button: string) => {
+/** Presses a key once the button has the focus. */
+const confirm = async (button: string, key: 'Enter' | 'Tab' = 'Enter') => {
   await page.waitForFunction(
     (name) => document.querySelector('button:focus')?.textContent?.includes(name),
     {},
     button,
   );
-  await press('Enter');
+  await press(key);
 };
 
 test('a deposit is found by typing, its rest taken in cash, and the memoire printed as paid', async () => {
@@ -112,6 +112,7 @@ test('an invoice is removed and restored by keyboard, however fast one types', a
   await page.waitForSelector('[role=grid]:focus [data-chosen=true] ::-p-text(Thill)');
   await press('Delete');
   await see('Supprimer cette facture');
+  await confirm('Annuler', 'Tab');
   await confirm('Supprimer');
   await see('1 facture modifiée');
   expect(invoice(3)?.deleted_at).toBeTruthy();
@@ -130,6 +131,7 @@ test('a refused payment says why, and can be removed and restored', async () => 
   await press('Enter');
   await see('Acte inconnu');
   await press('Delete');
+  await confirm('Annuler', 'Tab');
   await confirm('Supprimer');
   await click('aside button ::-p-text(Restaurer)');
   await see('PID refusé');
@@ -148,6 +150,7 @@ test('acts are put right without touching what was paid, and never below it', as
   await priceAt('80,00');
   await see('Un paiement est déjà noté');
   await press('Escape');
+  await confirm('Annuler', 'Tab');
   await confirm('Abandonner');
   await gone('[role=dialog]');
 
