@@ -1,0 +1,101 @@
+import { join } from 'node:path';
+import type { KeyInput, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
+import { testMigrationContext } from '#backend/db/testing.ts';
+import { writeCard } from '#backend/patients/cards/card.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
+
+let application: Application;
+beforeAll(async () => {
+  application = await startApplication((data) => {
+    const [own, colleague] = [addDoctor(data), addDoctor(data, '90000002', 'Dr Paul Kremer')].map((code) => {
+      return () => {
+        const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
+        writeCard(db, null, { surname: 'Müller', name: 'Jean', matricule: '1893120105732' });
+        return db;
+      };
+    });
+    own!().script(`
+      UPDATE consultation_data_types SET is_active = 0 WHERE id = 3;
+      INSERT INTO consultation_data (patient_id, data, created_at) VALUES
+        (1, '{"1":"Entorse de la cheville","3":"Rubrique éteinte","999":"Rubrique inconnue"}', '2025-03-04 10:00:00'),
+        (1, '{"1":"Vaccin"}', '2025-09-01 09:00:00');
+      INSERT INTO patient_memos (patient_id, text, created_at, updated_at) VALUES
+        (1, 'Première', '2025-01-02 09:00:00', '2025-01-02 09:00:00'),
+        (1, 'Seconde', '2025-01-01 09:00:00', '2025-01-01 09:00:00');`);
+    colleague!().script(`INSERT INTO consultation_data (patient_id, data, created_at)
+      VALUES (1, '{"1":"Otite"}', '2025-06-01 09:00:00')`);
+    closeAllDatabases();
+  });
+});
+afterAll(() => application.stop());
+
+async function press(page: Page, ...keys: KeyInput[]): Promise<void> {
+  for (const key of keys) await page.keyboard.down(key);
+  for (const key of keys) await page.keyboard.up(key);
+}
+
+const rowsOf = (page: Page) =>
+  page.$$eval('ol[aria-label=Historique] li', (rows) => rows.map((row) => row.textContent));
+const expectRows = (page: Page, ...texts: string[]) =>
+  expect
+    .poll(() => rowsOf(page), { timeout: 20_000 })
+    .toEqual(texts.map((text) => expect.stringContaining(text)));
+const choose = (page: Page, entry: string) => page.locator(`[role=menuitem] ::-p-text(${entry})`).click();
+
+async function openRecord(): Promise<Page> {
+  const page = await application.openPage('/patients/patient-search');
+  await page.keyboard.type('müller');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('textarea:focus');
+  return page;
+}
+
+test('a past visit is found by a word, corrected and deleted, and a colleague’s is read-only', async () => {
+  const page = await openRecord();
+  await expectRows(page, 'Vaccin', 'Dr Paul Kremer', 'Rubrique éteinte');
+  await page.locator('[data-colleague] button').click();
+  await page.waitForSelector('[role=menuitem]');
+  expect(await page.$$eval('[role=menuitem]', (entries) => entries.length)).toBe(1);
+  await press(page, 'Escape');
+
+  await press(page, 'Control', 'f');
+  await page.keyboard.type('CHEVILLE');
+  await expectRows(page, 'Entorse');
+  expect(await page.$eval('mark', (mark) => mark.textContent)).toBe('cheville');
+  for (const key of ['Tab', 'Tab', 'Enter'] as const) await press(page, key);
+  await choose(page, 'Modifier');
+  await page.locator('[role=dialog] ::-p-text(Entorse de la cheville)').fill('Fracture de la cheville');
+  await press(page, 'Control', 'Enter');
+  await expectRows(page, 'Fracture');
+  const db = ensureDoctorDatabase(
+    '90000001',
+    join(application.data, 'multi-corvan-tide', '90000001'),
+    testMigrationContext,
+  );
+  expect(db.get`SELECT data ->> '999' AS unknown, created_at FROM consultation_data WHERE id = 1`).toEqual({
+    unknown: 'Rubrique inconnue',
+    created_at: '2025-03-04 10:00:00',
+  });
+  closeAllDatabases();
+
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.locator('::-p-aria(Fermer la recherche)').click();
+  await page.locator('button[aria-label$="01/09/2025"]').click();
+  await choose(page, 'Supprimer');
+  await page.locator('[role=dialog] button ::-p-text(Supprimer)').click();
+  await expectRows(page, 'Otite', 'Fracture');
+  await page.close();
+});
+
+test('saving one note keeps what was typed in another', async () => {
+  const page = await openRecord();
+  await page.locator('::-p-aria([name="Notes"][role="button"])').click();
+  await page.locator('[role=dialog] textarea::-p-text(Seconde)').fill('Seconde, en cours');
+  await page.locator('[role=dialog] textarea::-p-text(Première)').fill('Première, corrigée');
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('::-p-text(Aujourd’hui)');
+  const texts = await page.$$eval('[role=dialog] textarea', (fields) => fields.map(({ value }) => value));
+  expect(texts).toEqual(['', 'Première, corrigée', 'Seconde, en cours']);
+});
