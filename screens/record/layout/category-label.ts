@@ -1,7 +1,7 @@
 import type { TFunction } from 'i18next';
 import { ALL_CATEGORIES, consultationTypeOf } from '#shared/records/layout/categories.ts';
 
-/** The label of a history category. One that no feature has named yet is shown as stored. */
+/** The label of "all" or of a consultation type's category. Any other category is returned as stored. */
 export function historyCategoryLabel(
   category: string,
   consultationTypes: readonly { id: number; name: string | null }[],

@@ -29,6 +29,11 @@ function Options({ settings }: { settings: RecordSettings }) {
     <>
       <Section title={t('patientLayoutBuilder.templates.headerOptions', 'En-tête du patient')}>
         <HeaderSwitchFields value={display} onChange={change} />
+        <Switch
+          label={t('interfaceOptions.showNotes', 'Bouton des notes, même sans note')}
+          checked={display.showNotes}
+          onChange={(event) => change({ showNotes: event.currentTarget.checked })}
+        />
       </Section>
       <Section title={t('interfaceOptions.copy', 'Copier les données du patient')}>
         <Switch

@@ -5,48 +5,6 @@ export const ALL_CATEGORIES = 'Tout';
 
 export const CONSULTATIONS = 'Consultations';
 
-/** The categories of the record lists, as layouts store them. */
-export const recordListCategories = [
-  'OrdonnanceMedicale',
-  'Letters',
-  'medicationsList',
-  'analysesList',
-  'otherFiles',
-  'ImagerieMedicale',
-  'Compression',
-  'AidesVisuelles',
-  'Kinesitherapies',
-  'SageFemmes',
-  'Psychomotricites',
-  'Orthophonies',
-  'Dietetiques',
-  'Psychotherapies',
-  'SoinsInfirmiers',
-  'RapportsR1',
-  'CertificatesScolare',
-  'CertificatesTravail',
-  'CertificatesFamiliales',
-  'CertificatesMaternite',
-  'CertificatesPresence',
-  'CertificatesDrivingLicense',
-  'CertificatesForeignerMedical',
-  'CertificatesArmee',
-  'CertificatesCureMondorf',
-  'CertificatesSchengen',
-  'DemandesAnapathDermato',
-  'DemandesAnapathGeneral',
-  'DemandesCytoGyneco',
-  'DemandesGenetique',
-  'DemandesRitalinInitiale',
-  'DemandesProtocolesCns',
-  'DemandesAssuranceDependance',
-  'DemandesTransfertEtranger',
-  'DemandesAdapto',
-  'DemandesCarteStationnement',
-  'DemandesRepriseProgressive',
-  'DeclarationsSoinsPalliatifs',
-] as const;
-
 /** The consultations that hold data of one type. */
 export const consultationCategory = (typeId: number): string => `consultation:${typeId}`;
 
