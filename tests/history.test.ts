@@ -72,14 +72,24 @@ const find = async (typed: string, found: string) => {
   );
   await press('ArrowDown');
 };
-/** Presses a key once the button has the focus. */
-const confirm = async (button: string, key: 'Enter' | 'Tab' = 'Enter') => {
+/** Presses Enter once the button has the focus. */
+const confirm = async (button: string) => {
   await page.waitForFunction(
     (name) => document.querySelector('button:focus')?.textContent?.includes(name),
     {},
     button,
   );
-  await press(key);
+  await press('Enter');
+};
+/** A question that can lose something starts on the safe answer; the other one is next to it. */
+const confirmLoss = async (button: string) => {
+  await page.waitForFunction(
+    (name) => document.querySelector('button:focus + button')?.textContent?.includes(name),
+    {},
+    button,
+  );
+  await press('Tab');
+  await confirm(button);
 };
 
 test('a deposit is found by typing, its rest taken in cash, and the memoire printed as paid', async () => {
@@ -112,8 +122,7 @@ test('an invoice is removed and restored by keyboard, however fast one types', a
   await page.waitForSelector('[role=grid]:focus [data-chosen=true] ::-p-text(Thill)');
   await press('Delete');
   await see('Supprimer cette facture');
-  await confirm('Annuler', 'Tab');
-  await confirm('Supprimer');
+  await confirmLoss('Supprimer');
   await see('1 facture modifiée');
   expect(invoice(3)?.deleted_at).toBeTruthy();
   await click('[aria-label=État] ::-p-text(Autres états)');
@@ -131,8 +140,7 @@ test('a refused payment says why, and can be removed and restored', async () => 
   await press('Enter');
   await see('Acte inconnu');
   await press('Delete');
-  await confirm('Annuler', 'Tab');
-  await confirm('Supprimer');
+  await confirmLoss('Supprimer');
   await click('aside button ::-p-text(Restaurer)');
   await see('PID refusé');
 });
@@ -150,8 +158,7 @@ test('acts are put right without touching what was paid, and never below it', as
   await priceAt('80,00');
   await see('Un paiement est déjà noté');
   await press('Escape');
-  await confirm('Annuler', 'Tab');
-  await confirm('Abandonner');
+  await confirmLoss('Abandonner');
   await gone('[role=dialog]');
 
   // An unknown code doesn't hold the Escape key.
@@ -159,11 +166,11 @@ test('acts are put right without touching what was paid, and never below it', as
   await page.waitForSelector('[role=dialog] [data-field=code]:focus');
   await page.keyboard.type('??');
   await press('Escape');
-  await confirm('Abandonner');
+  await confirmLoss('Abandonner');
   await gone('[role=dialog]');
 
   await click('::-p-aria(Retirer)');
-  await confirm('Retirer');
+  await confirmLoss('Retirer');
   await gone('[role=dialog]');
   await see('Encaisser 60,00 € le');
   await priceAt('80,00');
