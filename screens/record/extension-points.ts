@@ -4,6 +4,7 @@ import type { FixedDataMembers } from '#shared/records/aggregate.ts';
 import type { LayoutItem } from '#shared/records/layout/layout.ts';
 import type { Text } from '../data/text.ts';
 import { extensionPoint } from '../shell/extensions.tsx';
+import type { RecordForm } from './forms/record-form.ts';
 import type { HistoryKind } from './history/history-kind.ts';
 import type { LayoutVocabulary } from './layout/vocabulary.ts';
 
@@ -16,11 +17,16 @@ export const historyKinds = extensionPoint<HistoryKind>();
 /** The actions and composer tabs of the history column. The doctor chooses in the settings where each is offered. */
 export const historyActions = extensionPoint<HistoryAction>();
 
+/** The forms that open beside the record, in the order of their panels. */
+export const recordForms = extensionPoint<RecordForm>();
+
 export interface HistoryAction {
   /** One of `historyActionKeys` or `composerTabKeys`, or "protocoleCns-" and a protocol's key. */
   key: string;
   label: Text;
   icon: Icon;
+  /** The `displayKey` of the form in which the action starts a new document. */
+  opens?: { form: string; formType?: string };
 }
 
 export interface RecordBlock {

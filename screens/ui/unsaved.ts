@@ -106,7 +106,7 @@ export function useUnsavedGuard(): void {
 let asking: Promise<boolean> | null = null;
 
 /** One question at a time, however often somebody wants to leave. */
-function askToGiveUp(): Promise<boolean> {
+export function askToGiveUp(): Promise<boolean> {
   asking ??= confirm({
     title: i18next.t('ui.giveUpTitle', 'Abandonner ce que vous avez saisi ?'),
     yes: i18next.t('ui.giveUp', 'Abandonner'),

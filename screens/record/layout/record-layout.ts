@@ -2,6 +2,7 @@ import type { UseQueryResult } from '@tanstack/react-query';
 import { use } from 'react';
 import { isDietitianDoctor } from '#shared/doctors/specialities.ts';
 import type { PatientHeaderDisplay } from '#shared/records/header-display.ts';
+import type { HistoryActionDisplayConfig } from '#shared/records/layout/action-display.ts';
 import type { PatientLayout } from '#shared/records/layout/layout.ts';
 import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { notifyError } from '../../data/notifications.ts';
@@ -36,6 +37,26 @@ export function useLayoutChange() {
     },
     save: (layout: PatientLayout) => action.mutate({ value: layout }),
   };
+}
+
+/** How the forms open. A change shows at once; if it can't be saved, the stored choice comes back. */
+export function useActionDisplay() {
+  const queryKey = useSettingsKey();
+  const config: HistoryActionDisplayConfig = useRecordSettings().data?.historyActionDisplay ?? {};
+  const action = useAction('set-patient-history-action-display', {
+    onError: (error) => {
+      notifyError(error);
+      void queryClient.invalidateQueries({ queryKey });
+    },
+  });
+  const save = (value: HistoryActionDisplayConfig) => {
+    queryClient.setQueryData<StoredSettings>(
+      queryKey,
+      (stored) => stored && { ...stored, historyActionDisplay: value },
+    );
+    action.mutate({ value });
+  };
+  return [config, save] as const;
 }
 
 /** Undefined until the doctor is known. */

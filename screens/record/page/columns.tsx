@@ -8,6 +8,8 @@ import {
 } from '#shared/records/layout/layout.ts';
 import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
 import { type BlockContext, type RecordBlock, recordBlocks } from '../extension-points.ts';
+import { FormActions } from '../forms/form-actions.tsx';
+import { FormsPanel } from '../forms/forms-panel.tsx';
 import { BlockResizeHandles, ColumnResizeHandle } from '../layout/resize-handles.tsx';
 import classes from './columns.module.css';
 
@@ -23,42 +25,48 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
   const columns = layout.columns
     .map((column, index) => ({ column, index, shown: shownItems(column, blocks, context) }))
     .filter(({ shown }) => shown.length > 0);
+  const holding = (component: string) =>
+    columns.find(({ column }) => column.items.some((item) => item.component === component));
+  const formsColumn = (holding('historyComposer') ?? holding('historyList') ?? columns[0])?.index;
   return (
     <div className={classes.row}>
       {columns.map(({ column, index: columnIndex, shown }, position) => (
-        <div
-          key={columnIndex}
-          className={classes.column}
-          style={{ flex: column.unit === 'px' ? `0 1 ${column.width}px` : `${column.width} 1 0` }}
-          data-layout-column={columnIndex}
-        >
-          <div className={classes.stack}>
-            {shown.map(({ item, index, block }, at) => {
-              const isJoined = block.isGrouped && shown[at - 1]?.block === block;
-              const startsGroup = block.isGrouped && !isJoined && shown[at + 1]?.block === block;
-              return (
-                <Fragment key={index}>
-                  {startsGroup && (
-                    <h2 className={classes.caption}>{t(block.label.key, block.label.french)}</h2>
-                  )}
-                  <section
-                    className={classes.item}
-                    style={{ flex: flexOf(item) }}
-                    data-layout-items={index}
-                    data-joined={isJoined || startsGroup ? '' : undefined}
-                  >
-                    <SlotContent
-                      slot={block}
-                      props={{ patientId, item, place: { column: columnIndex, index } }}
-                    />
-                  </section>
-                </Fragment>
-              );
-            })}
-            <BlockResizeHandles layout={layout} column={columnIndex} />
+        <Fragment key={columnIndex}>
+          <div
+            className={classes.column}
+            style={{ flex: column.unit === 'px' ? `0 1 ${column.width}px` : `${column.width} 1 0` }}
+            data-layout-column={columnIndex}
+          >
+            <div className={classes.stack}>
+              {shown.map(({ item, index, block }, at) => {
+                const isJoined = block.isGrouped && shown[at - 1]?.block === block;
+                const startsGroup = block.isGrouped && !isJoined && shown[at + 1]?.block === block;
+                return (
+                  <Fragment key={index}>
+                    {startsGroup && (
+                      <h2 className={classes.caption}>{t(block.label.key, block.label.french)}</h2>
+                    )}
+                    <section
+                      className={classes.item}
+                      style={{ flex: flexOf(item) }}
+                      data-layout-items={index}
+                      data-joined={isJoined || startsGroup ? '' : undefined}
+                    >
+                      <SlotContent
+                        slot={block}
+                        props={{ patientId, item, place: { column: columnIndex, index } }}
+                      />
+                    </section>
+                  </Fragment>
+                );
+              })}
+              {columnIndex === formsColumn && <FormActions patientId={patientId} />}
+              <BlockResizeHandles layout={layout} column={columnIndex} />
+            </div>
+            {position < columns.length - 1 && <ColumnResizeHandle layout={layout} column={columnIndex} />}
           </div>
-          {position < columns.length - 1 && <ColumnResizeHandle layout={layout} column={columnIndex} />}
-        </div>
+          {columnIndex === formsColumn && <FormsPanel patientId={patientId} />}
+        </Fragment>
       ))}
     </div>
   );

@@ -1,0 +1,67 @@
+import { ActionIcon, Button, Menu, Tooltip } from '@mantine/core';
+import { IconFilePlus } from '@tabler/icons-react';
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import { notifyError } from '../../data/notifications.ts';
+import { usePermission } from '../../shell/context.ts';
+import { useExtensions } from '../../shell/extensions.tsx';
+import { historyActions } from '../extension-points.ts';
+import { useRecordSettings } from '../layout/record-layout.ts';
+import classes from './forms.module.css';
+import { useOpenForm } from './use-forms.ts';
+
+/** The actions that open a form, as icons or in the menu, as the doctor has arranged them. */
+export function FormActions({ patientId }: { patientId: number }) {
+  const { t } = useTranslation();
+  const actions = useExtensions(historyActions).filter(({ opens }) => opens);
+  const config = useRecordSettings().data?.historyActions;
+  const canArrange = usePermission('settings.access');
+  const openForm = useOpenForm(patientId);
+  if (!config || actions.length === 0) return null;
+
+  const shown = (keys: string[]) =>
+    keys.flatMap((key) => {
+      const { label, icon: Icon, opens } = actions.find((action) => action.key === key) ?? {};
+      if (!label || !Icon || !opens) return [];
+      return {
+        key,
+        label: t(label.key, label.french),
+        icon: <Icon size={18} color={config.iconColors?.[key]} />,
+        open: () => openForm(opens.form, { formType: opens.formType }).catch(notifyError),
+      };
+    });
+  const inMenu = shown(config.showInMenu);
+  return (
+    <div className={classes.actions}>
+      {shown(config.showInPanel).map(({ key, label, icon, open }) => (
+        <Tooltip key={key} label={label}>
+          <ActionIcon aria-label={label} onClick={open}>
+            {icon}
+          </ActionIcon>
+        </Tooltip>
+      ))}
+      {(inMenu.length > 0 || canArrange) && (
+        <Menu position="top-end">
+          <Menu.Target>
+            <Button variant="default" ml="auto" leftSection={<IconFilePlus size={16} />}>
+              {t('patientForms.newDocument', 'Nouveau document')}
+            </Button>
+          </Menu.Target>
+          <Menu.Dropdown className={classes.menu}>
+            {inMenu.map(({ key, label, icon, open }) => (
+              <Menu.Item key={key} leftSection={icon} onClick={open}>
+                {label}
+              </Menu.Item>
+            ))}
+            {inMenu.length > 0 && canArrange && <Menu.Divider />}
+            {canArrange && (
+              <Menu.Item component={Link} to="/settings/patient-layout/prescription-actions">
+                {t('historyColumn.moreActions', 'Autres actions…')}
+              </Menu.Item>
+            )}
+          </Menu.Dropdown>
+        </Menu>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,23 @@
+import { useMemo } from 'react';
+import { useOpenPatients } from '../../patients/open/open-patients.ts';
+import { useExtensions } from '../../shell/extensions.tsx';
+import { askToGiveUp } from '../../ui/unsaved.ts';
+import { recordForms } from '../extension-points.ts';
+import { PatientForms } from './open-forms.ts';
+import type { FormOpening } from './record-form.ts';
+
+export function usePatientForms(patientId: number): PatientForms {
+  const patients = useOpenPatients();
+  return useMemo(() => new PatientForms(patients, patientId), [patients, patientId]);
+}
+
+/** Returns a function that opens a registered form: `openForm('certificateTravail', { id, isUpdate: true })`. */
+export function useOpenForm(patientId: number) {
+  const forms = usePatientForms(patientId);
+  const registered = useExtensions(recordForms);
+  return async (displayKey: string, opening: FormOpening = {}): Promise<void> => {
+    const form = registered.find((each) => each.displayKey === displayKey);
+    if (!form) throw new Error(`no record form is registered as ${displayKey}`);
+    if (!forms.hasDraft(form) || (await askToGiveUp())) forms.open(form, opening, registered);
+  };
+}
