@@ -1,3 +1,4 @@
+import type { CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MeasurementKey } from '#shared/records/layout/vocabulary.ts';
 import {
@@ -22,6 +23,9 @@ interface Props {
 
 const NUMBER_BEING_TYPED = /^\d*\.?\d*$/;
 
+/** Spreads the inputs evenly over as few rows as possible. */
+const evenColumns = (count: number, most: number): number => Math.ceil(count / Math.ceil(count / most));
+
 /** One input per measure, in as many columns as the block's width holds. */
 export function MeasuresField({ text, measurementKeys, bmiFormula, onChange, onBlur }: Props) {
   const { t } = useTranslation();
@@ -33,9 +37,11 @@ export function MeasuresField({ text, measurementKeys, bmiFormula, onChange, onB
   const unlisted = measures.filter((measure) => chosen && !chosen.includes(measure) && values[measure.key]);
   const height = measureNumber(values.tai);
   const isInMetres = height !== null && /\./.test(values.tai ?? '') && heightInMetres(height) === height;
+  const shown = [...(chosen ?? measures), ...unlisted];
+  const columns = { '--narrow': evenColumns(shown.length, 4), '--wide': evenColumns(shown.length, 6) };
   return (
-    <div className={classes.measures}>
-      {[...(chosen ?? measures), ...unlisted].map(({ key, unit }) => (
+    <div className={classes.measures} style={columns as CSSProperties}>
+      {shown.map(({ key, unit }) => (
         <label key={key} className={classes.measure}>
           <span>{t(measureLabels[key].key, measureLabels[key].french)}</span>
           <input

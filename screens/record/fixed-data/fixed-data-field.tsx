@@ -91,7 +91,11 @@ function FixedDataField(props: BlockProps & { type: FixedDataType; record: Patie
           />
         )}
         <ColleagueTexts patientId={patientId} type={type} groups={colleagues} />
-        <div className={classes.editor} data-above-lists={lists.length > 0 || undefined}>
+        <div
+          className={classes.editor}
+          data-above-lists={lists.length > 0 || undefined}
+          data-empty={!text || undefined}
+        >
           <ConsultationTextField
             id={id}
             text={text}
