@@ -105,9 +105,19 @@ test('a visit is written, saved and billed by keyboard alone', async () => {
   await page.reload();
   await shows(page, 'Pénicilline');
   expect(await textOf(page, 'Examen clinique')).toBe('');
-  await page.waitForSelector('[aria-keyshortcuts=F2]');
-  await page.keyboard.press('F2');
+  for (const saved of ['Toux depuis trois jours', 'J20.9', 'Vaccin']) await see(page, saved);
+
+  await chord(page, 'f');
   await page.waitForSelector('input:focus');
+  await page.keyboard.type('cheville');
+  await page.waitForSelector('::-p-text(Vaccin)', { hidden: true });
+  await see(page, 'Entorse de la');
+  await page.keyboard.press('F2');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('c1');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await see(page, 'Espèces');
   await page.close();
 });
 

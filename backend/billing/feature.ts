@@ -22,7 +22,8 @@ export const billing = defineFeature({
   extensions: [
     ...tables.map(patientTables.add),
     historyReaders.add({
-      invoices: (db, patientIds) => patientIds.flatMap((patientId) => listBillingHistory(db, { patientId })),
+      invoices: (db, patientIds) =>
+        patientIds.flatMap((patientId) => listBillingHistory(db, { patientId }, { withActs: true })),
     }),
   ],
   start: startPublishedIndexes,

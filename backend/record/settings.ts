@@ -37,10 +37,20 @@ export function getPatientPageSettings(data: DoctorData) {
     historyIconColors: readObject('historyIconColors') as Record<string, string>,
     topCnsCodesLimit: parseLayoutNumber(read('topCnsCodesLimit')) ?? 5,
     bmiFormula: readSetting(data.db, keys.bmiFormula) ?? null,
-    hasDoctorActivity: hasDoctorActivity(data.db),
+    hasDoctorActivity: activityOrNull(data),
     isLayoutTemplateSelected: read('isLayoutTemplateSelected') === true,
     isDietitianLayoutApplied: read('isDietitianLayoutApplied') === true,
   };
+}
+
+/** Only the first-use picker needs this, so a damaged table must not take the whole record page with it. */
+function activityOrNull({ db }: DoctorData): boolean | null {
+  try {
+    return hasDoctorActivity(db);
+  } catch (error) {
+    console.error('[record] the doctor’s activity could not be read:', error);
+    return null;
+  }
 }
 
 export function writeRecordSetting({ db, doctor }: DoctorData, name: Name, value: unknown): void {

@@ -32,6 +32,8 @@ const fold = (text: string) => removeDiacritics(text).toLowerCase();
 export function ConsultationTextField({ id, text, onChange, onBlur, onRequestTemplates }: Props) {
   const area = useRef<HTMLTextAreaElement>(null);
   const [menu, setMenu] = useState<(Menu & { selected: number }) | null>(null);
+  // Typing goes on at the end of a text that was already there.
+  useEffect(() => area.current?.setSelectionRange(text.length, text.length), []);
 
   function insert(template: Template, { start, end }: Menu) {
     setMenu(null);

@@ -5,7 +5,7 @@ import { type Consultation, parseConsultationData } from '#shared/records/consul
 import { measurementsText, parseMeasurements } from '#shared/records/measures.ts';
 import { WindowDoctor } from '../../data/operations.ts';
 import { useRecordSettings } from '../layout/record-layout.ts';
-import { hasField } from '../page/item-types.ts';
+import { consultationTypeOf } from '../page/item-types.ts';
 import { type RecordStore, recordStoreOf } from './record-store.ts';
 
 /** The store of the fields. Read it with `useSlice`. */
@@ -36,9 +36,14 @@ export function useRestoreConsultation(
   const { visit } = useRecordStore(patientId);
   const types = useRecordData(patientId).data?.consultationDataTypes ?? [];
   const bmiFormula = useBmiFormula();
+  const items = useRecordSettings().data?.layout.columns.flatMap((column) => column.items) ?? [];
+  // A text without a field on the page would be saved unseen with today's visit.
+  const shownTypes = items.flatMap(
+    (item) => (item.component === 'consultationData' && consultationTypeOf(item, types)) || [],
+  );
   return (consultation) => {
     const past = parseConsultationData(consultation.data);
-    for (const { id, is_health_parameters } of types.filter(hasField)) {
+    for (const { id, is_health_parameters } of shownTypes) {
       const [present = '', text] = [visit.state.texts[id], past[id]];
       if (!text) continue;
       if (is_health_parameters) {
