@@ -113,7 +113,8 @@ test('a visit is written, saved and billed by keyboard alone', async () => {
   await page.waitForSelector('::-p-text(Vaccin)', { hidden: true });
   await see(page, 'Entorse de la');
   await page.keyboard.press('F2');
-  await page.waitForSelector('[role=dialog] input:focus');
+  await page.waitForSelector('h1::-p-text(Nouvelle facture)');
+  await page.waitForSelector('input:focus');
   await page.keyboard.type('c1');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Enter');

@@ -89,7 +89,11 @@ function Invoice({
     <>
       <div className={classes.line}>
         <b>{printedDay(day)}</b>
-        {kind === 'invoice' && type && type !== 'Classique' && <Badge size="sm">{type}</Badge>}
+        {kind === 'invoice' && type && type !== 'Classique' && (
+          <Badge size="xs" px="xs">
+            {type}
+          </Badge>
+        )}
         <b className={classes.amount}>{shownAmount(totalCents)} €</b>
       </div>
       {(kind === 'devis' || doctorName) && (
