@@ -2,6 +2,7 @@ import { agenda } from './agenda/feature.ts';
 import { billing } from './billing/feature.ts';
 import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
+import { documents } from './documents/feature.ts';
 import { esante } from './esante/feature.ts';
 import { patients } from './patients/feature.ts';
 import { printing } from './printing/feature.ts';
@@ -24,6 +25,7 @@ export const features = [
   esante,
   patients,
   record,
+  documents,
   agenda,
   billing,
   demo,

@@ -6,6 +6,7 @@ import { amount, count, day, filled, flag, listOf, oneOf, rowId } from '../core/
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker, rawJsonAnswer } from '../core/worker.ts';
+import { getCnsIdentifiers } from '../printing/printing.ts';
 import { codesOperations } from './codes/codes-operations.ts';
 import { getLatestInvoices, topCodes } from './codes/top-codes.ts';
 import {
@@ -23,7 +24,6 @@ import { addInvoicePreview, deleteInvoicePreviews, listPatientInvoicePreviews } 
 import { writeClassicInvoice } from './invoices/write-classic.ts';
 import { findInvoiceWriteRequest } from './invoices/write-once.ts';
 import { payerOperations } from './payers/payer-operations.ts';
-import { getCnsIdentifiers } from './print/cns-identifiers.ts';
 import {
   getInvoiceForDocument,
   getInvoicePreviewForDocument,

@@ -1,10 +1,17 @@
 import { z } from 'zod';
+import { isDay } from '#shared/dates.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import * as field from '../core/fields.ts';
 
 /* Inputs that the record's operations share. */
 
 export const optionalText = z.string().nullish();
+
+/** A day, with or without the local time. */
+export const localTime = z
+  .string()
+  .regex(/^.{10}( ([01]\d|2[0-3])(:[0-5]\d){1,2})?$/)
+  .refine((text) => isDay(text.slice(0, 10)));
 
 export const byPatient = { patientId: field.rowId };
 

@@ -3,4 +3,5 @@
 export { deleteConsultationData } from './consultations/consultations.ts';
 export { consultationExists, consultationTypeOf, writeTaskConsultation } from './consultations/task-notes.ts';
 export { historyReaders } from './history/aggregate.ts';
-export { patientIdsOf, patientStore } from './patient-store.ts';
+export { atColleague, byMatricule, byPatient, localTime } from './inputs.ts';
+export { NOW, patientIdsOf, patientStore } from './patient-store.ts';

@@ -13,6 +13,7 @@ export interface PrintedDoctor {
   health_id?: Text;
   numeroRue?: Text;
   rue?: Text;
+  codePays?: Text;
   codePostal?: Text;
   localite?: Text;
   telephone?: Text;
@@ -42,6 +43,11 @@ export interface PrintedPatient extends Addressee {
   no_matricule?: number | boolean | null;
   birth_date?: Text;
   insurance?: Text;
+  title?: Text;
+  sex?: Text;
+  profession?: Text;
+  phone?: Text;
+  additional_phone?: Text;
 }
 
 /** The parts that are there, with one separator between them. */

@@ -43,5 +43,17 @@ p { margin: 2px 0 }
 .closing th { padding-right: 8mm; font-weight: normal; text-align: left }
 .closing td { text-align: right }
 .closing tr:last-child { font-weight: bold }
+.line { display: flex; align-items: center; gap: 2mm; white-space: nowrap }
+.cell { flex: none; box-sizing: border-box; width: 30px; height: 25px; border: 1px solid #000; line-height: 23px; text-align: center }
+.cell.long { width: 50px }
+sup { font-size: 7pt; line-height: 0 }
+.notes { font-size: 8pt; line-height: 1.2 }
+.notes p { margin: 0 0 var(--gap) }
+.notes ol { margin: 0; padding-left: 5.5mm }
+.notes li::marker { content: "(" counter(list-item) ") " }
+.notes table { margin-bottom: var(--gap); border-collapse: collapse }
+.notes :is(th, td) { padding: .5mm 1mm; border: 1px solid #000; font-weight: normal; text-align: left }
+.notes :is(th, td):last-child { text-align: center }
+.doctor-signature-slot img { display: block; margin: 0 auto }
 @media screen { .sheet + .sheet { margin-top: 5mm; outline: 1px solid #000 } }
 `;

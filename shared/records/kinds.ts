@@ -11,6 +11,8 @@ export interface RecordKind {
   storage: 'columns' | 'json' | 'own';
   /** The CNS's code of the printed form. */
   formCode?: string;
+  /** It can be transmitted to the CNS: its table has the transmission columns, and a sent row is frozen. */
+  isSentToCns?: true;
   /** Printed before the row's id in the prescription number. */
   numberPrefix?: string;
   /** The translation key of its category in the history. */
@@ -267,6 +269,7 @@ export const recordKinds = {
     member: 'certificatesTravail',
     storage: 'columns',
     formCode: 'DMCMAL01',
+    isSentToCns: true,
     labelKey: 'historyColumn.workCertificates',
     title: 'Certificat d’incapacité de travail',
   },
@@ -277,6 +280,7 @@ export const recordKinds = {
     member: 'certificatesFamiliales',
     storage: 'columns',
     formCode: 'DMCRF01',
+    isSentToCns: true,
     labelKey: 'historyColumn.familyLeaveCertificates',
     title: 'Certificat de congé familial',
   },
@@ -287,6 +291,7 @@ export const recordKinds = {
     member: 'certificatesMaternite',
     storage: 'columns',
     formCode: 'DMCMAT01',
+    isSentToCns: true,
     labelKey: 'historyColumn.maternityCertificates',
     title: 'Certificat de congé de maternité',
   },

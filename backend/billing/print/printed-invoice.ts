@@ -5,9 +5,9 @@ import type { InvoicePrintChoice } from '#shared/documents/printed-invoice.ts';
 import type { Database } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
+import { getCnsIdentifiers } from '../../printing/printing.ts';
 import { listOtherPayers } from '../payers/payers.ts';
 import { billingSettings } from '../settings.ts';
-import { getCnsIdentifiers } from './cns-identifiers.ts';
 import { getInvoiceForDocument } from './invoice-document.ts';
 
 export interface PrintedPage {

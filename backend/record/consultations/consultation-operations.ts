@@ -1,9 +1,8 @@
 import { z } from 'zod';
-import { isDay } from '#shared/dates.ts';
 import * as field from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { saveFixedData } from '../fixed-data/fixed-data-operations.ts';
-import { atColleague, byMatricule, byPatient, optionalText } from '../inputs.ts';
+import { atColleague, byMatricule, byPatient, localTime, optionalText } from '../inputs.ts';
 import { patientIdsOf } from '../patient-store.ts';
 import {
   consultations,
@@ -25,10 +24,6 @@ import {
 
 const needs = 'patients.profile';
 
-const localTime = z
-  .string()
-  .regex(/^.{10}( ([01]\d|2[0-3])(:[0-5]\d){1,2})?$/)
-  .refine((text) => isDay(text.slice(0, 10)));
 const visit = { data: z.record(z.string(), z.unknown()).optional(), createdAt: localTime.nullish() };
 const template = { consultation_data_type_id: field.rowId, name: field.filled, text: field.text('') };
 const typeId = field.whole.nullish();

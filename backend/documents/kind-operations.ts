@@ -1,0 +1,151 @@
+import { z } from 'zod';
+import { type DocumentKind, documentKinds } from '#shared/documents/kinds/kinds.ts';
+import { type ColumnType, fieldOf } from '#shared/documents/records/columns.ts';
+import { type BodyOf, layoutOf, type StoredRow } from '#shared/documents/records/row-of.ts';
+import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
+import * as field from '../core/fields.ts';
+import { type Operation, type Operations, operation } from '../core/operation.ts';
+import { atColleague, byMatricule, byPatient, localTime, patientIdsOf } from '../record/record.ts';
+import { type Changes, documentStore, isSent, type SentBody } from './store.ts';
+
+const columnInputs: Record<ColumnType, z.ZodType> = {
+  flag: field.flag,
+  text: z.string().max(10_000),
+  textOrEmpty: z.string().max(10_000),
+  day: localTime.or(z.literal('')),
+  digits: z
+    .int()
+    .min(0)
+    .or(z.string().regex(/^\s*(\d\s*){0,13}$/)),
+};
+
+/** The operations and routes of every kind that can be written, named after its row in the table of kinds. */
+export const kindOperations = Object.assign(
+  {},
+  ...(Object.keys(documentKinds) as DocumentKind[]).map(operationsOf),
+) as KindOperations;
+
+function operationsOf(kind: DocumentKind): Operations {
+  const { route, stem, isSentToCns }: RecordKind = recordKinds[kind];
+  const store = documentStore(kind);
+  const needs = 'patients.profile';
+  const reads = 'record';
+  const byId = { id: field.whole };
+  const body = bodyInput(kind);
+  const optional = z.string().nullish();
+  const sent = { identifiantExterneDocument: optional, sentAt: localTime.nullish(), cnsResponse: optional };
+  const added = { ...byPatient, ...body, ...(isSentToCns && sent) };
+  // The CNS's answer carries its signed PDFs.
+  const size = isSentToCns && ({ largeInput: true } as const);
+
+  const add = operation(`POST ${route}/patient/:patientId`, {
+    needs,
+    status: 201,
+    ...size,
+    input: added,
+    run: (input, call) => ({
+      lastInsertRowId: store.add(call, input.patientId, input as SentBody),
+      changes: 1,
+    }),
+  });
+  const listByMatricule = operation(`GET ${route}/by-matricule/:matricule`, {
+    needs,
+    reads,
+    input: byMatricule,
+    run: (identity, { db }) => store.list(db, patientIdsOf(db, identity)),
+  });
+  return {
+    [`add-${stem}-by-patient-id`]: add,
+    [`get-${stem}-by-patient-id`]: operation(`GET ${route}/patient/:patientId`, {
+      needs,
+      reads,
+      input: byPatient,
+      run: ({ patientId }, { db }) => store.list(db, [patientId]),
+    }),
+    [`get-${stem}-by-matricule`]: listByMatricule,
+    [`get-${stem}-by-matricule-for-doctor`]: operation('local', {
+      needs: 'delegated',
+      reads,
+      others: true,
+      input: { ...atColleague, ...byMatricule },
+      run: ({ doctorCode, ...identity }, call) => call.ask(listByMatricule, identity, doctorCode),
+    }),
+    [`get-${stem}`]: operation(`GET ${route}/:id`, {
+      needs,
+      reads,
+      input: byId,
+      run: ({ id }, { db }) => store.get(db, id),
+    }),
+    [`update-${stem}`]: operation(`PUT ${route}/:id`, {
+      needs,
+      input: { ...byId, ...body },
+      run: ({ id, ...input }, call) => store.update(call, id, input),
+    }),
+    [`delete-${stem}`]: operation(`DELETE ${route}/:id`, {
+      needs,
+      input: byId,
+      run: ({ id }, call) => store.remove(call, id),
+    }),
+    ...(isSentToCns && {
+      [`get-sent-${route}`]: operation(`GET ${route}/patient/:patientId/sent`, {
+        needs,
+        reads,
+        input: byPatient,
+        run: ({ patientId }, { db }) => store.list(db, [patientId]).filter(isSent),
+      }),
+      [`add-${stem}-for-doctor`]: operation('local', {
+        needs: 'delegated',
+        ...size,
+        input: { ...atColleague, ...added },
+        run: ({ doctorCode, ...input }, call) => call.ask(add, input, doctorCode),
+      }),
+    }),
+  };
+}
+
+function bodyInput(kind: DocumentKind): Record<never, never> {
+  const layout = layoutOf(kind);
+  if (!layout) return { createdAt: columnInputs.day.nullish(), data: z.looseObject({}).nullish() };
+  return Object.fromEntries(
+    Object.entries({ created_at: 'day', ...layout.columns } as const).flatMap(([column, type]) =>
+      [fieldOf(layout, column), ...(layout.acceptsColumnNames ? [column] : [])].map((name) => [
+        name,
+        columnInputs[type].nullish(),
+      ]),
+    ),
+  );
+}
+
+type Kinds = typeof recordKinds;
+type CnsKind = {
+  [Kind in DocumentKind]: Kinds[Kind] extends { isSentToCns: true } ? Kind : never;
+}[DocumentKind];
+type Stem<Kind extends DocumentKind> = Kinds[Kind]['stem'];
+
+type Input<Body> = { [Field in keyof Body]-?: z.ZodOptional<z.ZodType<Body[Field], Body[Field]>> };
+type ById = { id: typeof field.whole };
+type AddInput<Kind extends DocumentKind> = typeof byPatient &
+  Input<BodyOf<Kind> & (Kind extends CnsKind ? SentBody : unknown)>;
+type Added = { lastInsertRowId: number; changes: number };
+
+type KindOperations = {
+  [Kind in DocumentKind as `add-${Stem<Kind>}-by-patient-id`]: Operation<AddInput<Kind>, Added>;
+} & {
+  [Kind in CnsKind as `add-${Stem<Kind>}-for-doctor`]: Operation<AddInput<Kind> & typeof atColleague, Added>;
+} & {
+  [Kind in DocumentKind as `get-${Stem<Kind>}-by-patient-id`]: Operation<typeof byPatient, StoredRow<Kind>[]>;
+} & {
+  [Kind in CnsKind as `get-sent-${Kinds[Kind]['route']}`]: Operation<typeof byPatient, StoredRow<Kind>[]>;
+} & {
+  [Kind in DocumentKind as `get-${Stem<Kind>}-by-matricule`]: Operation<
+    typeof byMatricule,
+    StoredRow<Kind>[]
+  >;
+} & {
+  [Kind in DocumentKind as `get-${Stem<Kind>}-by-matricule-for-doctor`]: Operation<
+    typeof byMatricule & typeof atColleague,
+    StoredRow<Kind>[]
+  >;
+} & { [Kind in DocumentKind as `get-${Stem<Kind>}`]: Operation<ById, StoredRow<Kind> | null> } & {
+  [Kind in DocumentKind as `update-${Stem<Kind>}`]: Operation<ById & Input<BodyOf<Kind>>, Changes>;
+} & { [Kind in DocumentKind as `delete-${Stem<Kind>}`]: Operation<ById, Changes> };

@@ -1,0 +1,51 @@
+import { z } from 'zod';
+import * as field from '../core/fields.ts';
+import { operation } from '../core/operation.ts';
+import { doctorSetting } from '../db/doctor-setting.ts';
+import { byPatient } from '../record/record.ts';
+import { kindOperations } from './kind-operations.ts';
+import { pageContext } from './registry.ts';
+import { documentStore } from './store.ts';
+
+const needs = 'patients.profile';
+const workCertificates = documentStore('certTravail');
+
+const favourite = z.object({
+  code: z.string().min(1).max(20),
+  label: field.shortText,
+  codeType: z.enum(['icd10', 'diagnosisCode']),
+});
+export type WorkLeaveFavourite = z.infer<typeof favourite>;
+
+const [getFavourites, setFavourites] = doctorSetting<WorkLeaveFavourite[]>(
+  'certificate-travail-codes-favorites',
+  z.array(favourite),
+  [],
+);
+
+export const documentOperations = {
+  ...kindOperations,
+  /** What `renderRecord` needs besides the row. */
+  'get-document-context': operation('GET documents/context/:patientId', {
+    needs,
+    reads: ['patients', 'doctors', 'installation'],
+    input: byPatient,
+    run: ({ patientId }, { db }) => pageContext(db, patientId),
+  }),
+  'revoke-certificate-travail': operation('POST certificates-travail/:id/revoke', {
+    needs,
+    input: { id: field.whole, replacedById: field.rowId.nullish() },
+    run: ({ id, replacedById }, call) => workCertificates.revoke(call, id, replacedById),
+  }),
+  'update-certificate-travail-identifiant-externe': operation(
+    'PATCH certificates-travail/:id/identifiant-externe',
+    {
+      needs,
+      input: { id: field.whole, identifiantExterneDocument: field.filled },
+      run: ({ id, identifiantExterneDocument }, call) =>
+        workCertificates.setExternalId(call, id, identifiantExterneDocument),
+    },
+  ),
+  'get-certificate-travail-codes-favorites': getFavourites,
+  'set-certificate-travail-codes-favorites': setFavourites,
+};

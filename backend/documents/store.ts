@@ -1,0 +1,143 @@
+import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import type { PrintedPatient } from '#shared/documents/people.ts';
+import {
+  type BodyOf,
+  canDelete,
+  canUpdate,
+  rowOf,
+  type StoredRow,
+  type Transmission,
+} from '#shared/documents/records/row-of.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
+import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
+import { type Database, type DoctorData, sql } from '../core/database.ts';
+import { readCard } from '../patients/patients.ts';
+import { NOW, patientStore } from '../record/record.ts';
+
+export interface DocumentStore<Kind extends DocumentKind> {
+  /** Highest id first, without what was exchanged with the CNS. */
+  list(db: Database, patientIds: readonly number[]): StoredRow<Kind>[];
+  get(db: Database, id: number): StoredRow<Kind> | null;
+  /** Returns the new row's id. */
+  add(here: DoctorData, patientId: number, body: BodyOf<Kind> & SentBody): number;
+  /** Rewrites every column. Changes nothing if the row is missing, deleted or with the CNS. */
+  update(here: DoctorData, id: number, body: BodyOf<Kind>): Changes;
+  remove(here: DoctorData, id: number): Changes;
+  /** Records that the CNS has cancelled a certificate. Changes nothing unless it is sent. */
+  revoke(here: DoctorData, id: number, replacedById?: number | null): Changes;
+  /** Never replaces the identifier under which the CNS holds the certificate. */
+  setExternalId(here: DoctorData, id: number, identifier: string): Changes;
+}
+
+/** A certificate that was transmitted before it was ever saved is added with these. */
+export type SentBody = {
+  identifiantExterneDocument?: string | null;
+  sentAt?: string | null;
+  cnsResponse?: string | null;
+};
+
+export type Changes = { changes: number };
+
+const unchanged = { changes: 0 };
+
+/** The store of one kind of record document. Each write announces a change of its patient's record. */
+export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentStore<Kind> {
+  const { table, isSentToCns }: RecordKind = recordKinds[kind];
+  const rows = patientStore<TableRow>(table, {
+    omit: ['cns_response', 'cns_send_payload', 'cns_send_response'],
+  });
+
+  function get(db: Database, id: number) {
+    const row = db.get<TableRow>`SELECT * FROM ${sql.named(table)} WHERE id = ${id} AND deleted_at IS NULL`;
+    return row ? readRow<Kind>(row) : null;
+  }
+
+  function valuesOf(db: Database, patientId: number, body: BodyOf<Kind>) {
+    const row = rowOf(kind, body, printedPatient(db, patientId)) as {
+      created_at: string | null;
+      data?: object;
+    };
+    const { created_at, data, ...columns } = row;
+    return {
+      ...columns,
+      created_at: created_at ?? undefined,
+      data_json: data && JSON.stringify(data),
+      updated_at: NOW,
+    };
+  }
+
+  /** The check and the write share a transaction, so no transmission can begin between them. */
+  const write = ({ db }: DoctorData, id: number, change: (row: StoredRow<Kind>) => Changes | false) =>
+    db.transaction(() => {
+      const row = get(db, id);
+      return (row && change(row)) || unchanged;
+    });
+
+  return {
+    list: (db, patientIds) => rows.list(db, patientIds).map(readRow<Kind>),
+    get,
+    add: (here, patientId, body) =>
+      rows.insert(here, patientId, {
+        ...valuesOf(here.db, patientId, body),
+        ...(isSentToCns && {
+          identifiant_externe_document: body.identifiantExterneDocument || null,
+          sent_at: body.sentAt || null,
+          cns_response: body.cnsResponse || null,
+        }),
+      }),
+    update: (here, id, body) =>
+      write(
+        here,
+        id,
+        (row) => canUpdate(row) && rows.update(here, id, valuesOf(here.db, row.patient_id, body)),
+      ),
+    remove: (here, id) => write(here, id, (row) => canDelete(row) && rows.remove(here, id)),
+    revoke: (here, id, replacedById = null) =>
+      write(
+        here,
+        id,
+        (row) => isSent(row) && rows.update(here, id, { revoked_at: NOW, replaced_by_id: replacedById }),
+      ),
+    setExternalId: (here, id, identifier) =>
+      write(
+        here,
+        id,
+        (row) =>
+          (canUpdate(row) || !row.identifiant_externe_document) &&
+          rows.update(here, id, { identifiant_externe_document: identifier }),
+      ),
+  };
+}
+
+export const isSent = (row: Partial<Transmission>): boolean =>
+  !!row.identifiant_externe_document && !!row.sent_at && !row.revoked_at;
+
+export function printedPatient(db: Database, patientId: number): PrintedPatient | undefined {
+  const card = readCard(db, patientId);
+  return card && { ...card, ...shownIdentity(card) };
+}
+
+interface TableRow {
+  data_json?: string | null;
+  cns_send_state?: string | null;
+  sent_at?: string | null;
+}
+
+function readRow<Kind extends DocumentKind>({ data_json, ...row }: TableRow): StoredRow<Kind> {
+  return {
+    ...row,
+    ...(data_json !== undefined && { data: parseData(data_json) }),
+    ...(row.cns_send_state !== undefined && { cns_send_status: row.sent_at ? null : row.cns_send_state }),
+  } as StoredRow<Kind>;
+}
+
+/** Returns undefined for JSON that can't be read, which must not pass for an empty form. Some rows are encoded twice. */
+function parseData(json: string | null): object | undefined {
+  try {
+    const data: unknown = JSON.parse(json || '{}');
+    if (typeof data === 'string') return parseData(data);
+    return typeof data === 'object' && !Array.isArray(data) ? (data ?? {}) : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,3 @@
+/* What other features may use of printing. */
+
+export { getCnsAddresses, getCnsIdentifiers } from './cns-settings.ts';

@@ -1,0 +1,5 @@
+import type { Layout } from '../../records/columns.ts';
+
+export const layout = {
+  columns: {},
+} as const satisfies Layout;

@@ -1,0 +1,7 @@
+import type { Layout } from '../../records/columns.ts';
+
+export const layout = {
+  columns: {
+    estimated_due_date: 'day',
+  },
+} as const satisfies Layout;

@@ -1,0 +1,10 @@
+import type { Layout } from '../../records/columns.ts';
+
+export const layout = {
+  columns: {
+    consultation_from_hour: 'text',
+    consultation_to_hour: 'text',
+    accompanied_by_name: 'text',
+  },
+  acceptsColumnNames: true,
+} as const satisfies Layout;

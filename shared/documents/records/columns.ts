@@ -1,0 +1,65 @@
+import type { PrintedPatient } from '../people.ts';
+
+/** How the body of an add or update becomes a kind's own columns. A field that is left out clears its column. */
+export interface Layout {
+  columns: Readonly<Record<string, ColumnType>>;
+  /** The body's fields that aren't named as their column in camel case. */
+  fields?: Readonly<Record<string, string>>;
+  /** The body may also use the columns' names, which then win. */
+  acceptsColumnNames?: true;
+  /** Derives columns from the others and from the patient's card. */
+  complete?(row: never, patient?: PrintedPatient): object;
+}
+
+interface ColumnTypes {
+  flag: { body: boolean | 0 | 1; stored: 0 | 1 };
+  /** Null when empty. */
+  text: { body: string; stored: string | null };
+  /** The empty text when missing. Older rows may hold null. */
+  textOrEmpty: { body: string; stored: string | null };
+  day: { body: string; stored: string | null };
+  /** A whole number or a matricule, which may come as typed. */
+  digits: { body: string | number; stored: number | null };
+}
+export type ColumnType = keyof ColumnTypes;
+
+export type Columns<Types extends Layout['columns']> = {
+  -readonly [Column in keyof Types]: ColumnTypes[Types[Column]]['stored'];
+};
+
+/** What a page reads of a row that is stored in these columns. `created_at` is local time. */
+export type LayoutRow<Of extends Layout> = Columns<Of['columns']> & { created_at: string | null };
+
+/** What a page reads of a row that is stored as JSON. `data` is missing if the JSON can't be read. */
+export interface JsonRow {
+  created_at: string | null;
+  data?: Record<string, unknown>;
+}
+
+export type LayoutBody<Of extends Layout> = {
+  -readonly [Column in keyof Of['columns'] & string as FieldOf<Of, Column>]?:
+    | ColumnTypes[Of['columns'][Column]]['body']
+    | null;
+};
+
+type FieldOf<Of, Column extends string> = Of extends { fields: Record<Column, infer Field extends string> }
+  ? Field
+  : CamelCase<Column>;
+type CamelCase<Name extends string> = Name extends `${infer Head}_${infer Rest}`
+  ? `${Head}${Capitalize<CamelCase<Rest>>}`
+  : Name;
+
+/** Returns the body's field that fills a column. */
+export const fieldOf = ({ fields }: Layout, column: string): string =>
+  fields?.[column] ?? column.replace(/_(.)/g, (_, letter: string) => letter.toUpperCase());
+
+export const storedValue: { [Type in ColumnType]: (value: unknown) => ColumnTypes[Type]['stored'] } = {
+  flag: (value) => (value ? 1 : 0),
+  text: (value) => (value ? String(value) : null),
+  textOrEmpty: (value) => String(value ?? ''),
+  day: (value) => (value ? String(value) : null),
+  digits(value) {
+    const digits = String(value ?? '').replace(/\s/g, '');
+    return /^\d+$/.test(digits) ? Number(digits) : null;
+  },
+};

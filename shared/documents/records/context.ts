@@ -1,0 +1,36 @@
+import type { Html } from '../html.ts';
+import type { PrintedDoctor, PrintedPatient } from '../people.ts';
+import type { Signature } from '../signature.ts';
+
+/** What a page needs besides its row. The operation "get-document-context" returns all but the print choices. */
+export interface PageContext extends PrintChoices {
+  patient: PrintedPatient;
+  doctor: PrintedDoctor;
+  cnsSoftwareIdentifier?: string;
+  cnsAddresses?: typeof defaultCnsAddresses;
+  signature?: Signature | null;
+}
+
+export interface PrintChoices {
+  /** The copies ("volets") of a CNS certificate. The default is all three. */
+  copies?: readonly CopyNumber[];
+  /** Where the school certificate stands on the sheet. */
+  placement?: 'default' | 'center' | 'sideways';
+}
+
+export const defaultCertificateCopies = [1, 2, 3] as const;
+export type CopyNumber = (typeof defaultCertificateCopies)[number];
+
+export const defaultCnsAddresses = {
+  web: 'https://cns.public.lu',
+  dataProtection: 'https://cns.public.lu',
+  citizenPortal: 'https://guichet.public.lu',
+};
+
+/** What a kind's `page.ts` exports. */
+export interface Page<Row> {
+  /** Returns the sheets. */
+  render(record: Row, context: PageContext): Html[];
+  /** Returns the body's fields whose text is too long for its place on the page. */
+  tooLong?(record: Row): string[];
+}

@@ -1,0 +1,23 @@
+import { recordKinds } from '../../records/kinds.ts';
+import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
+import type { PrintedDocument } from '../print.ts';
+import type { Page, PageContext } from './context.ts';
+import type { RowOf } from './row-of.ts';
+
+/** Renders a stored row, or the `rowOf` a form. Throws rather than return a blank document. */
+export async function renderRecord<Kind extends DocumentKind>(
+  kind: Kind,
+  record: RowOf<Kind>,
+  context: PageContext,
+): Promise<PrintedDocument> {
+  const sheets = (await loadPage(kind)).render(record, context);
+  if (!sheets.length) throw new Error(`${kind}: nothing to print`);
+  return { title: recordKinds[kind].title, sheets };
+}
+
+/** Loads a kind's page on first use. */
+export async function loadPage<Kind extends DocumentKind>(kind: Kind): Promise<Page<RowOf<Kind>>> {
+  const { page } = documentKinds[kind];
+  if (!page) throw new Error(`${kind} has no page`);
+  return (await page()) as Page<RowOf<Kind>>;
+}
