@@ -22,7 +22,11 @@ afterAll(async () => {
 });
 
 const open = (path: string) => page.goto(new URL(path, page.url()).href, { waitUntil: 'networkidle0' });
-const openEntry = () => open('/invoices/invoice-step-1');
+const openEntry = async () => {
+  // Going to the address that is already open would be a reload, which keeps the patient.
+  await open('/misc');
+  await open('/invoices/invoice-step-1');
+};
 const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
@@ -88,9 +92,8 @@ test('a lost answer makes no second invoice, and what the printer refuses isn’
   await openEntry();
   await page.keyboard.type('thi');
   await press('Enter');
-  await see('rue Basse');
-  await page.keyboard.type('c1*e+c2');
-  await press('Enter', 'Enter');
+  await see('109,94 €');
+  await press('Enter');
   await page.waitForSelector('[role=alert]:focus ::-p-text(N° 2 du)');
   await press('Enter', 'Tab', 'Tab');
   await confirm('La corriger');

@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
-import { richText } from '#shared/documents/rich-text.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
@@ -12,6 +11,7 @@ import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { shownCount } from './history/amounts.ts';
 import { NomenclatureModal } from './nomenclature-modal.tsx';
+import { PrintedAccountField } from './payers/printed-account-field.tsx';
 
 type Settings = AnswerOf<'get-billing-settings'>;
 type Doctor = NonNullable<AnswerOf<'get-doctor'>>;
@@ -44,7 +44,6 @@ export function InvoiceSettingsPage() {
 function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Doctor }) {
   const { t } = useTranslation();
   const change = useAction('change-billing-settings');
-  const setBankDetails = useAction('set-bank-details');
   return (
     <Stack gap="xl">
       <Section title={t('settingsInvoice.transfer', 'Demande de paiement')}>
@@ -55,12 +54,7 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
           value={choices.bankDetailsAlert ?? ''}
           onSave={(bankDetailsAlert) => change.mutate({ bankDetailsAlert })}
         />
-        <AutosaveInput
-          label={t('settingsInvoice.bankDetailsLabel', 'Banque et IBAN')}
-          isLong
-          value={wordsOf(doctor.bank_details)}
-          onSave={(value) => setBankDetails.mutate({ value })}
-        />
+        <PrintedAccountField />
       </Section>
       <Section title={t('headers.classicPrint', 'Mémoire')}>
         <Select
@@ -144,10 +138,4 @@ function NomenclatureInUse() {
       )}
     </Answered>
   );
-}
-
-/** A text that may have been written with paragraphs and bold words, as lines. */
-function wordsOf(stored: string | null): string {
-  const lines = `${richText(stored)}`.replace(/<br>|<\/(?:p|div|li|h\d)>/g, '$&\n');
-  return new DOMParser().parseFromString(lines, 'text/html').body.textContent.trim();
 }

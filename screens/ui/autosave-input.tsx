@@ -5,6 +5,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement;
 
 interface Props extends Pick<InputWrapperProps, 'id' | 'label' | 'aria-label' | 'error'> {
   placeholder?: string;
+  autoFocus?: boolean;
   value: string;
   /** The new text, when the field is left. */
   onSave(text: string): void;

@@ -43,9 +43,8 @@ export const ActRow = memo((props: Props) => {
   const day = () => before.current.dateOfService || dayAbove || localDay();
 
   const typeCode = (code: string) => {
-    const { current } = before;
-    const dated = { ...current, dateOfService: day() };
-    edit(line.uuid, () => (isFastText(code) ? current : changeLine(dated, { code }, pricing)));
+    const dated = { ...before.current, dateOfService: day() };
+    edit(line.uuid, () => (isFastText(code) ? { ...dated, code } : changeLine(dated, { code }, pricing)));
   };
   const takeCode = (text: string, isDone: boolean) => {
     const lines = isFastText(text) ? linesOfFastText(text, day(), pricing) : undefined;

@@ -7,7 +7,7 @@ import type { Cents } from '#shared/money.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
-import { clearInvoiceDraft } from './invoice-draft.ts';
+import { useInvoiceDrafts } from './invoice-draft.ts';
 
 /** The key is the one that it was written under, which may be that of an earlier try. */
 export type OnWritten = (invoiceId: number, requestKey: string) => void | Promise<void>;
@@ -25,6 +25,7 @@ export interface Settlement {
  */
 export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
   const doctor = use(WindowDoctor);
+  const drafts = useInvoiceDrafts();
   const unconfirmed = `unconfirmed-invoice/${doctor}/${state.patientId}`;
   const [requestKey, setRequestKey] = useState(
     () => localStorage.getItem(unconfirmed) ?? state.requestKey ?? crypto.randomUUID(),
@@ -79,7 +80,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
 
   async function finish(invoiceId: number): Promise<void> {
     localStorage.removeItem(unconfirmed);
-    clearInvoiceDraft(doctor, state.patientId);
+    if (drafts.holds(state.patientId!, state.codesCNS)) drafts.set(state.patientId!, {});
     if (state.invoicePreviewId) {
       await makeRequest('delete-invoice-preview', { ids: [state.invoicePreviewId] }, doctor).catch(
         notifyError,

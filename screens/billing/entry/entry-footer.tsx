@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
+import { MainAction } from '../../ui/main-action.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { NomenclatureModal } from '../nomenclature-modal.tsx';
 import classes from './steps.module.css';
@@ -53,7 +54,9 @@ export function EntryFooter({
       <output className={classes.total} aria-label={t('invoiceStep1.total', 'Total')}>
         {shownAmount(totalOf(acts))} €
       </output>
-      <Button onClick={goOn}>{t('invoiceStep1.toPayment', 'Passer au paiement')}</Button>
+      <MainAction>
+        <Button onClick={goOn}>{t('invoiceStep1.toPayment', 'Passer au paiement')}</Button>
+      </MainAction>
     </footer>
   );
 }

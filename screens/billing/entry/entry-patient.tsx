@@ -1,4 +1,4 @@
-import { Anchor } from '@mantine/core';
+import { Anchor, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
@@ -7,34 +7,40 @@ import { type Patient, usePatient } from '../../patients/current-patient.ts';
 import { usePatientForm } from '../../patients/patient-form.tsx';
 import { numberOf } from '../../patients/patient-line.tsx';
 import { PatientPicker } from '../../patients/patient-picker.tsx';
+import { usePricing, useShortcuts } from './reference-data.ts';
 import classes from './steps.module.css';
 
-interface Props {
-  patientId: number | null;
-  /** The invoice was begun from his record or his appointment. */
-  isGiven: boolean;
-  onChange(patientId: number | null): void;
+/** Before the first step: every act that is typed belongs to a patient. */
+export function ChoosePatient({ onChoose }: { onChoose(patientId: number): void }) {
+  const { t } = useTranslation();
+  const [form, openForm] = usePatientForm(onChoose);
+  // Loaded meanwhile, so that the first act can be typed right after the name.
+  usePricing(null);
+  useShortcuts();
+  return (
+    <div className={classes.choose}>
+      <PatientPicker
+        aria-label={t('invoiceStep1.patient', 'Patient')}
+        autoFocus
+        data-autofocus
+        value={null}
+        onChange={(patientId) => patientId && onChoose(patientId)}
+        onCreate={(typed) => openForm({ values: valuesFromSearch(typed) })}
+      />
+      <Text c="dimmed">{t('invoiceStep1Page.noPatient', 'Choisissez d’abord le patient.')}</Text>
+      {form}
+    </div>
+  );
 }
 
-/** Whom the invoice is for, and what tells at a glance that he is the right one. */
-export function EntryPatient({ patientId, isGiven, onChange }: Props) {
-  const { t } = useTranslation();
+/** Names the patient in the invoice dialog, which covers the patient header. */
+export function EntryPatient({ patientId }: { patientId: number }) {
   const { data: patient } = usePatient(patientId);
-  const [form, openForm] = usePatientForm(onChange);
+  const [form, openForm] = usePatientForm();
   return (
-    <div className={classes.patient} data-given={isGiven}>
-      {isGiven ? (
-        <b>{patient && fullName(patient)}</b>
-      ) : (
-        <PatientPicker
-          aria-label={t('invoiceStep1.patient', 'Patient')}
-          {...(patientId === null && { autoFocus: true, 'data-autofocus': true })}
-          value={patientId}
-          onChange={onChange}
-          onCreate={(typed) => openForm({ values: valuesFromSearch(typed) })}
-        />
-      )}
-      {patient && <Summary patient={patient} onEdit={() => openForm({ patientId: patient.id })} />}
+    <div className={classes.patient}>
+      <b>{patient && fullName(patient)}</b>
+      {patient && <Summary patient={patient} onEdit={() => openForm({ patientId })} />}
       {form}
     </div>
   );

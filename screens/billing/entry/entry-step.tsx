@@ -8,58 +8,63 @@ import { notifyError } from '../../data/notifications.ts';
 import { fetchAnswer, WindowDoctor } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
-import { linesOfFastText, useActLines } from './act-lines.ts';
+import { isFastText, linesOfFastText, useActLines } from './act-lines.ts';
 import { pointAtProblem } from './act-problem.ts';
 import { classicInvoice } from './classic-invoice.ts';
 import { EntryActions } from './entry-actions.tsx';
 import { EntryFooter } from './entry-footer.tsx';
-import { EntryPatient } from './entry-patient.tsx';
-import { setInvoiceDraft } from './invoice-draft.ts';
+import { useInvoiceDrafts } from './invoice-draft.ts';
 import { LineEditor } from './line-editor.tsx';
 import { usePricing, useShortcuts } from './reference-data.ts';
 import classes from './steps.module.css';
 
 interface Props {
-  start: InvoiceStepState;
-  /** The invoice was begun from his record or his appointment. */
-  isPatientGiven?: boolean;
+  /** Another patient needs another `key`. */
+  patientId: number;
+  /** What to begin with when the patient has no draft. */
+  given?: InvoiceStepState;
   onClassic(state: InvoiceStepState): void;
 }
 
-/** The first step of an invoice: for whom, and which acts. */
-export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
+/** The first step of an invoice: its acts. They are the patient's draft until the invoice is written. */
+export function EntryStep({ patientId, given, onClassic }: Props) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
+  const drafts = useInvoiceDrafts();
   const step = useRef<HTMLDivElement>(null);
-  const [state, setState] = useState(start);
-  const [lines, change] = useActLines(start.codesCNS);
+  const [state, setState] = useState<InvoiceStepState>(
+    () => drafts.get(patientId) ?? { ...given, patientId },
+  );
+  const [lines, change] = useActLines(state.codesCNS);
   const [problem, setProblem] = useState<string | null>(null);
   /** Counts how often the editor is to take the cursor. */
-  const [turn, setTurn] = useState(start.patientId ? 1 : 0);
-  const card = usePatient(state.patientId ?? null).data;
+  const [turn, setTurn] = useState(0);
+  const card = usePatient(patientId).data;
   const { pricing, settings, error, retry, isRetrying } = usePricing(card?.insurance);
   const shortcuts = useShortcuts();
 
   const priced = useRef<Pricing>(undefined);
   useEffect(() => {
     const before = priced.current;
-    if (before && pricing) change((all) => all.map((line) => repriceLine(line, before, pricing)));
     priced.current = pricing;
+    if (!pricing) return;
+    change((all) =>
+      all.flatMap((line) => {
+        if (before) return repriceLine(line, before, pricing);
+        // The draft was left in the middle of a fast text.
+        return isFastText(line.code) ? linesOfFastText(line.code, line.dateOfService, pricing) : line;
+      }),
+    );
   }, [pricing, change]);
 
   const acts = useMemo(() => lines.filter(isFilled), [lines]);
-  useEffect(() => setInvoiceDraft(doctor, { ...state, codesCNS: acts }), [doctor, state, acts]);
+  useEffect(() => drafts.set(patientId, { ...state, codesCNS: acts }), [drafts, patientId, state, acts]);
 
   const goOn = async () => {
     // Who types fast is here before the card of the patient whom he chose, and so before his prices.
-    const { patientId } = state;
-    const patient =
-      card ?? (patientId && (await fetchAnswer('get-patient', { id: patientId }, doctor).catch(notifyError)));
-    if (!patient) {
-      setProblem(t('invoiceStep1Page.noPatient', 'Choisissez d’abord le patient.'));
-      step.current?.querySelector('input')?.focus();
-      return;
-    }
+    const patient = card ?? (await fetchAnswer('get-patient', { id: patientId }, doctor).catch(notifyError));
+    if (patient === null) setProblem(t('patients.missing', 'Ce patient n’a plus de fiche.'));
+    if (!patient) return;
     const found = acts.some(({ code }) => code)
       ? pointAtProblem(acts, step.current)
       : t('invoiceStep1Page.atLeastOneCode', 'Saisissez au moins un acte.');
@@ -77,15 +82,6 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
 
   return (
     <div ref={step} className={classes.step} data-fills-page onInput={() => setProblem(null)}>
-      <EntryPatient
-        patientId={state.patientId ?? null}
-        isGiven={isPatientGiven}
-        onChange={(patientId) => {
-          setState({ ...state, patientId: patientId ?? undefined, invoicePreviewId: undefined });
-          setProblem(null);
-          if (patientId) setTurn(turn + 1);
-        }}
-      />
       {pricing && settings ? (
         <>
           <EntryActions
@@ -94,7 +90,7 @@ export function EntryStep({ start, isPatientGiven = false, onClassic }: Props) {
           />
           <LineEditor
             key={turn}
-            autoFocus={turn > 0}
+            autoFocus
             {...{ lines, change, pricing }}
             shortcuts={shortcuts.all}
             onDone={goOn}

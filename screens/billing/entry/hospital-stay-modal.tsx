@@ -8,11 +8,13 @@ import { DEFAULT_STAY_KIND, type HospitalStayRequest } from '#shared/billing/hos
 import { hospitalStayGroups, hospitalStayKinds } from '#shared/billing/hospital-stay-kinds.ts';
 import { addDays, daysBetween } from '#shared/dates.ts';
 import { isPublicHoliday } from '#shared/public-holidays.ts';
+import type { Text as Wording } from '../../data/text.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { CodeField } from './code-field.tsx';
+import { stayGroupNames, stayKindNames } from './hospital-stay-names.ts';
 import classes from './steps.module.css';
 
 interface Props {
@@ -21,13 +23,6 @@ interface Props {
   codes: CnsCodeTable;
   onConfirm(stay: HospitalStayRequest): void;
 }
-
-const kinds = hospitalStayGroups.map(({ value, label }) => ({
-  group: label,
-  items: hospitalStayKinds
-    .filter(({ group }) => group === value)
-    .map((kind) => ({ value: kind.value, label: kind.label })),
-}));
 
 /** The days that a doctor followed a patient in hospital: one act a day comes of them. */
 export function HospitalStayModal({ opened, onClose, ...form }: Props) {
@@ -58,6 +53,13 @@ const empty: HospitalStayRequest = {
 
 function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
   const { t, i18n } = useTranslation();
+  const nameOf = (name: Wording | undefined, value: string) => (name ? t(name.key, name.french) : value);
+  const kinds = hospitalStayGroups.map((group) => ({
+    group: nameOf(stayGroupNames[group], group),
+    items: hospitalStayKinds
+      .filter((kind) => kind.group === group)
+      .map(({ value }) => ({ value, label: nameOf(stayKindNames[value], value) })),
+  }));
   const [stay, setStay] = useState(empty);
   const { startDate, endDate, replacementDates } = stay;
   const hasPeriod = !!startDate && !!endDate;

@@ -1,23 +1,35 @@
+import { use, useMemo } from 'react';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
-import { askBeforeClose } from '../../ui/unsaved.ts';
+import { WindowDoctor } from '../../data/operations.ts';
+import { text } from '../../data/text.ts';
+import { useOpenPatients } from '../../patients/open/open-patients.ts';
+import { useInstallation } from '../../shell/context.ts';
+
+const KEY = 'invoice';
+const label = text('headers.invoiceStep1', 'Nouvelle facture');
 
 /**
- * The invoice that each doctor has begun in this window. It waits while the user looks elsewhere, until it is written or
- * another patient's is begun.
+ * The invoices that were begun, as drafts of their patients' tabs. A colleague's patient has no tab here, and his id
+ * means somebody else in this account, so he has no draft.
  */
-const drafts = new Map<string | undefined, InvoiceStepState>();
-askBeforeClose(() => [...drafts.values()].some(({ codesCNS }) => codesCNS?.length));
-
-/** The draft of this doctor, if it is the patient's; without a patient, whosever it is. */
-export function getInvoiceDraft(doctor: string | undefined, patientId?: number): InvoiceStepState | null {
-  const draft = drafts.get(doctor);
-  return draft && (patientId === undefined || draft.patientId === patientId) ? draft : null;
+export function useInvoiceDrafts() {
+  const patients = useOpenPatients();
+  const { doctor } = useInstallation();
+  const isOwn = use(WindowDoctor) === doctor;
+  return useMemo(() => {
+    const get = (patientId: number) =>
+      isOwn ? (patients.tabOf(patientId)?.drafts[KEY]?.value as InvoiceStepState | undefined) : undefined;
+    /** An invoice in which nothing is typed removes the draft. */
+    const set = (patientId: number, value: InvoiceStepState) => {
+      if (isOwn) patients.setDraft(patientId, KEY, isBegun(value) ? { label, value } : null);
+    };
+    /** False for acts that went straight to the payment, past the draft. */
+    const holds = (patientId: number, lines: readonly CnsCodeLine[] = []) =>
+      !!get(patientId)?.codesCNS?.some(({ uuid }) => lines.some((line) => line.uuid === uuid));
+    return { get, set, holds };
+  }, [patients, isOwn]);
 }
 
-export function setInvoiceDraft(doctor: string | undefined, state: InvoiceStepState): void {
-  drafts.set(doctor, state);
-}
-
-export function clearInvoiceDraft(doctor: string | undefined, patientId?: number): void {
-  if (getInvoiceDraft(doctor, patientId)) drafts.delete(doctor);
-}
+const isBegun = ({ codesCNS, customInvoiceNumber, medicalDetails }: InvoiceStepState): boolean =>
+  !!codesCNS?.length || !!customInvoiceNumber || Object.values(medicalDetails ?? {}).some(Boolean);

@@ -1,34 +1,56 @@
-import { use } from 'react';
-import { Navigate, useLocation, useNavigate } from 'react-router';
+import { Button } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Link, Navigate, useLocation, useNavigate } from 'react-router';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
-import { WindowDoctor } from '../../data/operations.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
+import { RECORD_PATH, useOpenPatients } from '../../patients/open/open-patients.ts';
+import { PatientHeader } from '../../patients/open/patient-header.tsx';
 import { usePermission } from '../../shell/context.ts';
 import { useMainPage } from '../../shell/main-page.tsx';
-import { PageFrame } from '../../ui/page-frame.tsx';
+import { WorkspacePage } from '../../ui/layouts.tsx';
 import { invoicePages } from './classic-invoice.ts';
+import { ChoosePatient } from './entry-patient.tsx';
 import { EntryStep } from './entry-step.tsx';
-import { getInvoiceDraft } from './invoice-draft.ts';
+import { useInvoiceDrafts } from './invoice-draft.ts';
 import { useInvoiceFlow } from './invoice-window.tsx';
 import { PaymentStep } from './payment-step.tsx';
 import { PrintStep } from './print-step.tsx';
-import { useStepTitle } from './step-title.ts';
 
 type StepState = InvoiceStepState & { invoiceId?: number };
 
 /** The steps of an invoice as pages; each hands its state to the next with the navigation. */
 export function InvoiceEntryPage() {
+  const { t } = useTranslation();
   const navigate = useNavigate();
-  const doctor = use(WindowDoctor);
   const { key, state } = useLocation();
-  const given: InvoiceStepState | null = state;
-  const draft = getInvoiceDraft(doctor, given?.patientId);
+  // The navigation takes a moment, during which the first act is already being typed.
+  const [chosen, setChosen] = useState<{ key: string; patientId: number } | null>(null);
+  const patientId: number | undefined = chosen?.key === key ? chosen.patientId : state?.patientId;
   const { openInvoice, paymentModal } = useInvoiceFlow();
+  const choose = (id: number) => {
+    setChosen({ key, patientId: id });
+    void navigate(invoicePages.entry, { replace: true, state: { patientId: id } });
+  };
+  if (!patientId) {
+    return (
+      <WorkspacePage>
+        <ChoosePatient key={key} onChoose={choose} />
+      </WorkspacePage>
+    );
+  }
   return (
-    <PageFrame>
+    <WorkspacePage
+      banner={<PatientHeader patientId={patientId} />}
+      actions={
+        <Button variant="subtle" component={Link} to={invoicePages.entry} title="F2">
+          {t('invoiceStep1.otherPatient', 'Facturer un autre patient')}
+        </Button>
+      }
+    >
       <EntryStep
-        key={key}
-        start={draft ?? given ?? {}}
+        key={patientId}
+        patientId={patientId}
         onClassic={(next) =>
           openInvoice({
             flow: 'classic',
@@ -38,18 +60,30 @@ export function InvoiceEntryPage() {
         }
       />
       {paymentModal}
-    </PageFrame>
+    </WorkspacePage>
   );
 }
 
 export function ClassicPaymentPage() {
+  const { t } = useTranslation();
   const navigate = useNavigate();
+  const drafts = useInvoiceDrafts();
   const state: StepState | null = useLocation().state;
-  const title = useStepTitle('payment', state ?? {});
   if (!state?.patientId) return <Navigate to={invoicePages.entry} replace />;
+  const { patientId } = state;
   return (
-    <PageFrame title={title}>
+    <WorkspacePage
+      banner={<PatientHeader patientId={patientId} />}
+      actions={
+        drafts.holds(patientId, state.codesCNS) && (
+          <Button variant="subtle" component={Link} to={invoicePages.entry} state={{ patientId }}>
+            {t('invoiceClassicStep2.changeActs', 'Modifier les actes')}
+          </Button>
+        )
+      }
+    >
       <PaymentStep
+        key={patientId}
         state={state}
         onWritten={async (invoiceId, requestKey) => {
           // The way back leads to the invoice that was written, not to a second one.
@@ -57,23 +91,26 @@ export function ClassicPaymentPage() {
           await navigate(invoicePages.print, { state: { ...state, invoiceId } });
         }}
       />
-    </PageFrame>
+    </WorkspacePage>
   );
 }
 
 export function ClassicPrintPage() {
   const navigate = useNavigate();
+  const patients = useOpenPatients();
   const openPatient = useOpenPatient();
   const mayOpen = usePermission('patients.profile');
   const main = useMainPage();
-  const state: StepState | null = useLocation().state;
-  const title = useStepTitle('print', state ?? {});
-  if (!state?.invoiceId) return <Navigate to={invoicePages.entry} replace />;
-  const leave = () =>
-    main === 'dossier' && mayOpen && state.patientId ? openPatient(state.patientId) : navigate('/');
+  const { patientId, invoiceId }: StepState = useLocation().state ?? {};
+  if (!patientId || !invoiceId) return <Navigate to={invoicePages.entry} replace />;
+  const leave = () => {
+    // The patient's tab no longer leads to this finished invoice.
+    patients.show(patientId, { path: mayOpen ? RECORD_PATH : invoicePages.entry, state: { patientId } });
+    return main === 'dossier' && mayOpen ? openPatient(patientId) : navigate('/');
+  };
   return (
-    <PageFrame title={title}>
-      <PrintStep invoiceId={state.invoiceId} onDone={leave} />
-    </PageFrame>
+    <WorkspacePage banner={<PatientHeader patientId={patientId} />}>
+      <PrintStep key={invoiceId} invoiceId={invoiceId} onDone={leave} />
+    </WorkspacePage>
   );
 }

@@ -6,8 +6,9 @@ import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { invoicePages } from './classic-invoice.ts';
+import { ChoosePatient, EntryPatient } from './entry-patient.tsx';
 import { EntryStep } from './entry-step.tsx';
-import { getInvoiceDraft, setInvoiceDraft } from './invoice-draft.ts';
+import { useInvoiceDrafts } from './invoice-draft.ts';
 import classes from './invoice-window.module.css';
 import { PaymentStep } from './payment-step.tsx';
 import { PrintStep } from './print-step.tsx';
@@ -48,7 +49,7 @@ export function useInvoicePaymentModal(): {
 /** In the window or as pages, as the practice has chosen. */
 export function useInvoiceFlow() {
   const navigate = useNavigate();
-  const own = use(WindowDoctor);
+  const drafts = useInvoiceDrafts();
   const isInModal = useAnswer('get-billing-settings', {}).data?.paymentInModal;
   const { openPaymentModal, paymentModal } = useInvoicePaymentModal();
   return {
@@ -56,10 +57,13 @@ export function useInvoiceFlow() {
     openInvoice: (request: InvoiceFlowRequest) => {
       const { flow, doctor } = request;
       let { state } = request;
-      if (flow === 'invoice') {
-        // Given acts become the draft: who comes back to them finds them as he left them, or written.
-        if (state.codesCNS) setInvoiceDraft(doctor ?? own, state);
-        state = { patientId: state.patientId };
+      const { patientId, codesCNS } = state;
+      if (flow === 'invoice' && patientId && !doctor) {
+        // Given acts join the draft, so that nothing typed earlier is lost.
+        const draft = drafts.get(patientId);
+        if (codesCNS)
+          drafts.set(patientId, { ...draft, ...state, codesCNS: [...(draft?.codesCNS ?? []), ...codesCNS] });
+        state = { patientId };
       }
       if (isInModal || doctor) openPaymentModal({ ...request, state });
       else void navigate(flow === 'invoice' ? invoicePages.entry : invoicePages.payment, { state });
@@ -79,9 +83,7 @@ function InvoiceWindow({
   const doctor = request.doctor ?? own;
   const startsWithActs = request.flow === 'invoice';
   const [step, setStep] = useState<ClassicStep>(startsWithActs ? 'entry' : 'payment');
-  const [state, setState] = useState(() =>
-    startsWithActs ? (getInvoiceDraft(doctor, request.state.patientId) ?? request.state) : request.state,
-  );
+  const [state, setState] = useState(request.state);
   const [invoiceId, setInvoiceId] = useState(0);
   const [isLocked, setLocked] = useState(false);
   const title = useStepTitle(step, state);
@@ -103,15 +105,21 @@ function InvoiceWindow({
       classNames={classes}
     >
       <WindowDoctor value={doctor}>
-        {step === 'entry' && (
-          <EntryStep
-            start={state}
-            isPatientGiven={request.state.patientId !== undefined}
-            onClassic={(next) => {
-              setState(next);
-              setStep('payment');
-            }}
-          />
+        {step === 'entry' && !state.patientId && (
+          <ChoosePatient onChoose={(patientId) => setState({ ...state, patientId })} />
+        )}
+        {step === 'entry' && state.patientId && (
+          <>
+            <EntryPatient patientId={state.patientId} />
+            <EntryStep
+              patientId={state.patientId}
+              given={state}
+              onClassic={(next) => {
+                setState(next);
+                setStep('payment');
+              }}
+            />
+          </>
         )}
         {step === 'payment' && (
           <PaymentStep

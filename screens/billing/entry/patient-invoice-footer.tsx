@@ -1,14 +1,11 @@
 import { Button, Group } from '@mantine/core';
-import { use, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { awaitsDistance } from '#shared/billing/travel.ts';
 import { localDay } from '#shared/dates.ts';
-import { WindowDoctor } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { linesOfFastText } from './act-lines.ts';
 import { classicInvoice } from './classic-invoice.ts';
-import { clearInvoiceDraft, getInvoiceDraft } from './invoice-draft.ts';
 import { useInvoiceFlow } from './invoice-window.tsx';
 import { usePricing, useShortcuts } from './reference-data.ts';
 import classes from './steps.module.css';
@@ -21,12 +18,6 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   const { pricing } = usePricing(patient?.insurance);
   const { usual, templates } = useShortcuts();
   const { openInvoice, paymentModal } = useInvoiceFlow();
-
-  // What was begun for somebody else doesn't wait any longer once another record is open.
-  const doctor = use(WindowDoctor);
-  useEffect(() => {
-    if (!getInvoiceDraft(doctor, patientId)) clearInvoiceDraft(doctor);
-  }, [doctor, patientId]);
 
   const bill = (text: string) => {
     if (!patient || !pricing) return;

@@ -19,6 +19,7 @@ import { Failed, Loading } from '../../ui/states.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { usePaymentName } from '../payment-names.ts';
 import { AccidentModal } from './accident-modal.tsx';
+import { BilledActs } from './billed-acts.tsx';
 import { type OnWritten, useClassicWrite } from './classic-write.ts';
 import classes from './payment-step.module.css';
 import { WriteNotice } from './write-notice.tsx';
@@ -31,7 +32,16 @@ interface Props {
 }
 
 /** The second step of a classic invoice: who pays, and how. The choice writes it. */
-export function PaymentStep({ state, onWritten, setLocked }: Props) {
+export function PaymentStep(props: Props) {
+  return (
+    <div className={classes.step} data-fills-page>
+      <BilledActs acts={props.state.codesCNS ?? []} />
+      <PaymentChoices {...props} />
+    </div>
+  );
+}
+
+function PaymentChoices({ state, onWritten, setLocked }: Props) {
   const { t } = useTranslation();
   const nameOf = usePaymentName();
   const methods = useAnswer('get-payment-methods-interface-settings', {});

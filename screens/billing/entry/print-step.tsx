@@ -3,6 +3,7 @@ import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Failed } from '../../ui/states.tsx';
+import { MissingAccount } from '../print/missing-account.tsx';
 import { PrintPanel } from '../print/print-panel.tsx';
 import { SheetPreview } from '../print/sheet-preview.tsx';
 import classes from './steps.module.css';
@@ -33,6 +34,7 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
         <SheetPreview html={printed.data?.html} />
       )}
       <Stack gap="md" className={classes.controls}>
+        <MissingAccount html={printed.data?.html} />
         <PrintPanel
           paper={() => fetchAnswer('get-printed-invoice', paper, doctor)}
           sends={async () =>

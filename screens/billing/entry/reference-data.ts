@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { useTranslation } from 'react-i18next';
+import { type CnsCodeTable, findCnsCode } from '#shared/billing/cns-codes.ts';
 import { fastTextOf, readTemplateCodes } from '#shared/billing/fast-text.ts';
 import { hasSurcharge, type Pricing } from '#shared/billing/pricing.ts';
 import { useAnswer } from '../../data/operations.ts';
@@ -44,14 +44,19 @@ export interface Shortcuts {
 }
 
 export function useShortcuts(): Shortcuts {
-  const { t } = useTranslation();
+  const codes = useAnswer('fetch-cns-codes-indexed-by-code-data', {}, kept).data;
   const usual = useAnswer('get-top-codes', {}).data;
   const stored = useAnswer('get-cns-codes-templates', {}).data;
   return useMemo(() => {
     const templates = (stored ?? [])
       .map(({ name, codes }) => ({ label: name, text: fastTextOf(readTemplateCodes(codes)) }))
       .filter(({ text }) => text);
-    const often = (usual ?? []).map((text) => ({ text, label: t('invoiceStep1.usual', 'Souvent facturé') }));
+    const often = (usual ?? []).map((text) => ({ text, label: actNames(text, codes ?? {}) }));
     return { usual: usual ?? [], templates, all: [...often, ...templates] };
-  }, [usual, stored, t]);
+  }, [usual, stored, codes]);
 }
+
+const actNames = (fastText: string, codes: CnsCodeTable): string =>
+  [...new Set(fastText.split('+').map((act) => act.split('*')[0]!))]
+    .map((code) => findCnsCode(codes, code)?.desc ?? code)
+    .join(' + ');

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { MissingAccount } from '../print/missing-account.tsx';
 import { PrintPanel } from '../print/print-panel.tsx';
 import { SheetPreview } from '../print/sheet-preview.tsx';
 import classes from './history.module.css';
@@ -43,6 +44,7 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
               }
               onDone={onClose}
             >
+              <MissingAccount html={html} />
               {unsent.length > 0 && (
                 <Checkbox
                   label={t('invoiceHistory.markAsMailSent', {

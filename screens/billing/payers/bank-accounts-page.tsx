@@ -7,6 +7,7 @@ import { FormRow } from '../../ui/form-row.tsx';
 import { PageFrame } from '../../ui/page-frame.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { PrintedAccountField } from './printed-account-field.tsx';
 
 type Account = AnswerOf<'get-doctor-bank-accounts'>[0];
 
@@ -51,6 +52,9 @@ function BankAccounts({ accounts }: { accounts: readonly Account[] }) {
   );
   return (
     <Stack gap="xl">
+      <Section title={t('bankAccountsPage.printed', 'Compte imprimé sur les factures à payer')}>
+        <PrintedAccountField />
+      </Section>
       <Section title={t('bankAccountsPage.pidSocial', 'Versements de la CNS')}>
         <Text c="dimmed">
           {t(

@@ -7,12 +7,12 @@ import classes from './sheet-preview.module.css';
 /** A4 at the resolution of screens. */
 const SHEET = { width: 794, height: 1123 };
 
-/** The sheets of a document as they will lie in the printer, as wide as there is room. */
+/** The sheets of a document as they will lie in the printer, scaled so that a whole sheet is in view. */
 export function SheetPreview({ html }: { html: string | undefined }) {
   const { t } = useTranslation();
-  const { ref, width } = useElementSize();
+  const { ref, width, height: room } = useElementSize();
   const [height, setHeight] = useState(SHEET.height);
-  const scale = Math.min(1, width / SHEET.width || 1);
+  const scale = Math.min(1, width / SHEET.width || 1, room / SHEET.height || 1);
   return (
     <div ref={ref} className={classes.desk}>
       <div className={classes.paper} style={{ width: SHEET.width * scale, height: height * scale }}>

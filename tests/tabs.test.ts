@@ -1,0 +1,122 @@
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { writeJson } from '#backend/core/files.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+import { beginInvoice, pressWithControl } from './tabs.ts';
+
+const doctor = '90000001';
+const token = 'a-token-of-twenty';
+let server: Application;
+let workstation: Application;
+let page: Page;
+
+beforeAll(async () => {
+  const port = await freePort();
+  server = await startApplication((data) => {
+    addPractice(data);
+    writeJson(join(data, 'isServer.json'), { isServer: true });
+    writeJson(join(data, 'multiPorts.json'), {
+      [port]: { port, codePrestataire: doctor, serverToken: token },
+    });
+  });
+  workstation = await startApplication((data) => {
+    writeJson(join(data, 'lang.json'), { lang: 'fr' });
+    writeJson(join(data, 'isClient.json'), { isClient: true });
+    writeJson(join(data, 'isMulti.json'), { isMulti: true });
+    writeJson(join(data, 'doctors', doctor, 'name'), { name: 'Dr Anna Weber' });
+    writeJson(join(data, 'doctors', doctor, 'serverIpAndPort.json'), {
+      serverIpAndPort: `127.0.0.1:${port}`,
+    });
+    writeJson(join(data, 'doctors', doctor, 'clientToken.json'), { clientToken: token });
+  });
+  page = await workstation.openPage('/invoices/invoice-step-1');
+  page.on('dialog', (leave) => leave.accept());
+});
+afterAll(async () => {
+  await workstation?.stop();
+  await server?.stop();
+});
+
+/** The acts on screen, once the header shows the patient with that id. */
+async function actsOf(patientId: number): Promise<string[]> {
+  await page.waitForSelector(`[data-patient-header="${patientId}"]`);
+  await page.waitForSelector('[data-field=code]:focus');
+  const codes = await page.$$eval('input[data-field=code]', (fields) => fields.map(({ value }) => value));
+  return codes.filter(Boolean);
+}
+
+test('three patients keep their own acts through switching, a reload and a lost server', async () => {
+  const typed = [['C1'], ['C2', 'C1'], ['V1', 'C2']];
+  const expectAll = async () => {
+    for (const [index, acts] of typed.entries()) {
+      await pressWithControl(page, `Digit${index + 1}`);
+      expect(await actsOf(index + 1)).toEqual(acts);
+    }
+  };
+  await beginInvoice(page, 'mul', 'c1\n');
+  await beginInvoice(page, 'thi', 'c2\nc1\n');
+  // Left in the middle of a fast text.
+  await beginInvoice(page, 'weyden', 'v1+c2');
+  await expectAll();
+
+  await page.locator('nav button[title^=Thill]').click();
+  expect(await actsOf(2)).toEqual(typed[1]);
+
+  await pressWithControl(page, 'k');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('weyden\n');
+  await page.waitForSelector('::-p-text(Ses factures)');
+  await page.keyboard.press('F2');
+  expect(await actsOf(3)).toEqual(typed[2]);
+
+  await page.reload();
+  expect(await actsOf(3)).toEqual(typed[2]);
+  await expectAll();
+
+  await server.kill();
+  await page.keyboard.type('c1\n');
+  typed[2]!.push('C1');
+  await expectAll();
+  await page.reload();
+  await server.start();
+  expect(await actsOf(3)).toEqual(typed[2]);
+  await expectAll();
+}, 120_000);
+
+test('the payment shows its own patient’s acts, and writing the invoice ends that draft only', async () => {
+  for (const patientId of [1, 2]) {
+    await pressWithControl(page, `Digit${patientId}`);
+    await actsOf(patientId);
+    await page.keyboard.press('Enter');
+    await page.waitForSelector('::-p-text(Non payé)');
+  }
+  await pressWithControl(page, 'Digit1');
+  await page.waitForSelector('[data-patient-header="1"]');
+  expect(await page.$$eval('table[aria-label=Actes] th', (all) => all.map((th) => th.textContent))).toEqual([
+    'C1',
+  ]);
+  await page.locator('button ::-p-text(Non payé)').click();
+  await page.waitForSelector('::-p-text(Terminer sans imprimer)');
+  const withDraft = await page.$$eval('nav button:has([aria-label="Saisie en cours"])', (tabs) =>
+    tabs.map(({ title }) => title.slice(0, 5)),
+  );
+  expect(withDraft).toEqual(['Thill', 'van d']);
+});
+
+test('an unpaid invoice without an account says so, and leads to the field that prints', async () => {
+  await page.goto(new URL('/misc/bank-accounts', page.url()).href, { waitUntil: 'networkidle0' });
+  await page.focus('textarea');
+  await pressWithControl(page, 'a');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.press('Tab');
+  await pressWithControl(page, 'Digit1');
+  await page.locator('a ::-p-text(Saisir le compte à imprimer)').click();
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type('LU11 2222');
+  await page.locator('nav button[title^=Muller]').click();
+  await page.waitForSelector('iframe[srcdoc*="LU11 2222"]');
+  expect(await page.$('::-p-text(Il manque votre compte)')).toBe(null);
+});
