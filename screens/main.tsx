@@ -2,7 +2,6 @@ import '@fontsource-variable/ibm-plex-sans';
 import { MantineProvider } from '@mantine/core';
 import '@mantine/core/styles.css';
 import '@mantine/dates/styles.css';
-import { Notifications } from '@mantine/notifications';
 import '@mantine/notifications/styles.css';
 import { QueryClientProvider } from '@tanstack/react-query';
 import { createRoot } from 'react-dom/client';
@@ -12,6 +11,7 @@ import { setRefusalTexts } from './data/refusals.ts';
 import { features } from './features.ts';
 import { ErrorBoundary } from './shell/error-boundary.tsx';
 import { refusalsOf } from './shell/feature.ts';
+import { Notices } from './shell/notices.tsx';
 import { createRouter } from './shell/router.tsx';
 import { SaveBeforeCloseDialogs } from './shell/save-before-close-dialogs.tsx';
 import { subscribeToCloseRequests } from './ui/save-before-close.ts';
@@ -25,7 +25,7 @@ subscribeToCloseRequests();
 createRoot(document.getElementById('root')!).render(
   <MantineProvider theme={theme} cssVariablesResolver={cssVariables} defaultColorScheme="light">
     <QueryClientProvider client={queryClient}>
-      <Notifications position="bottom-right" autoClose={2000} />
+      <Notices />
       <ErrorBoundary>
         <RouterProvider router={createRouter(features)} />
       </ErrorBoundary>

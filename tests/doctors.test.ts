@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
-import { afterAll, beforeAll, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeJson } from '#backend/core/files.ts';
 import { testPkcs12 } from '#backend/doctors/testing.ts';
 import { type Application, startApplication } from './application.ts';
@@ -50,11 +50,17 @@ async function giveCertificate(holder: string): Promise<void> {
 test('a new practice adds its doctors by keyboard, each with his certificate', async () => {
   await page.keyboard.press('Enter');
   await page.waitForSelector('::-p-aria(Code prestataire)');
-  await type('0000034', 'Dr', 'Anna', 'Weber');
+  await type('90000034', 'Dr', 'Anna', 'Weber');
   await page.keyboard.type('medecine gen');
   await page.waitForSelector('[role=option] ::-p-text(Médecine générale)');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  // The address is starred: the form leads to its first empty field.
+  await page.waitForSelector('[data-missing] input:focus');
+  expect(await page.$$('[data-missing]')).toHaveLength(3);
+  await type('1611', 'Luxembourg', 'rue de la Gare');
+  expect(await page.$$('[data-missing]')).toHaveLength(0);
   await page.keyboard.press('Enter');
   await page.waitForSelector('nav ::-p-text(Weber)');
   await page.waitForSelector('h1 ::-p-text(Patients)');
@@ -66,11 +72,15 @@ test('a new practice adds its doctors by keyboard, each with his certificate', a
   await page.waitForSelector('h1 ::-p-text(Patients)');
 
   await go(page, '/settings/add-doctor-step3');
-  await type('0000131', 'Dr', 'Marc');
+  await type('90000131', 'Dr', 'Marc');
   await page.keyboard.type('Klein');
+  await page.keyboard.press('Enter');
+  await type('4010', 'Esch-sur-Alzette', 'rue Basse');
   await page.keyboard.press('Enter');
   await page.waitForSelector('nav ::-p-text(Klein)');
   await giveCertificate('Marc Klein');
+  await sees(page, 'L’adresse de l’assistance n’est pas réglée');
+  await page.locator('a ::-p-text(Terminer)').click();
   await page.waitForSelector('h1 ::-p-text(Patients)');
 });
 
@@ -100,6 +110,9 @@ test('each person signs in by a password of his own, and is let do what he may',
   await page.waitForSelector('nav ::-p-text(Weber)');
   await go(page, '/settings/update-doctor');
   await sees(page, 'Vous n’avez pas le droit d’ouvrir cette page.');
+  const listed = await page.$$eval('main nav a', (links) => links.map(({ pathname }) => pathname));
+  expect(listed).toContain('/settings/interface');
+  expect(listed).not.toContain('/settings/update-doctor');
 });
 
 test('from another workstation the same holds, and guessing makes it wait', async () => {

@@ -1,5 +1,6 @@
 import {
   IconBuildingBank,
+  IconCreditCard,
   IconFileInvoice,
   IconHistory,
   IconReceipt,
@@ -8,9 +9,10 @@ import {
 import { text } from '../data/text.ts';
 import { patientFooter } from '../patients/extension-points.ts';
 import { recordBlocks } from '../record/extension-points.ts';
-import { interfaceSections } from '../settings/extension-points.ts';
+import { useInstallation } from '../shell/context.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
+import { useMainPage } from '../shell/main-page.tsx';
 import { refusals } from './refusals.ts';
 
 export const billing = defineFeature({
@@ -19,7 +21,12 @@ export const billing = defineFeature({
       path: '/invoices/invoice-step-1',
       title: text('headers.invoiceStep1', 'Nouvelle facture'),
       icon: IconReceipt,
-      rail: { label: text('rail.newInvoice', 'Facture'), hotkey: 'F2' },
+      rail: {
+        id: 'left-menu-invoice-step-1',
+        label: text('rail.newInvoice', 'Facture'),
+        hotkey: 'F2',
+        useIsShown: useWorksFromInvoices,
+      },
       order: 30,
       load: async () => (await import('./entry/invoice-pages.tsx')).InvoiceEntryPage,
     },
@@ -39,8 +46,12 @@ export const billing = defineFeature({
       path: '/invoices/history',
       title: text('headers.invoiceHistory', 'Historique des factures'),
       icon: IconHistory,
-      rail: { label: text('rail.invoiceHistory', 'Historique'), hotkey: 'F4' },
-      order: 60,
+      rail: {
+        id: 'left-menu-invoice-history',
+        label: text('rail.invoiceHistory', 'Historique'),
+        hotkey: 'F4',
+      },
+      order: 40,
       load: async () => (await import('./history/history-page.tsx')).InvoiceHistoryPage,
     },
     {
@@ -66,6 +77,17 @@ export const billing = defineFeature({
       load: async () => (await import('./payers/bank-accounts-page.tsx')).BankAccountsPage,
     },
     {
+      path: '/settings/payment-methods',
+      title: text('interfacePage.paymentMethods', 'Moyens de paiement'),
+      icon: IconCreditCard,
+      group: hubGroups.billing,
+      about: text('about.paymentMethods', 'Lesquels sont proposés, et où'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 105,
+      load: async () => (await import('./payment-methods-page.tsx')).PaymentMethodsPage,
+    },
+    {
       path: '/settings/divers',
       title: text('headers.otherPayers', 'Autres payeurs'),
       icon: IconUserDollar,
@@ -87,8 +109,11 @@ export const billing = defineFeature({
     patientFooter.add({
       load: async () => (await import('./entry/patient-invoice-footer.tsx')).PatientInvoiceFooter,
     }),
-    interfaceSections.add({
-      load: async () => (await import('./payment-methods-table.tsx')).PaymentMethodsSection,
-    }),
   ],
 });
+
+/** In the record-keeping edition, invoices begin at the patient unless they are the main page. */
+function useWorksFromInvoices(): boolean {
+  const { isFull } = useInstallation();
+  return useMainPage() === 'invoice' || !isFull;
+}

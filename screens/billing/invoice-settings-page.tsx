@@ -6,7 +6,7 @@ import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { shownCount } from './history/amounts.ts';
@@ -31,13 +31,13 @@ export function InvoiceSettingsPage() {
   const settings = useAnswer('get-billing-settings', {});
   const card = useAnswer('get-doctor', {});
   return (
-    <PageFrame width="form">
+    <SettingsPage>
       <Answered by={settings}>
         {(choices) => (
           <Answered by={card}>{(doctor) => <InvoiceSettings choices={choices} doctor={doctor} />}</Answered>
         )}
       </Answered>
-    </PageFrame>
+    </SettingsPage>
   );
 }
 

@@ -2,7 +2,7 @@ import { notifications } from '@mantine/notifications';
 import i18next from 'i18next';
 import { errorText } from './refusals.ts';
 
-/** A short word at the corner of the window that an action has done its work. */
+/** Confirms an action in the status line. */
 export function notifySuccess(message: string): void {
   notifications.hide(lastDone);
   lastDone = notifications.show({ color: 'green', message });

@@ -1,10 +1,10 @@
-import { Button, Group, Stack, Text } from '@mantine/core';
+import { Button, Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Navigate, useNavigate } from 'react-router';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Failed, Loading } from '../ui/states.tsx';
 import { DemoPasswords } from './demo-passwords.tsx';
@@ -35,29 +35,27 @@ export function DemoPage() {
   if (!isDemo) return <Navigate to="/" replace />;
   if (passwords.isPending) return <Loading />;
   return (
-    <PageFrame width="form">
-      <Stack gap="xl">
-        {passwords.error && <Failed error={passwords.error} retry={passwords.refetch} />}
-        {passwords.data && (
-          <Section title={t('demo.signIn', 'Mots de passe')}>
-            <DemoPasswords people={passwords.data} />
-          </Section>
-        )}
-        <Section title={t('demo.end', 'Travailler pour de vrai')}>
-          <Text c="dimmed">
-            {t(
-              'demo.endHint',
-              'Supprimez la démonstration quand vous voulez. Vos vrais patients n’y sont pas mêlés.',
-            )}
-          </Text>
-          <Group>
-            <Button variant="default" loading={remove.isPending} onClick={askAndRemove}>
-              {t('demo.removeAll', 'Supprimer la démonstration')}
-            </Button>
-          </Group>
+    <SettingsPage>
+      {passwords.error && <Failed error={passwords.error} retry={passwords.refetch} />}
+      {passwords.data && (
+        <Section title={t('demo.signIn', 'Mots de passe')}>
+          <DemoPasswords people={passwords.data} />
         </Section>
-      </Stack>
-    </PageFrame>
+      )}
+      <Section title={t('demo.end', 'Travailler pour de vrai')}>
+        <Text c="dimmed">
+          {t(
+            'demo.endHint',
+            'Supprimez la démonstration quand vous voulez. Vos vrais patients n’y sont pas mêlés.',
+          )}
+        </Text>
+        <Group>
+          <Button variant="default" loading={remove.isPending} onClick={askAndRemove}>
+            {t('demo.removeAll', 'Supprimer la démonstration')}
+          </Button>
+        </Group>
+      </Section>
+    </SettingsPage>
   );
 }
 

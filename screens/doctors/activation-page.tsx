@@ -1,11 +1,12 @@
-import { Anchor, Button, List, Stack, Text, TextInput } from '@mantine/core';
+import { Alert, Anchor, Button, List, Stack, Text, TextInput } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Link, useLocation } from 'react-router';
 import { printedProviderCode } from '#shared/doctors/provider-code.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { FormRow } from '../ui/form-row.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 
@@ -15,8 +16,14 @@ type Activation = AnswerOf<'get-cns-activation'>;
 export function ActivationInfoPage() {
   const { t } = useTranslation();
   const activation = useAnswer('get-cns-activation', {});
+  // The last step of adding a doctor.
+  const finish = useLocation().state?.isNewDoctor === true && (
+    <Button component={Link} to="/">
+      {t('activation.finish', 'Terminer')}
+    </Button>
+  );
   return (
-    <PageFrame width="form">
+    <SettingsPage mainAction={finish}>
       <Answered by={activation}>
         {(known) => (
           <Stack gap="xl">
@@ -31,7 +38,7 @@ export function ActivationInfoPage() {
           </Stack>
         )}
       </Answered>
-    </PageFrame>
+    </SettingsPage>
   );
 }
 
@@ -97,11 +104,18 @@ function ToSend(known: Activation) {
   ];
   return (
     <>
-      {known.supportEmail && (
+      {known.supportEmail ? (
         <Text>
           {t('activation.sendDocuments', 'Par e-mail à')}{' '}
           <Anchor href={`mailto:${known.supportEmail}`}>{known.supportEmail}</Anchor>
         </Text>
+      ) : (
+        <Alert color="yellow">
+          {t(
+            'activation.noRecipient',
+            'L’adresse de l’assistance n’est pas réglée sur cette installation. Demandez à votre fournisseur de Vuzo où envoyer ces documents.',
+          )}
+        </Alert>
       )}
       <List>
         {documents.map(([address, name]) => (

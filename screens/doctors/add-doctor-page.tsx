@@ -1,11 +1,12 @@
-import { Button, Group, Stack } from '@mantine/core';
 import { useForm } from '@mantine/form';
 import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { useAction, WindowDoctor } from '../data/operations.ts';
+import { Form } from '../ui/form.tsx';
 import { FormRow } from '../ui/form-row.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { SettingsPage } from '../ui/layouts.tsx';
+import { Section } from '../ui/section.tsx';
 import { DirectoryField } from './directory-field.tsx';
 import { DoctorForm, emptyDoctor, focusFirst, useDoctorRules } from './doctor-form.tsx';
 import { ProviderCodeField } from './provider-code-field.tsx';
@@ -16,7 +17,7 @@ export function AddDoctorPage() {
   const navigate = useNavigate();
   const rules = useDoctorRules();
   const form = useForm({
-    initialValues: { ...emptyDoctor, healthId: '', codePrestataire: '9' },
+    initialValues: { ...emptyDoctor, healthId: '', codePrestataire: '' },
     validate: {
       codePrestataire: (code) =>
         code.length < 2 && t('doctorForm.codeRequired', 'Indiquez le code prestataire.'),
@@ -27,7 +28,7 @@ export function AddDoctorPage() {
   const next = use(WindowDoctor) ? '/settings/add-doctor-key' : '/';
   const add = useAction('add-doctor');
   const open = useAction('open-doctor', {
-    onSuccess: () => navigate(next),
+    onSuccess: () => navigate(next, { state: { isNewDoctor: true } }),
     onError: (_, { doctor }) => navigate(`/leave?doctor=${doctor}`),
   });
   const save = form.onSubmit((values) => {
@@ -37,26 +38,26 @@ export function AddDoctorPage() {
     add.mutate({ ...values, specialty }, { onSuccess: openIt });
   }, focusFirst(form));
   return (
-    <PageFrame width="form">
-      <form onSubmit={save}>
-        <Stack maw="40rem">
+    <SettingsPage>
+      <Form
+        isPage
+        submit={t('addDoctorStep3Page.save', 'Ajouter le médecin')}
+        onSubmit={save}
+        isBusy={add.isPending || open.isPending}
+      >
+        <Section title={t('updateDoctorPage.record', 'Fiche')} wide>
           <FormRow columns="12rem 1fr">
             <ProviderCodeField
               {...form.getInputProps('codePrestataire')}
               value={form.values.codePrestataire}
               autoFocus
-              withAsterisk
+              required
             />
             <DirectoryField onChoose={form.setValues} />
           </FormRow>
           <DoctorForm form={form} />
-          <Group justify="end">
-            <Button type="submit" loading={add.isPending || open.isPending}>
-              {t('addDoctorStep3Page.save', 'Ajouter le médecin')}
-            </Button>
-          </Group>
-        </Stack>
-      </form>
-    </PageFrame>
+        </Section>
+      </Form>
+    </SettingsPage>
   );
 }

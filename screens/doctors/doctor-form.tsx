@@ -62,9 +62,9 @@ export function DoctorForm({
   return (
     <>
       <FormRow columns="6rem 1fr 1fr">
-        <TextInput {...field('title')} label={t('doctorForm.title', 'Titre')} withAsterisk />
-        <TextInput {...field('name')} label={t('doctorForm.name', 'Prénom')} withAsterisk />
-        <TextInput {...field('surname')} label={t('doctorForm.surname', 'Nom')} withAsterisk />
+        <TextInput {...field('title')} label={t('doctorForm.title', 'Titre')} required />
+        <TextInput {...field('name')} label={t('doctorForm.name', 'Prénom')} required />
+        <TextInput {...field('surname')} label={t('doctorForm.surname', 'Nom')} required />
       </FormRow>
       {numbers}
       <FormRow>
@@ -85,13 +85,11 @@ export function DoctorForm({
           label={t('doctorForm.specialtyText', 'Spécialité sur les documents')}
         />
       </FormRow>
-      <FormRow columns="6rem 1fr">
+      <FormRow columns="6.5rem 1fr 1.5fr 4.5rem">
+        <TextInput {...field('codePostal')} label={t('doctorForm.codePostal', 'Code postal')} required />
+        <TextInput {...field('localite')} label={t('doctorForm.localite', 'Localité')} required />
+        <TextInput {...field('rue')} label={t('doctorForm.rue', 'Rue')} required />
         <TextInput {...field('numeroRue')} label={t('doctorForm.numeroRue', 'Numéro')} />
-        <TextInput {...field('rue')} label={t('doctorForm.rue', 'Rue')} withAsterisk />
-      </FormRow>
-      <FormRow columns="6rem 1fr">
-        <TextInput {...field('codePostal')} label={t('doctorForm.codePostal', 'Code postal')} withAsterisk />
-        <TextInput {...field('localite')} label={t('doctorForm.localite', 'Localité')} withAsterisk />
       </FormRow>
       <FormRow>
         <TextInput {...field('telephone')} type="tel" label={t('doctorForm.telephone', 'Téléphone')} />

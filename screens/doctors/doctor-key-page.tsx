@@ -1,24 +1,32 @@
-import { Button, Group, PasswordInput, Stack, Text } from '@mantine/core';
-import { type FormEvent, use, useState } from 'react';
+import { Button, PasswordInput, Text } from '@mantine/core';
+import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useNavigate } from 'react-router';
+import { useLocation, useNavigate } from 'react-router';
 import { Refusal } from '../data/bridge.ts';
 import { notifyError } from '../data/notifications.ts';
 import { upload, useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { FileDrop } from '../ui/file-drop.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { Form } from '../ui/form.tsx';
+import { SettingsPage } from '../ui/layouts.tsx';
+import { Section } from '../ui/section.tsx';
 import { OnEsantePortal } from './on-esante-portal.tsx';
 
 /** Right after a doctor was added, or where his key can't be read: without it, work goes on all the same. */
-export const AddDoctorKeyPage = () => <DoctorKeyPage next="/" />;
+export function AddDoctorKeyPage() {
+  const isNewDoctor = useLocation().state?.isNewDoctor === true;
+  return <DoctorKeyPage next={isNewDoctor ? '/settings/activation' : '/'} canWait />;
+}
+
 export const UpdateDoctorKeyPage = () => <DoctorKeyPage next="/settings/update-doctor" />;
 
 /** Gives the doctor's key and certificate, with which invoices are signed, to the computer that holds his data. */
-function DoctorKeyPage({ next }: { next: string }) {
+function DoctorKeyPage({ next, canWait }: { next: string; canWait?: boolean }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
+  const { state } = useLocation();
+  const leave = () => navigate(next, { state });
   const { data: doctor } = useAnswer('get-doctor', {});
   const [file, setFile] = useState<File | null>(null);
   const [password, setPassword] = useState('');
@@ -27,7 +35,7 @@ function DoctorKeyPage({ next }: { next: string }) {
   const save = useAction('upload-doctor-key', {
     mutationFn: (input) => upload('upload-doctor-key', input, file!, { doctor: windowDoctor }),
     done: t('updateDoctorKeyPage.updateSuccess', 'Le certificat est en place.'),
-    onSuccess: () => navigate(next),
+    onSuccess: leave,
     onError: async (error, input) => {
       if (!(error instanceof Refusal)) return notifyError(error);
       if (error.code !== 'certificate_of_other') return;
@@ -41,8 +49,7 @@ function DoctorKeyPage({ next }: { next: string }) {
       if (await confirm(question)) save.mutate({ ...input, anyHolder: true });
     },
   });
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
+  const submit = async () => {
     if (!file)
       return setProblem(t('updateDoctorKeyPage.unchanged', 'Aucun fichier choisi : rien n’a changé.'));
     if (!(await file.arrayBuffer().catch(() => null)))
@@ -54,9 +61,22 @@ function DoctorKeyPage({ next }: { next: string }) {
   const code = save.error instanceof Refusal ? save.error.code : null;
   const said = code && code !== 'certificate_of_other' ? errorText(save.error) : undefined;
   return (
-    <PageFrame width="form">
-      <form onSubmit={submit}>
-        <Stack maw="30rem">
+    <SettingsPage>
+      <Form
+        isPage
+        submit={t('updateDoctorKeyPage.save', 'Enregistrer')}
+        onSubmit={submit}
+        isBusy={save.isPending}
+        onCancel={canWait ? undefined : leave}
+        beside={
+          canWait && (
+            <Button variant="default" onClick={leave}>
+              {t('addDoctorKeyPage.later', 'Plus tard')}
+            </Button>
+          )
+        }
+      >
+        <Section title={t('updateDoctorPage.certificate', 'Certificat')}>
           <Text>
             {t(
               'doctorKeyForm.what',
@@ -87,16 +107,8 @@ function DoctorKeyPage({ next }: { next: string }) {
             }}
             error={code === 'pkcs12_password' && said}
           />
-          <Group justify="end">
-            <Button variant="default" onClick={() => navigate(next)}>
-              {next === '/' ? t('addDoctorKeyPage.later', 'Plus tard') : t('ui.cancel', 'Annuler')}
-            </Button>
-            <Button type="submit" loading={save.isPending}>
-              {t('updateDoctorKeyPage.save', 'Enregistrer')}
-            </Button>
-          </Group>
-        </Stack>
-      </form>
-    </PageFrame>
+        </Section>
+      </Form>
+    </SettingsPage>
   );
 }

@@ -18,6 +18,16 @@ export const doctors = defineFeature({
       load: async () => (await import('./update-doctor-page.tsx')).UpdateDoctorPage,
     },
     {
+      path: '/settings/doctors',
+      title: text('pages.updateDoctor', 'Médecin'),
+      load: async () => (await import('./redirects.tsx')).DoctorSettingsPage,
+    },
+    ...['/settings/add-doctor-step1', '/settings/add-doctor-step2'].map((path) => ({
+      path,
+      title: text('pages.activation', 'Activer les services de la CNS'),
+      load: async () => (await import('./redirects.tsx')).ToActivationPage,
+    })),
+    {
       path: '/settings/update-doctor-key',
       title: text('pages.updateDoctorKey', 'Certificat du médecin'),
       under: '/settings/update-doctor',

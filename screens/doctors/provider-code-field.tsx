@@ -39,7 +39,7 @@ export function ProviderCodeField({ value, onChange, ...input }: Props) {
       placeholder="XX XXXX-XX"
       inputMode="numeric"
       autoComplete="off"
-      description={!error && t('doctorForm.codePrestataireDescription', 'Son numéro à la CNS')}
+      description={t('doctorForm.codePrestataireDescription', 'Son numéro à la CNS')}
       {...input}
       value={printedProviderCode(value)}
       onChange={change}

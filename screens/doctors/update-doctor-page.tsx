@@ -6,8 +6,9 @@ import { Link, useNavigate } from 'react-router';
 import { printedProviderCode } from '#shared/doctors/provider-code.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { confirm } from '../ui/confirm.tsx';
+import { Form } from '../ui/form.tsx';
 import { FormRow } from '../ui/form-row.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { useUnsaved } from '../ui/unsaved.ts';
@@ -22,8 +23,7 @@ export function UpdateDoctorPage() {
   const doctor = useAnswer('get-doctor', {});
   const isArchived = doctor.data?.archived === 1;
   return (
-    <PageFrame
-      width="form"
+    <SettingsPage
       actions={
         isArchived && (
           <Badge variant="outline" color="gray" data-testid="doctor-archived-badge">
@@ -50,7 +50,7 @@ export function UpdateDoctorPage() {
           </Stack>
         )}
       </Answered>
-    </PageFrame>
+    </SettingsPage>
   );
 }
 
@@ -129,41 +129,34 @@ function DoctorRecord({ doctor }: { doctor: Doctor }) {
     );
   }, focusFirst(form));
   return (
-    <form onSubmit={save}>
-      <Stack maw="40rem">
-        <DoctorForm
-          form={form}
-          numbers={
-            <FormRow>
-              <TextInput
-                label={t('doctorForm.codePrestataire', 'Code prestataire')}
-                value={printedProviderCode(doctor.code_prestataire)}
-                variant="filled"
-                readOnly
-              />
-              <TextInput
-                {...form.getInputProps('healthId')}
-                label={t('doctorForm.eHealthId', 'Identifiant eSanté')}
-                description={
-                  <OnEsantePortal>
-                    {t('doctorForm.eHealthIdDescription', 'Il figure sur le portail eSanté.')}
-                  </OnEsantePortal>
-                }
-                inputMode="numeric"
-                onChange={(event) =>
-                  form.setFieldValue('healthId', event.currentTarget.value.replace(/\D/g, ''))
-                }
-              />
-            </FormRow>
-          }
-        />
-        <Group justify="end">
-          <Button type="submit" loading={update.isPending}>
-            {t('updateDoctorPage.save', 'Enregistrer')}
-          </Button>
-        </Group>
-      </Stack>
-    </form>
+    <Form isPage submit={t('updateDoctorPage.save', 'Enregistrer')} onSubmit={save} isBusy={update.isPending}>
+      <DoctorForm
+        form={form}
+        numbers={
+          <FormRow>
+            <TextInput
+              label={t('doctorForm.codePrestataire', 'Code prestataire')}
+              value={printedProviderCode(doctor.code_prestataire)}
+              variant="filled"
+              readOnly
+            />
+            <TextInput
+              {...form.getInputProps('healthId')}
+              label={t('doctorForm.eHealthId', 'Identifiant eSanté')}
+              description={
+                <OnEsantePortal>
+                  {t('doctorForm.eHealthIdDescription', 'Il figure sur le portail eSanté.')}
+                </OnEsantePortal>
+              }
+              inputMode="numeric"
+              onChange={(event) =>
+                form.setFieldValue('healthId', event.currentTarget.value.replace(/\D/g, ''))
+              }
+            />
+          </FormRow>
+        }
+      />
+    </Form>
   );
 }
 

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { Form } from '../ui/form.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 
@@ -12,7 +12,7 @@ export function EsanteAutoLoginPage() {
   const { t } = useTranslation();
   const state = useAnswer('get-esante-auth-state', {});
   return (
-    <PageFrame width="form">
+    <SettingsPage>
       <Section title={t('esanteAutoLogin.pageTitle', 'Connexion automatique')}>
         <Text>
           {t(
@@ -22,7 +22,7 @@ export function EsanteAutoLoginPage() {
         </Text>
         <Answered by={state}>{(stored) => <SignIn stored={stored} />}</Answered>
       </Section>
-    </PageFrame>
+    </SettingsPage>
   );
 }
 
@@ -36,24 +36,20 @@ function SignIn({ stored }: { stored: AnswerOf<'get-esante-auth-state'> }) {
   const { auto, autoPortal } = stored;
   const keep = (change: { auto?: boolean; autoPortal?: boolean }) =>
     save.mutate({ auto, autoPortal, ...change, username: username.trim(), password });
-  const complete = username.trim() !== '' && (password !== '' || stored.hasPassword);
   const submit = () => {
     keep({});
   };
   return (
-    <Form
-      submit={t('ui.save', 'Enregistrer')}
-      onSubmit={submit}
-      isComplete={complete}
-      isBusy={save.isPending}
-    >
+    <Form isPage submit={t('ui.save', 'Enregistrer')} onSubmit={submit} isBusy={save.isPending}>
       <TextInput
+        required
         label={t('esanteAutoLogin.matricule', 'Matricule')}
         autoComplete="off"
         value={username}
         onChange={(event) => setUsername(event.currentTarget.value)}
       />
       <PasswordInput
+        required={!stored.hasPassword}
         label={t('esanteAutoLogin.password', 'Mot de passe eSanté')}
         autoComplete="off"
         placeholder={stored.hasPassword ? '••••••••' : undefined}

@@ -12,8 +12,8 @@ export const patients = defineFeature({
       path: '/patients/patient-search',
       title: text('pages.patientSearch', 'Patients'),
       icon: IconUsers,
-      rail: { useTarget: usePatientTarget },
-      order: 10,
+      rail: { id: 'left-menu-patient', useTarget: usePatientTarget },
+      order: 50,
       load: async () => (await import('./search-page.tsx')).PatientSearchPage,
     },
     {

@@ -83,7 +83,12 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
           onKeyDown={onKeyDown}
         />
       </Combobox.EventsTarget>
-      <Combobox.Options className={classes.list} aria-busy={!search.isCurrent} hidden={!typed && isComing}>
+      <Combobox.Options
+        aria-label={t('pages.patientSearch', 'Patients')}
+        className={classes.list}
+        aria-busy={!search.isCurrent}
+        hidden={!typed && isComing}
+      >
         {groups.map(({ label, patients }) => (
           <Combobox.Group key={label ?? ''} label={patients.length > 0 && label}>
             {patients.map((patient) => (

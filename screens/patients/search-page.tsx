@@ -1,11 +1,12 @@
 import { Button, Group, Paper, Stack, Text } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation } from 'react-router';
 import { useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { canAccess } from '../shell/page.ts';
 import { Dialog } from '../ui/dialog.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { ListPage } from '../ui/layouts.tsx';
 import { valuesFromSearch } from './card-values.ts';
 import { useOpenPatient } from './current-patient.ts';
 import { PatientFinder } from './patient-finder.tsx';
@@ -17,7 +18,7 @@ export function PatientSearchPage() {
   const location = useLocation();
   const [form, openForm] = usePatientForm(openPatient);
   return (
-    <PageFrame width="form">
+    <ListPage>
       <Paper p="md">
         <PatientFinder
           key={location.key}
@@ -28,20 +29,23 @@ export function PatientSearchPage() {
       </Paper>
       {form}
       <DoctorMissingDataModal />
-    </PageFrame>
+    </ListPage>
   );
 }
 
-/** Nothing can be printed for a doctor without an address. Who may enter it is asked to do so first. */
+/** Nothing can be printed for a doctor without an address. Who may enter it is asked at each visit of the page. */
 function DoctorMissingDataModal() {
   const { t } = useTranslation();
   const mayEnter = canAccess({ needs: 'settings.access' }, useInstallation());
   const doctor = useAnswer('get-doctor', {}).data;
+  const [isPostponed, setPostponed] = useState(false);
+  const postpone = () => setPostponed(true);
   const isComplete =
     !doctor || [doctor.rue, doctor.codePostal, doctor.localite].every((part) => part?.trim());
   return (
     <Dialog
-      opened={!isComplete && mayEnter}
+      opened={!isComplete && mayEnter && !isPostponed}
+      onClose={postpone}
       title={t('doctorMissingDataModal.title', 'Il manque votre adresse')}
     >
       <Stack>
@@ -51,8 +55,11 @@ function DoctorMissingDataModal() {
             'Elle figure sur les ordonnances, les certificats et les factures.',
           )}
         </Text>
-        <Group justify="end">
-          <Button component={Link} to="/settings/update-doctor" data-autofocus>
+        <Group justify="end" gap="sm">
+          <Button variant="default" onClick={postpone}>
+            {t('doctorMissingDataModal.later', 'Plus tard')}
+          </Button>
+          <Button component={Link} to="/settings/doctors" data-autofocus>
             {t('doctorMissingDataModal.go', 'Compléter')}
           </Button>
         </Group>

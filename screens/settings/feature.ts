@@ -1,8 +1,16 @@
-import { IconBuilding, IconDevicesPc, IconPalette, IconSettings } from '@tabler/icons-react';
+import {
+  IconAlertTriangle,
+  IconBuilding,
+  IconDevicesPc,
+  IconPalette,
+  IconSettings,
+} from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
+import { useAlertCount, useIsSingleDoctor } from './alerts.ts';
+import { alerts } from './extension-points.ts';
 import { refusals } from './refusals.ts';
 
 export const settings = defineFeature({
@@ -11,8 +19,8 @@ export const settings = defineFeature({
       path: '/misc',
       title: text('pages.misc', 'Réglages et outils'),
       icon: IconSettings,
-      rail: { label: text('rail.misc', 'Réglages') },
-      needs: 'settings.access',
+      isHub: true,
+      rail: { id: 'left-menu-misc', label: text('rail.misc', 'Réglages') },
       order: 70,
       load: async () => (await import('../shell/hub-page.tsx')).HubPage,
     },
@@ -33,7 +41,7 @@ export const settings = defineFeature({
       title: text('pages.interface', 'Langue et affichage'),
       icon: IconPalette,
       group: hubGroups.program,
-      about: text('about.interface', 'Couleurs, première page, paiements'),
+      about: text('about.interface', 'Langue, couleurs, première page'),
       under: '/misc',
       order: 220,
       load: async () => (await import('./interface-settings-page.tsx')).InterfaceSettingsPage,
@@ -59,7 +67,25 @@ export const settings = defineFeature({
       order: 240,
       load: async () => (await import('../shell/hub-page.tsx')).HubPage,
     },
+    {
+      path: '/alerts',
+      title: text('alerts.title', 'Alertes'),
+      icon: IconAlertTriangle,
+      rail: {
+        id: 'navbar-alerts',
+        end: 'bottom',
+        useCount: useAlertCount,
+        useIsShown: () => useAlertCount() > 0,
+      },
+      load: async () => (await import('./alerts-page.tsx')).AlertsPage,
+    },
+  ],
+  extensions: [
+    headerItems.add({ load: async () => (await import('./outbox-notice.tsx')).OutboxNotice }),
+    alerts.add({
+      useCount: () => Number(useIsSingleDoctor()),
+      load: async () => (await import('./several-doctors-section.tsx')).SeveralDoctorsSection,
+    }),
   ],
   refusals,
-  extensions: [headerItems.add({ load: async () => (await import('./outbox-notice.tsx')).OutboxNotice })],
 });

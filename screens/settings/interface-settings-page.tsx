@@ -1,4 +1,4 @@
-import { Select, Stack, Switch, Text, useMantineColorScheme } from '@mantine/core';
+import { Select, Switch, Text, useMantineColorScheme } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { Language } from '#shared/languages.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
@@ -6,41 +6,42 @@ import { useInstallation, usePages } from '../shell/context.ts';
 import { Slots } from '../shell/extensions.tsx';
 import { languageChoices } from '../shell/languages.ts';
 import { type MainPage, mainPages, useMainPage } from '../shell/main-page.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { canAccess } from '../shell/page.ts';
+import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { interfaceSections } from './extension-points.ts';
 import { RailSettings } from './rail-settings.tsx';
 
-/** Every choice is kept as soon as it is made. */
+/** Every choice is saved at once. Language and appearance are open to everybody. */
 export function InterfaceSettingsPage() {
   const { t } = useTranslation();
   const look = useAnswer('get-navbar-personalization', {});
+  const mayChangeSettings = canAccess({ needs: 'settings.access' }, useInstallation());
   return (
-    <PageFrame width="form">
-      <Stack gap="xl">
-        <Section title={t('interfacePage.thisComputer', 'Sur cet ordinateur')}>
-          <ThisComputer />
-        </Section>
-        <Section title={t('interfacePage.thisAccount', 'Dans ce compte, sur tous les postes')}>
-          <MainPageChoice />
-          <Answered by={look}>{(record) => <RailSettings look={record} />}</Answered>
-          <ErrorReportsChoice />
-        </Section>
-        <Slots point={interfaceSections} props={{}} />
-      </Stack>
-    </PageFrame>
+    <SettingsPage>
+      <Section title={t('interfacePage.thisComputer', 'Sur cet ordinateur')}>
+        <LanguageAndScheme />
+        {mayChangeSettings && <ThisComputer />}
+      </Section>
+      {mayChangeSettings && (
+        <>
+          <Section title={t('interfacePage.thisAccount', 'Dans ce compte, sur tous les postes')}>
+            <MainPageChoice />
+            <Answered by={look}>{(record) => <RailSettings look={record} />}</Answered>
+            <ErrorReportsChoice />
+          </Section>
+          <Slots point={interfaceSections} props={{}} />
+        </>
+      )}
+    </SettingsPage>
   );
 }
 
-function ThisComputer() {
+function LanguageAndScheme() {
   const { t } = useTranslation();
-  const { lang, isFull } = useInstallation();
+  const { lang } = useInstallation();
   const setLang = useAction('set-lang');
-  const setIsFull = useAction('set-is-full');
-  const openAtLogin = useAnswer('get-open-at-login', {});
-  const secureStorage = useAnswer('get-secure-storage-kind', {});
-  const setOpenAtLogin = useAction('set-open-at-login');
   const { colorScheme, setColorScheme } = useMantineColorScheme();
   return (
     <>
@@ -61,6 +62,19 @@ function ThisComputer() {
         allowDeselect={false}
         onChange={(value) => setColorScheme(value === 'dark' ? 'dark' : 'light')}
       />
+    </>
+  );
+}
+
+function ThisComputer() {
+  const { t } = useTranslation();
+  const { isFull } = useInstallation();
+  const setIsFull = useAction('set-is-full');
+  const openAtLogin = useAnswer('get-open-at-login', {});
+  const secureStorage = useAnswer('get-secure-storage-kind', {});
+  const setOpenAtLogin = useAction('set-open-at-login');
+  return (
+    <>
       <Select
         label={t('interfacePage.edition', 'Vuzo sert surtout à')}
         data={[

@@ -1,4 +1,4 @@
-import { Button, Group, PasswordInput, Select, Stack, TextInput, Text as Words } from '@mantine/core';
+import { PasswordInput, Select, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -12,48 +12,32 @@ import { type Text, text } from '../data/text.ts';
 import { useHasPage, useInstallation } from '../shell/context.ts';
 import { OtherWorkstations } from '../start/other-workstations.tsx';
 import { Form } from '../ui/form.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
+import { useIsSingleDoctor } from './alerts.ts';
+import { SeveralDoctorsSection } from './several-doctors-section.tsx';
 
 export function SystemPage() {
   const { t } = useTranslation();
-  const { isMulti, isClient } = useInstallation();
+  const { isClient } = useInstallation();
   const hasImports = useHasPage('/misc/import');
   const stored = useAnswer('get-external-system', {}, { enabled: hasImports });
-  const convert = useAction('convert-to-several-doctors', {
-    done: t('systemPage.switchedToMultiMode', 'Le cabinet peut accueillir d’autres médecins.'),
-  });
+  const isSingleDoctor = useIsSingleDoctor();
   return (
-    <PageFrame width="form">
-      <Stack gap="xl">
-        {hasImports && (
-          <Section title={t('systemPage.otherProgram', 'Autre logiciel du cabinet')}>
-            <Answered by={stored}>{(system) => <OtherProgram stored={system} />}</Answered>
-          </Section>
-        )}
-        {!isClient && (
-          <Section title={t('otherWorkstations.title', 'Connecter un autre poste')}>
-            <OtherWorkstations />
-          </Section>
-        )}
-        {!isMulti && !isClient && (
-          <Section title={t('systemPage.severalDoctors', 'Plusieurs médecins')}>
-            <Words>
-              {t(
-                'systemPage.severalDoctorsHint',
-                'Cette installation garde les données d’un seul médecin. Elle peut en accueillir d’autres, chacun avec ses propres données.',
-              )}
-            </Words>
-            <Group>
-              <Button variant="default" loading={convert.isPending} onClick={() => convert.mutate({})}>
-                {t('systemPage.switchToMultiMode', 'Permettre plusieurs médecins')}
-              </Button>
-            </Group>
-          </Section>
-        )}
-      </Stack>
-    </PageFrame>
+    <SettingsPage>
+      {hasImports && (
+        <Section title={t('systemPage.otherProgram', 'Autre logiciel du cabinet')}>
+          <Answered by={stored}>{(system) => <OtherProgram stored={system} />}</Answered>
+        </Section>
+      )}
+      {!isClient && (
+        <Section title={t('otherWorkstations.title', 'Connecter un autre poste')}>
+          <OtherWorkstations />
+        </Section>
+      )}
+      {isSingleDoctor && <SeveralDoctorsSection />}
+    </SettingsPage>
   );
 }
 

@@ -5,6 +5,7 @@ import { ColorSchemeToggle } from './color-scheme-toggle.tsx';
 import { headerMenus } from './extension-points.ts';
 import { Slots } from './extensions.tsx';
 import { LanguageMenu } from './language-menu.tsx';
+import { SettingsNav } from './settings-nav.tsx';
 
 /** The frame of all pages: the rail at the left, a band above the page. */
 export function AppShell(props: { navbar: ReactNode; head?: ReactNode; children: ReactNode }) {
@@ -20,7 +21,10 @@ export function AppShell(props: { navbar: ReactNode; head?: ReactNode; children:
           <ColorSchemeToggle />
         </Group>
       </Frame.Header>
-      <Frame.Main h="100dvh">{children}</Frame.Main>
+      <Frame.Main className={classes.main}>
+        <SettingsNav />
+        <div className={classes.page}>{children}</div>
+      </Frame.Main>
     </Frame>
   );
 }

@@ -1,4 +1,4 @@
-import { Tooltip } from '@mantine/core';
+import { Tooltip, VisuallyHidden } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import type { AnswerOf } from '../data/operations.ts';
@@ -17,6 +17,7 @@ export function DoctorAvatar({ look }: { look: AnswerOf<'get-navbar-personalizat
   const account = t('rail.account', 'Compte : {{name}}', { name: record?.name });
   const face = (
     <>
+      <span className={classes.caption}>{t('rail.doctor', 'Médecin')}</span>
       <PersonAvatar photo={look.avatarPhoto} name={name} size={34} />
       <span className={classes.name}>{name}</span>
     </>
@@ -24,12 +25,9 @@ export function DoctorAvatar({ look }: { look: AnswerOf<'get-navbar-personalizat
   return (
     <Tooltip label={account} position="right">
       {installation.isMulti ? (
-        <Link
-          to="/leave"
-          className={classes.entry}
-          aria-label={`${account}. ${t('rail.switchDoctor', 'Changer de compte')}`}
-        >
+        <Link to="/leave" className={classes.entry}>
           {face}
+          <VisuallyHidden>{t('rail.switchDoctor', 'Changer de compte')}</VisuallyHidden>
         </Link>
       ) : (
         <div className={classes.entry}>{face}</div>

@@ -1,70 +1,44 @@
-import { Stack } from '@mantine/core';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { moveFocus } from '../ui/arrow-keys.ts';
 import { useBreadcrumbs } from '../ui/breadcrumbs.ts';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
-import { useInstallation, usePages } from './context.ts';
 import classes from './hub-page.module.css';
-import { isOffered, type Page } from './page.ts';
+import type { Page } from './page.ts';
+import { usePageGroups } from './settings-pages.ts';
 
-/** A page that leads to others: an entry for every page whose row stands under this one. */
+/** The overview of the settings: a tile for each page under this one, which says what is found there. */
 export function HubPage() {
   const { t } = useTranslation();
-  const installation = useInstallation();
-  const pages = usePages().filter((page) => isOffered(page, installation));
-  const here = useBreadcrumbs().at(-1)?.path;
-  const entries = pagesUnder(here, pages);
-  const [focused] = useState(() => entries.find(({ path }) => path === lastOpened) ?? entries[0]);
-  const groups = [...new Set(entries.map(({ group }) => group))];
-  const list = (listed: readonly Page[]) => (
-    <ul className={classes.entries}>
-      {listed.map((page) => (
-        <Entry key={page.path} page={page} hasFocus={page === focused} />
-      ))}
-    </ul>
-  );
-  // A heading for each entry would order nothing.
-  const isShort = groups.length === 1 || groups.length === entries.length;
+  const groups = usePageGroups(useBreadcrumbs().at(-1)?.path);
+  const first = groups[0]?.pages[0];
   return (
-    <PageFrame>
-      <Stack gap="xl" onKeyDown={moveFocus}>
-        {isShort
-          ? list(entries)
-          : groups.map((group) => (
-              <Section key={group?.key} title={group ? t(group.key, group.french) : ''} wide>
-                {list(entries.filter((page) => page.group === group))}
-              </Section>
-            ))}
-      </Stack>
-    </PageFrame>
+    <SettingsPage>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: arrow keys between the links inside */}
+      <div className={classes.groups} onKeyDown={moveFocus}>
+        {groups.map(({ title, pages }) => (
+          <Section key={title?.key ?? ''} title={title ? t(title.key, title.french) : ''} wide>
+            <ul className={classes.entries}>
+              {pages.map((page) => (
+                <Tile key={page.path} page={page} hasFocus={page === first} />
+              ))}
+            </ul>
+          </Section>
+        ))}
+      </div>
+    </SettingsPage>
   );
 }
 
-const pagesUnder = (path: string | undefined, pages: readonly Page[]): Page[] =>
-  pages
-    .filter(({ under }) => under === path)
-    .flatMap((page) => (page.isHub ? pagesUnder(page.path, pages) : page));
-
-/** The arrow keys begin at the entry from which one comes back, or at the first. */
-let lastOpened = '';
 const focus = (link: HTMLElement | null) => link?.focus();
 
-function Entry({ page, hasFocus }: { page: Page; hasFocus: boolean }) {
+function Tile({ page, hasFocus }: { page: Page; hasFocus: boolean }) {
   const { t } = useTranslation();
   const { path, title, about, icon: Icon } = page;
   return (
     <li>
-      <Link
-        ref={hasFocus ? focus : undefined}
-        to={path}
-        id={`misc${path.replaceAll('/', '-')}`}
-        onClick={() => {
-          lastOpened = path;
-        }}
-      >
+      <Link ref={hasFocus ? focus : undefined} to={path} id={`misc${path.replaceAll('/', '-')}`}>
         {Icon && <Icon size={20} stroke={1.6} />}
         <span>
           {t(title.key, title.french)}

@@ -18,14 +18,14 @@ export interface Page {
   /** Loaded ahead of its first use, like the pages of the rail. Only for a page that is opened all day. */
   preload?: true;
   icon?: Icon;
-  /** In the settings side list: the heading above its entry (one of `hubGroups`), and its tooltip. */
+  /** In the settings: the heading above its entry (one of `hubGroups`), and the sentence on its tile. */
   group?: Text;
   about?: Text;
   /** A place on the rail. */
   rail?: RailEntry;
   /** The path of the parent page, for the breadcrumbs. Pages under "/misc" are listed in the settings. */
   under?: string;
-  /** Only leads to the pages under it, so the hub above shows these themselves. */
+  /** Only lists the pages under it. They get the side list; a hub above lists them in its place. */
   isHub?: true;
   /** Without this right the page only says that it isn't open to this person. */
   needs?: Permission;
@@ -45,6 +45,8 @@ export interface Page {
 export interface RailEntry {
   /** The word under the icon, when not the title. */
   label?: Text;
+  /** The element id, by which help and support point at the entry. */
+  id?: string;
   end?: 'bottom';
   /** The key that leads here: "F2". A button of the open page takes it over by its `aria-keyshortcuts`. */
   hotkey?: string;
@@ -52,6 +54,8 @@ export interface RailEntry {
   onlyAtStart?: true;
   /** A hook: the number of the red badge. */
   useCount?: () => number;
+  /** A hook: false hides the entry. Its hotkey still works. */
+  useIsShown?: () => boolean;
   /** A hook: where the entry leads, when not always to its page. */
   useTarget?: () => string;
 }

@@ -37,10 +37,13 @@ export function Rail({ pages, top, bottom, style }: Props) {
 }
 
 const noCount = () => 0;
+const always = () => true;
 
 function Entry({ page }: { page: RailPage }) {
   const { t } = useTranslation();
-  const { useCount = noCount, useTarget = () => page.path, label = page.title, hotkey } = page.rail ?? {};
+  const { id, label = page.title, hotkey } = page.rail ?? {};
+  const { useCount = noCount, useIsShown = always, useTarget = () => page.path } = page.rail ?? {};
+  const isShown = useIsShown();
   const count = useCount();
   const isHere = [useLocation().pathname, ...useBreadcrumbs().map(({ path }) => path)].includes(page.path);
   const target = useTarget();
@@ -53,15 +56,17 @@ function Entry({ page }: { page: RailPage }) {
     else void navigate(target);
   };
   useHotkeys(hotkey ? [[hotkey, go]] : [], []);
+  if (!isShown) return null;
   return (
     <Link
+      id={id}
       to={target}
       title={hotkey}
       aria-keyshortcuts={hotkey}
       className={classes.entry}
       aria-current={isHere ? 'page' : undefined}
     >
-      <Indicator label={count} disabled={count === 0} color="red" size={16} offset={2}>
+      <Indicator label={count} disabled={count === 0} color="red.9" size={16} offset={2}>
         {page.icon && <page.icon size={22} stroke={1.6} />}
       </Indicator>
       <span>{t(label.key, label.french)}</span>

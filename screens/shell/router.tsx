@@ -2,7 +2,7 @@ import { ModalsProvider } from '@mantine/modals';
 import type { ComponentType, PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
 import { createBrowserRouter, type RouteObject, useRouteError } from 'react-router';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { WorkspacePage } from '../ui/layouts.tsx';
 import { Empty, Failed } from '../ui/states.tsx';
 import { App } from './app.tsx';
 import { PagesContext, useInstallation } from './context.ts';
@@ -62,14 +62,14 @@ function Guarded({ page, children }: PropsWithChildren<{ page: Page }>) {
   const { t } = useTranslation();
   if (canAccess(page, useInstallation())) return children;
   return (
-    <PageFrame>
+    <WorkspacePage>
       <Empty>
         {t(
           'frame.accessDenied',
           'Vous n’avez pas le droit d’ouvrir cette page. Un administrateur du cabinet peut vous le donner.',
         )}
       </Empty>
-    </PageFrame>
+    </WorkspacePage>
   );
 }
 
@@ -88,8 +88,8 @@ function Fault() {
   const error = useRouteError();
   if (!(error instanceof PageNotLoadedError)) throw error;
   return (
-    <PageFrame>
+    <WorkspacePage>
       <Failed error={error} retry={() => location.reload()} />
-    </PageFrame>
+    </WorkspacePage>
   );
 }

@@ -26,7 +26,6 @@ export function ManualDoctorModal({
       onSuccess(codePrestataire);
     },
   });
-  const complete = host.trim() !== '' && password.trim() !== '' && Number(port) > 0;
   const submit = () => {
     add.mutate({ host, port: Number(port), password });
   };
@@ -36,13 +35,13 @@ export function ManualDoctorModal({
       <Form
         submit={t('serverPassword.connect', 'Connecter')}
         onSubmit={submit}
-        isComplete={complete}
         isBusy={add.isPending}
         onCancel={onClose}
       >
         <FormRow columns="1fr 7rem">
           <TextInput
             data-autofocus
+            required
             label={t('manualDoctorModal.fields.host', 'Adresse du serveur')}
             placeholder="192.168.1.20"
             value={host}
@@ -50,6 +49,7 @@ export function ManualDoctorModal({
             onChange={(event) => setHost(event.currentTarget.value)}
           />
           <NumberInput
+            required
             label={t('manualDoctorModal.fields.port', 'Port')}
             min={1}
             max={65535}
@@ -61,6 +61,7 @@ export function ManualDoctorModal({
           />
         </FormRow>
         <PasswordInput
+          required
           label={t('serverPassword.label', 'Mot de passe du serveur')}
           autoComplete="off"
           value={password}

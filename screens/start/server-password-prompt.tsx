@@ -29,7 +29,6 @@ export function ServerPasswordPrompt({ doctor, address, onConnected, onClose }: 
       <Form
         submit={t('serverPassword.connect', 'Connecter')}
         onSubmit={submit}
-        isComplete={token.trim() !== ''}
         isBusy={connect.isPending}
         onCancel={onClose}
         beside={!onClose && <LeaveButton />}
@@ -42,6 +41,7 @@ export function ServerPasswordPrompt({ doctor, address, onConnected, onClose }: 
         </Text>
         <PasswordInput
           data-autofocus
+          required
           label={t('serverPassword.label', 'Mot de passe du serveur')}
           autoComplete="off"
           value={token}

@@ -14,7 +14,7 @@ interface Props extends Omit<ModalProps, 'opened' | 'onClose' | 'returnFocus'> {
  * A window over the page. Escape reaches all that are open; only the one that has the focus closes, and a click beside
  * it loses nothing that was typed, unless `closeOnClickOutside` says that there is nothing to lose.
  */
-export function Dialog({ opened = true, onClose, children, ...modal }: Props) {
+export function Dialog({ opened = true, onClose, children, 'aria-label': label, ...modal }: Props) {
   const { t } = useTranslation();
   const root = useRef<HTMLDivElement>(null);
   useReturnOfFocus(opened, root);
@@ -27,6 +27,7 @@ export function Dialog({ opened = true, onClose, children, ...modal }: Props) {
       withCloseButton={onClose !== undefined}
       closeButtonProps={{ 'aria-label': t('ui.close', 'Fermer') }}
       closeOnClickOutside={false}
+      attributes={{ content: { 'aria-label': label } }}
       {...modal}
       ref={root}
       opened={opened}

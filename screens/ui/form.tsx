@@ -12,7 +12,7 @@ interface Props {
   isComplete?: boolean;
   /** Blocks a second submit and cancelling while the request runs. */
   isBusy?: boolean;
-  /** The form is the whole page, so its buttons are the page's main action. */
+  /** The page's main form: its buttons go to the top right of the page. */
   isPage?: boolean;
   onCancel?(): void;
   /** Further buttons, before "Annuler". */
@@ -67,7 +67,7 @@ export function Form({
   );
   return (
     <form ref={form} id={id} noValidate onSubmit={send} onKeyDown={onKeyDown}>
-      <Stack gap={isPage ? 'xl' : 'lg'}>
+      <Stack gap="lg">
         {children}
         {isPage ? <MainAction>{buttons}</MainAction> : buttons}
       </Stack>

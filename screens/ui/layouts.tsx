@@ -40,8 +40,8 @@ export function ListPage({
 }
 
 /** The details of a `ListPage`'s selected row. */
-export function SidePanel(props: ComponentProps<'aside'> & { 'aria-label': string }) {
-  return <aside {...props} className={classes.panel} />;
+export function SidePanel({ className = '', ...props }: ComponentProps<'aside'> & { 'aria-label': string }) {
+  return <aside {...props} className={`${classes.panel} ${className}`} />;
 }
 
 /** The full width and height, for work on one thing. A child with `data-fills-page` takes the remaining height. */

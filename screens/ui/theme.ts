@@ -12,6 +12,7 @@ import {
   Paper,
   Switch,
   Table,
+  Tabs,
   Tooltip,
 } from '@mantine/core';
 import type { MouseEvent } from 'react';
@@ -109,6 +110,7 @@ export const theme = createTheme({
     Paper: Paper.extend({ defaultProps: { withBorder: true } }),
     Switch: Switch.extend({ defaultProps: { withThumbIndicator: false } }),
     Table: Table.extend({ defaultProps: { verticalSpacing: 5, horizontalSpacing: 'sm' } }),
+    Tabs: Tabs.extend({ defaultProps: { variant: 'pills' } }),
     Tooltip: Tooltip.extend({ defaultProps: { openDelay: 400, withArrow: true } }),
   },
 });

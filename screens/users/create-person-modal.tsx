@@ -27,7 +27,6 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
     onError: tellUnlessOfPassword,
     onSuccess: onClose,
   });
-  const isComplete = name.trim() !== '' && password.trim() !== '' && (firstUser || doctors.length > 0);
   const submit = () => {
     const deniedPermissions = allPermissions.filter((key) => !granted.includes(key)) as Permission[];
     create.mutate({ name, password, doctors, deniedPermissions });
@@ -41,18 +40,19 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
       <Form
         submit={t('userManagement.createButton', 'Ajouter')}
         onSubmit={submit}
-        isComplete={isComplete}
         isBusy={create.isPending}
         onCancel={onClose}
       >
         <TextInput
           data-autofocus
+          required
           label={t('userManagement.userName', 'Nom')}
           autoComplete="off"
           value={name}
           onChange={(event) => setName(event.currentTarget.value)}
         />
         <PasswordInput
+          required
           label={t('userManagement.password', 'Mot de passe')}
           description={t(
             'userManagement.passwordAlone',
@@ -76,6 +76,7 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
         ) : (
           <>
             <Checkbox.Group
+              required
               label={t('userManagement.doctors', 'Travaille pour')}
               value={doctors}
               onChange={setDoctors}

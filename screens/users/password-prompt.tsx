@@ -36,7 +36,6 @@ export function PasswordPrompt({
       <Form
         submit={t('multiDb.open', 'Ouvrir')}
         onSubmit={submit}
-        isComplete={password.trim() !== ''}
         isBusy={open.isPending}
         onCancel={onClose}
         beside={!onClose && <LeaveButton />}
@@ -51,6 +50,7 @@ export function PasswordPrompt({
         )}
         <PasswordInput
           data-autofocus
+          required
           label={t('multiDb.password', 'Votre mot de passe')}
           autoComplete="current-password"
           value={password}

@@ -35,7 +35,6 @@ export function SeparateSignInModal({
       <Form
         submit={t('userManagement.separateButton', 'Séparer')}
         onSubmit={submit}
-        isComplete={password.trim() !== ''}
         isBusy={separate.isPending}
         onCancel={onClose}
       >
@@ -54,6 +53,7 @@ export function SeparateSignInModal({
         />
         <PasswordInput
           data-autofocus
+          required
           label={t('userManagement.newPasswordLabel', 'Nouveau mot de passe')}
           autoComplete="new-password"
           value={password}

@@ -1,8 +1,7 @@
 import { Button, Menu, Text } from '@mantine/core';
-import { IconLogout } from '@tabler/icons-react';
+import { IconLogout, IconUser } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { PersonAvatar } from '../ui/person-avatar.tsx';
 import { personDisplayName } from './words.ts';
 
 /** Who is signed in on this computer, each with a way out. */
@@ -20,13 +19,13 @@ export function SignedInPeopleMenu() {
           <Button
             variant="subtle"
             color="gray"
-            leftSection={<PersonAvatar name={name} size={24} />}
-            maw="12rem"
+            leftSection={<IconUser size={16} />}
+            maw="16rem"
             fw={isOther ? 400 : undefined}
             c={isOther ? 'dimmed' : undefined}
           >
             <Text span inherit truncate>
-              {name}
+              {person.isHere ? t('multiDb.signedInAs', 'Session : {{name}}', { name }) : name}
             </Text>
           </Button>
         </Menu.Target>

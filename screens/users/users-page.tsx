@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Refusal } from '../data/bridge.ts';
 import { useAnswer } from '../data/operations.ts';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { ListPage } from '../ui/layouts.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { CreatePersonModal } from './create-person-modal.tsx';
 import { PasswordPrompt } from './password-prompt.tsx';
@@ -22,7 +22,7 @@ export function PracticeUsersPage() {
     </Button>
   );
   return (
-    <PageFrame actions={!isUnknown && users.data?.people.length && users.data.isAdmin ? create : undefined}>
+    <ListPage mainAction={!isUnknown && users.data?.people.length && users.data.isAdmin ? create : undefined}>
       {isUnknown ? (
         <Empty
           action={
@@ -44,7 +44,7 @@ export function PracticeUsersPage() {
       {dialog === 'password' && (
         <PasswordPrompt onClose={() => setDialog(null)} onOpen={() => setDialog(null)} />
       )}
-    </PageFrame>
+    </ListPage>
   );
 }
 

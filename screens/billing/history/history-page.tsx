@@ -1,4 +1,4 @@
-import { Button, Group, Text } from '@mantine/core';
+import { Button, Text } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconX } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
@@ -8,7 +8,7 @@ import { readInvoiceData } from '#shared/billing/invoice-data.ts';
 import type { HistoryKey } from '#shared/billing/invoice-history.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
-import { PageFrame } from '../../ui/page-frame.tsx';
+import { ListPage } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { invoicePages } from '../entry/classic-invoice.ts';
 import { useInvoiceFlow } from '../entry/invoice-window.tsx';
@@ -104,71 +104,70 @@ export function InvoiceHistoryPage() {
     event.preventDefault();
     action.run();
   };
+  const toolbar = marked.size ? (
+    <>
+      <Text fw={600}>
+        {t('invoiceHistory.marked', {
+          defaultValue_one: '{{shown}} sélectionnée',
+          defaultValue_other: '{{shown}} sélectionnées',
+          count: marked.size,
+          shown: shownCount(marked.size),
+        })}
+      </Text>
+      <ActionButtons actions={actionsOfMarked} />
+      <Button variant="subtle" onClick={() => setMarked(new Set())}>
+        {t('invoiceHistory.unmark', 'Tout désélectionner')}
+      </Button>
+    </>
+  ) : (
+    <>
+      <StatusTabs view={view} change={change} />
+      {list !== wholeList && (
+        <Button
+          variant="subtle"
+          ml="auto"
+          flex="none"
+          leftSection={<IconX size={16} />}
+          onClick={() => change(everything)}
+        >
+          {t('topToolbar.resetTooltip', 'Effacer les filtres')}
+        </Button>
+      )}
+    </>
+  );
+  const panel = view.isOpen && view.chosen !== null && (
+    <InvoicePanel
+      historyKey={view.chosen}
+      actions={<ActionButtons actions={actionsOfChosen} isTight />}
+      onClose={() => {
+        change({ isOpen: false });
+        goToList();
+      }}
+      onListPatient={(patientId) => change({ ...everything, patientId, chosen: view.chosen, isOpen: true })}
+    />
+  );
   return (
-    <PageFrame actions={<HistoryFilters view={view} change={change} onGo={setGoal} />}>
-      <Group mb="sm" mih="2rem" gap="lg" wrap="nowrap">
-        {marked.size ? (
-          <>
-            <Text fw={600}>
-              {t('invoiceHistory.marked', {
-                defaultValue_one: '{{shown}} sélectionnée',
-                defaultValue_other: '{{shown}} sélectionnées',
-                count: marked.size,
-                shown: shownCount(marked.size),
-              })}
-            </Text>
-            <ActionButtons actions={actionsOfMarked} />
-            <Button variant="subtle" onClick={() => setMarked(new Set())}>
-              {t('invoiceHistory.unmark', 'Tout désélectionner')}
-            </Button>
-          </>
-        ) : (
-          <>
-            <StatusTabs view={view} change={change} />
-            {list !== wholeList && (
-              <Button
-                variant="subtle"
-                ml="auto"
-                flex="none"
-                leftSection={<IconX size={16} />}
-                onClick={() => change(everything)}
-              >
-                {t('topToolbar.resetTooltip', 'Effacer les filtres')}
-              </Button>
-            )}
-          </>
-        )}
-      </Group>
+    <ListPage
+      ref={page}
+      actions={<HistoryFilters view={view} change={change} onGo={setGoal} />}
+      toolbar={toolbar}
+      panel={panel}
+    >
       <Answered by={found}>
-        {(rows) => (
-          <div ref={page} className={classes.body} data-fills-page>
-            {rows.keys.length ? (
-              // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the list inside
-              <div className={classes.list} onKeyDown={onKeyDown}>
-                <HistoryTable found={rows} list={list} {...{ view, change, marked }} onMark={setMarked} />
-              </div>
-            ) : (
-              <NothingFound isFiltered={list !== wholeList} onShowAll={() => change(everything)} />
-            )}
-            {view.isOpen && view.chosen !== null && (
-              <InvoicePanel
-                historyKey={view.chosen}
-                actions={<ActionButtons actions={actionsOfChosen} isTight />}
-                onClose={() => {
-                  change({ isOpen: false });
-                  goToList();
-                }}
-                onListPatient={(patientId) =>
-                  change({ ...everything, patientId, chosen: view.chosen, isOpen: true })
-                }
-              />
-            )}
-          </div>
-        )}
+        {(rows) =>
+          rows.keys.length ? (
+            // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the list inside
+            <div className={classes.list} onKeyDown={onKeyDown} data-fills-page>
+              <HistoryTable found={rows} list={list} {...{ view, change, marked }} onMark={setMarked} />
+            </div>
+          ) : (
+            <NothingFound isFiltered={list !== wholeList} onShowAll={() => change(everything)} />
+          )
+        }
       </Answered>
       {printed && <PrintModal invoiceIds={printed} onClose={() => setPrinted(null)} />}
       {paymentModal}
-    </PageFrame>
+    </ListPage>
   );
 }
 

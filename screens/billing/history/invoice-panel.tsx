@@ -9,6 +9,7 @@ import { joined } from '#shared/documents/people.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { usePermission } from '../../shell/context.ts';
+import { SidePanel } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { shownAmount } from './amounts.ts';
 import classes from './history.module.css';
@@ -33,7 +34,7 @@ export function InvoicePanel({ historyKey, actions, onClose, onListPatient }: Pr
   const { t } = useTranslation();
   const rows = useAnswer('get-invoice-rows', { keys: [historyKey] }, { placeholderData: keepPreviousData });
   return (
-    <aside
+    <SidePanel
       className={classes.panel}
       aria-label={t('invoiceHistory.panel', 'Détails')}
       onKeyDown={({ key, target, currentTarget }) => {
@@ -62,7 +63,7 @@ export function InvoicePanel({ historyKey, actions, onClose, onListPatient }: Pr
           )
         }
       </Answered>
-    </aside>
+    </SidePanel>
   );
 }
 

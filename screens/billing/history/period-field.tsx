@@ -50,7 +50,7 @@ export function PeriodField({ period, onChange }: Props) {
           pointer
           miw="13rem"
           styles={{ input: { whiteSpace: 'nowrap' } }}
-          aria-label={t('invoiceHistory.period', 'Période')}
+          title={t('invoiceHistory.period', 'Période')}
           rightSection={
             isLimited ? (
               <CloseButton

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { AutosaveInput } from '../../ui/autosave-input.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
-import { PageFrame } from '../../ui/page-frame.tsx';
+import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { PrintedAccountField } from './printed-account-field.tsx';
@@ -20,9 +20,9 @@ const COLUMNS = '8rem 1fr';
 export function BankAccountsPage() {
   const accounts = useAnswer('get-doctor-bank-accounts', {});
   return (
-    <PageFrame width="form">
+    <SettingsPage>
       <Answered by={accounts}>{(all) => <BankAccounts accounts={all} />}</Answered>
-    </PageFrame>
+    </SettingsPage>
   );
 }
 

@@ -6,7 +6,7 @@ import { useAction, useAnswer } from '../../data/operations.ts';
 import { AutosaveInput } from '../../ui/autosave-input.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
-import { PageFrame } from '../../ui/page-frame.tsx';
+import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
 
@@ -16,9 +16,9 @@ const LONGEST_NAME = 10;
 export function OtherPayersPage() {
   const payers = useAnswer('get-other-payers', {});
   return (
-    <PageFrame width="form">
+    <SettingsPage>
       <Answered by={payers}>{(all) => <OtherPayers payers={all} />}</Answered>
-    </PageFrame>
+    </SettingsPage>
   );
 }
 
@@ -98,11 +98,12 @@ function NewPayer({ isTaken }: Names) {
     <Form
       submit={t('diversPage.add', 'Ajouter')}
       onSubmit={() => add.mutate(card)}
-      isComplete={!!name && !taken}
+      isComplete={!taken}
       isBusy={add.isPending}
     >
       <FormRow columns="8rem 1fr">
         <TextInput
+          required
           label={t('diversPage.addNew', 'Nouveau payeur')}
           placeholder={t('diversPage.shortNamePlaceholder', 'Nom court')}
           maxLength={LONGEST_NAME}

@@ -8,8 +8,8 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, type InputOf, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { text, type Text as Words } from '../../data/text.ts';
+import { ListPage } from '../../ui/layouts.tsx';
 import { type Key, LongTable, type Order, type TableColumn } from '../../ui/long-table.tsx';
-import { PageFrame } from '../../ui/page-frame.tsx';
 import { useFilterField } from '../../ui/row-filter.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { NotAllAnswered, useDoctorName } from '../not-all-answered.tsx';
@@ -45,26 +45,30 @@ export function PracticePatientsPage() {
   const [tab, setTab] = useState<Tab>('all');
   const compared = useAnswer('compare-practice-patients', {});
   return (
-    <PageFrame>
+    <ListPage
+      toolbar={
+        <Tabs value={tab} onChange={(value) => setTab(value as Tab)}>
+          <Tabs.List>
+            {Object.entries(tabs).map(([value, { title, color }]) => {
+              const count = value === 'all' ? 0 : (compared.data?.[value as Exclude<Tab, 'all'>] ?? 0);
+              return (
+                <Tabs.Tab
+                  key={value}
+                  value={value}
+                  rightSection={count > 0 && <Badge color={color}>{count}</Badge>}
+                >
+                  {t(title.key, title.french)}
+                </Tabs.Tab>
+              );
+            })}
+          </Tabs.List>
+        </Tabs>
+      }
+    >
       <NotAllAnswered failed={compared.data?.failed ?? []} />
-      <Tabs value={tab} onChange={(value) => setTab(value as Tab)} mb="md">
-        <Tabs.List>
-          {Object.entries(tabs).map(([value, { title, color }]) => {
-            const count = value === 'all' ? 0 : (compared.data?.[value as Exclude<Tab, 'all'>] ?? 0);
-            return (
-              <Tabs.Tab
-                key={value}
-                value={value}
-                rightSection={count > 0 && <Badge color={color}>{count}</Badge>}
-              >
-                {t(title.key, title.french)}
-              </Tabs.Tab>
-            );
-          })}
-        </Tabs.List>
-      </Tabs>
+
       <Answered by={compared}>{({ id }) => <Persons key={tab} id={id} tab={tab} />}</Answered>
-    </PageFrame>
+    </ListPage>
   );
 }
 

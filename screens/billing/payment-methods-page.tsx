@@ -8,7 +8,7 @@ import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { confirm } from '../ui/confirm.tsx';
-import { Section } from '../ui/section.tsx';
+import { SettingsPage } from '../ui/layouts.tsx';
 import { Answered } from '../ui/states.tsx';
 import { isBuiltInPaymentMethod, usePaymentName } from './payment-names.ts';
 
@@ -26,12 +26,11 @@ const places = [
 ] as const;
 type Place = (typeof places)[number]['place'];
 
-export function PaymentMethodsSection() {
-  const { t } = useTranslation();
+export function PaymentMethodsPage() {
   return (
-    <Section title={t('interfacePage.paymentMethods', 'Moyens de paiement')} wide>
+    <SettingsPage>
       <PaymentMethodsTable />
-    </Section>
+    </SettingsPage>
   );
 }
 
@@ -66,7 +65,7 @@ function PaymentMethodsTable() {
                   {places.map(({ place, title }) => (
                     <Table.Th key={place}>{t(title.key, title.french)}</Table.Th>
                   ))}
-                  <Table.Th w="3rem" />
+                  <Table.Td w="3rem" />
                 </Table.Tr>
               </Table.Thead>
               <Table.Tbody>

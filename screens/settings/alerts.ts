@@ -1,0 +1,19 @@
+import { useInstallation } from '../shell/context.ts';
+import { useExtensions } from '../shell/extensions.tsx';
+import { type Alert, alerts } from './extension-points.ts';
+
+/** The alerts that need attention now, with their counts. */
+export function useActiveAlerts(): { alert: Alert; count: number }[] {
+  // Calling hooks in a loop is safe here: the list of extensions never changes.
+  return useExtensions(alerts)
+    .map((alert) => ({ alert, count: alert.useCount() }))
+    .filter(({ count }) => count > 0);
+}
+
+export const useAlertCount = (): number => useActiveAlerts().reduce((sum, { count }) => sum + count, 0);
+
+/** An installation that keeps one doctor's database and connects to no server. */
+export function useIsSingleDoctor(): boolean {
+  const { isMulti, isClient } = useInstallation();
+  return !isMulti && !isClient;
+}

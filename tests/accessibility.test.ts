@@ -1,0 +1,45 @@
+import axe from 'axe-core';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { features } from '#screens/features.ts';
+import { pagesOf } from '#screens/shell/feature.ts';
+import { type Application, startApplication } from './application.ts';
+
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  application = await startApplication();
+  page = await application.open();
+  await page.locator('button ::-p-text(Try the demo)').click();
+  // With a patient open, the pages about a patient have something to show.
+  await page.locator('main input').setTimeout(90_000).fill('hoffmann');
+  await page.waitForSelector('[role=option] ::-p-text(Hoffmann)');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('main ::-p-text(Hoffmann)');
+}, 120_000);
+afterAll(() => application.stop());
+
+const paths = pagesOf(features)
+  .map(({ path }) => path)
+  .filter((path) => !path.includes(':'));
+
+test.each(paths)('%s has a page layout and no serious accessibility fault, light or dark', async (path) => {
+  await page.goto(new URL(path, page.url()).href, { waitUntil: 'networkidle0' });
+  await page.waitForSelector('main [data-layout]');
+  await page.evaluate(axe.source);
+  await page.addStyleTag({ content: '* { transition: none !important }' });
+  expect([...(await seriousFaults('light')), ...(await seriousFaults('dark'))]).toEqual([]);
+});
+
+function seriousFaults(scheme: 'light' | 'dark'): Promise<string[]> {
+  return page.evaluate(async (scheme) => {
+    document.documentElement.dataset.mantineColorScheme = scheme;
+    // Frames hold printed sheets, which run no script.
+    const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({ iframes: false });
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .flatMap(({ id, nodes }) =>
+        nodes.slice(0, 3).map(({ html, failureSummary }) => `${scheme}, ${id}: ${html} ${failureSummary}`),
+      );
+  }, scheme);
+}
