@@ -26,7 +26,7 @@ const numberFormats: Record<Settings['invoiceNumberFormat'], Text> = {
   ),
 };
 
-/** What stands on the memoires, and how they are made. Every choice is kept as soon as it is made. */
+/** The content and numbering of memoires. Every change is saved at once. */
 export function InvoiceSettingsPage() {
   const settings = useAnswer('get-billing-settings', {});
   const card = useAnswer('get-doctor', {});
@@ -101,7 +101,7 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
   );
 }
 
-/** By which list the acts are priced, and since when. */
+/** Shows which list of acts is in use, and since when. */
 function NomenclatureInUse() {
   const { t } = useTranslation();
   const list = useAnswer('get-nomenclature', {});

@@ -22,7 +22,7 @@ const rules: Record<NomenclatureRule, Wording> = {
   date: text('nomenclature.rule.date', 'une date comme 01/09/2026, en tête du fichier'),
 };
 
-/** Takes over the official list of acts from a file. One with mistakes changes nothing and is shown what is wrong. */
+/** Loads the official list of acts from a file. A file with mistakes changes nothing, and they are listed. */
 export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClose(): void }) {
   const { t } = useTranslation();
   const [problems, setProblems] = useState<readonly NomenclatureProblem[]>([]);
@@ -37,7 +37,7 @@ export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClos
   const forgetFile = useRef<() => void>(null);
   const read = async (file: File | null) => {
     if (file) load.mutate({ text: await file.text() });
-    // Else the same file, once it is put right, couldn't be chosen again.
+    // Reset the input, or the same file couldn't be chosen again after it was corrected.
     forgetFile.current?.();
   };
   return (

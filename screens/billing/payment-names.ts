@@ -16,7 +16,7 @@ const kinds: Record<string, Text> = {
 export const isBuiltInPaymentMethod = (name: string | null): boolean =>
   name !== null && (name in brands || name in kinds);
 
-/** How a way to pay is called on screen: `nameOf('cash')`, or the label that the practice gave to its own. */
+/** Returns the label of a payment method: `nameOf('cash')`, or the practice's own label. */
 export function usePaymentName(): (method: string, label?: string | null) => string {
   const { t } = useTranslation();
   const methods = useAnswer('get-payment-methods-interface-settings', {}).data;

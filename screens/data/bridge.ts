@@ -1,9 +1,9 @@
 /**
- * The page's way to the back end: one socket that carries calls, their answers and events.
- * It reconnects by itself; a call made meanwhile waits for it.
+ * The page's bridge to the back end: one WebSocket for calls, answers and events. It reconnects by itself, and calls
+ * made meanwhile wait for it.
  */
 
-/** The back end said no: `code` names the text that a screen shows. */
+/** The back end refused the call. `code` selects the text that the screen shows. */
 export class Refusal extends Error {
   constructor(
     readonly code: string,
@@ -14,7 +14,7 @@ export class Refusal extends Error {
   }
 }
 
-/** No answer can come any more. The back end may or may not have done what it was asked. */
+/** The connection closed before the answer came. The back end may or may not have run the call. */
 export class ConnectionLostError extends Error {
   constructor() {
     super('the connection to the back end was lost');
@@ -58,7 +58,7 @@ export function callBackEnd<Answer>(call: string, input?: unknown, doctor?: stri
   });
 }
 
-/** For what wants no answer. */
+/** Sends a call that expects no answer. */
 export function sendBackEnd(call: string, input?: unknown): void {
   connect();
   const frame = JSON.stringify({ call, input });
@@ -66,7 +66,7 @@ export function sendBackEnd(call: string, input?: unknown): void {
   else unsent.push(frame);
 }
 
-/** Answers the way to stop. A gap, in which events may be missed, is told by "disconnected" and "reconnected". */
+/** Returns an unsubscribe function. "disconnected" and "reconnected" mark a gap in which events may be missed. */
 export function onBackEndEvent<Payload>(event: string, listener: (payload: Payload) => void): () => void {
   connect();
   const ofEvent = listeners.get(event) ?? new Set();
@@ -160,7 +160,7 @@ function emit(event: string, payload: unknown): void {
   for (const listener of listeners.get(event) ?? []) listener(payload as never);
 }
 
-/** Placed there by the address that let this window in. */
+/** The entrance URL stored this key in the session storage. */
 function windowKey(): string {
   return sessionStorage.getItem('vuzo-window') ?? '';
 }

@@ -2,8 +2,8 @@ import { useSyncExternalStore } from 'react';
 import { ConnectionLostError, Refusal } from './bridge.ts';
 
 /**
- * What stands between this window and its data. It shows once for the whole window, whichever call met it, and
- * goes away by itself when the way is free again.
+ * Why this window can't reach its data. It is shown once for the whole window, whichever call met it, and clears
+ * itself when the connection is back.
  */
 export type ConnectionProblem = 'server' | 'backEnd' | 'password' | 'token';
 

@@ -9,16 +9,16 @@ export function notifySuccess(message: string): void {
 }
 let lastDone = '';
 
-/** An action has done its work, but something that belongs to it still has to be seen to. */
+/** Shows that an action succeeded but needs a follow-up. It stays until it is closed. */
 export function notifyWarning(message: string): void {
   notifications.show({ color: 'yellow', message, autoClose: false, role: 'alert' });
 }
 
-/** An action failed: stays long enough to be read. */
+/** Shows that an action failed, long enough to be read. */
 export function notifyError(error: unknown): void {
   const message = errorText(error);
   notifications.show({
-    // What fails for one reason is told once.
+    // The same message is shown only once.
     id: message,
     color: 'red',
     title: i18next.t('ui.failed', 'Cela n’a pas fonctionné'),

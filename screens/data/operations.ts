@@ -24,7 +24,7 @@ export type InputOf<Of extends Name> =
   All[Of] extends Operation<infer Shape, unknown> ? z.input<z.ZodObject<Shape>> : never;
 export type AnswerOf<Of extends Name> = Awaited<ReturnType<All[Of]['run']>>;
 
-/** Asks the back end once. What it refuses comes as a `Refusal` with its code. */
+/** Calls the back end once, without caching. A refusal is thrown as a `Refusal` with its code. */
 export function makeRequest<Of extends Name>(
   name: Of,
   input: InputOf<Of>,
@@ -62,16 +62,19 @@ async function watchConnection<Answer>(answer: Promise<Answer>, doctor: string |
   }
 }
 
-/** Whose account the window has open: answers are kept for him, and a late save can't land with another. */
+/**
+ * The doctor whose account the window has open. Answers are cached per doctor, and a late save can't land with
+ * another.
+ */
 export const WindowDoctor = createContext<string | undefined>(undefined);
 
-/** `makeRequest` for the window's doctor, for an event that asks several things in a row. */
+/** `makeRequest` bound to the window's doctor, for event handlers. */
 export function useRequest(): <Of extends Name>(name: Of, input: InputOf<Of>) => Promise<AnswerOf<Of>> {
   const doctor = use(WindowDoctor);
   return (name, input) => makeRequest(name, input, doctor);
 }
 
-/** The answer of an operation, kept and shared by all who ask the same; asked again when its data change. */
+/** Returns an operation's answer. It is cached, shared between components, and refetched when its data change. */
 export function useAnswer<Of extends Name>(
   name: Of,
   input: InputOf<Of>,
@@ -81,7 +84,7 @@ export function useAnswer<Of extends Name>(
   return useQuery({ ...question(name, input, doctor), ...query } as UseQueryOptions<AnswerOf<Of>>);
 }
 
-/** The same answer for an event: kept ones at once, others when they arrive. */
+/** The same answer for an event handler: from the cache if it is fresh. */
 export const fetchAnswer = <Of extends Name>(
   name: Of,
   input: InputOf<Of>,
@@ -94,8 +97,8 @@ const question = <Of extends Name>(name: Of, input: InputOf<Of>, doctor: string 
 });
 
 /**
- * An operation to be run by the user: `const save = useAction('update-patient'); save.mutate(card)`.
- * Its outcome always shows: `done` is told when it worked; a failure is told unless `onError` deals with it.
+ * An operation that the user triggers: `const save = useAction('update-patient'); save.mutate(card)`. It shows `done`
+ * on success, and an error notice on failure unless `onError` is given.
  */
 export function useAction<Of extends Name>(
   name: Of,
@@ -121,8 +124,8 @@ export const queryClient = new QueryClient({
 });
 
 /**
- * Asks again for what a change touches, as the operations declare it. After a gap, of the back end itself or of one
- * doctor's practice server, for everything.
+ * Refetches what each change touches. After a gap in the connection to the back end or to a doctor's practice server,
+ * it refetches everything.
  */
 export function subscribeToChanges(): void {
   onBackEndEvent('disconnected', () => setConnectionProblem('backEnd'));
@@ -133,7 +136,7 @@ export function subscribeToChanges(): void {
   const readers = { ...question('get-readers-of-changes', {}, undefined), staleTime: Infinity };
   void queryClient.prefetchQuery(readers);
   onBackEndEvent<Change>('change', async (change) => {
-    // Should this fail, the connection is lost, and everything is asked again once it is back.
+    // If this fails, the connection is lost, and everything is refetched once it is back.
     const ofKind = (await queryClient.fetchQuery(readers).catch(() => null))?.[change.kind] ?? [];
     invalidate(queryClient, ({ queryKey }) => touches(change, ofKind, queryKey));
   });

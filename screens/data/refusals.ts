@@ -2,7 +2,7 @@ import i18next from 'i18next';
 import { ConnectionLostError, Refusal } from './bridge.ts';
 import { type Text, text } from './text.ts';
 
-/** What the screen says for each refusal that any feature may meet. */
+/** The texts of the refusals that any feature can meet. */
 export const commonRefusals = {
   permission_denied: text('refusals.permission', 'Vous n’avez pas le droit de faire cela.'),
   invalid_user_password: text('refusals.password', 'Ce mot de passe n’est pas reconnu.'),
@@ -79,13 +79,13 @@ export function setRefusalTexts(featureTexts: Record<string, Text>): void {
   allTexts = { ...commonRefusals, ...featureTexts };
 }
 
-/** What is said for a refusal, if anything is. */
+/** Returns the text of a refusal code, if it has one. */
 export function refusalText(code: string, detail: Refusal['detail'] = {}): string | undefined {
   const wording = Object.hasOwn(allTexts, code) ? allTexts[code] : undefined;
   return wording && i18next.t(wording.key, wording.french, detail);
 }
 
-/** Words any error for the person in front of the screen. */
+/** Returns a message for the user for any error. */
 export function errorText(error: unknown): string {
   const refusal = error instanceof Refusal && refusalText(error.code, error.detail);
   if (refusal) return refusal;

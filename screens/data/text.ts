@@ -11,10 +11,10 @@ export interface Text {
   french: string;
 }
 
-/** A text in a table, worded later: `t(title.key, title.french)`. */
+/** A text in a table, translated later: `t(title.key, title.french)`. */
 export const text = (key: string, french: string): Text => ({ key, french });
 
-/** French marks of two parts stand after a blank, at which no line may break. */
+/** In French, the space before ? ! : ; and inside guillemets must not break. */
 const frenchBlanks: PostProcessorModule = {
   type: 'postProcessor',
   name: 'frenchBlanks',

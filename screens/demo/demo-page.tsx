@@ -9,7 +9,7 @@ import { Section } from '../ui/section.tsx';
 import { Failed, Loading } from '../ui/states.tsx';
 import { DemoPasswords } from './demo-passwords.tsx';
 
-/** How the people of the demo practice sign in, and the way to be rid of it. */
+/** The demo's users and passwords, and the button that removes it. */
 export function DemoPage() {
   const { t } = useTranslation();
   const navigate = useNavigate();
@@ -59,7 +59,7 @@ export function DemoPage() {
   );
 }
 
-/** What a page keeps in the browser for a doctor has his code in its key. */
+/** Browser storage keys for a doctor contain the provider code. */
 function forgetInBrowser(doctors: readonly string[]): void {
   for (const key of Object.keys(localStorage)) {
     if (doctors.some((doctor) => key.includes(doctor))) localStorage.removeItem(key);

@@ -18,7 +18,9 @@ const steps = {
   invoices: text('demo.invoices', 'Deux ans de factures'),
 };
 
-/** Opening it makes the practice to try and leads into it. It leaves the history, so that no step back makes another. */
+/**
+ * Creates the demo practice and opens it. It replaces its history entry, so that going back doesn't create another.
+ */
 export function NewDemoPage() {
   const { isDemo, doctor } = useInstallation();
   const [wasThere] = useState(isDemo);

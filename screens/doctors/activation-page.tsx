@@ -12,7 +12,7 @@ import { Answered } from '../ui/states.tsx';
 
 type Activation = AnswerOf<'get-cns-activation'>;
 
-/** How the doctor comes to the services of the CNS, and what he has to send for it. */
+/** Explains how to activate the CNS services, and what the doctor has to send. */
 export function ActivationInfoPage() {
   const { t } = useTranslation();
   const activation = useAnswer('get-cns-activation', {});

@@ -33,7 +33,7 @@ export function AddDoctorPage() {
   });
   const save = form.onSubmit((values) => {
     const specialty = values.specialty ? Number(values.specialty) : null;
-    // Whoever has gone to another page meanwhile stays there.
+    // If the user has left the page meanwhile, don't navigate.
     const openIt = () => open.mutate({ doctor: values.codePrestataire });
     add.mutate({ ...values, specialty }, { onSuccess: openIt });
   }, focusFirst(form));

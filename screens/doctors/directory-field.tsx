@@ -7,7 +7,7 @@ import type { DoctorValues } from './doctor-form.tsx';
 
 type Entry = NonNullable<AnswerOf<'search-doctor-directory'>>[0];
 
-/** Finds the doctor among those of the country, so that nobody types his name and address again. */
+/** Searches the national directory of doctors, to fill in the name and address. */
 export function DirectoryField({
   onChoose,
 }: {

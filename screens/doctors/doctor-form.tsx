@@ -22,7 +22,7 @@ export const emptyDoctor = {
 };
 export type DoctorValues = typeof emptyDoctor;
 
-/** What a doctor's documents can't do without. */
+/** The validation rules for the fields that documents need. */
 export function useDoctorRules() {
   const { t } = useTranslation();
   const short = (text: string, least: number) => text.trim().length < least;
@@ -33,7 +33,7 @@ export function useDoctorRules() {
   };
 }
 
-/** For a form that can't be sent yet: the cursor goes to the first field with a fault. */
+/** Focuses the first invalid field. */
 export const focusFirst =
   ({ getInputNode }: { getInputNode(path: string): HTMLElement | null }) =>
   (errors: FormErrors): void =>
@@ -49,7 +49,7 @@ export function DoctorForm({
   numbers,
 }: {
   form: UseFormReturnType<DoctorValues>;
-  /** The fields of the numbers by which others know him. */
+  /** The fields for the provider code and the eHealth id. */
   numbers?: ReactNode;
 }) {
   const { t } = useTranslation();

@@ -13,7 +13,7 @@ import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { OnEsantePortal } from './on-esante-portal.tsx';
 
-/** Right after a doctor was added, or where his key can't be read: without it, work goes on all the same. */
+/** Shown after a doctor was added, or if the key can't be read. It can be skipped. */
 export function AddDoctorKeyPage() {
   const isNewDoctor = useLocation().state?.isNewDoctor === true;
   return <DoctorKeyPage next={isNewDoctor ? '/settings/activation' : '/'} canWait />;

@@ -20,7 +20,7 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
   onChange(digits: string): void;
 }
 
-/** Digits in, read as "90 0000-34". A doubtful code is pointed out, and may still be right. */
+/** Takes digits and shows them as "90 0000-34". A doubtful code gets a warning, but is accepted. */
 export function ProviderCodeField({ value, onChange, ...input }: Props) {
   const { t } = useTranslation();
   const problem = value.length > 2 ? validatePrescriberCode(value).error : undefined;

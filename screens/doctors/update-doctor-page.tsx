@@ -17,7 +17,7 @@ import { OnEsantePortal } from './on-esante-portal.tsx';
 
 type Doctor = NonNullable<AnswerOf<'get-doctor'>>;
 
-/** The doctor whose account is open: his record, his certificate, and his end in the practice. */
+/** The open doctor's details and certificate, and archiving or removal. */
 export function UpdateDoctorPage() {
   const { t } = useTranslation();
   const doctor = useAnswer('get-doctor', {});
@@ -113,7 +113,7 @@ function DoctorRecord({ doctor }: { doctor: Doctor }) {
   const update = useAction('update-doctor', {
     done: t('updateDoctorPage.updateSuccess', 'Fiche enregistrée.'),
   });
-  // What a colleague saves shows at once, but for the fields that are being changed here.
+  // Takes over what a colleague saves, except in the fields that are being edited here.
   const takeOver = useEffectEvent((stored: Doctor) => {
     const typed = changedIn(form);
     form.setInitialValues(valuesOf(stored));

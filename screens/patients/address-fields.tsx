@@ -53,7 +53,7 @@ export function AddressFields({
   );
 }
 
-/** The first addresses that hold a text. A field that was given all of them would go through them at each key. */
+/** Returns the first addresses that contain a text. Passing all of them to the field would rescan them at each key. */
 function suggester(known: readonly string[]): (typed: string) => string[] {
   const folded = known.map(foldName);
   return (typed) => {

@@ -70,7 +70,7 @@ function streetAndNumber(street: string, houseNumber: string): { address: string
     : { address: street, houseNumber };
 }
 
-/** What one choice or one place tells: it is sent as a whole. */
+/** Fields that belong together are sent together. */
 const together: readonly (readonly string[])[] = [
   ['matricule', 'noMatricule', 'birthDate'],
   ['title', 'sex'],
@@ -78,14 +78,14 @@ const together: readonly (readonly string[])[] = [
 ];
 
 /**
- * What the back end gets, which works out what title and number tell. Of a stored card only what was changed here, so
- * that two people may correct it at once.
+ * Builds the request's card. For a stored card it holds only the changed fields, so that two people can edit it at
+ * once.
  */
 export function cardOfValues(values: CardValues, before: CardValues | null, other: string) {
   const card = {
     ...values,
     noMatricule: values.matricule === '',
-    // A date that was typed before the number is out of sight by now.
+    // The birth date field is hidden once a matricule is typed.
     birthDate: values.matricule ? '' : values.birthDate,
     sex: values.sex === sexOfTitle(values.title) ? '' : values.sex,
     additionalInsurance: storedAdditionalInsurance(values.additionalInsurance, other),
@@ -99,7 +99,7 @@ export function cardOfValues(values: CardValues, before: CardValues | null, othe
   >;
 }
 
-/** A new card for somebody who was searched in vain: his number, his phone, or "weber jean". */
+/** Prefills a new card from a search that found nobody: a matricule, a phone number, or "weber jean". */
 export function valuesFromSearch(typed: string): Partial<CardValues> {
   const digits = typed.replace(/[\s./+-]/g, '');
   if (/^[12]\d{10,12}$/.test(digits)) return { matricule: digits };

@@ -8,7 +8,7 @@ import { RECORD_PATH, useOpenPatientsSlice } from './open/open-patients.ts';
 /** A patient's card as it is stored. */
 export type Patient = NonNullable<AnswerOf<'get-patient'>>;
 
-/** The card of a patient, always as it stands now. */
+/** Returns a patient's card, refetched when it changes. */
 export function usePatient(patientId: number | null, doctor?: string): UseQueryResult<Patient | null> {
   return useAnswer('get-patient', { id: patientId ?? 0 }, { enabled: patientId !== null, doctor });
 }

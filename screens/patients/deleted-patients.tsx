@@ -16,7 +16,7 @@ import { numberOf } from './patient-line.tsx';
 type Removed = AnswerOf<'get-deleted-patients'>[0];
 type Held = Extract<AnswerOf<'restore-patient'>, { error: 'appAccountHeld' }>;
 
-/** The cards that were taken out of the lists, each ready to come back. */
+/** The deleted cards, each of which can be restored. */
 export function DeletedPatientsPanel() {
   const { t } = useTranslation();
   const removed = useAnswer('get-deleted-patients', {});

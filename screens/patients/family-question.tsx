@@ -8,7 +8,7 @@ import { relationName } from './relation-names.ts';
 
 type Proposal = AnswerOf<'preview-patient-relations'>[0];
 
-/** Asks which of the relations that follow from a patient's family are to be kept as well. */
+/** Asks which of the inferred family relations to save as well. */
 export function askFamily(proposals: readonly Proposal[], title: string): Promise<Proposal[]> {
   return new Promise((answer) => {
     const id = modals.open({

@@ -5,7 +5,7 @@ import { type AnswerOf, useAnswer, useRequest, WindowDoctor } from '../data/oper
 
 type Text = string | null | undefined;
 
-/** As much of a card as tells one person from another. */
+/** The fields that tell one person from another. */
 export interface NamedCard {
   surname: Text;
   maiden_name: Text;
@@ -17,16 +17,16 @@ export interface NamedCard {
   city?: Text;
 }
 
-/** Somebody who can be chosen: by his card here, or by a colleague's that is newer or the only one. */
+/** A search result: a card of this doctor, or a colleague's that is newer or the only one. */
 export interface FoundPatient {
   key: string;
   card: NamedCard;
   patientId: number | null;
-  /** Where the card has to be brought from. */
+  /** The colleague from whom the card must be copied. */
   from?: { doctor: string; doctorName: string; patientId: number };
 }
 
-/** Patients of the whole practice by name, number or phone. What was found before stays until the answer is here. */
+/** Searches the whole practice by name, matricule or phone. The previous result stays until the new one arrives. */
 export function usePatientSearch(typed: string) {
   const q = typed.trim();
   const { data, error, isPlaceholderData } = useAnswer(
@@ -47,12 +47,12 @@ export function usePatientSearch(typed: string) {
   };
 }
 
-/** Who isn't among the first ones is found by another letter, sooner than by reading on. */
+/** Typing another letter is quicker than reading a longer list. */
 const MOST_SHOWN = 30;
 
 type Person = AnswerOf<'search-practice-patients'>['persons'][0];
 
-/** By name, but first those whose surname begins so, then first names, then who was born so or has it in the middle. */
+/** Ranks surname prefixes first, then first names, then maiden names and matches inside a name. */
 function nearestFirst(persons: readonly Person[], typed: string): Person[] {
   const wanted = foldName(typed);
   const rankOf = ({ bestRecord: { surname, name } }: Person) =>
@@ -70,8 +70,12 @@ function foundPatient(person: Person): FoundPatient {
   return { key, card, patientId, from };
 }
 
-/** Those whom the doctor pinned, and those whose records were open last on this computer. */
-export function usePatientsAtHand(): { pinned: FoundPatient[]; recent: FoundPatient[]; isComing: boolean } {
+/** The pinned patients, and those opened recently on this computer. */
+export function usePinnedAndRecentPatients(): {
+  pinned: FoundPatient[];
+  recent: FoundPatient[];
+  isComing: boolean;
+} {
   const doctor = use(WindowDoctor);
   const { data: pinned = [], isPending: noPinnedYet } = useAnswer('get-pinned-patients', {});
   const { data: opened = [], isPending: noRecentYet } = useAnswer('get-recent-patients', {});
@@ -98,7 +102,7 @@ export function usePatientsAtHand(): { pinned: FoundPatient[]; recent: FoundPati
   };
 }
 
-/** Answers the id of the person's card with this doctor, once the newest one has been brought here. */
+/** Returns the id of the person's card at this doctor, after copying the newest card here if need be. */
 export function useResolvePatient(): (found: FoundPatient) => Promise<number> {
   const request = useRequest();
   return async ({ patientId, from }) => {

@@ -19,7 +19,7 @@ export function MatriculeField({ value, onChange, onFocus, onBlur, ...input }: P
   const caret = useRef<number | null>(null);
   const shown = grouped(value);
 
-  // The groups move what stands behind the caret; it stays after the same digit.
+  // Grouping shifts the digits, so put the caret back after the same digit.
   useLayoutEffect(() => {
     if (caret.current === null) return;
     const at = caret.current === 0 ? 0 : positionAfter(shown, caret.current);
@@ -74,7 +74,7 @@ const issues: Record<Exclude<MatriculeCheck['issue'], null | 'length'>, Words> =
   checkCard: text('addOrUpdatePatient.matriculeCheck.checkCard', 'À comparer avec la carte'),
 };
 
-/** Says what is wrong without standing in the way: a card is saved with the digits that were typed. */
+/** Warns without blocking: the card is saved with the digits as typed. */
 export function MatriculeHint({ value, focused }: { value: string; focused: boolean }) {
   const { t } = useTranslation();
   const { issue, wrongDigits } = checkMatricule(value);

@@ -9,7 +9,7 @@ import { numberOf } from './patient-line.tsx';
 
 type Holder = Extract<AnswerOf<'create-patient'>, object>['conflicts'][0];
 
-/** Whose card stands in the way. For a new patient it mostly is the very card that was wanted. */
+/** Shows whose card already has the number. For a new patient, it usually is the card that was wanted. */
 export function NumberInUse(props: {
   holders: readonly Holder[];
   isNumbered: boolean;
@@ -26,7 +26,7 @@ export function NumberInUse(props: {
     const card = doctorCode ? undefined : cards?.find(({ id }) => id === patientId);
     return card ? [numberOf(card), card.phone, card.city] : [];
   };
-  // The Tab key leads on to the answers; a second Enter gives none of them.
+  // Focus the notice, not a button, so that a second Enter chooses nothing.
   const notice = useRef<HTMLDivElement>(null);
   useEffect(() => notice.current?.focus(), [props.holders]);
   const choose = async ({ doctorCode: fromDoctor, patientId }: Holder) => {

@@ -7,29 +7,34 @@ import { notifyError } from '../data/notifications.ts';
 import { WindowDoctor } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { useFirstFound } from '../ui/first-found.ts';
-import { type FoundPatient, usePatientSearch, usePatientsAtHand, useResolvePatient } from './find.ts';
+import {
+  type FoundPatient,
+  usePatientSearch,
+  usePinnedAndRecentPatients,
+  useResolvePatient,
+} from './find.ts';
 import { NotAllAnswered } from './not-all-answered.tsx';
 import { usePatientTabContextMenu } from './open/tab-context-menu.tsx';
 import classes from './patient-finder.module.css';
 import { PatientLine } from './patient-line.tsx';
 
 interface Props {
-  /** A text to begin with. */
+  /** The initial search text. */
   initial?: string;
   onFound(patientId: number, options?: { inNewTab: boolean }): void;
-  /** Nobody who was found is meant: `typed` is what was searched. */
+  /** Called when the user wants a new patient. `typed` is the search text. */
   onCreate(typed: string): void;
   onEscape?(): void;
 }
 
-/** One field over the list of those it finds; before anything is typed, the patients at hand. */
+/** A search field over its results. While it is empty, it lists the pinned and recent patients. */
 export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Props) {
   const { t } = useTranslation();
   const [text, setText] = useState(initial);
   const [isBringing, setBringing] = useState(false);
   const typed = text.trim();
   const search = usePatientSearch(typed);
-  const { pinned, recent, isComing } = usePatientsAtHand();
+  const { pinned, recent, isComing } = usePinnedAndRecentPatients();
   const resolve = useResolvePatient();
   const list = useCombobox({ opened: true });
   const first = useFirstFound(list);

@@ -160,7 +160,7 @@ function CardForm({
       form.setFieldValue('relatives', (before) => withRelative(before, relativeOfCard(id, card), patientId));
   });
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
-  // What stood here when the typing began: others may change the card meanwhile.
+  // The card as it was when editing began. Others may change it meanwhile.
   const [start] = useState<FullCard>({
     ...stored,
     additionalInsurance: additionalInsuranceLabel(stored.additionalInsurance, other),
@@ -211,7 +211,7 @@ function CardForm({
       event?.stopPropagation();
       void save();
     },
-    // The marks are there with the next frame.
+    // The error marks are rendered in the next frame.
     () =>
       requestAnimationFrame(() =>
         element.current?.querySelector<HTMLElement>('[aria-invalid=true]')?.focus(),

@@ -4,7 +4,7 @@ import { formatMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
 import type { FoundPatient, NamedCard } from './find.ts';
 import classes from './patient-line.module.css';
 
-/** Somebody in a list: the name, then what tells him from his namesakes. */
+/** A patient in a list: the name, then what distinguishes namesakes. */
 export function PatientLine({ card, patientId, from }: FoundPatient) {
   const { t } = useTranslation();
   return (

@@ -5,7 +5,12 @@ import { fullName } from '#shared/documents/people.ts';
 import { notifyError } from '../data/notifications.ts';
 import { SearchSelect } from '../ui/search-select.tsx';
 import { usePatient } from './current-patient.ts';
-import { type FoundPatient, usePatientSearch, usePatientsAtHand, useResolvePatient } from './find.ts';
+import {
+  type FoundPatient,
+  usePatientSearch,
+  usePinnedAndRecentPatients,
+  useResolvePatient,
+} from './find.ts';
 import { PatientLine } from './patient-line.tsx';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
@@ -52,10 +57,10 @@ export function PatientPicker({ value, onChange, ...input }: Props) {
   );
 }
 
-/** Before anything is typed, those who are likely to be meant. */
+/** The suggestions before anything is typed: pinned and recent patients. */
 function useChoices(typed: string) {
   const { found, isCurrent, error } = usePatientSearch(typed);
-  const { pinned, recent } = usePatientsAtHand();
+  const { pinned, recent } = usePinnedAndRecentPatients();
   if (!typed) return { data: [...pinned, ...recent], error: null };
   return { data: isCurrent ? found : undefined, error };
 }

@@ -73,7 +73,7 @@ interface Props {
   onChange(relatives: Relative[]): void;
   /** The patient himself, who is no relative of his own. */
   patientId: number | undefined;
-  /** Shows what is still to be said. */
+  /** Shows the validation errors. */
   isChecked: boolean;
   onCreate(typed: string): void;
 }

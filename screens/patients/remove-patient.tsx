@@ -5,7 +5,7 @@ import { notifyError, notifySuccess } from '../data/notifications.ts';
 import { useRequest } from '../data/operations.ts';
 import { confirm } from '../ui/confirm.tsx';
 
-/** Takes a card out of the lists after asking. One that has invoices stays. Answers whether it is gone. */
+/** Deletes a card after asking. A card with invoices stays. Returns whether it was deleted. */
 export function useRemovePatient(): (patient: { id: number; name: string }) => Promise<boolean> {
   const { t } = useTranslation();
   const request = useRequest();

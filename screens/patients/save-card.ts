@@ -14,7 +14,7 @@ export interface FullCard extends CardValues {
   payers: Payer[];
 }
 
-/** Whose cards stand in the way of a number. */
+/** The cards that already hold a matricule. */
 export type Holders = Extract<AnswerOf<'create-patient'>, object>['conflicts'];
 
 interface Change {
@@ -27,8 +27,8 @@ interface Change {
 }
 
 /**
- * Saves a new card or a changed one; what belongs to it follows and tells its own failures. Answers the card's id, or
- * who stands in its way, or nothing when the user turned back.
+ * Saves a new or changed card, then its relatives and payers, which report their own failures. Returns the card's id,
+ * the cards that hold its number, or nothing if the user cancelled.
  */
 export function useSaveCard(patientId: number | undefined) {
   const { t } = useTranslation();

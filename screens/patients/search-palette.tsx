@@ -13,7 +13,7 @@ import { PatientFinder } from './patient-finder.tsx';
 import { usePatientForm } from './patient-form.tsx';
 import classes from './search-palette.module.css';
 
-/** Finds a patient from anywhere: a field in the window's head, and a key. */
+/** Finds a patient from anywhere: a button in the header, and Ctrl+K. */
 export function SearchPalette() {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
@@ -21,7 +21,7 @@ export function SearchPalette() {
   const { showTabs } = useHeaderDisplay();
   const openPatient = (patientId: number) => openRecord(patientId, { inNewTab: showTabs });
   const [form, openForm] = usePatientForm(openPatient);
-  // Searching nothing has the doctors' lists made ready for the first letter.
+  // An empty search warms up the doctors' search indexes.
   useAnswer('search-practice-patients', { q: '' });
   const open = () => setOpen(true);
   const close = () => setOpen(false);

@@ -9,12 +9,12 @@ import { scaledPhoto } from './scaled-photo.ts';
 
 type Look = AnswerOf<'get-navbar-personalization'>;
 
-/** How the rail looks in this account: its colours, and who stands on it. */
+/** The rail's colours and avatar for this account. */
 export function RailSettings({ look }: { look: Look }) {
   const { t } = useTranslation();
   const [shown, show] = useState(look);
   const { mutate, isPending } = useAction('save-navbar-personalization');
-  // All of it is saved at once: what comes back from an earlier change doesn't undo the next one.
+  // The look is saved as a whole, so the answer to an earlier change must not undo a later one.
   useEffect(() => {
     if (!isPending) show(look);
   }, [look]);
@@ -24,7 +24,7 @@ export function RailSettings({ look }: { look: Look }) {
     mutate({ value: next });
   };
   const color = (field: 'navbarBg' | 'navbarIconColor' | 'navbarActiveBg', label: string) => (
-    <KeptColor
+    <AutosaveColorInput
       label={label}
       disabled={field !== 'navbarBg' && !shown.navbarBg}
       value={shown[field]}
@@ -95,8 +95,8 @@ interface ColorProps {
   onSave(color: string): void;
 }
 
-/** Kept once it is picked or typed to its end: "#203" is only on its way to "#20304a". */
-function KeptColor({ value, onSave, ...input }: ColorProps) {
+/** Saves once the colour is picked or complete: "#203" may be the start of "#20304a". */
+function AutosaveColorInput({ value, onSave, ...input }: ColorProps) {
   const { t } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
   const latest = useRef<string | null>(null);

@@ -50,7 +50,7 @@ const labels: Record<ExternalSystemField, Text> = {
   folder: text('systemPage.folder', 'Dossier des données'),
 };
 
-/** From where the imports take over what another program knows. */
+/** The other practice software from which imports read. */
 function OtherProgram({ stored }: { stored: AnswerOf<'get-external-system'> }) {
   const { t } = useTranslation();
   const [name, setName] = useState<ExternalSystem | null>(stored.name);

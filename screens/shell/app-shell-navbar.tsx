@@ -6,7 +6,7 @@ import { DoctorAvatar } from './doctor-avatar.tsx';
 import { isOffered } from './page.ts';
 import { Rail } from './rail.tsx';
 
-/** Lifts an entry from a ground of any colour. */
+/** A highlight that works on a background of any colour. */
 const wash = 'color-mix(in srgb, currentcolor 18%, transparent)';
 
 /** The rail of a doctor's account, in the colours that he chose. */

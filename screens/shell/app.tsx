@@ -14,7 +14,7 @@ import { Slots } from './extensions.tsx';
 import { type Installation, openDoctorOf } from './page.ts';
 import { StartFrame } from './start-frame.tsx';
 
-/** One window: what is still missing before work can begin, then the pages in their frame. */
+/** The root of a window: the start-up steps, then the pages in their frame. */
 export function App() {
   const installation = useAnswer('get-installation', {}, { placeholderData: (before) => before });
   const isLanguageLoaded = useLanguage(installation.data?.lang);
@@ -70,7 +70,7 @@ function usePreload(isShown: boolean): void {
   }, [pages, isShown]);
 }
 
-/** Of several windows, the taskbar tells whose account each has open. */
+/** The title names the open account, to tell several windows apart in the taskbar. */
 function useWindowTitle(installation?: Installation): void {
   const open = installation && openDoctorOf(installation);
   const title = open ? `${open.name} · Vuzo` : 'Vuzo';
@@ -79,12 +79,12 @@ function useWindowTitle(installation?: Installation): void {
   }, [title]);
 }
 
-/** False until the texts of the first language are there, so that no page changes its words under the eyes. */
+/** False until the first language has loaded, so that no page visibly switches its texts. */
 function useLanguage(lang: Language | null | undefined): boolean {
   const [isLanguageLoaded, setLanguageLoaded] = useState(false);
   useEffect(() => {
     if (!lang) return;
-    // Words that didn't arrive stay French.
+    // If the translations fail to load, the texts stay French.
     void setLanguage(lang)
       .catch(notifyError)
       .then(() => setLanguageLoaded(true));

@@ -5,7 +5,7 @@ import type { Installation, Page } from './page.ts';
 export const PagesContext = createContext<readonly Page[]>([]);
 export const usePages = (): readonly Page[] => useContext(PagesContext);
 
-/** What only serves another feature is offered once that has its page. */
+/** Whether a page exists, for controls that only serve another feature. */
 export const useHasPage = (path: string): boolean => usePages().some((page) => page.path === path);
 
 export const InstallationContext = createContext<Installation | null>(null);
@@ -16,5 +16,5 @@ export function useInstallation(): Installation {
   return installation;
 }
 
-/** Whether the person at this window holds a right. What he may not do isn't offered to him. */
+/** Whether the signed-in user holds a permission. Don't offer what would be refused. */
 export const usePermission = (right: Permission): boolean => decidePermission(right, useInstallation().user);

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { makeRequest } from '../data/operations.ts';
 import { StartFrame } from './start-frame.tsx';
 
-/** A fault in a page stops the whole window rather than leaving half of it at work. */
+/** An error in a page stops the whole window, rather than leaving it half working. */
 export class ErrorBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
   override state = { failed: false };
 
@@ -24,7 +24,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, { failed: 
   }
 }
 
-/** In a browser that isn't ours there is nothing to quit: its page starts afresh. */
+/** An external browser has no application to quit, so reload the page. */
 const quit = () => makeRequest('quit-application', {}).catch(() => location.reload());
 
 function FatalErrorScreen() {

@@ -4,9 +4,8 @@ import { notifyError } from '../data/notifications.ts';
 import { makeRequest, queryClient } from '../data/operations.ts';
 
 /**
- * "/leave" closes the doctor's account and leads to the choice of another. Being an address, it can be held back
- * by unsaved work like any other. "?doctor=CODE" opens that account at once, "?to=/practice/mail" a page of the
- * whole practice.
+ * "/leave" closes the doctor's account and leads to the choice of another. As a route, it is guarded like any other
+ * navigation. "?doctor=CODE" opens that account at once, and "?to=/practice/mail" a practice-wide page.
  */
 export async function leaveDoctor({ request }: { request: Request }): Promise<Response> {
   const { searchParams } = new URL(request.url);

@@ -12,7 +12,7 @@ export const mainPages: Record<MainPage, string> = {
   invoice: '/invoices/invoice-step-1',
 };
 
-/** The page that the doctor works from, or the one that his edition is made for; nothing until it is known. */
+/** The doctor's main page, or the edition's default. Undefined while it loads. */
 export function useMainPage(): MainPage | undefined {
   const { isFull } = useInstallation();
   const chosen = useAnswer('get-main-page', {});

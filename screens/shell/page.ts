@@ -29,11 +29,13 @@ export interface Page {
   isHub?: true;
   /** Without this right the page only says that it isn't open to this person. */
   needs?: Permission;
-  /** For whom the page has a link; for everybody when not said. */
+  /** Who gets a link to the page; everybody by default. */
   shownTo?: (installation: Installation) => boolean;
-  /** What stands around the page and may hold it back, such as agreements to be signed first. */
+  /** A wrapper that can hold the page back, such as agreements to be signed first. */
   gate?: () => Promise<ComponentType<PropsWithChildren>>;
-  /** Opens before a doctor is chosen. With a sentence, the choice of a doctor leads to it by that. */
+  /**
+   * The page opens before a doctor is chosen. With an `offer`, the choice of a doctor links to it with that sentence.
+   */
   atStart?: {
     offer?: Text;
     onlyWithoutDoctor?: boolean;

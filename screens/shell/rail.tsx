@@ -49,7 +49,7 @@ function Entry({ page }: { page: RailPage }) {
   const target = useTarget();
   const navigate = useNavigate();
   const go = () => {
-    // The page under a dialog stays until that is closed.
+    // Ignore the shortcut while a dialog is open.
     if (document.querySelector('[aria-modal=true]')) return;
     const ofPage = document.querySelector<HTMLElement>(`main [aria-keyshortcuts=${hotkey}]`);
     if (ofPage) ofPage.click();

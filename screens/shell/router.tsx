@@ -83,7 +83,7 @@ function load<Props>(get: () => Promise<ComponentType<Props>>): Promise<Componen
   });
 }
 
-/** A page whose program didn't arrive can be asked for again; a fault in one goes up to the whole window. */
+/** A page whose code failed to load can be retried. Any other error goes up to the window's error boundary. */
 function Fault() {
   const error = useRouteError();
   if (!(error instanceof PageNotLoadedError)) throw error;

@@ -20,7 +20,7 @@ export function SaveBeforeCloseDialogs() {
   return <SaveBeforeCloseErrorDialog retrying={retrying} onRetry={retry} />;
 }
 
-/** Only a save that can be felt shows itself. */
+/** Appears only if saving takes long enough to be noticed. */
 function SaveWaitDialog() {
   const { t } = useTranslation();
   const hasElapsed = useDelayElapsed(500);

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { moveFocus } from '../ui/arrow-keys.ts';
 import classes from './choice-card.module.css';
 
-/** Ways on, one below the other: a click or Enter takes one, the arrow keys move between them. */
+/** A list of choices: a click or Enter takes one, and the arrow keys move between them. */
 export function ChoiceCards({ label, children }: { label?: string; children: ReactNode }) {
   return (
     <section>
@@ -19,7 +19,7 @@ interface Props {
   title: string;
   hint?: ReactNode;
   face?: ReactNode;
-  /** What else can be done with it. */
+  /** Secondary actions on the card. */
   beside?: ReactNode;
   busy?: boolean;
   autoFocus?: boolean;

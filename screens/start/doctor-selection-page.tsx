@@ -27,7 +27,7 @@ export function DoctorSelectionPage() {
   const active = doctors.filter((doctor) => !doctor.archived);
   const archived = doctors.filter((doctor) => doctor.archived);
   const [withArchived, showArchived] = useState(active.length === 0);
-  /** The doctor for whom something is still to be typed. */
+  /** The doctor for whom a password is being asked. */
   const [asked, ask] = useState<{ doctor: string; for: 'person' | 'server' } | null>(null);
   const chosen = useRef('');
   const open = useAction('open-doctor', {

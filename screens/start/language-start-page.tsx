@@ -7,7 +7,7 @@ import { useInstallation } from '../shell/context.ts';
 import { languageChoices } from '../shell/languages.ts';
 import { ChoiceCard, ChoiceCards } from './choice-card.tsx';
 
-/** Said before any language is known, so these texts stand outside the translations. */
+/** Shown before any language is chosen, so these texts aren't in the translations. */
 const texts: Record<Language, { selectLanguage: string; tryDemo: string }> = {
   de: { selectLanguage: 'Welche Sprache sprechen Sie?', tryDemo: 'Demo ausprobieren' },
   en: { selectLanguage: 'Which language do you speak?', tryDemo: 'Try the demo' },
@@ -15,7 +15,7 @@ const texts: Record<Language, { selectLanguage: string; tryDemo: string }> = {
   lb: { selectLanguage: 'Wéi eng Sprooch schwätzt Dir?', tryDemo: 'D’Demo ausprobéieren' },
 };
 
-/** Asks in the language at hand: at first the computer's own, then the one that the arrow keys stand on. */
+/** Shown in the highlighted language: at first the system's, then the one that the arrow keys are on. */
 export function LanguageStartPage() {
   const [focused, setFocused] = useState(languageOfSystem);
   const setLang = useAction('set-lang');
@@ -39,7 +39,7 @@ export function LanguageStartPage() {
             key={value}
             title={label}
             autoFocus={value === focused}
-            // Tab leads past the other languages, so that the demo opens in the one at hand.
+            // Tab skips the other languages, so that the demo opens in the highlighted one.
             tabIndex={value === focused ? 0 : -1}
             busy={setLang.isPending && setLang.variables.lang === value}
             onFocus={() => setFocused(value)}

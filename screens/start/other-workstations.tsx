@@ -11,7 +11,7 @@ import { Dialog } from '../ui/dialog.tsx';
 import { Failed, Loading } from '../ui/states.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
 
-/** On the computer that keeps the data: what the practice's other workstations need to reach them. */
+/** On the practice server: what the other workstations need in order to connect. */
 export function OtherWorkstations() {
   return <ServerAccess ports={useAnswer('get-multi-ports', {})} />;
 }

@@ -12,7 +12,7 @@ import { Dialog } from '../ui/dialog.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 
-/** Stands over the page while its data can't be reached. The page stays as it is, with all that was typed. */
+/** Covers the page while its data can't be reached. The page stays mounted, with everything typed. */
 export function ServerConnectionWatchdog() {
   const { t } = useTranslation();
   const problem = useConnectionProblem();
@@ -36,7 +36,7 @@ export function ServerConnectionWatchdog() {
 
 const LOOK_AGAIN = 2_000;
 
-/** Looks at the known address every two seconds, and on the whole network at first and when asked to. */
+/** Polls the known address every two seconds, and scans the network at first and on request. */
 function LostServer({ onFound }: { onFound(): void }) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
@@ -52,10 +52,10 @@ function LostServer({ onFound }: { onFound(): void }) {
       timer = window.setTimeout(look, LOOK_AGAIN, false);
     };
     void look(everywhere);
-    const unfollow = onBackEndEvent('reconnected', (back) => back === doctor && onFound());
+    const unsubscribe = onBackEndEvent('reconnected', (back) => back === doctor && onFound());
     return () => {
       over = true;
-      unfollow();
+      unsubscribe();
       clearTimeout(timer);
     };
   }, [everywhere, doctor, onFound]);
@@ -79,7 +79,7 @@ function LostServer({ onFound }: { onFound(): void }) {
   );
 }
 
-/** Comes only when the problem lasts, so that a short one passes unseen. */
+/** Appears only if the problem lasts, so that a short one goes unnoticed. */
 function Waiting({ children, actions }: { children: string; actions?: ReactNode }) {
   const lasts = useDelayElapsed(800);
   return (

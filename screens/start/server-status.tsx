@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 
-/** On a client workstation: where a doctor's data lie, or what stands in the way to them. */
+/** On a client workstation: the address of a doctor's server, or why it can't be reached. */
 export function ServerStatus({ doctor }: { doctor: string }) {
   const { t } = useTranslation();
   const { version } = useInstallation();

@@ -7,7 +7,7 @@ const directions: Record<string, [right: number, down: number]> = {
   ArrowUp: [0, -1],
 };
 
-/** On a list of buttons or links, in one column or several: an arrow key leads to the next one in its direction. */
+/** Arrow-key navigation for a list or grid of buttons or links. */
 export function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const direction = directions[event.key];
   const here = document.activeElement?.getBoundingClientRect();

@@ -7,22 +7,22 @@ interface Props extends Pick<InputWrapperProps, 'id' | 'label' | 'aria-label' | 
   placeholder?: string;
   autoFocus?: boolean;
   value: string;
-  /** The new text, when the field is left. */
+  /** Called with the new text when the field loses the focus. */
   onSave(text: string): void;
-  /** Why a text can't be kept; it stays in the field to be corrected. */
+  /** Returns why a text can't be saved. It then stays in the field to be corrected. */
   errorOf?(text: string): string | false | null | undefined;
-  /** Emptied, it gets back the text before. */
+  /** Emptying the field restores the previous text. */
   isNeeded?: boolean;
   maxLength?: number;
-  /** Several lines, as an address has them. */
+  /** Shows a text area. */
   isLong?: boolean;
 }
 
-/** A text that is kept as soon as its field is left. Escape gives back the one before. */
+/** A text field that saves when it loses the focus. Escape restores the previous text. */
 export function AutosaveInput({ value, onSave, errorOf, isNeeded, isLong, ...input }: Props) {
   const [typed, setTyped] = useState<string | null>(null);
   const field = useRef<Field | null>(null);
-  // Once a text is kept, it comes back as the value. What is still being typed stays, whoever changes the value.
+  // A saved text comes back as `value`. Text that is still being typed is never replaced.
   useEffect(() => {
     if (document.activeElement !== field.current) setTyped(null);
   }, [value]);

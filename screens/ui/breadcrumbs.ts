@@ -12,7 +12,7 @@ export interface Breadcrumb {
   isHub?: true;
 }
 
-/** The way to the open page, from the ones above down to itself; its route carries it. */
+/** Returns the pages from the top down to the open one, which its route carries. */
 export function useBreadcrumbs(): readonly Breadcrumb[] {
   const doctor = use(WindowDoctor);
   const steps = (useMatches().at(-1)?.handle as readonly Breadcrumb[] | undefined) ?? [];

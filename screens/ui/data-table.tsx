@@ -10,18 +10,18 @@ export interface Column<Row> extends Omit<TableColumn<Row>, 'show'> {
 }
 
 interface Props<Row> {
-  /** What the table lists, for those who hear it. */
+  /** The table's accessible name. */
   label: string;
   rows: QueryState<readonly Row[]>;
   columns: readonly Column<Row>[];
   keyOf(row: Row): Key;
-  /** By a click or Enter. */
+  /** Called on a click or Enter. */
   onOpen?(row: Row): void;
-  /** What stands in place of an empty list. */
+  /** Shown in place of an empty list. */
   empty?: ReactNode;
 }
 
-/** A list in columns that is here as a whole. The arrow keys move through it, a column's title sorts by it. */
+/** A table whose rows are all in memory. The arrow keys move through it, and a column's title sorts by it. */
 export function DataTable<Row>({ rows, empty, ...table }: Props<Row>) {
   const { t } = useTranslation();
   return (
@@ -57,7 +57,7 @@ function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: rea
   );
 }
 
-/** What has no value comes last in both directions. */
+/** Empty values come last in both directions. */
 function sort<Row>(
   rows: readonly Row[],
   value: Column<Row>['value'],

@@ -10,12 +10,12 @@ import { localDay, printedDay } from '#shared/dates.ts';
 import { typedDay, typedRecentDay } from './date-typing.ts';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
-  /** "2026-04-03", or nothing. */
+  /** "2026-04-03", or null. */
   value: string | null;
   onChange(day: string | null): void;
-  /** No day to come: birthdays, or what happened `'lately'`, such as a payment. */
+  /** Refuses future days: true for birth dates, `'lately'` for recent events such as a payment. */
   past?: boolean | 'lately';
-  /** The field was left with a text that is no day, and `value` is still the one before. A form isn't sent then. */
+  /** Called when the field is left with an invalid text. `value` is then still the old one, so don't submit. */
   onUnread?(): void;
 }
 
@@ -27,7 +27,7 @@ export function DateField({ value, onChange, past = false, onUnread, error, ...i
   const [open, setOpen] = useState(false);
   const field = useRef<HTMLInputElement>(null);
 
-  // A day that another field gave while this one had the focus is replaced by what is typed.
+  // Select a day that another field has set while this one has the focus, so that typing replaces it.
   useEffect(() => {
     if (value && document.activeElement === field.current) field.current?.select();
     if (!value || !wrong) return;

@@ -7,8 +7,8 @@ const SHAPES = [
 ];
 
 /**
- * Reads a day as people type it: "3/4/26", "0304", "03041958", "3" of this month, "h" for today.
- * `past` is for birthdays and the like: what isn't said is chosen so that the day isn't to come.
+ * Parses a day as people type it: "3/4/26", "0304", "03041958", "3" for this month, "h" for today. With `past`,
+ * omitted parts are chosen so that the day isn't in the future.
  */
 export function typedDay(typed: string, today: string, past = false): string | null {
   const text = typed.trim().toLowerCase();

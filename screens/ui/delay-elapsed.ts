@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** False for so many milliseconds, then true: what passes quickly needn't show at all. */
+/** Returns false for this many milliseconds, then true, so that short waits show nothing. */
 export function useDelayElapsed(after: number): boolean {
   const [hasElapsed, setElapsed] = useState(false);
   useEffect(() => {

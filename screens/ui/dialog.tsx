@@ -4,15 +4,15 @@ import { useTranslation } from 'react-i18next';
 import { MainActionSlot } from './main-action.tsx';
 
 interface Props extends Omit<ModalProps, 'opened' | 'onClose' | 'returnFocus'> {
-  /** A dialog that is only drawn while it is open needn't say so. */
+  /** True by default, for a dialog that is rendered only while it is open. */
   opened?: boolean;
-  /** Without it, the dialog stays until what it asks for is done. */
+  /** Without it, the user can't dismiss the dialog. */
   onClose?(): void;
 }
 
 /**
- * A window over the page. Escape reaches all that are open; only the one that has the focus closes, and a click beside
- * it loses nothing that was typed, unless `closeOnClickOutside` says that there is nothing to lose.
+ * A modal dialog. Escape closes only the one that has the focus. A click outside does nothing unless
+ * `closeOnClickOutside` is set, so that typed text isn't lost.
  */
 export function Dialog({ opened = true, onClose, children, 'aria-label': label, ...modal }: Props) {
   const { t } = useTranslation();
@@ -39,7 +39,7 @@ export function Dialog({ opened = true, onClose, children, 'aria-label': label, 
   );
 }
 
-/** Leads back to where the user was, however the dialog went, unless something else has taken the focus by then. */
+/** Returns the focus to where it was, however the dialog closed, unless something else has taken it. */
 function useReturnOfFocus(opened: boolean, root: { current: HTMLElement | null }): void {
   const opener = useRef<HTMLElement | null>(null);
   const wasOpened = useRef(false);
@@ -56,7 +56,7 @@ function useReturnOfFocus(opened: boolean, root: { current: HTMLElement | null }
   }, [opened, root]);
 }
 
-/** An entry of a menu is gone by then; the button of its menu isn't. */
+/** A menu item is gone by then, so use the menu's button. */
 function openerOf(focused: Element | null): HTMLElement | null {
   const menu = focused?.closest('[role=menu]')?.getAttribute('aria-labelledby');
   const opener = menu ? document.getElementById(menu) : focused;

@@ -10,7 +10,7 @@ interface Props {
   error?: ReactNode;
   file: File | null;
   onChange(file: File): void;
-  /** The ending of its name, with the point. */
+  /** The file extension, with its dot. */
   ending: string;
   /** In mebibytes. */
   most: number;

@@ -1,7 +1,7 @@
 import type { ComboboxStore } from '@mantine/core';
 import { type KeyboardEvent, useRef } from 'react';
 
-/** Enter takes the first of what was found, also for those who press it before the answer is there. */
+/** Makes Enter choose the first result, even if it is pressed before the result has arrived. */
 export function useFirstFound(list: ComboboxStore) {
   const isSettled = useRef(true);
   const isAwaited = useRef(false);
@@ -15,11 +15,11 @@ export function useFirstFound(list: ComboboxStore) {
         isAwaited.current = true;
       }
     },
-    /** To be told at each change of the typed text where the list may appear only after it. */
+    /** Call it on each change of the text, if the list may open only afterwards. */
     ask: (typed: string) => {
       isSettled.current = !typed;
     },
-    /** To be told whenever the list has changed: whether it answers what is typed, and how many were found. */
+    /** Call it whenever the list changes, with whether it matches the typed text and how many items it has. */
     settle: (isAnswer: boolean, found: number) => {
       isSettled.current = isAnswer;
       if (!isAnswer) return;

@@ -15,9 +15,9 @@ export interface TableColumn<Row> {
   width?: string;
   /** "end" for amounts and counts. */
   align?: 'end';
-  /** What stands below the column, such as its sum. */
+  /** The column's footer, such as its sum. */
   foot?: ReactNode;
-  /** Left out of a table that is too narrow for it: the widest need goes first. */
+  /** Hides the column when the table is too narrow; "wide" columns go first. */
   room?: 'some' | 'medium' | 'wide';
 }
 
@@ -27,38 +27,38 @@ export interface Order {
 }
 
 interface Props<Row> {
-  /** What the table lists, for those who hear it. */
+  /** The table's accessible name. */
   label: string;
   columns: readonly TableColumn<Row>[];
-  /** Of every row, in order. */
+  /** The keys of all rows, in order. */
   keys: readonly Key[];
-  /** A hook: the row at a place, which may be on its way. */
+  /** A hook that returns the row at an index, which may still be loading. */
   useRow(index: number): { data?: Row; error?: Error | null };
   order: Order | null;
   onOrder(order: Order | null): void;
-  /** The row on which the keyboard stands. */
+  /** The selected row. */
   chosen: Key | null;
   onChoose(key: Key): void;
-  /** By a click or Enter. */
+  /** Called on a click or Enter. */
   onOpen?(key: Key): void;
-  /** The rows that an action is to take together. */
+  /** The rows that are marked for a bulk action. */
   marked?: ReadonlySet<Key>;
   onMark?(marked: ReadonlySet<Key>): void;
-  /** Another list than before begins at its top. */
+  /** Identifies the list: the table scrolls to its top when this changes. */
   list?: string;
 }
 
 const ROW_HEIGHT = 34;
 
-/** Rows are asked for by the hundred, so that the ones around a row are here when somebody moves on. */
+/** Rows are fetched in pages of a hundred, so that a row's neighbours are already cached. */
 export function keysAround<Of extends Key>(keys: readonly Of[], index: number): Of[] {
   const start = index - (index % 100);
   return keys.slice(start, start + 100);
 }
 
 /**
- * Rows in columns, as many as there are, of which only those in sight are asked for. The arrow keys move through them,
- * Enter opens one, the space bar marks it, and the title of a column orders them by it.
+ * A virtual table of any length, which fetches only the visible rows. The arrow keys move through it, Enter opens a
+ * row, the space bar marks it, and a column's title sorts by it.
  */
 export function LongTable<Row>(props: Props<Row>) {
   const { label, columns, keys, useRow, order, onOrder, chosen, onChoose, onOpen, marked, onMark } = props;
@@ -67,7 +67,7 @@ export function LongTable<Row>(props: Props<Row>) {
   /** Where a marked range begins. */
   const anchor = useRef(0);
   const index = chosen === null ? -1 : keys.indexOf(chosen);
-  /** Where the chosen row stood: when it leaves the list, the arrow keys go on from there. */
+  /** The selected row's last index: if it leaves the list, the arrow keys continue from there. */
   const place = useRef(-1);
   if (index >= 0) place.current = index;
   const hasFoot = columns.some(({ foot }) => foot !== undefined);
@@ -80,7 +80,7 @@ export function LongTable<Row>(props: Props<Row>) {
     overscan: 6,
   });
   useLayoutEffect(() => {
-    // The way back to a page leads to the row that one left.
+    // Coming back to the page scrolls to the row that was selected.
     scroller.current?.scrollTo({ top: Math.max(0, index - 5) * ROW_HEIGHT });
     if (index < 0) place.current = -1;
   }, [props.list]);
@@ -192,7 +192,7 @@ interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'useRow'> {
   id: string;
   at: number;
   isChosen: boolean;
-  /** Nothing where rows can't be marked. */
+  /** Undefined if rows can't be marked. */
   isMarked: boolean | undefined;
   opens: boolean;
   onClick(event: MouseEvent): void;
@@ -263,7 +263,7 @@ function Heading({ column: { title, align, room }, at, order, onOrder }: Heading
   );
 }
 
-/** A second click turns the order round, a third gives back the list's own. */
+/** A second click reverses the order, and a third restores the default. */
 function nextOrder(order: Order | null, column: number): Order | null {
   if (order?.column !== column) return { column, descending: false };
   return order.descending ? null : { column, descending: true };

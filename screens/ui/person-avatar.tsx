@@ -1,6 +1,6 @@
 import { Avatar } from '@mantine/core';
 
-/** The picture of a person or a doctor, or his initials: the same ones wherever he stands. */
+/** A person's or doctor's photo, or the initials. */
 export function PersonAvatar({ name, photo, size }: { name: string; photo?: string | null; size: number }) {
   return <Avatar src={photo || null} name={withoutTitle(name)} size={size} color="petrol" alt="" />;
 }

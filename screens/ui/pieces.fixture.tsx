@@ -8,7 +8,7 @@ import { DateField } from './date-field.tsx';
 import { Dialog } from './dialog.tsx';
 import { SearchSelect } from './search-select.tsx';
 
-/** The shared pieces on a page of their own, with answers that take their time. */
+/** A test page with the shared widgets, and answers that are deliberately slow. */
 const names = ['Weber', 'Muller', 'Mulheims', 'Éclair', 'Schmit'];
 const people = Array.from({ length: 2000 }, (_, id) => ({
   id,

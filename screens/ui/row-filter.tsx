@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next';
 import { foldName } from '#shared/patients/names.ts';
 
 /**
- * A field that narrows a list which is here as a whole: every word that is typed has to stand somewhere in a row,
- * whatever its accents. `const [filter, shown] = useRowFilter(rows, (row) => [row.name, row.city])`.
+ * A filter field for a list in memory: each typed word must occur in a row, ignoring accents. `const [filter, shown]
+ * = useRowFilter(rows, (row) => [row.name, row.city])`.
  */
 export function useRowFilter<Row extends object>(
   rows: readonly Row[] | undefined,
@@ -27,7 +27,7 @@ export function useRowFilter<Row extends object>(
   return [field, shown];
 }
 
-/** The field alone, with the words typed there as they are searched, for a list that the back end narrows. */
+/** Only the field and its normalised words, for a list that the back end filters. */
 export function useFilterField(): [field: ReactNode, words: string] {
   const { t } = useTranslation();
   const [typed, setTyped] = useState('');
@@ -52,7 +52,7 @@ export function useFilterField(): [field: ReactNode, words: string] {
       w="20rem"
       value={typed}
       onChange={(event) => setTyped(event.currentTarget.value)}
-      // A page opens with the cursor here; a tab that was just chosen keeps it.
+      // Take the focus when the page opens, but not from a tab that was just chosen.
       autoFocus={document.activeElement === document.body}
       onKeyDown={(event) => {
         if (event.key === 'Escape') setTyped('');

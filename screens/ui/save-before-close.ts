@@ -11,7 +11,7 @@ const drafts = new Set<() => Promise<unknown>>();
 const listeners = new Set<() => void>();
 let state: State = 'open';
 
-/** A page with unsaved texts gives the way to save them; the window doesn't close before it has run. */
+/** Registers a function that saves the page's unsaved texts. The window doesn't close before it has run. */
 export function useSaveBeforeClose(save: () => Promise<unknown>): void {
   const latest = useRef(save);
   latest.current = save;
@@ -24,7 +24,7 @@ export function useSaveBeforeClose(save: () => Promise<unknown>): void {
   }, []);
 }
 
-/** Outside of React, so that a page that has failed doesn't hold the window open. */
+/** Outside React, so that a crashed page doesn't keep the window open. */
 export function subscribeToCloseRequests(): void {
   onBackEndEvent('save-before-close', saveAndClose);
   addEventListener('keydown', (event) => {
@@ -48,7 +48,7 @@ export async function saveAndClose(): Promise<void> {
   setState('saving');
   try {
     await saveAll();
-    // Should another window keep the program open, this one goes on too.
+    // Another window may cancel the quit, and then this one stays in use.
     setState('open');
     await closeWindow();
   } catch (error) {
@@ -58,25 +58,25 @@ export async function saveAndClose(): Promise<void> {
 }
 
 async function saveAll(): Promise<void> {
-  // Many texts are kept as soon as their field is left.
+  // Many fields save when they lose the focus.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   await Promise.all([...[...drafts].map((save) => save()), finishActions()]);
 }
 
 let failed: Mutation<unknown, Error, unknown>[] = [];
 
-/** Waits for what is being written, and tries again what failed when the window was to close before. */
+/** Waits for pending writes, and retries those that failed at the previous attempt to close. */
 async function finishActions(): Promise<void> {
   const actions = queryClient.getMutationCache();
   for (const action of failed) action.execute(action.state.variables).catch(() => {});
   const running = actions.findAll({ status: 'pending' }) as typeof failed;
   const isDone = () => running.every(({ state }) => state.status !== 'pending');
-  let unfollow = () => {};
+  let unsubscribe = () => {};
   await new Promise<void>((settle) => {
-    unfollow = actions.subscribe(() => isDone() && settle());
+    unsubscribe = actions.subscribe(() => isDone() && settle());
     if (isDone()) settle();
   });
-  unfollow();
+  unsubscribe();
   failed = running.filter(({ state }) => state.status === 'error');
   if (failed[0]) throw failed[0].state.error;
 }

@@ -7,7 +7,7 @@ import { errorText } from '../data/refusals.ts';
 import { useFirstFound } from './first-found.ts';
 
 interface Search<Item> {
-  /** A hook that asks for what fits the typed text: `(q) => useAnswer('search-patients', { q })`. */
+  /** A hook that searches for the typed text: `(q) => useAnswer('search-patients', { q })`. */
   useFound(typed: string): Pick<UseQueryResult<readonly Item[]>, 'data' | 'error'>;
   keyOf(item: Item): string | number;
   /** How an item reads in the field. */
@@ -26,7 +26,7 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
 /** The list with its frame, in pixels. */
 const TALLEST = 300;
 
-/** One of many, found by typing: the arrow keys choose, Enter takes, Escape leaves all as it was. */
+/** A combobox over a search: the arrow keys move, Enter chooses, and Escape changes nothing. */
 export function SearchSelect<Item>({
   value,
   onChange,
@@ -40,7 +40,7 @@ export function SearchSelect<Item>({
   const [typed, setTyped] = useState<string | null>(null);
   const [position, setPosition] = useState<'top' | 'bottom'>('bottom');
   const list = useCombobox({
-    // Once and for all: a list that grew would jump to the other side.
+    // Decide the side once, on opening: a growing list would otherwise flip.
     onDropdownOpen: () => {
       const { top = 0, bottom = 0 } = field.current?.getBoundingClientRect() ?? {};
       setPosition(window.innerHeight - bottom < TALLEST && top > TALLEST ? 'top' : 'bottom');
@@ -114,12 +114,12 @@ function Found<Item>(props: FoundProps<Item>) {
   const { useFound, keyOf, nameOf, show = nameOf, onCreate, typed, take, onAnswer } = props;
   const { t } = useTranslation();
   const { data, error } = useFound(typed);
-  // What was found before stays until the next answer is here.
+  // The previous result stays until the next one arrives.
   const last = useRef(data);
   if (data) last.current = data;
   const items = last.current;
 
-  // Only a new question or answer chooses the first item anew, not each rendering.
+  // Select the first item again only for a new query or result, not on each render.
   useEffect(() => {
     onAnswer(data !== undefined, data?.length ?? 0);
   }, [data, typed]);

@@ -2,7 +2,7 @@ import { Stack, Title } from '@mantine/core';
 import type { ReactNode } from 'react';
 import classes from './section.module.css';
 
-/** Settings that belong together: their name at the left, the fields beside it. */
+/** A group of settings: its title at the left, the fields beside it. */
 export function Section({
   title,
   wide,

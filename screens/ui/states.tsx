@@ -6,14 +6,14 @@ import { useTranslation } from 'react-i18next';
 import { errorText } from '../data/refusals.ts';
 import { useDelayElapsed } from './delay-elapsed.ts';
 
-/** As much of a query as shows on screen. Its data may have been worked on. */
+/** The part of a query that the screen needs. Its data may be derived. */
 export interface QueryState<Answer> extends Pick<UseQueryResult<Answer>, 'data' | 'error' | 'isFetching'> {
   refetch(): unknown;
 }
 
 /**
- * What stands in the place of an answer: that it loads, that it failed (with a retry), that there is nothing,
- * or the answer itself. `<Answered by={patients} empty={…}>{(rows) => …}</Answered>`
+ * Renders a query: loading, failed with a retry, empty, or its answer. `<Answered by={patients} empty={…}>{(rows) =>
+ * …}</Answered>`
  */
 export function Answered<Answer>({
   by,
@@ -21,7 +21,7 @@ export function Answered<Answer>({
   children,
 }: {
   by: QueryState<Answer>;
-  /** Shown in place of an empty list, or of nothing. */
+  /** Shown for an empty list or a null answer. */
   empty?: ReactNode;
   children: (answer: NonNullable<Answer>) => ReactNode;
 }): ReactNode {
@@ -33,7 +33,7 @@ export function Answered<Answer>({
   return children(by.data as NonNullable<Answer>);
 }
 
-/** Shows itself only when the wait can be felt, so that quick answers don't flicker. */
+/** The spinner appears only after a delay, so that quick answers don't flicker. */
 export function Loading({ height = '12rem' }: { height?: string | number }) {
   const { t } = useTranslation();
   const hasElapsed = useDelayElapsed(200);
@@ -76,7 +76,7 @@ export function Failed({
   );
 }
 
-/** There is nothing yet: says so in a sentence and offers the way on, when there is one. */
+/** An empty state: one sentence, and the next step if there is one. */
 export function Empty({ children, action }: { children: ReactNode; action?: ReactNode }) {
   return (
     <Center mih="12rem">

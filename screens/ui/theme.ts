@@ -42,7 +42,7 @@ const gray: MantineColorsTuple = [
   '#373e43',
   '#21272c',
 ];
-/** From the text to the deepest ground of the dark scheme. */
+/** The dark scheme's shades, from the text colour to the darkest background. */
 const dark: MantineColorsTuple = [
   '#dee2e5',
   '#b9bfc2',
@@ -56,7 +56,7 @@ const dark: MantineColorsTuple = [
   '#0c1114',
 ];
 
-/** Sizes of controls and the few things that a component has no prop for stand in theme.css. */
+/** Control sizes, and the few things that a component has no prop for, are in theme.css. */
 export const theme = createTheme({
   colors: { petrol, gray, dark },
   primaryColor: 'petrol',
@@ -96,7 +96,7 @@ export const theme = createTheme({
         },
       },
     },
-    // What explains a field stands below it, so that the fields of a row stay in line.
+    // A field's description goes below it, so that the fields of a row stay aligned.
     InputWrapper: Input.Wrapper.extend({
       defaultProps: { inputWrapperOrder: ['label', 'input', 'error', 'description'] },
     }),
@@ -117,7 +117,7 @@ export const theme = createTheme({
 
 const meanings = ['red', 'orange', 'yellow', 'green', 'blue', 'petrol', 'gray'];
 
-/** Light and dark grounds: the page, what one works on, lines, the accent; and quiet tints for the meanings. */
+/** The light and dark colours of the page, surfaces, lines and accent, and the tints for statuses. */
 export const cssVariables: CSSVariablesResolver = () => ({
   variables: {},
   light: {

@@ -10,8 +10,8 @@ const unsaved = new Set<object>();
 const untilClose = new Set<() => boolean>();
 
 /**
- * While `isChanged`, nobody leaves the form, its page or its window without a question. `giveUp` asks it for a button
- * or a key that closes the form, `forget` is for work that was saved.
+ * While `isChanged`, leaving the form, its page or its window asks first. `giveUp` asks that question for a button or
+ * key that closes the form; call `forget` once the work is saved.
  */
 export function useUnsaved(isChanged: boolean) {
   const form = useRef({}).current;

@@ -5,7 +5,7 @@ import { useAction, useAnswer } from '../data/operations.ts';
 import type { Text } from '../data/text.ts';
 import { Failed } from './states.tsx';
 
-/** How a long work of the back end stands; nothing while there is none. Any window finds it by its key. */
+/** Shows the progress of long work in the back end, found by its key. Renders nothing while there is none. */
 export function WorkProgress({ work, steps = {} }: { work: string; steps?: Record<string, Text> }) {
   const { t } = useTranslation();
   const { data } = useAnswer('get-work', { key: work });

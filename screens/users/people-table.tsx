@@ -182,7 +182,7 @@ function Cell({
     };
     if (await confirm(question)) remove.mutate(input);
   };
-  // Not disabled meanwhile, which would take the focus from whoever goes through the table by keyboard.
+  // Not disabled while busy, which would take the focus from a keyboard user.
   const isBusy = add.isPending || remove.isPending;
   const toggle = () => {
     if (isBusy) return;

@@ -87,7 +87,7 @@ function Action({ entry, times }: { entry: Entry; times: number }) {
   );
 }
 
-/** A program that asks ten things at once with an old password was refused once, for whoever reads of it. */
+/** Collapses repeats: ten parallel requests with an old password are one refusal to the reader. */
 function withoutRepeats(entries: readonly Entry[], timeOf: (entry: Entry) => string) {
   const lines: { entry: Entry; time: string; times: number }[] = [];
   for (const entry of entries) {

@@ -56,7 +56,7 @@ export const personDisplayName = (
   { name, number }: { name: string | null; number: number | null },
 ): string => name ?? t('userManagement.userTitle', 'Personne {{id}}', { id: number });
 
-/** What is wrong with a chosen password stands at its field; anything else is told by itself. */
+/** A password error is shown at its field; any other as a notice. */
 export const isOfPassword = (error: unknown): boolean =>
   error instanceof Refusal && error.code.startsWith('password_');
 export const tellUnlessOfPassword = (error: unknown): void => {

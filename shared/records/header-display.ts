@@ -22,11 +22,11 @@ export function normalizePatientHeaderDisplay(
   const stored = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
   // The tabs once were a list of pinned patients.
   const known = { ...stored, showTabs: stored.showTabs ?? stored.showPinnedPatients };
-  const read = Object.entries(defaults).map(([name, usual]) => [
+  const read = Object.entries(defaults).map(([name, fallback]) => [
     name,
-    typeof usual === 'boolean'
-      ? readHeaderSwitch(known[name as keyof typeof known], usual)
-      : readHeaderText(known[name as keyof typeof known], usual),
+    typeof fallback === 'boolean'
+      ? readHeaderSwitch(known[name as keyof typeof known], fallback)
+      : readHeaderText(known[name as keyof typeof known], fallback),
   ]);
   return Object.fromEntries(read);
 }

@@ -10,7 +10,7 @@ import { saveFixedDataWithConflicts } from '../fixed-data/fixed-data.ts';
 import { findFixedDataHome } from '../fixed-data/home.ts';
 import { memos } from '../memos.ts';
 import { identityOf, patientIdsOf } from '../patient-store.ts';
-import { writeRecordSetting } from '../settings.ts';
+import { setPatientHeaderDisplay, writeRecordSetting } from '../settings.ts';
 import * as texts from './visits.ts';
 
 /** The ids of the types in a new database. */
@@ -63,6 +63,7 @@ function setLayout(here: DoctorData): void {
     unit: '%',
   });
   writeRecordSetting(here, 'layout', layout);
+  setPatientHeaderDisplay(here, classicTemplate.headerConfig);
 }
 
 /** Pinned patients come first, so that the full records are easy to find. */

@@ -4,11 +4,11 @@ import type { InvoiceAction } from './invoice-actions.ts';
 
 interface Props {
   actions: readonly InvoiceAction[];
-  /** There is little room: words alone, and the keys for whoever points at them. */
+  /** For a narrow place: shows only the labels, with the shortcuts as tooltips. */
   isTight?: boolean;
 }
 
-/** What can be done, with the keys that do the same in the list. */
+/** The action buttons, with the keys that do the same in the list. */
 export function ActionButtons({ actions, isTight = false }: Props) {
   const { t } = useTranslation();
   const keyNames: Record<string, string> = { Delete: t('ui.deleteKey', 'Suppr') };

@@ -14,7 +14,7 @@ export interface ViewProps {
   change(view: Partial<HistoryView>): void;
 }
 
-/** What is looked for: whose invoices, who pays them and how, and of which days. */
+/** The history's filters: patient, payer and payment method, and period. */
 export function HistoryFilters({ view, change, onGo }: ViewProps & { onGo(goal: 'list' | 'row'): void }) {
   return (
     <>
@@ -25,7 +25,7 @@ export function HistoryFilters({ view, change, onGo }: ViewProps & { onGo(goal: 
   );
 }
 
-/** One choice for both: whoever looks for what was paid in cash knows who paid it. */
+/** One field for payer and method, since a payment method implies that the patient paid. */
 function PaymentField({ view, change }: ViewProps) {
   const { t } = useTranslation();
   const { payerName, payers } = usePayerWords();
@@ -62,7 +62,7 @@ function PaymentField({ view, change }: ViewProps) {
   );
 }
 
-/** One field for names, matricule and invoice number. A patient whom another page asked for stands in it by name. */
+/** One field for name, matricule and invoice number. A patient passed by another page is shown in it by name. */
 function SearchField({ view, change, onGo }: ViewProps & { onGo(goal: 'list' | 'row'): void }) {
   const { t } = useTranslation();
   const patient = usePatient(view.patientId).data;

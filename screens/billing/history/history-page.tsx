@@ -24,10 +24,10 @@ import { InvoicePanel } from './invoice-panel.tsx';
 import { PrintModal } from './print-modal.tsx';
 import { StatusTabs } from './status-tabs.tsx';
 
-/** A pause between two keystrokes: the list follows the typing without running after each letter. */
+/** The search's debounce delay. */
 const TYPING_MS = 80;
 
-/** Every invoice of the doctor: found, followed until it is paid, printed again and put right. */
+/** The doctor's invoices: search, follow-up of payments, reprints and corrections. */
 export function InvoiceHistoryPage() {
   const { t } = useTranslation();
   const [view, change] = useHistoryView();
@@ -37,7 +37,7 @@ export function InvoiceHistoryPage() {
   const list = JSON.stringify(search);
   const found = useFoundInvoices(search, list === wholeList);
   const [marked, setMarked] = useState<ReadonlySet<HistoryKey>>(new Set());
-  // What can't be seen any more is in no selection.
+  // Clear the selection when the filter changes, so that it never holds hidden rows.
   useEffect(() => setMarked(new Set()), [JSON.stringify({ ...search, order: null, descending: null })]);
   const [printed, setPrinted] = useState<number[] | null>(null);
   const page = useRef<HTMLDivElement>(null);
@@ -71,11 +71,11 @@ export function InvoiceHistoryPage() {
     onDone: () => setMarked(new Set()),
   });
 
-  // Whoever types fast goes on to what he typed, not to the list that still stands there.
+  // Enter during fast typing must act on the new result, not on the list that is still shown.
   const [goal, setGoal] = useState<'list' | 'row' | null>(null);
   const goToList = () => setGoal('list');
   const isFound = text === view.text && !found.isPlaceholderData;
-  // In one go, so that the next key already meets the row.
+  // Synchronous, so that the next key already reaches the row.
   useLayoutEffect(() => {
     if (!goal || !isFound) return;
     setGoal(null);
@@ -85,14 +85,14 @@ export function InvoiceHistoryPage() {
     });
     part('[role=grid]')?.focus();
   }, [goal, isFound]);
-  // A button goes once its work is done, and the cursor would go with it.
+  // A button disappears once its action is done, and the focus would be lost with it.
   useEffect(() => {
     if (chosen.data && document.activeElement === document.body) part('[role=grid]')?.focus();
   }, [chosen.data]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape') change({ isOpen: false });
     if (event.key === 'Tab' && !event.shiftKey && event.target === part('[role=grid]')) {
-      // From the row straight to what is done with it: taking its money, where some is due.
+      // Enter on a row focuses its next action: recording a payment, if one is due.
       const next = part('[data-pays] button:enabled') ?? part('[data-actions] button');
       if (next) event.preventDefault();
       next?.focus();

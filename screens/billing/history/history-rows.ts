@@ -9,8 +9,8 @@ import { type InputOf, useAnswer } from '../../data/operations.ts';
 import { keysAround } from '../../ui/long-table.tsx';
 
 /**
- * The list that somebody asks for. The one before stays until something of it is here; a long one in the order of days
- * begins with its newest rows, whose sums come with the whole.
+ * Fetches the list, and shows the previous one until then. A long list in date order starts with its newest rows; the
+ * sums arrive with the whole.
  */
 export function useFoundInvoices(search: InputOf<'get-invoices'>, isWhole: boolean) {
   const found = useAnswer('get-invoices', search, { placeholderData: keepPreviousData });
@@ -21,7 +21,7 @@ export function useFoundInvoices(search: InputOf<'get-invoices'>, isWhole: boole
   return { ...found, data: begun || found.data };
 }
 
-/** The row at a place of the list. It shows as it was until it has come again, so that nothing flickers. */
+/** Returns the row at an index. It keeps its old data during a refetch, so that nothing flickers. */
 export function useHistoryRow(keys: readonly HistoryKey[], index: number) {
   const { data, error } = useAnswer(
     'get-invoice-rows',
@@ -31,19 +31,22 @@ export function useHistoryRow(keys: readonly HistoryKey[], index: number) {
   return { data: data?.find((row) => invoiceHistoryRowKey(row) === keys[index]), error };
 }
 
-/** How the doctor numbers his invoices. What isn't an invoice has no number. */
+/** Formats invoice numbers in the doctor's format. Other kinds of row have none. */
 export function useInvoiceNumber() {
   const format = useAnswer('get-billing-settings', {}).data?.invoiceNumberFormat;
   const healthId = useAnswer('get-doctor', {}).data?.health_id;
   return {
-    /** Of a column with numbers. Made of matricule and day, they tell nothing new where there is little room. */
+    /**
+     * The number column's layout. A number made of matricule and day is redundant, so it is dropped in a narrow
+     * table.
+     */
     column:
       format === 'matricule-date' ? ({ width: '12.5rem', room: 'wide' } as const) : { width: '6.75rem' },
     numberOf: (row: InvoiceHistoryRow) =>
       row.invoice_id && !row.pid_history_id
         ? invoiceNumber({ ...row, invoice_id: row.invoice_id }, format, healthId)
         : '',
-    /** The id behind a number that hides it. */
+    /** Decodes an obfuscated number to the invoice's id. */
     idOf: (typed: string) => (format === 'encrypted-number' ? decodeNumber(typed, healthId) : undefined),
   };
 }

@@ -5,30 +5,30 @@ import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import type { InputOf } from '../../data/operations.ts';
 
-/** What somebody looks for in the history. */
+/** The history's filters. */
 interface HistoryFilters {
   /** Names, matricule or number of an invoice, as typed. */
   text: string;
   patientId: number | null;
-  /** None: whatever stands anywhere. */
+  /** An empty list means all statuses. */
   statuses: readonly InvoiceListStatus[];
-  /** As `invoice_type` names him. */
+  /** A value of `invoice_type`. */
   payer: string | null;
-  /** As `invoice_payment_method` names it. */
+  /** A value of `invoice_payment_method`. */
   method: string | null;
   period: Period;
 }
 
-/** The list as he looks at it. */
+/** The filters with the sort order and the selection. */
 export interface HistoryView extends HistoryFilters {
   order: NonNullable<InputOf<'get-invoices'>['order']>;
   descending: boolean;
-  /** The row on which the keyboard stands, and whether it is told beside the list. */
+  /** The selected row, and whether its side panel is open. */
   chosen: HistoryKey | null;
   isOpen: boolean;
 }
 
-/** Days of which either may be missing, both included, on which invoices were written or paid. */
+/** An inclusive range of days, open at either end, on the invoice date or the payment date. */
 export interface Period {
   of: 'created' | 'paid';
   from: string | null;
@@ -55,13 +55,13 @@ export const everything: HistoryView = {
   isOpen: false,
 };
 
-/** How other pages say what the history is to show first. */
+/** The navigation state by which other pages preset the history's filters. */
 interface HistoryLink {
   filters?: readonly { id: string; value: unknown }[];
   view?: HistoryView;
 }
 
-/** The view is kept with the page's place in the window, so that the way back leads to the same list and row. */
+/** The view is persisted in the browser history entry, so that going back restores the same list and row. */
 export function useHistoryView(): [HistoryView, (change: Partial<HistoryView>) => void] {
   const navigate = useNavigate();
   const link = useLocation().state as HistoryLink | null;
@@ -85,7 +85,7 @@ function viewOf(filters: NonNullable<HistoryLink['filters']>): HistoryView {
   };
 }
 
-/** `invoiceId`: the one whose number was typed, where that hides the id. */
+/** `invoiceId` is the decoded id when an obfuscated number was typed. */
 export function searchOf(view: HistoryView, invoiceId?: number): InputOf<'get-invoices'> {
   const { text, patientId, statuses, payer, method, period, order, descending } = view;
   const { from, to } = period;

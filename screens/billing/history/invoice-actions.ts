@@ -22,12 +22,12 @@ export interface InvoiceAction {
   Icon: Icon;
   /** The key that does the same in the list, as `event.key` names it. */
   shortcut?: string;
-  /** Shown by its mark alone. */
+  /** Shown as an icon only. */
   isRare?: boolean;
   run(): void;
 }
 
-/** What was done outside of the program, and is to be noted. */
+/** Steps that happen outside the application and are only recorded here. */
 const steps = {
   invoice_not_sent: {
     title: text('invoiceHistory.noteSent', 'Noter l’envoi'),
@@ -49,14 +49,14 @@ const steps = {
 
 interface Chosen {
   keys: readonly HistoryKey[];
-  /** Where all of them stand; nothing when that differs or isn't known. */
+  /** The rows' common status; undefined if it differs or isn't known. */
   status?: InvoiceListStatus;
   onPrint(invoiceIds: number[]): void;
   onBill(previewId: number): void;
   onDone(): void;
 }
 
-/** What can be done with the chosen rows, the most usual first. */
+/** Returns the actions for the selected rows, the most common first. */
 export function useInvoiceActions({ keys, status, onPrint, onBill, onDone }: Chosen): InvoiceAction[] {
   const { t } = useTranslation();
   const mayDelete = usePermission('invoice.delete');

@@ -50,7 +50,7 @@ export function InvoiceActs({ row, document }: Props) {
   );
 }
 
-/** An act of another `day` than the invoice's says so. */
+/** An act whose date differs from the invoice's `day` shows its own. */
 export function ActList({ data, day }: { data: string | null; day?: string }) {
   const { t } = useTranslation();
   const lines = readInvoiceData(data)?.lines;

@@ -13,7 +13,7 @@ interface Change {
   new_value: unknown;
 }
 
-/** What was put right since the invoice was written; nothing for most. */
+/** The corrections made since the invoice was written. Most invoices have none. */
 export function InvoiceChanges({ changes }: { changes: string | null }) {
   const { t } = useTranslation();
   const wordOf = useChangeWords();
@@ -70,7 +70,7 @@ function useChangeWords() {
   };
 }
 
-/** An unreadable record tells nothing, and hides nothing else. */
+/** An unreadable history shows as empty, and doesn't break the panel. */
 function readChanges(text: string | null): Change[] {
   try {
     const changes = JSON.parse(text ?? '[]');

@@ -12,7 +12,7 @@ import { DateField } from '../../ui/date-field.tsx';
 import classes from './history.module.css';
 import { usePayerWords } from './payer-words.ts';
 
-/** Its date, who pays it and when it was sent: fields where that can be put right, words where it can't. */
+/** The invoice's date, payer and sending date: editable where that is allowed, plain text otherwise. */
 export function InvoiceFacts({ row, accident }: { row: InvoiceHistoryRow; accident?: InvoiceAccident }) {
   const { t } = useTranslation();
   const isOpen = row.invoice_is_pid === 0 && row.invoice_status !== 'deleted';
@@ -65,7 +65,7 @@ function Fact({ title, children }: { title: string; children: ReactNode }) {
   );
 }
 
-/** The day on this computer's calendar of a stored moment. */
+/** Returns the local day of a stored moment. */
 const dayOf = (moment: string | null): string | null => {
   const date = parseMoment(moment);
   return date && localDay(date);
@@ -88,7 +88,7 @@ function InvoiceDay({ row }: { row: InvoiceHistoryRow }) {
   );
 }
 
-/** Nobody is made to pay an accident that isn't known, so the accident insurance can't be chosen afterwards. */
+/** The accident insurance can't be chosen afterwards, because the invoice has no accident data. */
 function Payer({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const { payerName } = usePayerWords();
@@ -112,7 +112,7 @@ function Payer({ row }: { row: InvoiceHistoryRow }) {
   );
 }
 
-/** An empty day makes the invoice one that is to be sent. */
+/** Clearing the day marks the invoice as not sent. */
 function SentDay({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const save = useAction('change-invoices-mail-at', {

@@ -29,7 +29,7 @@ interface Props {
   onListPatient(patientId: number): void;
 }
 
-/** All about the chosen row, beside the list. It follows the arrow keys. */
+/** The details of the selected row, beside the list. It follows the arrow keys. */
 export function InvoicePanel({ historyKey, actions, onClose, onListPatient }: Props) {
   const { t } = useTranslation();
   const rows = useAnswer('get-invoice-rows', { keys: [historyKey] }, { placeholderData: keepPreviousData });
@@ -38,7 +38,7 @@ export function InvoicePanel({ historyKey, actions, onClose, onListPatient }: Pr
       className={classes.panel}
       aria-label={t('invoiceHistory.panel', 'Détails')}
       onKeyDown={({ key, target, currentTarget }) => {
-        // A calendar or list that lies over the page closes alone.
+        // Escape closes only an open calendar or list, not the panel too.
         const field = target as HTMLElement;
         if (key === 'Escape' && currentTarget.contains(field) && !field.dataset.expanded) onClose();
       }}

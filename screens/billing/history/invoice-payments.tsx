@@ -16,7 +16,7 @@ import { usePaymentName } from '../payment-names.ts';
 import { shownAmount } from './amounts.ts';
 import classes from './history.module.css';
 
-/** What came in for a classic invoice, and the way to note what comes in now. */
+/** The payments of a classic invoice, and the form for a new one. */
 export function InvoicePayments({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const payments = paymentsOf(row);
@@ -30,7 +30,7 @@ export function InvoicePayments({ row }: { row: InvoiceHistoryRow }) {
           key={payment.place}
           row={row}
           payment={payment}
-          // The second payment rests on the first.
+          // The second payment depends on the first, so only the last can be removed.
           canGo={!isDeleted && payment === payments.at(-1)}
         />
       ))}
@@ -75,7 +75,7 @@ function paymentsOf(row: InvoiceHistoryRow): Payment[] {
   return payments.flatMap((payment) => (payment.at ? { ...payment, at: payment.at } : []));
 }
 
-/** Somebody else may have taken the invoice further since it was shown here. */
+/** Somebody else may have changed the invoice since it was loaded. */
 function useOutcome(done: string) {
   const { t } = useTranslation();
   const unchanged = t(
@@ -126,7 +126,7 @@ function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; canGo: b
   );
 }
 
-/** One press on the way it was paid notes all that is due, today or on the day that is chosen. */
+/** One click on a payment method records the whole amount due, today or on the chosen day. */
 function NewPayment({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const nameOf = usePaymentName();
@@ -142,7 +142,7 @@ function NewPayment({ row }: { row: InvoiceHistoryRow }) {
   const byPayer = useAction('change-invoice-paid-by-cns-at', tell);
   const isBusy = first.isPending || second.isPending || byPayer.isPending;
   const id = row.invoice_id!;
-  /** Of today, the hour is known as well. */
+  /** A payment of today is recorded with its time. */
   const timeOf = (paidOn: string) => (paidOn === today ? utcMoment() : paidOn);
 
   const pay = ({ method, bankAccountId }: PaymentChoice) => {

@@ -14,7 +14,7 @@ interface Props {
   onClose(): void;
 }
 
-/** The memoires of the chosen invoices as they will lie in the printer. Enter prints them. */
+/** Previews the memoires of the selected invoices. Enter prints them. */
 export function PrintModal({ invoiceIds, onClose }: Props) {
   const { t } = useTranslation();
   const ids = [...invoiceIds];

@@ -44,7 +44,7 @@ const marks = {
 const reminder = { Icon: IconBell, meaning: 'call' };
 const draft = { Icon: IconFileText, meaning: 'rest' };
 
-/** Where an invoice stands, in words behind a mark. Only what calls for something has a colour of its own. */
+/** An invoice's status as an icon and a label. Only statuses that call for action are coloured. */
 export function StatusMark({ status }: { status: InvoiceListStatus }) {
   const { t } = useTranslation();
   const { key, french } = statusWords[status];

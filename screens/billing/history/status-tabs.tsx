@@ -23,7 +23,7 @@ export const unpaid: Statuses = [
   'tribunal_sent',
 ];
 
-/** What there is to do, at hand; where invoices rest stands in the list behind. */
+/** The statuses that call for action are tabs; the others are in the menu behind them. */
 const tabs: readonly { title: Text; statuses: Statuses }[] = [
   { title: text('topToolbar.all', 'Toutes'), statuses: [] },
   { title: text('topToolbar.unpaid', 'Non payées'), statuses: unpaid },
@@ -41,7 +41,7 @@ const others: Statuses = [
   'deleted',
   'Prefacture',
 ];
-/** Offered only to those who have any. */
+/** Offered only when there are invoices with that status. */
 const rare: Statuses = [
   'pid_not_checked',
   'pid_patient_due',
@@ -57,7 +57,7 @@ const lookOf = (isShown: boolean) => ({
   color: isShown ? undefined : 'gray',
 });
 
-/** Where the listed invoices stand, with how many there are of each. */
+/** The status filter, with the count of each. */
 export function StatusTabs({ view, change }: ViewProps) {
   const { t } = useTranslation();
   const counts = useAnswer('get-invoices-count', {}).data ?? [];

@@ -11,7 +11,7 @@ import { PrintedAccountField } from './printed-account-field.tsx';
 
 type Account = AnswerOf<'get-doctor-bank-accounts'>[0];
 
-/** An account that an import brought has another number: it isn't shown, and stays as it is. */
+/** An imported account has another id: it isn't shown, and stays unchanged. */
 const takesDirectPayments = ({ id }: Account) => id >= 1 && id <= 3;
 const takesClassicInvoices = ({ id }: Account) => id >= 101 && id <= 105;
 
@@ -31,7 +31,7 @@ function BankAccounts({ accounts }: { accounts: readonly Account[] }) {
   const save = useAction('save-doctor-bank-accounts', {
     done: t('bankAccountsPage.saved', 'Comptes enregistrés.'),
   });
-  // The list is saved as a whole, so a change must know of the one before it, also until that comes back.
+  // The list is saved as a whole, so each change must build on the previous one, even before that is confirmed.
   const latest = useRef(accounts);
   const read = useRef(accounts);
   if (read.current !== accounts && !save.isPending) latest.current = accounts;

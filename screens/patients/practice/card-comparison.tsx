@@ -20,7 +20,7 @@ import { MergeButtons } from './merge-buttons.tsx';
 import { UsageDetails } from './usage-details.tsx';
 import { type UsageCategory, usageNames } from './usage-names.ts';
 
-/** Where a card lies. */
+/** Identifies a card by doctor and id. */
 export interface CardPlace {
   doctorCode: string;
   patientId: number;
@@ -58,7 +58,7 @@ const fields: { name: Words; value(card: Card): string }[] = [
   },
 ];
 
-/** The cards of one person in columns, with what hangs on each; where they differ, it shows. */
+/** One person's cards in columns, with their usage. Differences are highlighted. */
 export function CardComparison(props: { title: string; cards: readonly CardPlace[]; onClose(): void }) {
   const placed = useAnswer(
     'get-practice-cards',

@@ -7,7 +7,7 @@ import { confirm } from '../../ui/confirm.tsx';
 import { useDoctorName } from '../not-all-answered.tsx';
 import type { PlacedCard } from './card-comparison.tsx';
 
-/** Two cards of one doctor are two halves of a record, unless any two of them are known to be two persons'. */
+/** Offers to merge two cards of one doctor, unless they are known to be different people. */
 export function MergeButtons({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): void }) {
   const { t } = useTranslation();
   const nameOf = useDoctorName();

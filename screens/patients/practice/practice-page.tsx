@@ -19,7 +19,7 @@ type Search = InputOf<'get-compared-patients'>;
 type Person = AnswerOf<'get-compared-patients'>['rows'][0];
 type Tab = Search['tab'];
 
-/** So many come with each answer. */
+/** The page size. */
 const ROWS = 100;
 
 const tabs: Record<Tab, { title: Words; none: Words; color?: string }> = {
@@ -83,7 +83,7 @@ function Persons({ id, tab }: Pick<Search, 'id' | 'tab'>) {
   const [filter, words] = useFilterField();
   const [q] = useDebouncedValue(words, 120);
   const [order, setOrder] = useState<Order | null>(null);
-  // Rows are known by their places, which mean others in another list.
+  // Rows are identified by index, so the selection holds only for the same list.
   const [choice, setChoice] = useState<{ place: Key; q: string; order: Order | null } | null>(null);
   const chosen = choice?.q === q && choice.order === order ? choice.place : null;
   const [open, setOpen] = useState<Person | null>(null);

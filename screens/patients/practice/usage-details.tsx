@@ -13,7 +13,7 @@ interface Props {
   onClose(): void;
 }
 
-/** What hangs on a card, to be read before anything is deleted. */
+/** Lists what depends on a card, to be read before it is deleted. */
 export function UsageDetails({ of, onClose }: Props) {
   const { t } = useTranslation();
   const nameOf = useDoctorName();

@@ -3,7 +3,7 @@ import { type Text, text } from '../../data/text.ts';
 
 export type UsageCategory = InputOf<'get-patient-usage-details'>['category'];
 
-/** What may hang on a card. */
+/** The labels of the usage categories. */
 export const usageNames: Record<UsageCategory, Text> = {
   invoices: text('practicePatients.usage.invoices', 'Factures'),
   prescriptions: text('practicePatients.usage.prescriptions', 'Ordonnances'),
