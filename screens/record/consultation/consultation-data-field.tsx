@@ -29,9 +29,10 @@ function ConsultationDataField({ patientId, item, type }: BlockProps & { type: C
     onChange: (typed: string) => visit.setTexts({ [type.id]: typed }),
     onBlur: () => visit.drafts.flushQuietly(),
   };
-  // The first field of a record that was just opened is ready for typing.
+  // The first field of a record that was just opened is ready for typing. Focusing is slow, so it waits for the paint.
   useEffect(() => {
-    if (document.activeElement === document.body) document.getElementById(id)?.focus();
+    const focus = () => document.activeElement === document.body && document.getElementById(id)?.focus();
+    requestAnimationFrame(() => setTimeout(focus));
   }, [id]);
 
   const look = { title: type.name, titleColor: item.titleColor };

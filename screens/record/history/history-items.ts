@@ -21,6 +21,8 @@ export function useHistoryItems(patientId: number) {
   });
   const own = useOwnHistory(patientId);
   const others = useColleaguesHistory(patientId);
+  // An answer without colleagues must not rebuild the rows.
+  const colleagues = others.data?.colleagues.length ? others.data.colleagues : undefined;
   const items = useMemo(() => {
     if (!own.data || !kinds.data) return undefined;
     const itemsOf = (history: PatientAggregateHistory, origin: Origin | null): HistoryItem[] =>
@@ -29,11 +31,11 @@ export function useHistoryItems(patientId: number) {
           .entries(history, { t, bmiFormula })
           .map((entry) => ({ ...entry, key: `${origin?.doctorCode ?? ''}:${entry.key}`, origin, rows })),
       );
-    const ofColleagues = (others.data?.colleagues ?? []).flatMap((history) =>
+    const ofColleagues = (colleagues ?? []).flatMap((history) =>
       itemsOf(history, { doctorCode: history.doctorCode, doctorName: history.doctorName }),
     );
     return [...itemsOf(own.data, null), ...ofColleagues].sort(newestFirst);
-  }, [own.data, others.data, kinds.data, t, bmiFormula]);
+  }, [own.data, colleagues, kinds.data, t, bmiFormula]);
   return { items, own, others, failed: [own, kinds].find(({ error, data }) => error && !data) };
 }
 
