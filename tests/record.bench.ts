@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { Page } from 'puppeteer-core';
+import type { CDPSession, Page } from 'puppeteer-core';
 import { insertRow } from '#backend/core/demo-practice.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { testMigrationContext } from '#backend/db/testing.ts';
@@ -34,6 +34,8 @@ export async function bench(): Promise<Figure[]> {
   });
   try {
     const page = await application.openPage('/misc');
+    // Otherwise the browser copies every answer to the test driver, on the thread that is being timed.
+    await (page as Page & { _client(): CDPSession })._client().send('Network.disable');
     const open = (names: string[]) => () => timeOpening(page, names.pop()!);
     await compare('warm-up', open(large), open(small), 1);
     const opening = await compare('record-click-to-history', open(large), open(small), ROUNDS);
