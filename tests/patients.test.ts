@@ -16,6 +16,10 @@ const jean = {
 };
 const ana = { ...jean, title: 'Madame', surname: 'Reuter', name: 'Ana', phone: '' };
 
+/** A record page that shows the card's contact lines and relatives. */
+const block = { component: 'patientInfo', height: 100, fields: ['email', 'additionalPhone'] };
+const layout = { columns: [{ width: 100, items: [block] }] };
+
 let application: Application;
 beforeAll(async () => {
   application = await startApplication((data) => {
@@ -31,6 +35,7 @@ beforeAll(async () => {
     for (const [code, written] of Object.entries(cards)) {
       const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
       for (const card of written) writeCard(db, null, card);
+      db.run`UPDATE settings SET value = ${JSON.stringify(layout)} WHERE key = 'patientLayoutConfig'`;
     }
     closeAllDatabases();
   });
