@@ -12,7 +12,6 @@ import { useAnswer } from '../data/operations.ts';
 import { usePermission } from '../shell/context.ts';
 import { Slots } from '../shell/extensions.tsx';
 import { WorkspacePage } from '../ui/layouts.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { type Patient, useCurrentPatient, useOpenPatient, usePatient } from './current-patient.ts';
 import { patientFooter } from './extension-points.ts';
@@ -44,9 +43,9 @@ function Removed() {
     </Button>
   );
   return (
-    <PageFrame width="form">
+    <WorkspacePage>
       <Empty action={search}>{t('patients.missing', 'Ce patient n’a plus de fiche.')}</Empty>
-    </PageFrame>
+    </WorkspacePage>
   );
 }
 

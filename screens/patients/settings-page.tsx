@@ -9,8 +9,9 @@ import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { decidePermission } from '#shared/permissions.ts';
 import { type AnswerOf, type InputOf, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
+import { ListPage } from '../ui/layouts.tsx';
 import { type Key, keysAround, LongTable, type Order, type TableColumn } from '../ui/long-table.tsx';
-import { PageFrame } from '../ui/page-frame.tsx';
+import { MainAction } from '../ui/main-action.tsx';
 import { useFilterField } from '../ui/row-filter.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { useOpenPatient } from './current-patient.ts';
@@ -24,15 +25,18 @@ export function PatientsSettingsPage() {
   const { t } = useTranslation();
   const [tab, setTab] = useState<string | null>('active');
   return (
-    <PageFrame>
-      <Tabs value={tab} onChange={setTab} mb="md">
-        <Tabs.List>
-          <Tabs.Tab value="active">{t('headers.patients', 'Patients')}</Tabs.Tab>
-          <Tabs.Tab value="deleted">{t('deletedPatients.title', 'Fiches supprimées')}</Tabs.Tab>
-        </Tabs.List>
-      </Tabs>
+    <ListPage
+      toolbar={
+        <Tabs value={tab} onChange={setTab}>
+          <Tabs.List>
+            <Tabs.Tab value="active">{t('headers.patients', 'Patients')}</Tabs.Tab>
+            <Tabs.Tab value="deleted">{t('deletedPatients.title', 'Fiches supprimées')}</Tabs.Tab>
+          </Tabs.List>
+        </Tabs>
+      }
+    >
       {tab === 'deleted' ? <DeletedPatientsPanel /> : <ActivePatients />}
-    </PageFrame>
+    </ListPage>
   );
 }
 
@@ -166,9 +170,11 @@ function ActivePatients() {
               defaultValue_other: '{{count}} patients',
             })}
         </Text>
-        <Button ms="auto" leftSection={<IconUserPlus size={16} />} onClick={() => openForm({})}>
-          {t('patientsPage.add', 'Nouveau patient')}
-        </Button>
+        <MainAction>
+          <Button leftSection={<IconUserPlus size={16} />} onClick={() => openForm({})}>
+            {t('patientsPage.add', 'Nouveau patient')}
+          </Button>
+        </MainAction>
       </Group>
       <Answered by={found} empty={<Empty>{t('patients.noneFound', 'Aucun patient trouvé')}</Empty>}>
         {(ids) => (
