@@ -69,6 +69,7 @@ test('three patients keep their own acts through switching, a reload and a lost 
   await page.waitForSelector('[role=dialog] input:focus');
   await page.keyboard.type('weyden\n');
   await page.waitForSelector('::-p-text(Ses factures)');
+  await page.waitForSelector('[aria-modal=true]', { hidden: true });
   await page.keyboard.press('F2');
   expect(await actsOf(3)).toEqual(typed[2]);
 
