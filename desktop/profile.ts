@@ -38,10 +38,10 @@ export async function preparePreferences(profile: string): Promise<void> {
   const folder = join(profile, 'Default');
   const file = join(folder, 'Preferences');
   await mkdir(folder, { recursive: true });
-  const kept = await readFile(file, 'utf8')
+  const existing = await readFile(file, 'utf8')
     .then(JSON.parse)
     .catch(() => ({}));
-  await writeFile(file, JSON.stringify(merge(kept, preferences)));
+  await writeFile(file, JSON.stringify(merge(existing, preferences)));
 }
 
 type Tree = { [name: string]: unknown };

@@ -36,9 +36,9 @@ export class ApplicationWindow implements DesktopWindow {
     const window = new ApplicationWindow(key, page, session);
     window.#onHook();
     await Promise.all([
-      window.#followNavigation(),
+      window.#watchNavigation(),
       page.exposeFunction('vuzoOpenOutside', openOutside),
-      page.exposeFunction('vuzoResized', () => window.#tellResized()),
+      page.exposeFunction('vuzoResized', () => window.#emitResized()),
       page.evaluateOnNewDocument(prepareDocument, key),
     ]);
     return window;
@@ -130,7 +130,7 @@ export class ApplicationWindow implements DesktopWindow {
     });
   }
 
-  async #followNavigation(): Promise<void> {
+  async #watchNavigation(): Promise<void> {
     await this.#session.send('Page.enable');
     const { frameTree } = await this.#session.send('Page.getFrameTree');
     const follow = ({ frameId }: { frameId: string }) => {
@@ -159,7 +159,7 @@ export class ApplicationWindow implements DesktopWindow {
     if (mayClose) await this.close();
   }
 
-  async #tellResized(): Promise<void> {
+  async #emitResized(): Promise<void> {
     const bounds = await this.bounds();
     for (const listener of this.#resized) listener(bounds);
   }

@@ -112,8 +112,8 @@ function callOf(caller: Caller, user: RequestUser | null, upload: Readable | und
 
 function passwordsOf({ doctor, password, others }: Caller, asked: DoctorCode): string[] {
   // Passwords remembered on this computer are for its own users, not for other workstations.
-  const kept = others ? others.passwordAt(asked) : getStoredUserPassword(asked);
-  const tries = asked === doctor ? [password, kept] : [kept, password];
+  const remembered = others ? others.passwordAt(asked) : getStoredUserPassword(asked);
+  const tries = asked === doctor ? [password, remembered] : [remembered, password];
   return [...new Set(tries.filter((one) => one !== null))];
 }
 

@@ -27,8 +27,8 @@ const stored = (db: Database): EsanteAuthState =>
 
 /** Returns the settings with the decrypted password. For the back end only. */
 export function getEsanteAuthState(db: Database): EsanteAuthState {
-  const kept = stored(db);
-  return { ...kept, password: kept.password && desktop().secure.decrypt(kept.password) };
+  const settings = stored(db);
+  return { ...settings, password: settings.password && desktop().secure.decrypt(settings.password) };
 }
 
 /** An empty password leaves the stored one unchanged. */

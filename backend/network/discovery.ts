@@ -91,7 +91,7 @@ export async function findServedDoctors(host?: string): Promise<ServedDoctor[]> 
 export async function findServerAgain(doctor: DoctorCode, everywhere: boolean): Promise<boolean> {
   if (await isAtKnownAddress(doctor)) return true;
   if (!everywhere || !getDoctorClientToken(doctor)) return false;
-  searching ??= followDoctors().finally(() => {
+  searching ??= findMovedDoctors().finally(() => {
     searching = null;
   });
   await searching;
@@ -112,7 +112,7 @@ async function isAtKnownAddress(doctor: DoctorCode): Promise<boolean> {
 /** All doctors who lost their server share one search. */
 let searching: Promise<void> | null = null;
 
-async function followDoctors(): Promise<void> {
+async function findMovedDoctors(): Promise<void> {
   const lost = new Map<DoctorCode, string>();
   const look = async (doctor: DoctorCode) => {
     const token = getDoctorClientToken(doctor);

@@ -20,7 +20,7 @@ const PRIVATE = /^(192\.168|10|172\.(1[6-9]|2\d|3[01]))\./;
 
 export function sortAddresses(
   interfaces: Record<string, NetworkInterfaceInfo[] | undefined>,
-  usual: string | null,
+  defaultRouteIp: string | null,
 ): LanAddress[] {
   const found = Object.entries(interfaces).flatMap(([iface, addresses = []]) =>
     addresses
@@ -31,7 +31,7 @@ export function sortAddresses(
       .map(({ address: ip }) => ({
         iface,
         ip,
-        recommended: ip === usual,
+        recommended: ip === defaultRouteIp,
         junk: VIRTUAL.test(iface) || !PRIVATE.test(ip),
       })),
   );

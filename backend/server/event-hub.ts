@@ -11,7 +11,7 @@ export interface EventHub {
 /** Publishes a doctor's changes at "/ws" of his port, to the workstations that know the token. */
 export function attachEventHub(server: Server, serverToken: string): EventHub {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 20, perMessageDeflate: false });
-  const tellAll = (frame: string, except?: WebSocket) => {
+  const broadcast = (frame: string, except?: WebSocket) => {
     for (const socket of sockets.clients) {
       if (socket !== except && socket.readyState === WebSocket.OPEN) socket.send(frame);
     }
@@ -24,10 +24,10 @@ export function attachEventHub(server: Server, serverToken: string): EventHub {
   /** A workstation's frames are relayed to the others unchanged. */
   function join(socket: WebSocket): void {
     socket.on('error', (error) => console.error('[WS] error:', error));
-    socket.on('message', (frame) => tellAll(String(frame), socket));
+    socket.on('message', (frame) => broadcast(String(frame), socket));
   }
   return {
-    broadcastHubFrame: tellAll,
+    broadcastHubFrame: broadcast,
     close() {
       for (const socket of sockets.clients) socket.terminate();
     },

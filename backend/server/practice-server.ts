@@ -176,9 +176,9 @@ async function findPort(
   isNew: boolean,
 ): Promise<boolean> {
   for (let tries = 1; tries <= 10; tries++) {
-    const trouble = await listen(server, entry);
-    if (!trouble) return true;
-    if (trouble !== 'EADDRINUSE' || isNew) break;
+    const errorCode = await listen(server, entry);
+    if (!errorCode) return true;
+    if (errorCode !== 'EADDRINUSE' || isNew) break;
     // Retry the same port: workstations know it, and a process that is exiting for an update may still hold it.
     await wait(500);
   }

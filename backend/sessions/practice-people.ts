@@ -90,8 +90,8 @@ async function askPractice<Op extends PracticeUserStep>(
 /** Prefers the password of the window's user to one that is remembered for somebody else. */
 async function passwordAt(doctor: DoctorCode, { window, ask }: Call): Promise<string | null> {
   const typed = sessionOf(window ?? '').password;
-  const kept = getStoredUserPassword(doctor);
-  if (!typed || !kept || typed === kept) return typed ?? kept;
+  const remembered = getStoredUserPassword(doctor);
+  if (!typed || !remembered || typed === remembered) return typed ?? remembered;
   const answer = await ask(userOperations['validate-user-password'], {}, doctor, typed).catch(() => null);
-  return answer?.success ? typed : kept;
+  return answer?.success ? typed : remembered;
 }

@@ -49,8 +49,8 @@ export const signedInPeopleOperations = {
       const known = asked.flatMap((one) =>
         one.status === 'fulfilled' && one.value.user ? one.value.doctor : [],
       );
-      const trouble = asked.find((one) => one.status === 'rejected');
-      if (!known.length) throw trouble?.reason ?? refuse('invalid_user_password');
+      const failure = asked.find((one) => one.status === 'rejected');
+      if (!known.length) throw failure?.reason ?? refuse('invalid_user_password');
       if (remember) for (const doctor of known) setStoredUserPassword(doctor, password);
       setSession(call.window ?? '', { ...sessionOf(call.window ?? ''), password });
     },

@@ -138,8 +138,8 @@ export function joinPracticeUsers(
       name: person.name ?? joined.name,
       password,
     });
-    const [kept] = passwordsOf(practice, passwordOf === otherUuid ? otherUuid : uuid);
-    return newsOf([...passwordsOf(practice, uuid), ...passwordsOf(practice, otherUuid)], kept);
+    const [surviving] = passwordsOf(practice, passwordOf === otherUuid ? otherUuid : uuid);
+    return newsOf([...passwordsOf(practice, uuid), ...passwordsOf(practice, otherUuid)], surviving);
   });
 }
 

@@ -13,7 +13,7 @@ export function ServerStatus({ doctor }: { doctor: string }) {
     { doctor, staleTime: 0, refetchInterval: 5000 },
   );
   if (!server) return null;
-  const trouble = !server.isOnline
+  const problem = !server.isOnline
     ? t('multiDb.offline', 'Le serveur ne répond pas')
     : server.requiresToken
       ? t('multiDb.requiresToken', 'Le mot de passe du serveur est à saisir')
@@ -26,9 +26,9 @@ export function ServerStatus({ doctor }: { doctor: string }) {
   return (
     <>
       {' · '}
-      {trouble ? (
+      {problem ? (
         <Text span inherit c="var(--mantine-color-error)">
-          {trouble}
+          {problem}
         </Text>
       ) : (
         server.address

@@ -12,7 +12,7 @@ interface Props {
   onConfirm(accident: InvoiceAccident): void;
 }
 
-/** The accident at work that the insurance pays for. It must know the day; the number may still be on its way. */
+/** Asks for the work accident that the insurance covers. The date is required; the number may not be known yet. */
 export function AccidentModal({ opened, onClose, onConfirm }: Props) {
   const { t } = useTranslation();
   return (

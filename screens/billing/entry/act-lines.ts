@@ -6,7 +6,7 @@ import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
 type Lines = readonly CnsCodeLine[];
 export type ChangeLines = (change: (lines: Lines) => Lines) => void;
 
-/** The lines of an editor, of which the last one is always open for the next act. */
+/** The editor's lines. The last one is always blank, for the next act. */
 export function useActLines(initial: Lines = []): [Lines, ChangeLines] {
   const [lines, setLines] = useState(() => withOpenLine(initial));
   const change = useCallback<ChangeLines>((next) => setLines((before) => withOpenLine(next(before))), []);
@@ -18,9 +18,9 @@ function withOpenLine(lines: Lines): Lines {
   return [...lines.slice(0, open), lines[open] ?? blankCodeLine()];
 }
 
-/** True for what stands for more than a bare code: "C1*E", "C1+C43". */
+/** True for more than a bare code, such as "C1*E" or "C1+C43". */
 export const isFastText = (typed: string): boolean => /[*+]/.test(typed);
 
-/** The acts of a fast text at the prices of their day. */
+/** Parses a fast text into acts, priced for their day. */
 export const linesOfFastText = (typed: string, day: string, pricing: Pricing): CnsCodeLine[] =>
   parseFastText(typed, pricing).map((line) => changeLine(line, { dateOfService: day }, pricing));

@@ -1,7 +1,7 @@
 import i18next from 'i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 
-/** What keeps typed acts from being billed, if anything. The cursor goes to the field that has to be put right. */
+/** Returns why the acts can't be billed, if they can't, and focuses the field to correct. */
 export function pointAtProblem(acts: readonly CnsCodeLine[], editor: HTMLElement | null): string | null {
   const unpriced = acts.find(({ tarif }) => !tarif);
   const wrong = editor?.querySelector<HTMLInputElement>(

@@ -12,7 +12,7 @@ import { DayCell, TextCell } from './line-cells.tsx';
 import type { Column } from './line-columns.ts';
 import classes from './line-editor.module.css';
 
-/** Puts what `next` makes of a line in its place: another line, several or none. */
+/** Replaces a line by the result of `next`: one line, several or none. */
 export type EditLine = (
   uuid: string,
   next: (line: CnsCodeLine) => CnsCodeLine | readonly CnsCodeLine[],
@@ -21,24 +21,24 @@ export type EditLine = (
 interface Props {
   line: CnsCodeLine;
   row: number;
-  /** The last line, which waits for the next act. */
+  /** True for the blank last line. */
   isOpen: boolean;
-  /** A new act is taken to be of the same day as the one above it. */
+  /** A new act defaults to the date of the act above it. */
   dayAbove: string;
   columns: readonly Column[];
   pricing: Pricing;
   completionsOf(typed: string): readonly Completion[];
   edit: EditLine;
-  /** The field of this line at which typing begins. */
+  /** The field that gets the focus first. */
   startField?: string;
   goTo(row: number, field: string): void;
 }
 
-/** One act. Only the row that is typed in is drawn anew. */
+/** One act. Memoised, so that typing redraws only this row. */
 export const ActRow = memo((props: Props) => {
   const { line, row, isOpen, dayAbove, columns, pricing, completionsOf, edit, startField, goTo } = props;
   const { t } = useTranslation();
-  /** As it was before its code was typed, so that no half-typed code leaves its price behind. */
+  /** The line before its code was typed, so that a half-typed code never leaves its price behind. */
   const before = useRef(line);
   const day = () => before.current.dateOfService || dayAbove || localDay();
 

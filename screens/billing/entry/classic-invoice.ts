@@ -4,14 +4,14 @@ import { fullName } from '#shared/documents/people.ts';
 import type { Patient } from '../../patients/current-patient.ts';
 import { numberOf } from '../../patients/patient-line.tsx';
 
-/** The pages of the steps. */
+/** The routes of the steps. */
 export const invoicePages = {
   entry: '/invoices/invoice-step-1',
   payment: '/invoices/invoice-classic-step2',
   print: '/invoices/invoice-classic-step3',
 };
 
-/** What the payment of a classic invoice begins with. */
+/** The initial state of a classic invoice's payment step. */
 export const classicInvoice = (patient: Patient, lines: readonly CnsCodeLine[]): InvoiceStepState => ({
   patientId: patient.id,
   selectedPatient: `${fullName(patient)} (${numberOf(patient)})`,

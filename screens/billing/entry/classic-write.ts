@@ -9,10 +9,10 @@ import { notifyError } from '../../data/notifications.ts';
 import { makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useInvoiceDrafts } from './invoice-draft.ts';
 
-/** The key is the one that it was written under, which may be that of an earlier try. */
+/** `requestKey` is the key the invoice was written under, which may come from an earlier attempt. */
 export type OnWritten = (invoiceId: number, requestKey: string) => void | Promise<void>;
 
-/** How an invoice is settled; nobody has paid while nothing is given. */
+/** How an invoice is settled. An empty settlement means unpaid. */
 export interface Settlement {
   payment?: { paidByPatient: Cents; method: string; bankAccountId: number | null };
   payerId?: number;
@@ -20,8 +20,8 @@ export interface Settlement {
 }
 
 /**
- * Writes a classic invoice, and only one however often it is tried. The key of a write that nobody confirmed is kept
- * for the patient's next try, also when the user was elsewhere in between or the program was started anew.
+ * Writes a classic invoice exactly once, however often it is retried. The key of an unconfirmed write is persisted
+ * for the patient's next attempt, across navigation and restarts.
  */
 export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
   const doctor = use(WindowDoctor);
@@ -30,9 +30,11 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
   const [requestKey, setRequestKey] = useState(
     () => localStorage.getItem(unconfirmed) ?? state.requestKey ?? crypto.randomUUID(),
   );
-  /** What stands under the key: after a lost answer, or when the user came back to change the payment. */
+  /**
+   * The invoice already written under the key: after a lost answer, or when the user came back to change the payment.
+   */
   const written = useAnswer('find-invoice-write', { requestKey }, { staleTime: 0, gcTime: 0 });
-  /** The user wrote that invoice from here, or has said that it is the one to correct. */
+  /** True once the user wrote that invoice from here, or confirmed that it is the one to correct. */
   const [isMeant, setMeant] = useState(false);
   const [isWriting, setWriting] = useState(false);
   const [isUnconfirmed, setUnconfirmed] = useState(false);
@@ -45,7 +47,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
     try {
       const known =
         written.data ?? (await written.refetch({ cancelRefetch: false, throwOnError: true })).data;
-      // Who is quicker than the answer hasn't seen yet that an invoice is there, and decides once he has.
+      // The user was quicker than the lookup and hasn't seen the existing invoice yet. Let them decide first.
       if (known && !isMeant) return;
       setMeant(true);
       attempts.current = Math.max(attempts.current, known?.attempt ?? 0) + 1;
@@ -94,12 +96,12 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
     isWriting,
     isUnconfirmed,
     written,
-    /** An invoice is there, and nobody has said yet whether it is this one. */
+    /** An invoice exists under the key, and the user hasn't said whether it is this one. */
     isUndecided: !!written.data && !isMeant,
     correct: () => setMeant(true),
-    /** Goes on with the invoice that is there already. */
+    /** Continues with the existing invoice. */
     takeWritten: () => written.data && finish(written.data.invoiceId),
-    /** What is there already stays as it is; this is another invoice. */
+    /** Leaves the existing invoice alone and starts another. */
     startAnew: () => {
       localStorage.removeItem(unconfirmed);
       setMeant(false);

@@ -2,7 +2,7 @@ import { Combobox, useCombobox } from '@mantine/core';
 import { type InputHTMLAttributes, type KeyboardEvent, useId, useState } from 'react';
 import classes from './line-editor.module.css';
 
-/** What the list under a code field offers: a code, or a fast text under the name of its template. */
+/** A suggestion of the code field: a code, or a template's fast text. */
 export interface Completion {
   text: string;
   label: string;
@@ -11,15 +11,15 @@ export interface Completion {
 interface Props extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'onChange'> {
   value: string;
   completionsOf(typed: string): readonly Completion[];
-  /** Before the code changes in any way. */
+  /** Called before the code first changes. */
   onStart?(): void;
-  /** With every keystroke. */
+  /** Called on every keystroke. */
   onType(typed: string): void;
-  /** `isDone`: the user goes on to the next line. */
+  /** `isDone` is true when the user moves on to the next line. */
   onTake(text: string, isDone: boolean): void;
 }
 
-/** A code, completed while it is typed: Enter and Tab take the marked line of the list, Escape closes it. */
+/** A code field with suggestions. Enter and Tab accept the highlighted one; Escape closes the list. */
 export function CodeField({ value, completionsOf, onStart, onType, onTake, ...input }: Props) {
   const [typed, setTyped] = useState<string | null>(null);
   const [marked, setMarked] = useState(0);
@@ -32,7 +32,7 @@ export function CodeField({ value, completionsOf, onStart, onType, onTake, ...in
     setTyped(text);
     setMarked(0);
     onType(text);
-    // An open list takes the Escape key, also one that nobody sees because nothing fits.
+    // An open list swallows Escape, even when it is empty and invisible.
     if (text.trim() && completionsOf(text).length) list.openDropdown();
     else list.closeDropdown();
   };

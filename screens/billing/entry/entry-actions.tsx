@@ -23,13 +23,13 @@ interface Props {
   change: ChangeLines;
   shortcuts: Shortcuts;
   settings: AnswerOf<'get-billing-settings'>;
-  /** Puts the acts of a fast text in the place of all lines. */
+  /** Replaces all lines by the acts of a fast text. */
   replaceAll(text: string): void;
-  /** Gives the cursor back to the lines. */
+  /** Returns the focus to the lines. */
   goToLines(): void;
 }
 
-/** Above the lines: what is billed often, at one click, and what is needed now and then, in a menu. */
+/** The toolbar above the lines: frequent acts as buttons, rarer actions in a menu. */
 export function EntryActions(props: Props) {
   const { state, setState, acts, pricing, change, shortcuts, settings, replaceAll, goToLines } = props;
   const { t } = useTranslation();
@@ -60,8 +60,8 @@ export function EntryActions(props: Props) {
 
   return (
     <div className={classes.actions}>
-      <Group gap="xs" className={classes.usual}>
-        {shortcuts.usual.map((text) => (
+      <Group gap="xs" className={classes.frequent}>
+        {shortcuts.frequent.map((text) => (
           <Button key={text} variant="default" size="compact-sm" onClick={() => replaceAll(text)}>
             {text}
           </Button>

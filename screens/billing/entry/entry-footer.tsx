@@ -9,7 +9,7 @@ import { shownAmount } from '../history/amounts.ts';
 import { NomenclatureModal } from '../nomenclature-modal.tsx';
 import classes from './steps.module.css';
 
-/** What the acts come to, always in view, and the way on. */
+/** The total and the next step, always in view. */
 export function EntryFooter({
   acts,
   problem,
@@ -18,9 +18,9 @@ export function EntryFooter({
   retry,
 }: {
   acts: readonly CnsCodeLine[];
-  /** What keeps the invoice from going on. */
+  /** Why the invoice can't continue. */
   problem: string | null;
-  /** The prices are those of an earlier read. */
+  /** Set when the prices come from an earlier read, because the last one failed. */
   staleTables: Error | null;
   goOn(): void;
   retry(): void;
@@ -61,7 +61,7 @@ export function EntryFooter({
   );
 }
 
-/** As long as the practice hasn't loaded the official list of acts. */
+/** Shown until the practice loads the official list of acts. */
 function SampleNote() {
   const { t } = useTranslation();
   const isSample = useAnswer('get-nomenclature', {}).data?.sample;

@@ -10,11 +10,11 @@ import { PatientPicker } from '../../patients/patient-picker.tsx';
 import { usePricing, useShortcuts } from './reference-data.ts';
 import classes from './steps.module.css';
 
-/** Before the first step: every act that is typed belongs to a patient. */
+/** Asks for the patient before the first step. */
 export function ChoosePatient({ onChoose }: { onChoose(patientId: number): void }) {
   const { t } = useTranslation();
   const [form, openForm] = usePatientForm(onChoose);
-  // Loaded meanwhile, so that the first act can be typed right after the name.
+  // Prefetch the prices, so that the first act can be typed right after the name.
   usePricing(null);
   useShortcuts();
   return (

@@ -19,9 +19,9 @@ import { usePricing, useShortcuts } from './reference-data.ts';
 import classes from './steps.module.css';
 
 interface Props {
-  /** Another patient needs another `key`. */
+  /** Give the component a new `key` when the patient changes. */
   patientId: number;
-  /** What to begin with when the patient has no draft. */
+  /** The initial state when the patient has no draft. */
   given?: InvoiceStepState;
   onClassic(state: InvoiceStepState): void;
 }
@@ -37,7 +37,7 @@ export function EntryStep({ patientId, given, onClassic }: Props) {
   );
   const [lines, change] = useActLines(state.codesCNS);
   const [problem, setProblem] = useState<string | null>(null);
-  /** Counts how often the editor is to take the cursor. */
+  /** Incremented to make the editor take the focus. */
   const [turn, setTurn] = useState(0);
   const card = usePatient(patientId).data;
   const { pricing, settings, error, retry, isRetrying } = usePricing(card?.insurance);
@@ -61,7 +61,7 @@ export function EntryStep({ patientId, given, onClassic }: Props) {
   useEffect(() => drafts.set(patientId, { ...state, codesCNS: acts }), [drafts, patientId, state, acts]);
 
   const goOn = async () => {
-    // Who types fast is here before the card of the patient whom he chose, and so before his prices.
+    // A fast typist gets here before the patient's card, and so the prices, have loaded.
     const patient = card ?? (await fetchAnswer('get-patient', { id: patientId }, doctor).catch(notifyError));
     if (patient === null) setProblem(t('patients.missing', 'Ce patient n’a plus de fiche.'));
     if (!patient) return;

@@ -24,7 +24,7 @@ interface Props {
   onConfirm(stay: HospitalStayRequest): void;
 }
 
-/** The days that a doctor followed a patient in hospital: one act a day comes of them. */
+/** Asks for the days of a hospital stay and makes one act per day. */
 export function HospitalStayModal({ opened, onClose, ...form }: Props) {
   const { t } = useTranslation();
   return (
@@ -39,7 +39,7 @@ export function HospitalStayModal({ opened, onClose, ...form }: Props) {
   );
 }
 
-/** More days than these are a mistyped year. */
+/** A longer stay is a mistyped year. */
 const LONGEST_STAY = 366;
 
 const empty: HospitalStayRequest = {
@@ -70,7 +70,7 @@ function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
         : [],
     [hasPeriod, startDate, endDate],
   );
-  /** The end follows a start that comes after it, and chosen days outside of the period are given up. */
+  /** Moves the end when the start passes it, and drops the chosen days outside the period. */
   const setPeriod = (from: string, to: string) => {
     const end = from && to < from ? from : to;
     const stays = (day: string) => !!from && day >= from && day <= end;

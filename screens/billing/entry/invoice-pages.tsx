@@ -19,12 +19,12 @@ import { PrintStep } from './print-step.tsx';
 
 type StepState = InvoiceStepState & { invoiceId?: number };
 
-/** The steps of an invoice as pages; each hands its state to the next with the navigation. */
+/** The invoice steps as pages. Each passes its state to the next in the navigation. */
 export function InvoiceEntryPage() {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const { key, state } = useLocation();
-  // The navigation takes a moment, during which the first act is already being typed.
+  // Navigation takes a moment, and the user is already typing the first act.
   const [chosen, setChosen] = useState<{ key: string; patientId: number } | null>(null);
   const patientId: number | undefined = chosen?.key === key ? chosen.patientId : state?.patientId;
   const { openInvoice, paymentModal } = useInvoiceFlow();
@@ -86,7 +86,7 @@ export function ClassicPaymentPage() {
         key={patientId}
         state={state}
         onWritten={async (invoiceId, requestKey) => {
-          // The way back leads to the invoice that was written, not to a second one.
+          // Going back must lead to the written invoice, not create a second one.
           await navigate(invoicePages.payment, { replace: true, state: { ...state, requestKey } });
           await navigate(invoicePages.print, { state: { ...state, invoiceId } });
         }}

@@ -14,21 +14,21 @@ import { PaymentStep } from './payment-step.tsx';
 import { PrintStep } from './print-step.tsx';
 import { type ClassicStep, useStepTitle } from './step-title.ts';
 
-/** An invoice that is to be made, and where it starts: with its acts, or with the payment of given ones. */
+/** A request for a new invoice. It starts at the acts, or at the payment of given acts. */
 export interface InvoiceFlowRequest {
   flow: 'invoice' | 'classic';
   state: InvoiceStepState;
-  /** Whose patient is billed, when not the window's doctor's. */
+  /** The doctor who owns the patient, if not the window's doctor. */
   doctor?: string;
-  /** An invoice was made. */
+  /** Called when an invoice was made. */
   onCompleted?(): void;
-  /** Whether or not one was made. */
+  /** Called on closing, whether or not an invoice was made. */
   onClosed?(): void;
 }
 
 /**
- * Makes invoices over the page that is open, such as the agenda: `openPaymentModal(request)`, with `paymentModal`
- * standing anywhere in the page.
+ * Makes invoices in a dialog over the current page. Call `openPaymentModal(request)` and render `paymentModal`
+ * anywhere in the page.
  */
 export function useInvoicePaymentModal(): {
   openPaymentModal(request: InvoiceFlowRequest): void;
@@ -46,7 +46,7 @@ export function useInvoicePaymentModal(): {
   };
 }
 
-/** In the window or as pages, as the practice has chosen. */
+/** Opens an invoice in a dialog or as pages, according to the practice's setting. */
 export function useInvoiceFlow() {
   const navigate = useNavigate();
   const drafts = useInvoiceDrafts();

@@ -11,7 +11,7 @@ import classes from './line-editor.module.css';
 type Change = (change: Partial<CnsCodeLine>) => void;
 type InputProps = Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange'>;
 
-/** A field of an act. What can't be right is not taken while it is typed. */
+/** A field of an act. It rejects keystrokes that can't lead to a valid value. */
 export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine; onChange: Change }) {
   const { column, line, onChange, ...input } = props;
   const { field, admits, plain, isWrong } = column;
@@ -39,7 +39,7 @@ export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine
   );
 }
 
-/** The day of an act as people type it: "3/4", "0304", "h". Left empty, it is that of the act above, or today. */
+/** Accepts a date as people type it: "3/4", "0304", "h". Empty means the date of the act above, or today. */
 export function DayCell(props: InputProps & { day: string; fallback: string; onChange: Change }) {
   const { day, fallback, onChange, ...input } = props;
   const [typed, setTyped] = useState<string | null>(null);

@@ -8,15 +8,15 @@ export type Field = Exclude<keyof CnsCodeLine & string, 'uuid' | 'typeSeance' | 
 export interface Column {
   field: Field;
   title: Text;
-  /** What a short title stands for. */
+  /** The full title behind an abbreviation. */
   hint?: Text;
   width?: string;
   align?: 'end';
-  /** The typed text without what only its writing adds. */
+  /** Strips formatting from the typed text. */
   plain?: (typed: string) => string;
-  /** Keystrokes that lead to nothing else are refused. */
+  /** False rejects the keystroke. */
   admits?: (typed: string) => boolean;
-  /** What stands there can't go on a memoire. */
+  /** True when the value can't be printed on a memoire. */
   isWrong?: (line: CnsCodeLine) => boolean;
 }
 
@@ -80,12 +80,12 @@ const details: readonly Column[] = [
   },
 ];
 
-/** What the lines show beside the usual columns: tooth and face, or everything there is. */
+/** The extra columns shown: none, tooth and face, or all. */
 type LineDetail = 'none' | 'teeth' | 'all';
 
-const usual = [date, code, suffixes, number, label];
+const basic = [date, code, suffixes, number, label];
 export const columnsOf: Record<LineDetail, readonly Column[]> = {
-  none: [...usual, price],
-  teeth: [...usual, ...teeth, price],
-  all: [...usual, ...teeth, ...details, price],
+  none: [...basic, price],
+  teeth: [...basic, ...teeth, price],
+  all: [...basic, ...teeth, ...details, price],
 };

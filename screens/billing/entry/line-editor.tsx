@@ -19,12 +19,12 @@ interface Props {
   lines: readonly CnsCodeLine[];
   change: ChangeLines;
   pricing: Pricing;
-  /** Fast texts that are offered beside the codes. */
+  /** Fast texts suggested beside the codes. */
   shortcuts?: readonly Completion[];
   autoFocus?: boolean;
-  /** Stands in the table until the first act does. */
+  /** Shown in the table while it has no act. */
   hint?: string;
-  /** Enter on the open line: there is nothing more to add. */
+  /** Called on Enter in the blank last line. */
   onDone?(): void;
 }
 
@@ -45,7 +45,7 @@ export function LineEditor(props: Props) {
   const detail = settings?.showCodeDetails ? 'all' : doctor && isDentist(doctor) ? 'teeth' : 'none';
   const columns = columnsOf[detail];
 
-  // A line that was just added has its fields only now.
+  // A line that was just added has no fields before this render.
   useLayoutEffect(() => {
     if (goal.current) focusCell(table.current, goal.current);
     goal.current = null;
@@ -134,7 +134,7 @@ export function LineEditor(props: Props) {
   );
 }
 
-/** Codes by their beginning, then shortcuts by their names, then codes by the words of their labels. */
+/** Suggests codes by prefix, then shortcuts by name, then codes by the words of their labels. */
 function completer(codes: CnsCodeTable, shortcuts: readonly Completion[]) {
   return (typed: string): readonly Completion[] => {
     const query = typed.trim().toLowerCase();
@@ -164,7 +164,10 @@ function beside(columns: readonly Column[], row: number, field: string, step: nu
   return column && { row, field: column.field };
 }
 
-/** A field that was only reached has its whole text marked; once one types, the arrows move in the text first. */
+/**
+ * A field that was just focused has its text selected. Once the user types, the arrow keys move within the text
+ * first.
+ */
 function isAtEdge({ value, selectionStart, selectionEnd }: HTMLInputElement, edge: number): boolean {
   const isAllMarked = selectionStart === 0 && selectionEnd === value.length;
   return isAllMarked || (selectionStart === selectionEnd && selectionStart === edge);

@@ -22,7 +22,7 @@ const none: MedicalDetails = {
   numero_titre: '',
 };
 
-/** What stands at the foot of a memoire: the prescription behind the acts, and a number of the doctor's own. */
+/** Edits the foot of a memoire: the prescription behind the acts, and the doctor's own number. */
 export function MemoireDetailsModal({ opened, onClose, state, setState }: Props) {
   const { t } = useTranslation();
   const details = state.medicalDetails ?? none;

@@ -11,12 +11,12 @@ import { usePricing, useShortcuts } from './reference-data.ts';
 import classes from './steps.module.css';
 import { TemplatesMenu } from './templates-menu.tsx';
 
-/** At the foot of a patient's record: what is billed often goes straight to the payment. */
+/** The footer of a patient's record. Its frequent acts lead straight to the payment. */
 export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
   const { data: patient } = usePatient(patientId);
   const { pricing } = usePricing(patient?.insurance);
-  const { usual, templates } = useShortcuts();
+  const { frequent, templates } = useShortcuts();
   const { openInvoice, paymentModal } = useInvoiceFlow();
 
   const bill = (text: string) => {
@@ -28,8 +28,8 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   };
   return (
     <div className={classes.atFoot}>
-      <Group gap="xs" className={classes.usual}>
-        {usual.map((text) => (
+      <Group gap="xs" className={classes.frequent}>
+        {frequent.map((text) => (
           <Button key={text} variant="default" size="compact-sm" onClick={() => bill(text)}>
             {text}
           </Button>

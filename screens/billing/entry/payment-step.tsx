@@ -27,11 +27,11 @@ import { WriteNotice } from './write-notice.tsx';
 interface Props {
   state: InvoiceStepState;
   onWritten: OnWritten;
-  /** While the invoice is being written, nobody may leave. */
+  /** Blocks leaving while the invoice is being written. */
   setLocked?(isLocked: boolean): void;
 }
 
-/** The second step of a classic invoice: who pays, and how. The choice writes it. */
+/** The second step of a classic invoice: who pays, and how. Choosing writes the invoice. */
 export function PaymentStep(props: Props) {
   return (
     <div className={classes.step} data-fills-page>
@@ -47,14 +47,14 @@ function PaymentChoices({ state, onWritten, setLocked }: Props) {
   const methods = useAnswer('get-payment-methods-interface-settings', {});
   const accounts = useAnswer('get-doctor-bank-accounts', {});
   const payers = useAnswer('get-other-payers', {});
-  // The next step prints: asked while somebody pays, the printers are there by then.
+  // Prefetch the printers for the next step.
   useAnswer('get-printers', {});
   const writing = useClassicWrite(state, onWritten);
   const { write, isWriting, isUndecided } = writing;
   useEffect(() => setLocked?.(isWriting), [isWriting, setLocked]);
 
   const total = totalOf(state.codesCNS ?? []);
-  /** What the patient gives now, while it isn't all. */
+  /** The amount of a partial payment. */
   const [deposit, setDeposit] = useState<string | null>(null);
   const buttons = useRef<HTMLFieldSetElement>(null);
   const [isAccident, setAccident] = useState(false);
@@ -112,7 +112,7 @@ function PaymentChoices({ state, onWritten, setLocked }: Props) {
           onFocus={(event) => event.currentTarget.select()}
           onKeyDown={(event) => {
             if (event.key !== 'Enter') return;
-            // Else the button that now gets the cursor would take the same keystroke.
+            // Otherwise the newly focused button would get the same keystroke.
             event.preventDefault();
             goToChoices();
           }}
@@ -182,16 +182,19 @@ function PaymentChoices({ state, onWritten, setLocked }: Props) {
   );
 }
 
-/** The accident insurance, "Social" and "R", then the practice's own. Nobody chooses the other payers of the CNS. */
+/**
+ * The accident insurance, "Social" and "R", then the practice's own payers. The other CNS payers are never chosen by
+ * hand.
+ */
 function offeredPayers(payers: readonly OtherPayer[]): OtherPayer[] {
   const ofCns = [AAA_PAYER_ID, 1, 5].flatMap((id) => payers.filter((payer) => payer.id === id));
   return [...ofCns, ...payers.filter(({ is_cns }) => !is_cns)];
 }
 
-/** The arrow keys move between the choices. A key that is still held from the step before chooses nothing. */
+/** The arrow keys move between the choices. A key still held from the previous step is ignored. */
 function moveBetweenButtons(event: KeyboardEvent<HTMLElement>): void {
   if (event.key === 'Enter' && event.repeat) event.preventDefault();
-  // The menu and the dialog that open from here have keys of their own.
+  // The menu and the dialog that open from here handle their own keys.
   if (event.target instanceof HTMLButtonElement && event.currentTarget.contains(event.target))
     moveFocus(event);
 }

@@ -17,7 +17,7 @@ interface Props {
 /** The last step of a classic invoice: its memoire, on paper or as a file. */
 export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
   const { t } = useTranslation();
-  /** Under this number the memoire is known to the CNS, should it go there. */
+  /** The memoire's id at the CNS, should it be sent there. */
   const [externalDocumentId] = useState(() => crypto.randomUUID());
   const doctor = use(WindowDoctor);
   const paper = { id: invoiceId, externalDocumentId };
@@ -57,6 +57,6 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
   );
 }
 
-/** The patient gets the paper of what he still owes; other payers get theirs with a statement. */
+/** The patient gets a memoire for what he still owes. Other payers get theirs with a statement. */
 const isToBeSent = (row: AnswerOf<'get-invoice'>): boolean =>
   !row.invoice_paid_by_patient_at && !row.invoice_other_payer_id && !row.invoice_mail_at;

@@ -5,17 +5,17 @@ import { hasSurcharge, type Pricing } from '#shared/billing/pricing.ts';
 import { useAnswer } from '../../data/operations.ts';
 import type { Completion } from './code-field.tsx';
 
-/** The tables change seldom and tell when they do; until then a window reads them once. */
-const kept = { staleTime: Number.POSITIVE_INFINITY, gcTime: Number.POSITIVE_INFINITY };
+/** These tables rarely change and announce it when they do, so a window caches them for good. */
+const cachedForGood = { staleTime: Number.POSITIVE_INFINITY, gcTime: Number.POSITIVE_INFINITY };
 
 /**
- * What prices are made of. When a later read fails, the tables stay as they were and `error` tells it, so that no act
- * loses its price.
+ * The tables that prices are computed from. When a refetch fails, they stay as they were and `error` is set, so that
+ * no act loses its price.
  */
 export function usePricing(insurance: string | null | undefined) {
-  const codes = useAnswer('fetch-cns-codes-indexed-by-code-data', {}, kept);
-  const indexes = useAnswer('get-cns-indexes', {}, kept);
-  const settings = useAnswer('get-billing-settings', {}, kept);
+  const codes = useAnswer('fetch-cns-codes-indexed-by-code-data', {}, cachedForGood);
+  const indexes = useAnswer('get-cns-indexes', {}, cachedForGood);
+  const settings = useAnswer('get-billing-settings', {}, cachedForGood);
   const surcharge = settings.data && hasSurcharge(settings.data.nonCnsInsuranceSurcharge, insurance);
   const pricing = useMemo<Pricing | undefined>(
     () =>
@@ -37,23 +37,23 @@ export function usePricing(insurance: string | null | undefined) {
 
 export interface Shortcuts {
   /** The acts of the most frequent invoices, as fast texts. */
-  usual: readonly string[];
+  frequent: readonly string[];
   templates: readonly Completion[];
-  /** Both, as the list under a code field offers them. */
+  /** Both lists, as the code field suggests them. */
   all: readonly Completion[];
 }
 
 export function useShortcuts(): Shortcuts {
-  const codes = useAnswer('fetch-cns-codes-indexed-by-code-data', {}, kept).data;
-  const usual = useAnswer('get-top-codes', {}).data;
+  const codes = useAnswer('fetch-cns-codes-indexed-by-code-data', {}, cachedForGood).data;
+  const frequent = useAnswer('get-top-codes', {}).data;
   const stored = useAnswer('get-cns-codes-templates', {}).data;
   return useMemo(() => {
     const templates = (stored ?? [])
       .map(({ name, codes }) => ({ label: name, text: fastTextOf(readTemplateCodes(codes)) }))
       .filter(({ text }) => text);
-    const often = (usual ?? []).map((text) => ({ text, label: actNames(text, codes ?? {}) }));
-    return { usual: usual ?? [], templates, all: [...often, ...templates] };
-  }, [usual, stored, codes]);
+    const often = (frequent ?? []).map((text) => ({ text, label: actNames(text, codes ?? {}) }));
+    return { frequent: frequent ?? [], templates, all: [...often, ...templates] };
+  }, [frequent, stored, codes]);
 }
 
 const actNames = (fastText: string, codes: CnsCodeTable): string =>

@@ -3,7 +3,7 @@ import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 
 export type ClassicStep = 'entry' | 'payment' | 'print';
 
-/** What stands above a step: what is done, and whose invoice it is. */
+/** The title of a step, with the patient's name. */
 export function useStepTitle(step: ClassicStep, { selectedPatient: name = '' }: InvoiceStepState): string {
   const { t } = useTranslation();
   if (step === 'payment')

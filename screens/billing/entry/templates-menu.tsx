@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Completion } from './code-field.tsx';
 import classes from './steps.module.css';
 
-/** The practice's own lists of acts, by their names. */
+/** A menu of the practice's act templates. */
 export function TemplatesMenu({
   templates,
   onChoose,

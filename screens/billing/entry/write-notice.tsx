@@ -9,7 +9,7 @@ import type { useClassicWrite } from './classic-write.ts';
 
 type Writing = ReturnType<typeof useClassicWrite>;
 
-/** Says whether the invoice is there already: after an answer that never came, or when the user has come back. */
+/** Warns that the invoice exists already: after a lost answer, or when the user has come back. */
 export function WriteNotice(writing: Writing) {
   const { isWriting, isUnconfirmed, written } = writing;
   const { t } = useTranslation();
@@ -43,7 +43,7 @@ function Written({
   const { t } = useTranslation();
   const { numberOf } = useInvoiceNumber();
   const row = useAnswer('get-invoice-rows', { keys: [invoiceId] }).data?.[0];
-  // The notice itself takes the cursor, so that an Enter out of habit decides nothing.
+  // The notice takes the focus, so that a habitual Enter decides nothing.
   const notice = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (isUndecided) notice.current?.focus();
