@@ -48,7 +48,7 @@ ${rows.map((row) => html`<tr>${row.map(cell)}</tr>`)}
 ${!isLast && sumRow('À reporter', [...before, ...rows], columns)}
 </tbody>
 </table>`;
-    return html`${index === 0 ? head(letter) : shortHead(letter)}
+    return html`${index === 0 ? letterHead(letter) : shortHead(letter)}
 ${box([17.5, top, 175, listBottom - top], {}, [list, isLast && letter.closing])}
 ${parts.length > 1 && box([142.5, 284, 50, 4], { style: 'font-size:8pt;text-align:right' }, `Page ${index + 1}/${parts.length}`)}`;
   });
@@ -97,7 +97,14 @@ const cell = (value: string | Cents) =>
 
 const envelopeWindow = { width: 82.5, height: 32, size: 11, smallest: 6, pitch: 1.15 };
 
-function head({ doctor, receiver, title, facts, code }: Letter): Printable {
+/** The top 120 mm of a letter: the sender, the address in the envelope's window, the title and the facts. */
+export function letterHead({
+  doctor,
+  receiver,
+  title,
+  facts,
+  code,
+}: Omit<Letter, 'columns' | 'rows' | 'closing' | 'closingHeight'>): Printable {
   const details = doctor.details?.trim()
     ? richText(doctor.details)
     : paragraphs([

@@ -54,6 +54,25 @@ sup { font-size: 7pt; line-height: 0 }
 .notes table { margin-bottom: var(--gap); border-collapse: collapse }
 .notes :is(th, td) { padding: .5mm 1mm; border: 1px solid #000; font-weight: normal; text-align: left }
 .notes :is(th, td):last-child { text-align: center }
-.doctor-signature-slot img { display: block; margin: 0 auto }
+.form { font-size: 10pt; line-height: 1.2 }
+.form h1 { margin: 0 0 4mm; font-size: 15pt; text-align: center; text-transform: uppercase }
+.form .subtitle { margin: -3mm 0 4mm; text-align: center }
+.form h2 { margin: 3.5mm 0 1.5mm; padding: .6mm 1.5mm; background: #e6e6e6; font-size: 10pt }
+.form p { margin: 1.5mm 0 }
+.form .line { min-height: 5.2mm; margin: 1.2mm 0 }
+.form .doctor-details p { margin: 0 }
+.caption { flex: 1; white-space: normal }
+.small { font-size: 7.5pt }
+.blank { display: block; flex: none; align-content: end; border-bottom: 1px solid #777; white-space: normal }
+.blank.area { align-content: start; padding-top: .5mm }
+.line:has(.area) { align-items: start }
+.choice { display: inline-flex; align-items: center; gap: 1.5mm; margin-right: 3mm }
+.check { width: 3.4mm; height: 3.4mm; border: 1px solid #000; font: bold 9pt/3.6mm ${printFont}; text-align: center }
+.signing { display: flex; justify-content: space-between; margin-top: 5mm }
+.stamp { width: 118mm; padding: 1.5mm 2mm; border: 1px solid #000; font-size: 8.5pt; line-height: 1.3 }
+.stamp > :last-child { display: grid; grid-template: 25mm / 66mm 1fr; align-items: center }
+.signed .doctor-signature-slot { display: grid; grid-template: minmax(0, 1fr) / minmax(0, 1fr); height: 17mm }
+.stamp.signed .doctor-signature-slot { height: 100% }
+.signed img { place-self: center; width: 100%; height: 100%; object-fit: contain }
 @media screen { .sheet + .sheet { margin-top: 5mm; outline: 1px solid #000 } }
 `;

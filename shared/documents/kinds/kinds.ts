@@ -13,17 +13,17 @@ import { layout as certTravail } from './certTravail/layout.ts';
 /** The kinds that can be written and printed. A kind without a `layout` stores its form as JSON. */
 export const documentKinds = {
   certTravail: { layout: certTravail, page: () => import('./certTravail/page.ts') },
-  certFamiliales: { layout: certFamiliales, page: undefined },
-  certMaternite: { layout: certMaternite, page: undefined },
-  certPresence: { layout: certPresence, page: undefined },
-  certScolaire: { layout: certScolaire, page: undefined },
-  certDriving: { layout: certDriving, page: undefined },
-  certForeigner: { layout: certForeigner, page: undefined },
-  certArmee: { layout: certArmee, page: undefined },
-  certCureMondorf: { page: undefined },
-  certSchengen: { page: undefined },
+  certFamiliales: { layout: certFamiliales, page: () => import('./certFamiliales/page.ts') },
+  certMaternite: { layout: certMaternite, page: () => import('./certMaternite/page.ts') },
+  certPresence: { layout: certPresence, page: () => import('./certPresence/page.ts') },
+  certScolaire: { layout: certScolaire, page: () => import('./certScolaire/page.ts') },
+  certDriving: { layout: certDriving, page: () => import('./certDriving/page.ts') },
+  certForeigner: { layout: certForeigner, page: () => import('./certForeigner/page.ts') },
+  certArmee: { layout: certArmee, page: () => import('./certArmee/page.ts') },
+  certCureMondorf: { page: () => import('./certCureMondorf/page.ts') },
+  certSchengen: { page: () => import('./certSchengen/page.ts') },
 } as const satisfies {
-  [Kind in RecordDocumentKind]?: { layout?: Layout; page?: () => Promise<Page<never>> };
+  [Kind in RecordDocumentKind]?: { layout?: Layout; page: () => Promise<Page<never>> };
 };
 
 export type DocumentKind = keyof typeof documentKinds;

@@ -73,6 +73,16 @@ const formBlockCertificateTitle = (title: string, caption: Printable) =>
     html`<p style="font-size:10pt;margin-top:2mm">${caption}</p>`,
   ]);
 
+/** Block E, as labels of this width in millimetres and their values. */
+export const identityBlock = (width: number, entries: readonly [Printable, Printable][]): Html =>
+  box(
+    [0, 52.5, 90, 20],
+    { lines: 'trbl', padding: '1mm 2mm', middle: true },
+    entries.map(([name, value]) =>
+      line([label(name, width), html`<div>${value}</div>`], 'margin:.5mm 0;white-space:normal'),
+    ),
+  );
+
 /** Block H: what the doctor found. */
 export const findingBlock = (text: string): Html => band(107, 14, centred, html`<p><b>${text}</b></p>`);
 
@@ -84,7 +94,7 @@ export function issueBlock(
 ): Html {
   return band(top, height, { padding: '3mm', style: 'display:flex;justify-content:space-between' }, [
     html`<div><p>Date d’établissement du présent certificat :</p>${line(dateCells(date), 'margin:3mm 0 0 20mm')}</div>`,
-    html`<div style="width:85mm;text-align:center"><p>Signature du prestataire :</p>${signatureSlot(signature)}</div>`,
+    html`<div class="signed" style="width:85mm;text-align:center"><p>Signature du prestataire :</p>${signatureSlot(signature)}</div>`,
   ]);
 }
 

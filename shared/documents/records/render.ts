@@ -17,7 +17,5 @@ export async function renderRecord<Kind extends DocumentKind>(
 
 /** Loads a kind's page on first use. */
 export async function loadPage<Kind extends DocumentKind>(kind: Kind): Promise<Page<RowOf<Kind>>> {
-  const { page } = documentKinds[kind];
-  if (!page) throw new Error(`${kind} has no page`);
-  return (await page()) as Page<RowOf<Kind>>;
+  return (await documentKinds[kind].page()) as Page<RowOf<Kind>>;
 }

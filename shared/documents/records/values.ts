@@ -1,4 +1,7 @@
 import { isDay, localDay, printedDay } from '../../dates.ts';
+import { formatMatricule } from '../../patients/matricule.ts';
+import { joined, type PrintedPatient } from '../people.ts';
+import type { JsonRow } from './columns.ts';
 
 type Text = string | null | undefined;
 
@@ -10,3 +13,31 @@ export const dayOf = (stored: Text): string =>
 export const dateText = (stored: Text): string => printedDay(dayOf(stored));
 
 export const dateOrToday = (stored: Text): string => printedDay(dayOf(stored) || localDay());
+
+/** Throws if the stored JSON can't be read: the form must not print empty. */
+export function dataOf({ data }: JsonRow): Record<string, unknown> {
+  if (!data) throw new Error('The stored document cannot be read');
+  return data;
+}
+
+/** Picks texts from stored JSON. Anything else than a text counts as empty. */
+export const textsOf = <Name extends string>(data: Record<string, unknown>, names: readonly Name[]) =>
+  Object.fromEntries(names.map((name) => [name, typeof data[name] === 'string' ? data[name] : ''])) as Record<
+    Name,
+    string
+  >;
+
+/** A patient without matricule is identified by the birth date, under that label. */
+export const patientIdentifier = (patient: PrintedPatient): [label: string, value: string] =>
+  patient.no_matricule
+    ? ['Date de naissance', dateText(patient.birth_date)]
+    : ['Matricule', formatMatricule(patient.matricule)];
+
+/** The surname in capitals, then the maiden name if it is another. */
+export function familyName({ surname, maiden_name }: PrintedPatient): string {
+  const isSame = !joined('', surname).localeCompare(joined('', maiden_name), 'fr', { sensitivity: 'base' });
+  return joined(' ', surname?.toUpperCase(), isSame ? '' : maiden_name);
+}
+
+export const formalName = ({ surname, maiden_name, name }: PrintedPatient): string =>
+  joined(' ', surname?.toUpperCase(), maiden_name, name);

@@ -1,0 +1,120 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { PDFDocument } from '@cantoo/pdf-lib';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { sampleBodies } from '#backend/documents/demo/samples.ts';
+import { HiddenBrowser } from '#desktop/hidden.ts';
+import { ScreenServer } from '#desktop/server.ts';
+import { localDay } from '#shared/dates.ts';
+import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import { printable } from '#shared/documents/print.ts';
+import { fieldOf } from '#shared/documents/records/columns.ts';
+import type { PageContext } from '#shared/documents/records/context.ts';
+import { doctor, patient } from '#shared/documents/records/people.fixture.ts';
+import { renderRecord } from '#shared/documents/records/render.ts';
+import { layoutOf, rowOf } from '#shared/documents/records/row-of.ts';
+
+const server = new ScreenServer({ screens: import.meta.dirname, answer: async () => {} });
+let hidden: HiddenBrowser;
+beforeAll(async () => {
+  await server.listen();
+  hidden = new HiddenBrowser(server.port);
+});
+afterAll(async () => {
+  await hidden.close();
+  server.close();
+});
+
+const bodies = sampleBodies('2026-03-02');
+const short: PageContext = { patient, doctor, cnsSoftwareIdentifier: 'soft' };
+const long: PageContext = {
+  ...short,
+  patient: {
+    ...patient,
+    surname: 'Kovačević-Dos Santos <b> de la Fontaine',
+    maiden_name: 'Wolff-Schleich {date}',
+    name: 'Marie-Françoise Joséphine Éléonore',
+  },
+  signature: {
+    image: `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 50 30"><path d="M2 28 15 2l9 26L48 2" fill="none" stroke="navy"/></svg>')}`,
+    widthMm: 50,
+  },
+};
+
+/** The sample with every box ticked and far too much in every free text. */
+function overfilled(kind: DocumentKind): object {
+  const text = 'Un texte bien trop long pour sa case. '.repeat(60);
+  const layout = layoutOf(kind);
+  if (!layout) {
+    const { data } = bodies[kind] as { data: object };
+    return { data: { ...data, pathologie: text, traitement: text, medicaments: [{ modeEmploi: text }] } };
+  }
+  const isCns = pages[kind] === 3;
+  const fields = Object.entries(layout.columns).flatMap(([column, type]) => {
+    if (type === 'flag') return [[fieldOf(layout, column), true]];
+    if (type === 'day') return [[fieldOf(layout, column), '2026-03-02']];
+    return isCns || kind === 'certPresence' ? [] : [[fieldOf(layout, column), text]];
+  });
+  return { ...bodies[kind], ...Object.fromEntries(fields) };
+}
+
+const pageOf = async (kind: DocumentKind, context: PageContext, body: object = bodies[kind]) =>
+  printable(
+    await renderRecord(
+      kind,
+      rowOf(kind, { ...body, createdAt: '2026-03-02 23:45:00' }, context.patient),
+      context,
+    ),
+  );
+
+const pages: Record<DocumentKind, number> = {
+  certTravail: 3,
+  certFamiliales: 3,
+  certMaternite: 3,
+  certPresence: 1,
+  certScolaire: 1,
+  certDriving: 2,
+  certForeigner: 2,
+  certArmee: 1,
+  certCureMondorf: 1,
+  certSchengen: 1,
+};
+
+test.each(Object.keys(pages) as DocumentKind[])(
+  '%s keeps its pages, and its texts their places',
+  async (kind) => {
+    for (const html of [await pageOf(kind, short), await pageOf(kind, long, overfilled(kind))]) {
+      const pdf = await hidden.pdf(html);
+      expect((await PDFDocument.load(pdf)).getPageCount()).toBe(pages[kind]);
+      expect(await hidden.evaluate(html, `(${overflowing})()`)).toEqual([]);
+    }
+  },
+);
+
+/** Runs in the page: the start of each text that reaches out of its box or blank. */
+function overflowing(): string[] {
+  return [...document.querySelectorAll('.box:not(:has(.box)), .blank')].flatMap((field) => {
+    const text = document.createRange();
+    text.selectNodeContents(field);
+    const [room, taken] = [field.getBoundingClientRect(), text.getBoundingClientRect()];
+    const isOutside =
+      taken.top < room.top - 3 || taken.bottom > room.bottom + 3 || taken.right > room.right + 3;
+    return field.textContent.trim() && isOutside ? [field.textContent.slice(0, 60)] : [];
+  });
+}
+
+const has = (...programs: string[]) => programs.every((program) => !spawnSync(program, ['-v']).error);
+
+test.runIf(has('pdftoppm', 'dmtxread')).each([
+  ['certTravail', {}, 'DMCMAL01', patient.matricule],
+  ['certMaternite', {}, 'DMCMAT01', patient.matricule],
+  ['certFamiliales', { parentPatientMatricule: '1960010112345' }, 'DMCRF01', '1960010112345'],
+  // The child must not be named as the insured.
+  ['certFamiliales', {}, 'DMCRF01', ''],
+] as const)('a scanner reads the code of %s %j', async (kind, body, form, insured) => {
+  const pdf = await hidden.pdf(await pageOf(kind, short, { ...bodies[kind], ...body }));
+  const corner = ['-x', '1600', '-y', '200', '-W', '400', '-H', '300'];
+  const scan = execFileSync('pdftoppm', ['-gray', '-r', '254', '-l', '1', ...corner, '-'], { input: pdf });
+  expect(execFileSync('dmtxread', ['-N1'], { input: scan, encoding: 'utf8' })).toBe(
+    `${form}#AGIsoft#U#M${insured}#P90123456#D${localDay().replaceAll('-', '')}#NP1#V001`,
+  );
+});
