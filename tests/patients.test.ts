@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { testMigrationContext } from '#backend/db/testing.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
@@ -111,7 +112,11 @@ test('patients are found, made, corrected, related, removed, brought back and jo
   await type('tu');
   await press('Enter');
   await sees('Madame Thill Mia');
-  await sees('Tuteur');
+  await at('Modifier la fiche');
+  await press('Enter');
+  await page.waitForSelector('select[aria-label^="Lien de Kieffer"] [value=guardian]:checked');
+  await press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
 
   // Without one.
   await search('Schmit Tom');
@@ -196,8 +201,10 @@ test('two people correct one card at the same moment, and both corrections stay'
     await page.keyboard.press('Enter');
     await page.waitForSelector('[role=dialog]', { hidden: true });
   }
-  await pages[1]!.waitForSelector('dd ::-p-text(jean@post.example)');
-  await pages[1]!.waitForSelector('dd ::-p-text(26 12 34 56)');
+  await pages[1]!.reload();
+  await pages[1]!.locator('::-p-aria(Modifier la fiche)').click();
+  await pages[1]!.waitForSelector('input[value="jean@post.example"]');
+  await pages[1]!.waitForSelector('input[value="26 12 34 56"]');
 });
 
 test('what was typed is kept, or asked about, whatever way leads off the page', async () => {
@@ -226,4 +233,85 @@ test('what was typed is kept, or asked about, whatever way leads off the page', 
   await sees('Abandonner ce que vous avez saisi');
   await press('Tab', 'Enter');
   await page.waitForSelector('h1 ::-p-text(Patients)', { hidden: true });
+});
+
+test('relatives and payers typed into the form are written with it, and not without it', async () => {
+  const page = await application.openPage('/settings/patients');
+  const { press, type, at, sees } = byKeyboard(page);
+  const counts = () => {
+    const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'), {
+      readonly: true,
+    });
+    const found = db.get`SELECT (SELECT count(*) FROM patients WHERE surname = 'HOFFMANN') AS cards,
+      (SELECT count(*) FROM patient_contacts) AS contacts, (SELECT count(*) FROM payer_organizations) AS payers,
+      (SELECT count(*) FROM patient_relations JOIN patients ON patients.id = patient_id
+        WHERE matricule = 4711 AND no_matricule = 1) AS relations`;
+    db.connection.close();
+    return found;
+  };
+  const typeFields = async (...texts: string[]) => {
+    for (const text of texts) {
+      await type(text);
+      await press('Tab');
+    }
+  };
+  const create = async (field: string, text: string) => {
+    await at(field);
+    await type(text);
+    await page.locator(`[role=option] ::-p-text(${text})`).click();
+  };
+  const fill = async () => {
+    await page.locator('button ::-p-text(Nouveau patient)').click();
+    await page.waitForSelector('select:focus');
+    await press('Enter');
+    await page.waitForSelector('[data-missing="Le titre est requis"]');
+    await typeFields('ma', 'Wagner', 'Zoé', '', '', '1/2/20', '', '4711');
+    await create('Ajouter un proche', 'Tante Berthe');
+    await type('berthe@post.example\n');
+    await page.waitForSelector('select:focus');
+    await type('tu');
+    await create('Ajouter un proche', 'hoffmann paul');
+    await page.locator('button ::-p-text(Créer une fiche)').click();
+    await sees('Nouveau proche');
+    await page.waitForSelector('select:focus');
+    await typeFields('mo', '', '', '', '', '5/6/80');
+    await press('Enter');
+    await sees('HOFFMANN Paul');
+    await page.waitForSelector('select[aria-label^="Lien de HOFFMANN"]:focus');
+    await type('pa');
+    await create('Ajouter un organisme', 'Foyer Soleil');
+    await page.locator('button ::-p-text(Reprendre dans la fiche)').click();
+    await page.waitForSelector('::-p-text(Reprendre dans la fiche)', { hidden: true });
+  };
+  await fill();
+  await page.locator('button ::-p-text(Annuler)').click();
+  await sees('Abandonner ce que');
+  await page.locator('::-p-aria(Abandonner)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(counts()).toEqual({ cards: 0, contacts: 0, payers: 0, relations: 0 });
+  await fill();
+  await page.locator('button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(counts()).toEqual({ cards: 1, contacts: 1, payers: 1, relations: 2 });
+
+  for (const [column, text] of [
+    ['Sexe', 'fém'],
+    ['Date de naissance', '02/2020'],
+    ['Organismes payeurs', 'sol'],
+  ]) {
+    await at(`Filtrer : ${column}`, 'button');
+    await press('Enter');
+    await page.waitForSelector(`input[placeholder="${column}"]:focus`);
+    await type(`${text}\n`);
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+  }
+  await page.waitForSelector('[role=grid][aria-rowcount="2"] ::-p-text(Wagner)');
+});
+
+test('a colleague’s card opens in the colleague’s account', async () => {
+  const page = await application.openPage('/practice/patients');
+  await page.locator('td ::-p-text(Kieffer)').click();
+  await page.locator('tfoot td:last-child button').click();
+  await page.waitForSelector('nav ::-p-text(Thill)');
+  await page.waitForSelector('[data-patient-header] ::-p-text(Kieffer)');
 });

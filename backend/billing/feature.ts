@@ -1,11 +1,12 @@
 import { sql } from '../core/database.ts';
 import { defineFeature } from '../core/feature.ts';
-import { type PatientTable, patientTables } from '../patients/patients.ts';
+import { invoiceAddressees, type PatientTable, patientTables } from '../patients/patients.ts';
 import { historyReaders } from '../record/record.ts';
 import { startPublishedIndexes, takeOverPublishedIndexes } from './codes/cns-indexes.ts';
 import { seedDemo } from './demo/demo.ts';
 import { listBillingHistory } from './history/find-invoices.ts';
 import { billingOperations } from './operations.ts';
+import { getInvoiceAddressees } from './print/invoice-document.ts';
 
 const tables: PatientTable[] = [
   { table: 'invoices', category: 'invoices', where: sql`fully_deleted_at IS NULL` },
@@ -21,6 +22,7 @@ export const billing = defineFeature({
   demo: { step: 'invoices', weight: 9, seed: seedDemo },
   extensions: [
     ...tables.map(patientTables.add),
+    invoiceAddressees.add(getInvoiceAddressees),
     historyReaders.add({
       invoices: (db, patientIds) =>
         patientIds.flatMap((patientId) => listBillingHistory(db, { patientId }, { withActs: true })),

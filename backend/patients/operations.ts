@@ -273,11 +273,12 @@ const recordOperations = {
       rawJsonAnswer<ReturnType<typeof listPatientsWithCounts>>(await lists.list(db.file)),
   }),
   /** The filtered and sorted ids of the same cards. The screen then fetches the visible rows. */
-  'find-patients': operation('GET patients/ids', {
+  'find-patients': operation('POST patients/ids', {
     needs: 'user',
     reads: 'patients',
     input: {
       q: shortText.default(''),
+      filters: listOf(z.object({ column: oneOf(...patientOrders), text: shortText })).default([]),
       order: oneOf(...patientOrders).default('newest'),
       descending: flag.default(true),
     },
@@ -344,8 +345,13 @@ const removalOperations = {
   /** `appAccount` answers the question that "appAccountHeld" asks. */
   'restore-patient': operation('POST patients/:id/restore', {
     needs: 'user',
-    input: { id: rowId, appAccount: oneOf('withAccount', 'withoutAccount').optional().catch(undefined) },
-    run: ({ id, appAccount }, call) => restorePatientFromDeleted(call, id, appAccount),
+    input: {
+      id: rowId,
+      appAccount: oneOf('withAccount', 'withoutAccount').optional().catch(undefined),
+      holderPatientId: rowId.optional(),
+    },
+    run: ({ id, appAccount, holderPatientId }, call) =>
+      restorePatientFromDeleted(call, id, appAccount, holderPatientId),
   }),
 };
 

@@ -3,7 +3,8 @@
  * or `onChange` after it.
  */
 export {
-  listDossierLinkRelations,
+  dossierLinkFamilyRelations,
+  invoiceAddressees,
   releaseBackendPatientId,
   setPatientBackendId,
 } from './cards/app-account.ts';

@@ -1,6 +1,6 @@
 import { sexOfTitle, trustOfNumber } from '#shared/patients/card.ts';
 import { storedAdditionalInsurance } from '#shared/patients/insurance.ts';
-import { normalizeMatricule } from '#shared/patients/matricule.ts';
+import { birthDateFromMatricule, isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
 import type { Patient } from './current-patient.ts';
 
 /** A card as its form has it: every text is there, an empty one included. */
@@ -11,6 +11,8 @@ export const emptyCard = {
   name: '',
   /** The national number's digits; a person without one has a birth date only. */
   matricule: '',
+  /** Identifies a person without a matricule. Left empty, it is derived from the birth date. */
+  uniqueNumber: '',
   birthDate: '',
   sex: '',
   phone: '',
@@ -48,6 +50,7 @@ export function valuesOf(card: Patient): CardValues {
     maidenName: card.maiden_name ?? '',
     name: card.name ?? '',
     matricule: hasNumber ? normalizeMatricule(card.matricule) : '',
+    uniqueNumber: hasNumber || isDerived(card) ? '' : normalizeMatricule(card.matricule),
     birthDate: hasNumber ? '' : (card.birth_date ?? ''),
     sex: card.sex || sexOfTitle(card.title),
     phone: card.phone ?? '',
@@ -62,6 +65,10 @@ export function valuesOf(card: Patient): CardValues {
   };
 }
 
+/** A derived number follows the birth date, so the form doesn't hold it. */
+const isDerived = ({ matricule, birth_date }: Patient): boolean =>
+  isPlaceholder(matricule) || birthDateFromMatricule(matricule) === birth_date?.slice(0, 10);
+
 /** Old cards have the house number behind the street: "rue de la Gare, 12b". */
 function streetAndNumber(street: string, houseNumber: string): { address: string; houseNumber: string } {
   const found = houseNumber ? null : /^(.*),\s*(\d+\s*\p{L}?)\s*$/u.exec(street);
@@ -72,7 +79,7 @@ function streetAndNumber(street: string, houseNumber: string): { address: string
 
 /** Fields that belong together are sent together. */
 const together: readonly (readonly string[])[] = [
-  ['matricule', 'noMatricule', 'birthDate'],
+  ['matricule', 'uniqueNumber', 'noMatricule', 'birthDate'],
   ['title', 'sex'],
   addressKeys,
 ];
@@ -82,8 +89,10 @@ const together: readonly (readonly string[])[] = [
  * once.
  */
 export function cardOfValues(values: CardValues, before: CardValues | null, other: string) {
+  const { uniqueNumber, ...fields } = values;
   const card = {
-    ...values,
+    ...fields,
+    matricule: values.matricule || uniqueNumber,
     noMatricule: values.matricule === '',
     // The birth date field is hidden once a matricule is typed.
     birthDate: values.matricule ? '' : values.birthDate,

@@ -1,4 +1,4 @@
-import { Button, Group, Stack, Text } from '@mantine/core';
+import { Alert, Button, Group, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
@@ -11,9 +11,11 @@ import { DataTable } from '../ui/data-table.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { useRowFilter } from '../ui/row-filter.tsx';
 import { Empty } from '../ui/states.tsx';
+import { FamilyRelationsList } from './family-relations-list.tsx';
 import { numberOf } from './patient-line.tsx';
 
 type Removed = AnswerOf<'get-deleted-patients'>[0];
+type Choice = InputOf<'restore-patient'>['appAccount'];
 type Held = Extract<AnswerOf<'restore-patient'>, { error: 'appAccountHeld' }>;
 
 /** The deleted cards, each of which can be restored. */
@@ -21,17 +23,17 @@ export function DeletedPatientsPanel() {
   const { t } = useTranslation();
   const removed = useAnswer('get-deleted-patients', {});
   const [filter, shown] = useRowFilter(removed.data, (card) => [fullName(card), card.matricule, card.phone]);
-  const [held, setHeld] = useState<{ card: Removed; by: Held['holder'] } | null>(null);
+  const [held, setHeld] = useState<{ card: Removed; by: Held } | null>(null);
   const restore = useAction('restore-patient');
 
-  const start = (card: Removed, appAccount?: InputOf<'restore-patient'>['appAccount']) => {
+  const start = (card: Removed, appAccount?: Choice, holderPatientId?: number) => {
     setHeld(null);
     restore.mutate(
-      { id: card.id, appAccount },
+      { id: card.id, appAccount, holderPatientId },
       {
         onSuccess: (answer) => {
           if ('success' in answer) notifySuccess(t('deletedPatients.restored', 'Fiche restaurée.'));
-          else if (answer.error === 'appAccountHeld') setHeld({ card, by: answer.holder });
+          else if (answer.error === 'appAccountHeld') setHeld({ card, by: answer });
           else notifyError(new Refusal(`restore_${answer.error}`));
         },
       },
@@ -39,21 +41,42 @@ export function DeletedPatientsPanel() {
   };
   return (
     <>
-      <Group mb="sm">{filter}</Group>
+      <Group mb="sm">
+        {filter}
+        <Text c="dimmed">
+          {shown &&
+            t('patientsPage.totalPatients', {
+              count: shown.length,
+              defaultValue_one: '{{count}} patient',
+              defaultValue_other: '{{count}} patients',
+            })}
+        </Text>
+      </Group>
       <DataTable<Removed>
         label={t('deletedPatients.title', 'Fiches supprimées')}
         rows={{ ...removed, data: shown }}
         empty={<Empty>{t('deletedPatients.none', 'Aucune fiche supprimée.')}</Empty>}
         keyOf={(card) => `${card.id} ${card.deleted_at}`}
         columns={[
-          { title: t('patientsPage.table.fullName', 'Nom'), value: fullName },
-          { title: t('patientsPage.table.matricule', 'Matricule'), value: numberOf, width: '11rem' },
-          { title: t('patientsPage.table.phone', 'Téléphone'), value: (card) => card.phone, width: '11rem' },
+          { title: t('patientsPage.table.fullName', 'Nom'), value: fullName, filterBy: fullName },
+          {
+            title: t('patientsPage.table.matricule', 'Matricule'),
+            value: numberOf,
+            filterBy: (card) => `${card.matricule} ${numberOf(card)}`,
+            width: '11rem',
+          },
+          {
+            title: t('patientsPage.table.phone', 'Téléphone'),
+            value: (card) => card.phone,
+            filterBy: (card) => card.phone,
+            width: '11rem',
+          },
           {
             title: t('deletedPatients.deletedAt', 'Supprimée le'),
             value: (card) => card.deleted_at,
             show: (card) => printedDay(card.deleted_at),
-            width: '9rem',
+            filterBy: (card) => printedDay(card.deleted_at),
+            width: '10rem',
           },
           {
             title: '',
@@ -74,37 +97,72 @@ export function DeletedPatientsPanel() {
         ]}
       />
       {held && (
-        <Dialog
+        <AccountChoice
+          {...held}
           onClose={() => setHeld(null)}
-          title={t(
-            'deletedPatients.appAccountHeldTitle',
-            'À qui est le compte de l’application des patients ?',
-          )}
-          size="34rem"
-        >
-          <Stack>
-            <Text>
-              {t(
-                'deletedPatients.appAccountHeldText',
-                'Le compte de {{patient}} dans l’application des patients est maintenant celui de {{holder}}.',
-                {
-                  patient: labelOf(held.card),
-                  holder: labelOf({ ...held.by, maiden_name: held.by.maidenName }),
-                },
-              )}
-            </Text>
-            <Group justify="end">
-              <Button data-autofocus onClick={() => start(held.card, 'withoutAccount')}>
-                {t('deletedPatients.restoreWithoutAccount', 'Restaurer sans le compte')}
-              </Button>
-              <Button color="orange" variant="light" onClick={() => start(held.card, 'withAccount')}>
-                {t('deletedPatients.restoreWithAccount', 'Restaurer et reprendre le compte')}
-              </Button>
-            </Group>
-          </Stack>
-        </Dialog>
+          onChoose={(choice) => start(held.card, choice, held.by.holder.id)}
+        />
       )}
     </>
+  );
+}
+
+/** Asks which of two cards keeps the app account, and says what the other one loses. */
+function AccountChoice(props: { card: Removed; by: Held; onChoose(choice: Choice): void; onClose(): void }) {
+  const { t } = useTranslation();
+  const { card, by, onChoose, onClose } = props;
+  const patient = labelOf(card);
+  const holder = labelOf({ ...by.holder, maiden_name: by.holder.maidenName });
+  const withoutAccount = t('deletedPatients.restoreWithoutAccount', 'Restaurer sans le compte');
+  const withAccount = t('deletedPatients.restoreWithAccount', 'Restaurer et reprendre le compte');
+  return (
+    <Dialog
+      onClose={onClose}
+      title={t('deletedPatients.appAccountHeldTitle', 'À qui est le compte de l’application des patients ?')}
+      size="42rem"
+    >
+      <Stack>
+        {by.holderChanged && (
+          <Alert color="orange">
+            {t('calendarLinks.changedMeanwhile', 'La situation a changé entre-temps. Vérifiez votre choix.')}
+          </Alert>
+        )}
+        <Text>
+          {t(
+            'deletedPatients.appAccountHeldText',
+            'Le compte de {{patient}} dans l’application des patients est maintenant celui de {{holder}}.',
+            { patient, holder },
+          )}
+        </Text>
+        <div>
+          <Text fw={600}>{withoutAccount}</Text>
+          <Text>
+            {t('deletedPatients.restoreWithoutAccountHint', '{{holder}} garde le compte.', { holder })}
+          </Text>
+          <FamilyRelationsList relations={by.restoredFamilyRelations} dossier={patient} />
+        </div>
+        <div>
+          <Text fw={600}>{withAccount}</Text>
+          <Text>{t('deletedPatients.restoreWithAccountHint', '{{holder}} perd le compte.', { holder })}</Text>
+          <FamilyRelationsList relations={by.holderFamilyRelations} dossier={holder} />
+        </div>
+        <Text size="sm" c="dimmed">
+          {t(
+            'calendarLinks.familyRelationsLimitation',
+            'Seuls les liens venus de ce compte sont supprimés. Ceux qui ont été saisis au cabinet restent.',
+          )}
+        </Text>
+        <Group justify="end" gap="sm">
+          <Button variant="default" data-autofocus onClick={onClose}>
+            {t('ui.cancel', 'Annuler')}
+          </Button>
+          <Button onClick={() => onChoose('withoutAccount')}>{withoutAccount}</Button>
+          <Button color="orange" variant="light" onClick={() => onChoose('withAccount')}>
+            {withAccount}
+          </Button>
+        </Group>
+      </Stack>
+    </Dialog>
   );
 }
 

@@ -1,20 +1,16 @@
-import { Autocomplete, Button, Checkbox, Group, NativeSelect, Stack, TextInput } from '@mantine/core';
-import { useForm } from '@mantine/form';
+import { Checkbox } from '@mantine/core';
 import { useDisclosure } from '@mantine/hooks';
-import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isDay } from '#shared/dates.ts';
-import { sexOfTitle } from '#shared/patients/card.ts';
-import { additionalInsuranceLabel, additionalInsurances, insurances } from '#shared/patients/insurance.ts';
-import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
+import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { notifyError } from '../data/notifications.ts';
-import { useAnswer, useRequest } from '../data/operations.ts';
-import { DateField } from '../ui/date-field.tsx';
+import { useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
+import { Form } from '../ui/form.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { Answered } from '../ui/states.tsx';
 import { useUnsaved } from '../ui/unsaved.ts';
-import { AddressFields } from './address-fields.tsx';
+import { CardFields } from './card-fields.tsx';
 import {
   addressOf,
   type CardValues,
@@ -24,10 +20,10 @@ import {
   valuesOf,
 } from './card-values.ts';
 import { usePatient } from './current-patient.ts';
-import { MatriculeField } from './matricule-field.tsx';
+import { NewRelative } from './new-relative.tsx';
 import { NumberInUse } from './number-in-use.tsx';
 import { PayersField } from './payers-field.tsx';
-import { RelativesField, relativeOf, relativeOfCard, withRelative } from './relatives-field.tsx';
+import { RelativesField, relativeOf, relativeOfValues, withRelative } from './relatives-field.tsx';
 import { type FullCard, type Holders, useSaveCard } from './save-card.ts';
 
 interface Start {
@@ -149,55 +145,30 @@ function CardForm({
   onChanged,
 }: FormProps & { start: FullCard }) {
   const { t } = useTranslation();
-  const request = useRequest();
   const saveCard = useSaveCard(patientId);
   const [isSaving, setSaving] = useState(false);
   const [inUse, setInUse] = useState<Holders | null>(null);
   const [movesFamily, setMovesFamily] = useState(false);
-  const [newRelative, openNewRelative] = usePatientForm(async (id) => {
-    const card = await request('get-patient', { id }).catch(notifyError);
-    if (card)
-      form.setFieldValue('relatives', (before) => withRelative(before, relativeOfCard(id, card), patientId));
-  });
+  const [isChecked, setChecked] = useState(false);
+  const [newRelative, setNewRelative] = useState<Partial<CardValues> | null>(null);
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
   // The card as it was when editing began. Others may change it meanwhile.
   const [start] = useState<FullCard>({
     ...stored,
     additionalInsurance: additionalInsuranceLabel(stored.additionalInsurance, other),
   });
-
-  /** What old cards lack doesn't keep anybody from correcting them. */
-  const needed = (key: keyof CardValues, message: string) => (value: string) =>
-    value.trim() === '' && (!patientId || start[key] !== '') ? message : null;
-  const form = useForm<FullCard>({
-    initialValues: start,
-    validate: {
-      title: needed('title', t('addOrUpdatePatient.titleMissing', 'Le titre est requis')),
-      surname: needed('surname', t('addOrUpdatePatient.surnameMissing', 'Le nom est requis')),
-      name: needed('name', t('addOrUpdatePatient.nameMissing', 'Le prénom est requis')),
-      birthDate: (day, { matricule }) =>
-        matricule || day || (patientId && !start.matricule && !start.birthDate)
-          ? null
-          : t(
-              'addOrUpdatePatient.birthDateMissing',
-              'La date de naissance est requise quand il n’y a pas de matricule',
-            ),
-      relatives: (relatives) => relatives.some(({ relationType }) => !relationType),
-    },
-    onValuesChange: () => {
-      onChanged(true);
-      setInUse(null);
-    },
-  });
-  const { values } = form;
-  const text = (key: keyof CardValues) => ({ autoComplete: 'off', ...form.getInputProps(key) });
-  const numbered = birthDateFromMatricule(values.matricule) ?? '';
-  const bornOn = isDay(numbered) ? numbered : null;
+  const [values, setValues] = useState(start);
+  const change = (changed: Partial<FullCard>) => {
+    setValues((before) => ({ ...before, ...changed }));
+    onChanged(true);
+    setInUse(null);
+  };
   const hasMoved = !isSameAddress(values, start);
   const family = values.relatives.flatMap(({ relatedPatientId }) => relatedPatientId ?? []);
 
   const save = async (isNamesake = false) => {
-    if (isSaving) return;
+    setChecked(true);
+    if (isSaving || values.relatives.some(({ relationType }) => !relationType)) return;
     setSaving(true);
     const movers = hasMoved && movesFamily ? family : [];
     const saved = await saveCard({ start, values, movers, isNamesake }).catch(notifyError);
@@ -205,135 +176,64 @@ function CardForm({
     if (typeof saved === 'number') onSaved(saved);
     else if (saved) setInUse(saved);
   };
-  const element = useRef<HTMLFormElement>(null);
-  const submit = form.onSubmit(
-    (_, event) => {
-      event?.stopPropagation();
-      void save();
-    },
-    // The error marks are rendered in the next frame.
-    () =>
-      requestAnimationFrame(() =>
-        element.current?.querySelector<HTMLElement>('[aria-invalid=true]')?.focus(),
-      ),
-  );
   return (
     <>
-      <form ref={element} onSubmit={submit} onKeyDown={enterInSelect} noValidate>
-        <Stack>
-          <FormRow columns="7rem 1fr 1fr 1fr">
-            <NativeSelect
-              data-autofocus
-              autoFocus
-              label={t('addOrUpdatePatient.title', 'Titre')}
-              data={[...new Set(['', 'Madame', 'Monsieur', start.title])]}
-              {...text('title')}
-              onChange={({ currentTarget: { value: title } }) =>
-                form.setValues({ title, sex: sexOfTitle(title) || values.sex })
-              }
-            />
-            <TextInput label={t('addOrUpdatePatient.surname', 'Nom')} {...text('surname')} />
-            <TextInput label={t('addOrUpdatePatient.name', 'Prénom')} {...text('name')} />
-            <TextInput
-              label={t('addOrUpdatePatient.maidenName', 'Nom de naissance')}
-              {...text('maidenName')}
-            />
-          </FormRow>
-          <FormRow columns="1fr 1fr 1fr">
-            <MatriculeField
-              label={t('addOrUpdatePatient.matricule', 'Matricule')}
-              {...text('matricule')}
-              value={values.matricule}
-            />
-            <DateField
-              past
-              label={t('addOrUpdatePatient.birthDate', 'Date de naissance')}
-              {...form.getInputProps('birthDate')}
-              {...(values.matricule && { readOnly: true, tabIndex: -1, variant: 'filled', error: null })}
-              value={values.matricule ? bornOn : values.birthDate}
-              onChange={(day) => form.setFieldValue('birthDate', day ?? '')}
-            />
-            <NativeSelect
-              label={t('addOrUpdatePatient.sex', 'Sexe')}
-              data={[
-                { value: '', label: '' },
-                { value: 'female', label: t('common.female', 'Féminin') },
-                { value: 'male', label: t('common.male', 'Masculin') },
-              ]}
-              {...text('sex')}
-            />
-          </FormRow>
-          {inUse && (
-            <NumberInUse
-              holders={inUse}
-              isNumbered={values.matricule !== ''}
-              onChosen={patientId ? undefined : onSaved}
-              onNamesake={patientId || values.matricule ? undefined : () => save(true)}
-            />
-          )}
-          <FormRow>
-            <TextInput label={t('addOrUpdatePatient.phone', 'Téléphone')} {...text('phone')} />
-            <TextInput
-              label={t('addOrUpdatePatient.additionalPhone', 'Autre téléphone')}
-              {...text('additionalPhone')}
-            />
-            <TextInput label={t('addOrUpdatePatient.email', 'E-mail')} type="email" {...text('email')} />
-          </FormRow>
-          <AddressFields value={values} onChange={(change) => form.setValues(change)} />
-          {patientId && hasMoved && family.length > 0 && (
-            <Checkbox
-              label={t(
-                'addOrUpdatePatient.moveFamily',
-                'Donner aussi cette adresse aux proches qui ont une fiche',
-              )}
-              checked={movesFamily}
-              onChange={(event) => setMovesFamily(event.currentTarget.checked)}
-            />
-          )}
-          <FormRow columns="1fr 1fr 1fr">
-            <Autocomplete
-              label={t('addOrUpdatePatient.insurance', 'Caisse de maladie')}
-              data={insurances}
-              {...text('insurance')}
-            />
-            <Autocomplete
-              label={t('addOrUpdatePatient.additionalInsurance', 'Assurance complémentaire')}
-              data={[...additionalInsurances, other]}
-              maxLength={255}
-              {...text('additionalInsurance')}
-            />
-          </FormRow>
-          <FormRow>
-            <RelativesField
-              value={values.relatives}
-              onChange={(relatives) => form.setFieldValue('relatives', relatives)}
-              patientId={patientId}
-              isChecked={form.errors.relatives !== undefined}
-              onCreate={(typed) =>
-                openNewRelative({ values: { ...valuesFromSearch(typed), ...addressOf(values) } })
-              }
-            />
-            <PayersField value={values.payers} onChange={(payers) => form.setFieldValue('payers', payers)} />
-          </FormRow>
-          <Group justify="end">
-            <Button variant="default" onClick={onCancel}>
-              {t('ui.cancel', 'Annuler')}
-            </Button>
-            <Button type="submit" loading={isSaving}>
-              {t('ui.save', 'Enregistrer')}
-            </Button>
-          </Group>
-        </Stack>
-      </form>
-      {newRelative}
+      <Form
+        submit={t('ui.save', 'Enregistrer')}
+        onSubmit={() => save()}
+        isBusy={isSaving}
+        onCancel={onCancel}
+      >
+        <CardFields
+          values={values}
+          onChange={change}
+          stored={patientId ? start : undefined}
+          underNumber={
+            inUse && (
+              <NumberInUse
+                holders={inUse}
+                isNumbered={values.matricule !== ''}
+                onChosen={patientId ? undefined : onSaved}
+                onNamesake={patientId || values.matricule ? undefined : () => save(true)}
+              />
+            )
+          }
+          underAddress={
+            patientId &&
+            hasMoved &&
+            family.length > 0 && (
+              <Checkbox
+                label={t(
+                  'addOrUpdatePatient.moveFamily',
+                  'Donner aussi cette adresse aux proches qui ont une fiche',
+                )}
+                checked={movesFamily}
+                onChange={(event) => setMovesFamily(event.currentTarget.checked)}
+              />
+            )
+          }
+        />
+        <FormRow>
+          <RelativesField
+            value={values.relatives}
+            onChange={(relatives) => change({ relatives })}
+            patientId={patientId}
+            isChecked={isChecked}
+            onCreate={(typed) => setNewRelative({ ...valuesFromSearch(typed), ...addressOf(values) })}
+          />
+          <PayersField value={values.payers} onChange={(payers) => change({ payers })} />
+        </FormRow>
+      </Form>
+      {newRelative && (
+        <NewRelative
+          start={newRelative}
+          onClose={() => setNewRelative(null)}
+          onEntered={(card) => {
+            setNewRelative(null);
+            change({ relatives: withRelative(values.relatives, relativeOfValues(card), patientId) });
+          }}
+        />
+      )}
     </>
   );
-}
-
-/** Enter saves from a choice as well, which would open its list instead. */
-function enterInSelect(event: KeyboardEvent<HTMLFormElement>): void {
-  if (event.key !== 'Enter' || !(event.target instanceof HTMLSelectElement)) return;
-  event.preventDefault();
-  event.stopPropagation();
-  event.currentTarget.requestSubmit();
 }

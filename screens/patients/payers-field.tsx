@@ -4,15 +4,19 @@ import { IconPencil, IconX } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { addressLines, joined } from '#shared/documents/people.ts';
-import { notifyError } from '../data/notifications.ts';
-import { type AnswerOf, useAction, useAnswer, useRequest } from '../data/operations.ts';
+import { type AnswerOf, useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { SearchSelect } from '../ui/search-select.tsx';
 import { AddressFields } from './address-fields.tsx';
 
-export type Payer = AnswerOf<'get-patient-payer-organizations'>[0];
+/** An organisation as the form has it. `isForeign` marks one that this doctor doesn't hold yet. */
+export type Payer = Omit<AnswerOf<'get-patient-payer-organizations'>[0], 'created_at' | 'updated_at'> & {
+  isEdited?: boolean;
+};
+
+const keyOf = ({ uuid, id }: Payer) => uuid ?? id;
 
 /** Employers and institutions that pay for a patient; the first one gets his invoices. */
 export function PayersField({
@@ -23,7 +27,6 @@ export function PayersField({
   onChange(payers: Payer[]): void;
 }) {
   const { t } = useTranslation();
-  const request = useRequest();
   const [start, setStart] = useState<Payer | string>('');
   const [isOpen, { open, close }] = useDisclosure();
   const openForm = (payer: Payer | string) => {
@@ -31,29 +34,18 @@ export function PayersField({
     open();
   };
 
-  const add = (payer: Payer) => {
-    const others = value.filter(({ id }) => id !== payer.id);
+  const isListed = (payer: Payer) => value.some((each) => keyOf(each) === keyOf(payer));
+  const put = (payer: Payer) =>
     onChange(
-      others.length < value.length
-        ? value.map((each) => (each.id === payer.id ? payer : each))
+      isListed(payer)
+        ? value.map((each) => (keyOf(each) === keyOf(payer) ? payer : each))
         : [...value, payer],
     );
-  };
-  /** A colleague's organisation becomes one's own. */
-  const choose = async (payer: Payer | null) => {
-    if (!payer) return;
-    if (!payer.isForeign) return add(payer);
-    const adopted = await request('add-payer-organization', {
-      ...payer,
-      uuid: payer.uuid ?? undefined,
-    }).catch(notifyError);
-    if (adopted) add(adopted);
-  };
   return (
     <Input.Wrapper labelElement="div" label={t('payerOrganizations.title', 'Organismes payeurs')}>
       <Stack gap="sm">
         {value.map((payer, index) => (
-          <FormRow key={payer.id} columns="1fr 2rem 2rem">
+          <FormRow key={keyOf(payer)} columns="1fr 2rem 2rem">
             <Text truncate lh="2rem">
               {payer.name}{' '}
               <Text span c="dimmed">
@@ -78,9 +70,9 @@ export function PayersField({
           aria-label={t('payerOrganizations.linkExisting', 'Ajouter un organisme')}
           placeholder={t('payerOrganizations.linkExisting', 'Ajouter un organisme')}
           value={null}
-          onChange={choose}
+          onChange={(payer) => payer && !isListed(payer) && onChange([...value, payer])}
           useFound={(q) => useAnswer('search-payer-organizations', { q })}
-          keyOf={(payer) => payer.uuid ?? payer.id}
+          keyOf={keyOf}
           nameOf={({ name }) => name}
           show={(payer) => joined(' · ', payer.name, addressOf(payer))}
           onCreate={openForm}
@@ -98,7 +90,7 @@ export function PayersField({
             onClose={close}
             onSaved={(payer) => {
               close();
-              add(payer);
+              put(payer);
             }}
           />
         </Dialog>
@@ -122,20 +114,20 @@ function PayerForm(props: { start: Payer | string; onClose(): void; onSaved(paye
     houseNumber: known?.house_number ?? '',
     country: known?.country ?? 'Luxembourg',
   });
-  const create = useAction('add-payer-organization', { onSuccess: props.onSaved });
-  const update = useAction('update-payer-organization', { onSuccess: props.onSaved });
   const change = (changes: Partial<typeof values>) => setValues({ ...values, ...changes });
   const submit = () => {
     const { postalCode: postal_code, houseNumber: house_number, ...rest } = values;
     const card = { ...rest, postal_code, house_number };
-    if (known) update.mutate({ id: known.id, ...card });
-    else create.mutate(card);
+    props.onSaved(
+      known
+        ? { ...known, ...card, isEdited: true }
+        : { id: 0, uuid: crypto.randomUUID(), isForeign: true, ...card },
+    );
   };
   return (
     <Form
-      submit={t('ui.save', 'Enregistrer')}
+      submit={t('addOrUpdatePatient.apply', 'Reprendre dans la fiche')}
       onSubmit={submit}
-      isBusy={create.isPending || update.isPending}
       onCancel={props.onClose}
     >
       <FormRow columns="2fr 1fr 1fr">

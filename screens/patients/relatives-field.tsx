@@ -2,12 +2,16 @@ import { ActionIcon, Button, Group, Input, NativeSelect, Stack, Text, TextInput 
 import { IconX } from '@tabler/icons-react';
 import { type KeyboardEvent, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
+import { isEmail } from '#shared/email.ts';
+import { formatMatricule } from '#shared/patients/matricule.ts';
 import { isRelationType, type RelationType, relationTypes } from '#shared/patients/relations.ts';
 import { notifyError } from '../data/notifications.ts';
-import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
+import { type AnswerOf, useAnswer } from '../data/operations.ts';
 import { FormRow } from '../ui/form-row.tsx';
 import { SearchSelect } from '../ui/search-select.tsx';
+import type { CardValues } from './card-values.ts';
 import { type FoundPatient, type NamedCard, usePatientSearch, useResolvePatient } from './find.ts';
 import { numberOf, PatientLine } from './patient-line.tsx';
 import { relationName } from './relation-names.ts';
@@ -21,6 +25,8 @@ export interface Relative {
   name: string;
   /** His number or birth date, or a contact's address. */
   detail: string;
+  /** Somebody who was typed into the form. He has no id until the form is saved. */
+  unsaved?: { key: string } & ({ card: CardValues } | { contact: Omit<Contact, 'id'> });
 }
 
 export const relativeOf = (relation: AnswerOf<'get-patient-relations'>[0]): Relative => ({
@@ -39,11 +45,27 @@ export const relativeOf = (relation: AnswerOf<'get-patient-relations'>[0]): Rela
 
 type Newcomer = Omit<Relative, 'relationType'>;
 
-export const relativeOfCard = (relatedPatientId: number, card: NamedCard): Newcomer => ({
+const relativeOfCard = (relatedPatientId: number, card: NamedCard): Newcomer => ({
   relatedPatientId,
   relatedContactId: null,
   name: joined(' ', card.surname, card.maiden_name, card.name),
   detail: numberOf(card),
+});
+
+export const relativeOfValues = (card: CardValues): Newcomer => ({
+  relatedPatientId: null,
+  relatedContactId: null,
+  name: joined(' ', card.surname, card.maidenName, card.name),
+  detail: formatMatricule(card.matricule) || printedDay(card.birthDate),
+  unsaved: { key: crypto.randomUUID(), card },
+});
+
+const relativeOfNewContact = (contact: Omit<Contact, 'id'>): Newcomer => ({
+  relatedPatientId: null,
+  relatedContactId: null,
+  name: contact.name,
+  detail: contact.email,
+  unsaved: { key: crypto.randomUUID(), contact },
 });
 
 const relativeOfContact = ({ id, name, email }: Contact): Newcomer => ({
@@ -65,8 +87,8 @@ export function withRelative(
   return isKnown ? [...relatives] : [...relatives, { ...newcomer, relationType: '' }];
 }
 
-const keyOf = ({ relatedPatientId, relatedContactId }: Newcomer): string =>
-  `${relatedPatientId} ${relatedContactId}`;
+const keyOf = ({ relatedPatientId, relatedContactId, unsaved }: Newcomer): string =>
+  unsaved?.key ?? `${relatedPatientId} ${relatedContactId}`;
 
 interface Props {
   value: readonly Relative[];
@@ -154,7 +176,7 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
             onAdd={(contact) => {
               setNewContact(null);
               setBack(!contact);
-              if (contact) add(relativeOfContact(contact));
+              if (contact) add(relativeOfNewContact(contact));
             }}
             onCard={(typed) => {
               setNewContact(null);
@@ -192,16 +214,18 @@ function useChoices(
 /** Somebody who is no patient needs no card: a name and an address to write to are enough. */
 function NewContact(props: {
   name: string;
-  onAdd(contact: Contact | null): void;
+  onAdd(contact: Omit<Contact, 'id'> | null): void;
   onCard(typed: string): void;
 }) {
   const { t } = useTranslation();
   const [name, setName] = useState(props.name);
   const [email, setEmail] = useState('');
-  const create = useAction('create-patient-contact', {
-    onSuccess: (contact) => contact && props.onAdd(contact),
-  });
-  const add = () => !create.isPending && create.mutate({ name, email });
+  const [isRefused, setRefused] = useState(false);
+  const add = () => {
+    const contact = { name: name.trim(), email: email.trim() };
+    if (contact.name && isEmail(contact.email)) props.onAdd(contact);
+    else setRefused(true);
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter') add();
     else if (event.key === 'Escape') props.onAdd(null);
@@ -215,6 +239,7 @@ function NewContact(props: {
         <TextInput
           label={t('patientRelations.contactName', 'Nom et prénom')}
           value={name}
+          error={isRefused && !name.trim() && t('ui.required', 'À remplir')}
           onChange={(event) => setName(event.currentTarget.value)}
           onKeyDown={onKeyDown}
           data-mantine-stop-propagation
@@ -224,7 +249,9 @@ function NewContact(props: {
           label={t('addOrUpdatePatient.email', 'E-mail')}
           value={email}
           error={
-            create.data === null && t('patientRelations.invalidEmail', 'Cette adresse n’est pas valable.')
+            isRefused &&
+            !isEmail(email.trim()) &&
+            t('patientRelations.invalidEmail', 'Cette adresse n’est pas valable.')
           }
           onChange={(event) => setEmail(event.currentTarget.value)}
           onKeyDown={onKeyDown}
@@ -232,7 +259,7 @@ function NewContact(props: {
         />
       </FormRow>
       <Group gap="sm">
-        <Button variant="default" loading={create.isPending} onClick={add}>
+        <Button variant="default" onClick={add}>
           {t('patientRelations.skipDossier', 'Ajouter sans fiche')}
         </Button>
         <Button variant="subtle" onClick={() => props.onCard(name)}>

@@ -1,12 +1,15 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { foldName } from '#shared/patients/names.ts';
 import { type Key, LongTable, type Order, type TableColumn } from './long-table.tsx';
 import { Answered, Empty, type QueryState } from './states.tsx';
 
-export interface Column<Row> extends Omit<TableColumn<Row>, 'show'> {
+export interface Column<Row> extends Omit<TableColumn<Row>, 'show' | 'filter'> {
   /** What the column is sorted by, and what it shows unless `show` is given. Amounts are numbers. */
   value(row: Row): string | number | null | undefined;
   show?(row: Row): ReactNode;
+  /** Gives the heading a filter, which searches this text. */
+  filterBy?(row: Row): string | null;
 }
 
 interface Props<Row> {
@@ -32,7 +35,17 @@ export function DataTable<Row>({ rows, empty, ...table }: Props<Row>) {
 }
 
 function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: readonly Row[] }) {
-  const { label, data, columns, keyOf, onOpen } = props;
+  const { label, columns, keyOf, onOpen } = props;
+  const [filters, setFilters] = useState<Record<number, string>>({});
+  const data = useMemo(
+    () =>
+      Object.entries(filters).reduce((rows, [at, typed]) => {
+        const words = foldName(typed).split(' ');
+        const textOf = (row: Row) => foldName(columns[Number(at)]?.filterBy?.(row));
+        return rows.filter((row) => words.every((word) => textOf(row).includes(word)));
+      }, props.data),
+    [props.data, filters],
+  );
   const { i18n } = useTranslation();
   const [order, setOrder] = useState<Order | null>(null);
   const [chosen, setChosen] = useState<Key | null>(null);
@@ -45,7 +58,14 @@ function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: rea
   return (
     <LongTable
       label={label}
-      columns={columns.map((column) => ({ ...column, show: column.show ?? column.value }))}
+      columns={columns.map((column, at) => ({
+        ...column,
+        show: column.show ?? column.value,
+        filter: column.filterBy && {
+          value: filters[at] ?? '',
+          onChange: (typed) => setFilters({ ...filters, [at]: typed }),
+        },
+      }))}
       keys={keys}
       useRow={(index) => ({ data: sorted[index] })}
       order={order}

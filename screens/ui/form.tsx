@@ -48,6 +48,11 @@ export function Form({
     const target = event.target as HTMLElement;
     if (event.defaultPrevented || !event.currentTarget.contains(target)) return;
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) send(event);
+    else if (event.key === 'Enter' && target instanceof HTMLSelectElement) {
+      // The browser would open the list instead.
+      event.preventDefault();
+      event.currentTarget.requestSubmit();
+    }
     // An open list of options and a dialog handle Escape themselves.
     const isTaken = target.closest('[role=dialog], [aria-expanded=true], [data-expanded]');
     if (event.key === 'Escape' && !isTaken && !isBusy) onCancel?.();

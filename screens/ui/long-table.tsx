@@ -1,9 +1,10 @@
-import { Checkbox, Paper } from '@mantine/core';
+import { Checkbox, Highlight, Paper } from '@mantine/core';
 import { IconArrowDown, IconArrowUp } from '@tabler/icons-react';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { errorText } from '../data/refusals.ts';
+import { type ColumnFilter, ColumnFilterButton } from './column-filter.tsx';
 import classes from './long-table.module.css';
 
 export type Key = string | number;
@@ -19,6 +20,8 @@ export interface TableColumn<Row> {
   foot?: ReactNode;
   /** Hides the column when the table is too narrow; "wide" columns go first. */
   room?: 'some' | 'medium' | 'wide';
+  /** Gives the heading a filter, and highlights its matches. The owner of the rows narrows them. */
+  filter?: ColumnFilter;
 }
 
 export interface Order {
@@ -217,12 +220,21 @@ function TableRow<Row>({ id, at, columns, useRow, isChosen, isMarked, opens, onC
       )}
       {error && <td colSpan={columns.length}>{errorText(error)}</td>}
       {!error &&
-        columns.map(({ title, show, align, room }) => (
+        columns.map(({ title, show, align, room, filter }) => (
           <td key={title} data-align={align} data-room={room}>
-            {data && show(data)}
+            {data && highlighted(show(data), filter?.value.trim())}
           </td>
         ))}
     </tr>
+  );
+}
+
+function highlighted(cell: ReactNode, typed: string | undefined): ReactNode {
+  if (!typed || (typeof cell !== 'string' && typeof cell !== 'number')) return cell;
+  return (
+    <Highlight component="span" inherit highlight={typed.split(/\s+/)}>
+      {String(cell)}
+    </Highlight>
   );
 }
 
@@ -242,13 +254,13 @@ function MarkAll({ marked, all, onToggle }: { marked: number; all: number; onTog
 }
 
 interface HeadingProps {
-  column: Pick<TableColumn<never>, 'title' | 'align' | 'room'>;
+  column: Pick<TableColumn<never>, 'title' | 'align' | 'room' | 'filter'>;
   at: number;
   order: Order | null;
   onOrder(order: Order | null): void;
 }
 
-function Heading({ column: { title, align, room }, at, order, onOrder }: HeadingProps) {
+function Heading({ column: { title, align, room, filter }, at, order, onOrder }: HeadingProps) {
   const direction = order?.column !== at ? undefined : order.descending ? 'descending' : 'ascending';
   const Arrow = { ascending: IconArrowUp, descending: IconArrowDown, none: null }[direction ?? 'none'];
   return (
@@ -259,6 +271,7 @@ function Heading({ column: { title, align, room }, at, order, onOrder }: Heading
           {Arrow && <Arrow size={14} />}
         </button>
       )}
+      {filter && <ColumnFilterButton title={title} {...filter} />}
     </th>
   );
 }

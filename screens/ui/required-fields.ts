@@ -5,7 +5,8 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 /**
  * Enforces the stars of a form. The returned check marks every starred field that is empty, focuses the first and
- * returns false if there is one. A mark goes as soon as its field is filled.
+ * returns false if there is one. A mark goes as soon as its field is filled. A field's `data-required-message`
+ * replaces the usual text.
  */
 export function useRequiredFields(form: RefObject<HTMLElement | null>): () => boolean {
   const { t } = useTranslation();
@@ -35,7 +36,7 @@ function markEmptyFields(form: HTMLElement, message: string): Field[] {
     if (!field) continue;
     const isStarred = wrapper.querySelector(':scope > * > .mantine-InputWrapper-required');
     if (isStarred && !field.disabled && isEmpty(field, wrapper)) {
-      wrapper.dataset.missing = message;
+      wrapper.dataset.missing = field.dataset.requiredMessage ?? message;
       field.ariaInvalid = 'true';
       empty.push(field);
     } else if (wrapper.dataset.missing) {

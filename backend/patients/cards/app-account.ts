@@ -1,7 +1,9 @@
+import { extensionPoint } from '#shared/extension-point.ts';
 import { reverseRelation } from '#shared/patients/relations.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { extensionsOf } from '../../core/feature.ts';
 
 /** Links a card to a patient's account in the patient app. */
 export function setPatientBackendId({ db, doctor }: DoctorData, patientId: number, account: number): void {
@@ -62,14 +64,42 @@ export interface DossierLinkRelation {
   name: string | null;
   /** The relative's own card was removed. */
   relativeDeleted: boolean;
+  /** Whose invoices go to the other as guardian: the relative's, or the card's. */
+  invoicesAddressedVia: 'relative' | 'dossier' | null;
 }
 
-export function listDossierLinkRelations(
+/** Billing says to whom the invoices of these patients are addressed. */
+export const invoiceAddressees =
+  extensionPoint<
+    (
+      db: Database,
+      patientIds: readonly number[],
+    ) => { patientId: number; guardianId: number | null; payerOrganizationId: number | null }[]
+  >();
+
+/** The relations that a card would lose with its account, for the warning before it does. */
+export function dossierLinkFamilyRelations(
   db: Database,
   patientId: number,
   account: number,
 ): DossierLinkRelation[] {
-  return db.all<DossierLinkRelation & { isOwn: number }>`
+  const relations = listDossierLinkRelations(db, patientId, account);
+  if (!relations.length) return [];
+  const ids = [patientId, ...relations.map(({ relatedPatientId }) => relatedPatientId)];
+  const addressees = extensionsOf(invoiceAddressees).flatMap((read) => read(db, ids));
+  const isBilledTo = (ward: number, guardian: number) =>
+    addressees.some(
+      (each) => each.patientId === ward && each.guardianId === guardian && !each.payerOrganizationId,
+    );
+  const viaOf = ({ relationType, relatedPatientId }: (typeof relations)[0]) => {
+    if (relationType === 'ward' && isBilledTo(relatedPatientId, patientId)) return 'relative';
+    return relationType === 'guardian' && isBilledTo(patientId, relatedPatientId) ? 'dossier' : null;
+  };
+  return relations.map((relation) => ({ ...relation, invoicesAddressedVia: viaOf(relation) }));
+}
+
+function listDossierLinkRelations(db: Database, patientId: number, account: number) {
+  return db.all<Omit<DossierLinkRelation, 'invoicesAddressedVia'> & { isOwn: number }>`
     SELECT relation.id AS relationId, relative.id AS relatedPatientId, relation_type AS relationType,
       patient_id = ${patientId} AS isOwn, surname, maiden_name AS maidenName, name, relativeDeleted
     FROM patient_relations AS relation

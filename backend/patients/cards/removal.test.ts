@@ -3,7 +3,7 @@ import { type TestDoctor, testPractice } from '../../app/testing.ts';
 import { addPatientRelation, getPatientRelations } from '../family/relations.ts';
 import { searchPatientCards } from '../search/search.ts';
 import { jean } from '../testing.ts';
-import { listDossierLinkRelations, releaseBackendPatientId, setPatientBackendId } from './app-account.ts';
+import { dossierLinkFamilyRelations, releaseBackendPatientId, setPatientBackendId } from './app-account.ts';
 import { readCard, writeCard } from './card.ts';
 import {
   deletePatient,
@@ -61,8 +61,9 @@ test.each([
     error: 'appAccountHeld',
     holder: { id: holder },
   });
+  expect(restorePatientFromDeleted(here, id, choice, 999)).toMatchObject({ holderChanged: true });
   expect(readCard(here.db, id)).toBeUndefined();
-  expect(restorePatientFromDeleted(here, id, choice)).toEqual({ success: true });
+  expect(restorePatientFromDeleted(here, id, choice, holder)).toEqual({ success: true });
   expect(readCard(here.db, id)?.backend_patient_id).toBe(restored);
   expect(readCard(here.db, holder)?.backend_patient_id).toBe(other);
 });
@@ -79,9 +80,25 @@ test('a relation that came through an account ends when its card gives the accou
   expect(getPatientRelations(here.db, id)).toHaveLength(1);
   const link = { relatedPatientId: relative, relationType: 'child', name: 'Anna', relativeDeleted: true };
   deletePatient(here, relative);
-  expect(listDossierLinkRelations(here.db, id, 42)).toMatchObject([link]);
-  expect(listDossierLinkRelations(here.db, id, 57)).toEqual([]);
+  expect(dossierLinkFamilyRelations(here.db, id, 42)).toMatchObject([link]);
+  expect(dossierLinkFamilyRelations(here.db, id, 57)).toEqual([]);
   restorePatientFromDeleted(here, relative);
   setPatientBackendId(here, id, 57);
   expect(getPatientRelations(here.db, id)).toEqual([]);
+});
+
+test('the warning before a restore says whose invoices go through a relation that would end', () => {
+  const here = testPractice();
+  const [ward, guardian] = [writeCard(here.db, null, jean), writeCard(here.db, null, anna)];
+  setPatientBackendId(here, ward, 42);
+  setPatientBackendId(here, guardian, 7);
+  addPatientRelation(here, ward, guardian, 'guardian', { patientBackendPatientId: 42, relatedBackendPatientId: 7 });
+  const via = () => [
+    dossierLinkFamilyRelations(here.db, ward, 42)[0]?.invoicesAddressedVia,
+    dossierLinkFamilyRelations(here.db, guardian, 7)[0]?.invoicesAddressedVia,
+  ];
+  expect(via()).toEqual(['dossier', 'relative']);
+  const { id } = here.db.run`INSERT INTO payer_organizations (uuid, name) VALUES (make_uuid(), 'Foyer')`;
+  here.db.run`INSERT INTO patient_payer_organizations (patient_id, organization_id, position) VALUES (${ward}, ${id}, 0)`;
+  expect(via()).toEqual([null, null]);
 });

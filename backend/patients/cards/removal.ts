@@ -2,7 +2,12 @@ import type { DoctorData } from '../../core/database.ts';
 import { type Database, listTableColumns, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { runHooks } from '../../core/hooks.ts';
-import { pruneStalePatientRelations, writeAccount } from './app-account.ts';
+import {
+  type DossierLinkRelation,
+  dossierLinkFamilyRelations,
+  pruneStalePatientRelations,
+  writeAccount,
+} from './app-account.ts';
 import { cardColumns, cardOfMatricule, type PatientRow, readCard } from './card.ts';
 
 /** Those that count for the practice: an invoice taken out of view is still one. */
@@ -57,7 +62,16 @@ export type RestoreAnswer =
   | { success: true }
   | { error: 'idExists' | 'notFound' | 'matriculeExists' }
   /** Another card has taken over the account in the patient app: the user says who is to have it. */
-  | { error: 'appAccountHeld'; backendPatientId: number; holder: AccountHolder };
+  | {
+      error: 'appAccountHeld';
+      backendPatientId: number;
+      holder: AccountHolder;
+      /** The choice was made about another holder, so it is asked again. */
+      holderChanged: boolean;
+      /** What each of the two cards loses with the account. */
+      restoredFamilyRelations: DossierLinkRelation[];
+      holderFamilyRelations: DossierLinkRelation[];
+    };
 
 interface AccountHolder {
   id: number;
@@ -75,6 +89,7 @@ export function restorePatientFromDeleted(
   { db, doctor }: DoctorData,
   id: number,
   appAccount?: 'withAccount' | 'withoutAccount',
+  holderPatientId?: number,
 ): RestoreAnswer {
   const answer = db.transaction((): RestoreAnswer => {
     if (readCard(db, id)) return { error: 'idExists' };
@@ -88,8 +103,17 @@ export function restorePatientFromDeleted(
           SELECT id, surname, maiden_name AS maidenName, name, CAST(matricule AS TEXT) AS matricule
           FROM patients WHERE backend_patient_id = ${account} ORDER BY id`
       : undefined;
-    if (account && holder && !appAccount)
-      return { error: 'appAccountHeld', backendPatientId: account, holder };
+    const holderChanged = holderPatientId !== undefined && holderPatientId !== holder?.id;
+    if (account && holder && (!appAccount || holderChanged)) {
+      return {
+        error: 'appAccountHeld',
+        backendPatientId: account,
+        holder,
+        holderChanged,
+        restoredFamilyRelations: dossierLinkFamilyRelations(db, id, account),
+        holderFamilyRelations: dossierLinkFamilyRelations(db, holder.id, account),
+      };
+    }
 
     const columns = retainedColumns(db);
     db.run`INSERT INTO patients (${columns}) SELECT ${columns} FROM deleted_patients

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import { isEmail } from '#shared/email.ts';
 import type { RelationType } from '#shared/patients/relations.ts';
 import { removeDiacritics } from '#shared/text.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
@@ -25,7 +25,7 @@ export function createPatientContact(
   contact: Omit<PatientContact, 'id'>,
 ): PatientContact | null {
   const [name, email] = [contact.name.trim(), contact.email.trim()];
-  if (!name || !z.email().safeParse(email).success) return null;
+  if (!name || !isEmail(email)) return null;
   return db.transaction(() => {
     const known = db.value<number>`SELECT id FROM patient_contacts WHERE email = ${email} AND name = ${name}`;
     const id =

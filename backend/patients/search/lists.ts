@@ -34,17 +34,26 @@ const payerNames = sql`(SELECT group_concat(payer_organizations.name) FROM patie
 const bornOn = sql`coalesce(strftime('%d/%m/%Y', birth_date),
   concat_ws('/', substr(matricule, 7, 2), substr(matricule, 5, 2), substr(matricule, 1, 4)))`;
 
-/** The sort orders of the patient list. Empty values come last in both directions. */
+const folded = (text: Sql) => sql`nullif(lower(remove_diacritics(${text})), '')`;
+
+/** What the columns of the patient list are sorted and filtered by. Empty values come last in both directions. */
 const orders = {
   newest: sql`id`,
-  name: sql`lower(remove_diacritics(concat_ws(' ', surname, maiden_name, name)))`,
+  title: folded(sql`title`),
+  name: folded(sql`concat_ws(' ', surname, maiden_name, name)`),
   matricule: sql`matricule`,
+  birthDate: sql`coalesce(strftime('%Y%m%d', birth_date), nullif(substr(matricule, 1, 8), ''))`,
+  sex: sql`coalesce(nullif(sex, ''), CASE title WHEN 'Monsieur' THEN 'male' WHEN 'Madame' THEN 'female' END)`,
   phone: sql`nullif(phone, '')`,
-  address: sql`nullif(lower(remove_diacritics(concat_ws(' ', city, address))), '')`,
-  insurance: sql`nullif(insurance, '')`,
+  address: folded(sql`concat_ws(' ', address, house_number)`),
+  postalCode: folded(sql`postal_code`),
+  city: folded(sql`city`),
+  country: folded(sql`country`),
+  insurance: folded(sql`insurance`),
+  additionalInsurance: folded(sql`additional_insurance`),
   additionalPhone: sql`nullif(additional_phone, '')`,
-  email: sql`nullif(lower(email), '')`,
-  payers: payerNames,
+  email: folded(sql`email`),
+  payers: folded(payerNames),
   prescriptions: sql`(SELECT count(*) FROM texts WHERE patient_id = patients.id)`,
   consultations: sql`(SELECT count(*) FROM consultation_data
     WHERE patient_id = patients.id AND consultation_data.deleted_at IS NULL)`,
@@ -52,20 +61,40 @@ const orders = {
 export type PatientOrder = keyof typeof orders;
 export const patientOrders = Object.keys(orders) as [PatientOrder, ...PatientOrder[]];
 
+interface ListSearch {
+  q: string;
+  filters?: readonly { column: PatientOrder; text: string }[];
+  order: PatientOrder;
+  descending: boolean;
+}
+
 /** Returns the ids of the live cards that contain every typed word. The screen then fetches the visible rows. */
 export function findListedPatients(
   db: Database,
-  { q, order, descending }: { q: string; order: PatientOrder; descending: boolean },
+  { q, filters = [], order, descending }: ListSearch,
 ): number[] {
   const all = sql`lower(remove_diacritics(concat_ws(' ', surname, maiden_name, name, matricule, phone, additional_phone,
     email, house_number, address, postal_code, city, country, insurance, additional_insurance,
     phone_clean, ${bornOn}, ${payerNames})))`;
-  const words = foldName(q).split(' ').filter(Boolean);
+  const words = wordsOf(q);
+  const conditions = [
+    sql`1`,
+    ...words.map((word) => sql`instr(texts_of_card, ${word})`),
+    ...filters.flatMap(({ column, text }) => wordsOf(text).map((word) => columnHolds(column, word))),
+  ];
   const found = db.value<string>`
     SELECT json_group_array(id ORDER BY ${orders[order]} ${descending ? sql`DESC` : sql`ASC`} NULLS LAST, id DESC)
     FROM (SELECT *, ${words.length ? all : sql`''`} AS texts_of_card FROM patients WHERE deleted_at IS NULL) AS patients
-    WHERE ${sql.join([sql`1`, ...words.map((word) => sql`instr(texts_of_card, ${word})`)], ' AND ')}`!;
+    WHERE ${sql.join(conditions, ' AND ')}`!;
   return JSON.parse(found);
+}
+
+const wordsOf = (text: string): string[] => foldName(text).split(' ').filter(Boolean);
+
+function columnHolds(column: PatientOrder, word: string): Sql {
+  // "female" contains "male".
+  if (column === 'sex') return sql`${orders.sex} = ${word}`;
+  return sql`instr(${column === 'birthDate' ? bornOn : orders[column]}, ${word})`;
 }
 
 /** Of each patient who has any; removed ones count. */

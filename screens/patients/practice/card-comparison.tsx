@@ -1,5 +1,5 @@
 import { Anchor, Badge, Button, Group, Stack, Table, Text } from '@mantine/core';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
@@ -12,7 +12,9 @@ import { text, type Text as Words } from '../../data/text.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { useOpenPatient } from '../current-patient.ts';
 import { useDoctorName } from '../not-all-answered.tsx';
+import { useHandOver } from '../open/hand-over.ts';
 import { PatientFormModal } from '../patient-form.tsx';
 import classes from './card-comparison.module.css';
 import { DeleteCards } from './delete-cards.tsx';
@@ -93,6 +95,11 @@ function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): vo
   const [deleted, setDeleted] = useState<readonly PlacedCard[] | null>(null);
   const [details, setDetails] = useState<(CardPlace & { category: UsageCategory }) | null>(null);
   const newest = newestOf(all);
+  const own = use(WindowDoctor);
+  const openPatient = useOpenPatient();
+  const handOver = useHandOver();
+  const open = ({ doctorCode, patientId }: CardPlace) =>
+    doctorCode === own ? openPatient(patientId) : handOver(doctorCode, { patientId });
 
   const update = async (old: PlacedCard) => {
     const { doctorCode: fromDoctor, patientId, card } = newest!;
@@ -174,6 +181,9 @@ function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): vo
         <Table.Tfoot>
           {row('', (placed) => (
             <Group gap="xs">
+              <Button variant="default" size="compact-sm" onClick={() => open(placed)}>
+                {t('patientsPage.openDossier', 'Ouvrir le dossier')}
+              </Button>
               <Button variant="default" size="compact-sm" onClick={() => setEdited(placed)}>
                 {t('patientsPage.modify', 'Modifier')}
               </Button>

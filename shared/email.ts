@@ -1,0 +1,2 @@
+/** A plain check, for the form and the back end alike: something, "@", and a domain with a dot. */
+export const isEmail = (text: string): boolean => /^[^\s@<>,;]+@(?:[\p{L}\d-]+\.)+\p{L}{2,}$/u.test(text);
