@@ -299,7 +299,7 @@ test('relatives and payers typed into the form are written with it, and not with
     ['Date de naissance', '02/2020'],
     ['Organismes payeurs', 'sol'],
   ]) {
-    await at(`Filtrer : ${column}`, 'button');
+    await page.focus(`th [data-filter][aria-label$="${column}"]`);
     await press('Enter');
     await page.waitForSelector(`input[placeholder="${column}"]:focus`);
     await type(`${text}\n`);

@@ -92,13 +92,17 @@ test('the warning before a restore says whose invoices go through a relation tha
   const [ward, guardian] = [writeCard(here.db, null, jean), writeCard(here.db, null, anna)];
   setPatientBackendId(here, ward, 42);
   setPatientBackendId(here, guardian, 7);
-  addPatientRelation(here, ward, guardian, 'guardian', { patientBackendPatientId: 42, relatedBackendPatientId: 7 });
+  addPatientRelation(here, ward, guardian, 'guardian', {
+    patientBackendPatientId: 42,
+    relatedBackendPatientId: 7,
+  });
   const via = () => [
     dossierLinkFamilyRelations(here.db, ward, 42)[0]?.invoicesAddressedVia,
     dossierLinkFamilyRelations(here.db, guardian, 7)[0]?.invoicesAddressedVia,
   ];
   expect(via()).toEqual(['dossier', 'relative']);
   const { id } = here.db.run`INSERT INTO payer_organizations (uuid, name) VALUES (make_uuid(), 'Foyer')`;
-  here.db.run`INSERT INTO patient_payer_organizations (patient_id, organization_id, position) VALUES (${ward}, ${id}, 0)`;
+  here.db
+    .run`INSERT INTO patient_payer_organizations (patient_id, organization_id, position) VALUES (${ward}, ${id}, 0)`;
   expect(via()).toEqual([null, null]);
 });

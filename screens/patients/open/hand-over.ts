@@ -1,5 +1,5 @@
 import { use, useEffect, useEffectEvent } from 'react';
-import { useNavigate } from 'react-router';
+import { useLocation, useNavigate } from 'react-router';
 import { WindowDoctor } from '../../data/operations.ts';
 import { useOpenPatient } from '../current-patient.ts';
 
@@ -30,11 +30,14 @@ export function useOpenHandedOverPatient(): void {
   const open = useEffectEvent((pending: PendingHandOff) =>
     'route' in pending ? navigate(pending.route) : openPatient(pending.patientId),
   );
+  // "/" is about to redirect to the main page, which would cancel our navigation.
+  const isRedirecting = useLocation().pathname === '/';
   useEffect(() => {
+    if (isRedirecting) return;
     const pending: PendingHandOff | null = JSON.parse(sessionStorage.getItem(KEY) ?? 'null');
     sessionStorage.removeItem(KEY);
     if (!pending || pending.doctorCode !== doctor) return;
     const age = Date.now() - pending.createdAt;
     if (age >= 0 && age <= LIFETIME_MS) void open(pending);
-  }, [doctor]);
+  }, [doctor, isRedirecting]);
 }
