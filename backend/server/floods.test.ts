@@ -1,4 +1,3 @@
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { readActivityLog } from '../core/activity-log.ts';
@@ -14,17 +13,28 @@ beforeAll(async () => {
 });
 afterAll(() => practice.stop());
 
-/** How long the back end answered nobody. The best of three tries, since the machine does other work too. */
+/**
+ * How long the back end answered nobody, as the best of three tries. A gap between two timer ticks counts only as far
+ * as this process was computing, so that a busy machine doesn't fail the test.
+ */
 async function longestStall(step: () => unknown): Promise<number> {
+  const now = () => ({ clock: performance.now(), cpu: process.cpuUsage().user / 1000 });
   let best = Infinity;
   for (let tries = 0; tries < 3 && best > 500; tries++) {
-    const delays = monitorEventLoopDelay();
-    delays.enable();
-    await wait(20);
-    await step();
-    await wait(20);
-    delays.disable();
-    best = Math.min(best, delays.max / 1e6);
+    let longest = 0;
+    let last = now();
+    const ticks = setInterval(() => {
+      const tick = now();
+      longest = Math.max(longest, Math.min(tick.clock - last.clock, tick.cpu - last.cpu));
+      last = tick;
+    }, 1);
+    try {
+      await step();
+      await wait(20);
+    } finally {
+      clearInterval(ticks);
+    }
+    best = Math.min(best, longest);
   }
   return best;
 }

@@ -13,7 +13,10 @@ beforeAll(async () => {
   const built = (await build({
     configFile: false,
     logLevel: 'error',
-    build: { write: false, rolldownOptions: { input: join(import.meta.dirname, 'pieces.fixture.tsx') } },
+    build: {
+      write: false,
+      rolldownOptions: { input: join(import.meta.dirname, 'pieces.fixture.tsx'), external: /^virtual:texts/ },
+    },
   })) as Rolldown.RolldownOutput;
   script = built.output.flatMap((file) => (file.type === 'chunk' && file.isEntry ? file.code : [])).join();
   style = built.output.flatMap((file) => (file.type === 'asset' ? String(file.source) : [])).join('');
