@@ -4,6 +4,7 @@ import { desktop } from '../core/desktop.ts';
 import { flag, number, oneOf, record, text, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { applyPrintScale, pageSetup } from './print-style.ts';
 import { getPrintersConfig, type PrintersConfig, setPrintersConfig } from './printers-config.ts';
 
 /** Printing is local: printers and their settings belong to the user's computer. */
@@ -54,63 +55,55 @@ export const printingOperations = {
       file(await desktop().hidden.pdf(await readText(upload)), { type: 'application/pdf' }),
   }),
 
-  /** Prints a document without a dialog. What the spooler says against it reaches the screen. */
+  /**
+   * Sends a document to the spooler. For the printer "system" it prints nothing, and returns the prepared document for
+   * the window's print dialog. Screens call it through `useFastPrint`, which handles both.
+   */
   'fast-print': operation('local', {
     needs: 'user',
     input: {
       html: text(),
-      /** "default": the stored printer, else the system's own; else a printer's name. */
-      printerSelection: text('default'),
-      copies: whole.catch(1).optional(),
+      /** "default" (the stored printer, else the system's default), "system", or a printer's name. */
+      printerSelection: text().optional(),
+      copies: whole
+        .refine((copies) => copies >= 1)
+        .catch(1)
+        .optional(),
       noScale: flag.optional(),
-      scaleFactor: number.optional(),
+      scaleFactor: number.refine((scale) => scale > 0).optional(),
       duplex: flag.optional(),
-      page: oneOf('A4', 'A5').optional(),
-      landscape: flag.optional(),
+      ...pageSetup.shape,
     },
     largeInput: true,
     seconds: 120,
     run: async ({
       html,
-      printerSelection,
+      printerSelection = 'default',
       copies = 1,
       noScale,
       scaleFactor,
       duplex,
-      page = 'A4',
-      landscape,
+      ...setup
     }) => {
-      const { settings } = getPrintersConfig();
+      const { regular, settings } = getPrintersConfig();
       const scale = noScale ? 1 : (scaleFactor ?? settings.regular.scaleFactor ?? 1);
-      const pdf = await desktop().hidden.pdf(applyPrintScale(html, scale), { page, landscape });
+      const prepared = applyPrintScale(html, scale, setup);
+      const printer = printerSelection === 'default' ? regular : printerSelection;
+      if (printer === 'system') return { dialog: { html: prepared, copies } };
+      const page = setup.pageSize ?? 'A4';
       await desktop()
-        .printers.print(pdf, {
-          printer: printerOf(printerSelection),
-          copies: Math.max(1, copies),
+        .printers.print(await desktop().hidden.pdf(prepared, { page }), {
+          printer: printer === 'default' ? undefined : printer,
+          copies,
           duplex: duplex ? 'longEdge' : 'simplex',
           page,
           resolution: settings.regular.dpi,
         })
         .catch((error: Error) => refuse('print_refused', { reason: error.message }));
+      return { dialog: null };
     },
   }),
 };
-
-/** Nothing for the system's own printer, also where the user chooses in the dialog that a page opens. */
-function printerOf(selection: string): string | undefined {
-  const printer = selection === 'default' ? getPrintersConfig().regular : selection;
-  return ['default', 'system'].includes(printer) ? undefined : printer;
-}
-
-/** The rules that hold for every printed sheet, and its size on paper where a printer shrinks or grows it. */
-export function applyPrintScale(html: string, scale: number): string {
-  const style = `<style id="__print_scale_style">@media print {
-    .noPrint { display: none !important }
-    html, body { margin: 0; padding: 0; height: auto; print-color-adjust: exact }
-    ${scale === 1 ? '' : `body { zoom: ${scale} }`}
-  }</style>`;
-  return html.includes('</head>') ? html.replace('</head>', () => `${style}</head>`) : style + html;
-}
 
 function withoutGaps<Value extends object>(value: Value): Partial<Value> {
   return Object.fromEntries(Object.entries(value).filter(([, part]) => part !== undefined)) as Partial<Value>;

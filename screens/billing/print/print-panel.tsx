@@ -5,9 +5,9 @@ import { useTranslation } from 'react-i18next';
 import { useAction } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { confirm } from '../../ui/confirm.tsx';
-import { useFastPrint } from './fast-print.ts';
+import { useFastPrint } from '../../ui/print/fast-print.ts';
+import { PrinterControls } from '../../ui/print/printer-controls.tsx';
 import { downloadPdfFromHtml } from './pdf-download.ts';
-import { PrinterControls } from './printer-controls.tsx';
 
 interface Props {
   /** What is printed. Who is quicker than its answer waits for it. */
