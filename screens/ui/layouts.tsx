@@ -59,7 +59,7 @@ export function WorkspacePage({
   isCompact?: boolean;
 }) {
   return (
-    <div className={classes.workspace}>
+    <div className={classes.workspace} data-layout="workspace">
       {banner}
       {isCompact ? (
         <div className={classes.compact}>
