@@ -98,6 +98,7 @@ test('a visit is written, saved and billed by keyboard alone', async () => {
   await see(page, 'J20.9');
   await page.keyboard.press('Enter');
   await write(page, 'Allergies', 'Pénicilline');
+  await write(page, 'CIM-10', 'r05');
   await chord(page, 's');
   await see(page, 'Consultation enregistrée');
   expect(await textOf(page, 'Motif de la consultation')).toBe('');
@@ -105,7 +106,7 @@ test('a visit is written, saved and billed by keyboard alone', async () => {
   await page.reload();
   await shows(page, 'Pénicilline');
   expect(await textOf(page, 'Examen clinique')).toBe('');
-  for (const saved of ['Toux depuis trois jours', 'J20.9', 'Vaccin']) await see(page, saved);
+  for (const saved of ['Toux depuis trois jours', 'J20.9', 'R05', 'Vaccin']) await see(page, saved);
 
   await chord(page, 'f');
   await page.waitForSelector('input:focus');
@@ -140,6 +141,37 @@ test('the second of two workstations gets the conflict dialog and loses nothing'
   await second.locator('::-p-aria(Restaurer)').click();
   await shows(first, 'Arachide');
   for (const page of [first, second]) await page.close();
+});
+
+test('a colleague who looks in, or saves the measures, leaves the text that is being written alone', async () => {
+  const assistant = await openRecord('reuter');
+  const doctor = await openRecord('reuter');
+  for (const page of [assistant, doctor]) await page.emulateFocusedPage(true);
+  await write(doctor, 'Diagnostic', 'Otite');
+  await see(doctor, 'Brouillon conservé');
+  await write(assistant, 'Poids', '62');
+  await chord(assistant, 's');
+  await doctor.waitForSelector('li ::-p-text(Poids:)');
+  await write(doctor, 'Problèmes en cours', 'Asthme');
+  await doctor.keyboard.press('Tab');
+  await shows(assistant, 'Asthme');
+  await wait(1000);
+  expect(await textOf(doctor, 'Diagnostic')).toBe('Otite');
+
+  const visitor = await openRecord('reuter');
+  await shows(visitor, 'Otite');
+  await search(visitor, 'müller');
+  await visitor.waitForSelector('[data-patient-header="1"]');
+  await visitor.close();
+
+  const nextRoom = await openRecord('reuter');
+  await shows(nextRoom, 'Otite');
+  await chord(nextRoom, 's');
+  await doctor.waitForFunction(
+    () => [...document.querySelectorAll('textarea')].every(({ value }) => value !== 'Otite'),
+    { polling: 100 },
+  );
+  for (const page of [assistant, doctor, nextRoom]) await page.close();
 });
 
 test('a text stays with its patient, and a killed back end loses at most the last second', async () => {

@@ -45,7 +45,8 @@ export const aggregateOperations = {
   }),
   'get-patient-aggregate-fixed-data': operation('GET patient-aggregate/fixed-data/:patientId', {
     needs,
-    reads: ['fixedData', 'recordTypes'],
+    // Saving a consultation deletes the drafts that other workstations still show.
+    reads: ['fixedData', 'record', 'recordTypes'],
     others: true,
     refusals: invalidPatient,
     input: byPatient,

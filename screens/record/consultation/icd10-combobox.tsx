@@ -57,11 +57,13 @@ export function Icd10Combobox({ id, value, onChange, onBlur }: Props) {
     else setCodes(codes.filter((other) => other !== code));
     input.current?.focus();
   }
-  function onKeyDown({ key, nativeEvent }: KeyboardEvent) {
+  function onKeyDown({ key, ctrlKey, metaKey, nativeEvent }: KeyboardEvent) {
     if (nativeEvent.isComposing) return;
     if (key === 'Backspace' && !query && codes.length > 0) setCodes(codes.slice(0, -1));
     if (key === 'Enter' && options && typed.length > 0 && list.getSelectedOptionIndex() < 0) add(toAdd);
     if (key === 'Escape') setQuery('');
+    // Ctrl+S saves the visit without leaving the field, and a typed code belongs to that visit.
+    if (key.toLowerCase() === 's' && (ctrlKey || metaKey)) add(toAdd);
   }
 
   if (isUnavailable && !query) {

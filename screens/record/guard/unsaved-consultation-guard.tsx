@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { useLeaveGuard } from '../../ui/unsaved.ts';
 
 export interface UnsavedConsultation {
-  /** Whether the visit has text that isn't saved as a consultation. */
+  /** Whether the user has written text that isn't saved as a consultation. */
   hasUnsaved(): boolean;
   /** Saves the visit. Rejects on failure. */
   save(): Promise<unknown>;

@@ -18,7 +18,6 @@ import { FirstLayoutChoice } from '../layout/template-picker.tsx';
 import { PatientNotesButton } from '../memos/patient-notes.tsx';
 import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
 import { useRecordData, useRecordStore } from '../store/record.ts';
-import { hasText } from '../store/visit.ts';
 import { Columns } from './columns.tsx';
 import { CopyPatientButton } from './copy-button.tsx';
 import { RecordFailures } from './record-failures.tsx';
@@ -90,7 +89,7 @@ function useSaveOnLeaving(patient: Patient, saveWithoutAsking: boolean): void {
   const { visit, fixed } = store;
   useEffect(() => store.setPatient(patient), [store, patient]);
   useUnsavedConsultationGuard({
-    hasUnsaved: () => hasText(visit.state.texts),
+    hasUnsaved: () => visit.isEdited,
     save: () => visit.save(),
     skip: () => visit.drafts.flush(),
     saveWithoutAsking,
@@ -104,7 +103,7 @@ function useSaveOnLeaving(patient: Patient, saveWithoutAsking: boolean): void {
   // The page can also end without a guard, as when the user's right is withdrawn.
   useEffect(
     () => () => {
-      store.visit.drafts.flushQuietly();
+      store.visit.release();
       void store.saveFixedDataOrAsk({ canStay: false });
     },
     [store],

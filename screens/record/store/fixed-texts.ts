@@ -72,7 +72,11 @@ export class FixedTexts extends Observable<Readonly<Record<number, FixedField>>>
     for (const typeId of typeIdsOf(this.state, stored)) {
       const text = stored[typeId] ?? '';
       const isNews = !edited.includes(typeId) && text !== this.field(typeId).text;
-      if (isNews) this.#change(typeId, { text, base: text });
+      if (!isNews) continue;
+      // A draft on offer that went with a save was being typed at another workstation.
+      const recovered = drafts[typeId] ? this.field(typeId).recovered : undefined;
+      this.#change(typeId, { text, base: text, recovered });
+      if (!drafts[typeId]) this.drafts.setStored({ ...this.drafts.state.stored, [typeId]: '' });
     }
     // Drafts that appear later are being typed at another workstation.
     if (this.#isLoaded) return;

@@ -1,6 +1,7 @@
 import { fullName } from '#shared/documents/people.ts';
 import type { PatientAggregateFixedData } from '#shared/records/aggregate.ts';
 import type { Draft } from '#shared/records/consultations.ts';
+import { parseConsultationData } from '#shared/records/consultations.ts';
 import type { FixedDataType } from '#shared/records/fixed-data.ts';
 import { connectionProblemOf } from '../../data/connection-problem.ts';
 import { type InputOf, makeRequest, type Name } from '../../data/operations.ts';
@@ -58,8 +59,10 @@ export class RecordStore {
       );
       const { autoSavings, fixedData, failed } = bundle;
       this.#fixedDataTypes = bundle.fixedDataTypes;
-      if (!failed.includes('autoSavings'))
-        this.visit.receive(textsBy('consultation_data_type_id', autoSavings));
+      if (!failed.includes('autoSavings')) {
+        const drafts = textsBy('consultation_data_type_id', autoSavings);
+        this.visit.receive(drafts, this.visit.isMissingFrom(drafts) ? await this.#lastSaved() : {});
+      }
       if (!failed.includes('fixedData')) {
         this.fixed.receive(
           textsBy('fixed_data_type_id', fixedData),
@@ -103,6 +106,12 @@ export class RecordStore {
       if (outcome === 'discarded') this.fixed.discard();
       return outcome !== 'stayed';
     }
+  }
+
+  async #lastSaved(): Promise<Texts> {
+    const { patientId, doctor } = this;
+    const [last] = await makeRequest('get-consultation-data-by-patient-id', { patientId }, doctor);
+    return last ? parseConsultationData(last.data) : {};
   }
 
   #typeName(typeId: number): string {

@@ -128,3 +128,26 @@ test('a draft left by a crash is offered, and nothing is written until it is tak
   fixed.takeRecovered(3);
   expect(fixed.field(3).text).toBe('A\nB');
 });
+
+test('a draft on offer goes once the workstation that typed it has saved', () => {
+  const { fixed } = backEnd();
+  fixed.receive({ 3: 'A' }, { 3: 'A, Lat' });
+  fixed.receive({ 3: 'A, Latex' }, {});
+  expect(fixed.field(3)).toMatchObject({ text: 'A, Latex', recovered: undefined });
+});
+
+test.each([
+  ['deleted by another consultation', {}, { 4: '{"poi":"80"}' }, 'toux'],
+  ['written over', { 1: 'vaccin' }, {}, 'toux'],
+  ['carried on', { 1: 'toux sèche' }, {}, 'toux sèche'],
+  ['saved', {}, { 1: 'toux sèche' }, ''],
+])('a typed text whose draft is %s at another workstation', async (_, drafts, lastSaved, expected) => {
+  const { server, visit } = backEnd();
+  visit.setTexts({ 1: 'toux' });
+  await wait(1000);
+  server.drafts = { ...drafts };
+  visit.receive(drafts, lastSaved);
+  await wait(1000);
+  expect([visit.state.texts[1], server.drafts[1] ?? '']).toEqual([expected, expected]);
+  expect(visit.isEdited).toBe(expected === 'toux');
+});

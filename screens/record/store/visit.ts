@@ -16,6 +16,8 @@ export const hasText = (texts: Texts): boolean => Object.values(texts).some((tex
 export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   readonly drafts: Drafts;
   readonly #services: VisitServices;
+  /** The fields that were typed in since the record was opened in this window. */
+  readonly #typed = new Set<number>();
   #saving: Promise<boolean> | null = null;
 
   constructor(services: VisitServices) {
@@ -24,18 +26,43 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     this.drafts = new Drafts({ ...services, write: services.writeDraft, wanted: () => this.state.texts });
   }
 
-  /** Takes the drafts that were just read. A field whose text isn't stored yet keeps it. */
-  receive(stored: Texts): void {
+  /** False for drafts that were only read: they may be another workstation's unfinished sentences. */
+  get isEdited(): boolean {
+    return this.#typed.size > 0 && hasText(this.state.texts);
+  }
+
+  /** Whether a text that was typed and stored here is gone from these drafts, as after a save elsewhere. */
+  isMissingFrom(stored: Texts): boolean {
+    return [...this.#typed].some((typeId) => this.drafts.state.stored[typeId] && !stored[typeId]);
+  }
+
+  /**
+   * Takes the drafts that were just read. All workstations share them, so a text that was typed here gives way only
+   * if it lives on: in a longer draft, or in the consultation that was `lastSaved`. Otherwise it is stored again.
+   */
+  receive(stored: Texts, lastSaved: Texts = {}): void {
     const texts = { ...this.state.texts };
     for (const typeId of typeIdsOf(texts, stored)) {
-      const isStored = (texts[typeId] ?? '') === (this.drafts.state.stored[typeId] ?? '');
-      if (isStored) texts[typeId] = stored[typeId] ?? '';
+      const text = texts[typeId] ?? '';
+      const isStored = text === (this.drafts.state.stored[typeId] ?? '');
+      const livesOn = (stored[typeId] || lastSaved[typeId] || '').includes(text);
+      if (isStored && (livesOn || !this.#typed.has(typeId))) {
+        texts[typeId] = stored[typeId] ?? '';
+        if (texts[typeId] !== text) this.#typed.delete(typeId);
+      } else this.drafts.schedule();
     }
     this.drafts.setStored(stored);
     this.update({ texts });
   }
 
+  /** The page was left. The drafts are stored, and any workstation may carry on with them. */
+  release(): void {
+    this.#typed.clear();
+    this.drafts.flushQuietly();
+  }
+
   setTexts(changes: Texts): void {
+    for (const typeId of typeIdsOf(changes)) this.#typed.add(typeId);
     this.update({ texts: { ...this.state.texts, ...changes } });
     this.drafts.schedule();
   }
@@ -60,8 +87,9 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     }
     // What was typed while the request ran is not part of that consultation.
     const typedSince = Object.entries(this.state.texts).filter(([id, text]) => text !== saved[Number(id)]);
-    this.update({ texts: Object.fromEntries(typedSince) });
-    this.drafts.schedule();
+    this.#typed.clear();
+    this.update({ texts: {} });
+    this.setTexts(Object.fromEntries(typedSince));
     return hasText(saved);
   }
 }
