@@ -1,4 +1,5 @@
-import { Alert, Input, Textarea, TextInput } from '@mantine/core';
+import { Alert, Input, Textarea } from '@mantine/core';
+import { TimePicker } from '@mantine/dates';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -80,11 +81,13 @@ export function ConsultationDialog({
             onChange={(day) => setValues({ ...values, day })}
             onUnread={() => setValues({ ...values, day: null })}
           />
-          <TextInput
-            type="time"
+          <TimePicker
+            format="24h"
+            hoursInputLabel={t('historyColumn.hours', 'Heures')}
+            minutesInputLabel={t('historyColumn.minutes', 'Minutes')}
             label={t('historyColumn.time', 'Heure')}
             value={values.time}
-            onChange={({ currentTarget }) => setValues({ ...values, time: currentTarget.value })}
+            onChange={(time) => setValues({ ...values, time })}
           />
         </FormRow>
         {types.map((type, index) => (

@@ -1,6 +1,7 @@
 import { Button, Divider, Group, Paper, SimpleGrid, Stack, Switch, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
 import { swapped } from '#shared/records/layout/draft.ts';
 import {
   resetHistoryActions,
@@ -12,10 +13,11 @@ import {
   type HistoryActionsConfig,
   shownComposerTabs,
 } from '#shared/records/layout/history-actions.ts';
-import { useRequest } from '../../data/operations.ts';
+import { useAction, useRequest } from '../../data/operations.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
 import { useAutosave } from '../../ui/autosave.ts';
 import { WorkspacePage } from '../../ui/layouts.tsx';
+import { MainAction } from '../../ui/main-action.tsx';
 import { Answered, Failed } from '../../ui/states.tsx';
 import { historyActions } from '../extension-points.ts';
 import { useRecordSettings } from '../layout/record-layout.ts';
@@ -44,9 +46,16 @@ function Editor({ stored }: { stored: HistoryActionsConfig }) {
     setConfig(changed);
     autosave.schedule(changed);
   };
+  const navigate = useNavigate();
+  const finish = useAction('set-patient-history-actions', { onSuccess: () => navigate('/patients/patient') });
   const tabs = registered.filter(({ key }) => composerTabKeys.includes(key));
   return (
     <Stack gap="lg">
+      <MainAction>
+        <Button loading={finish.isPending} onClick={() => finish.mutate({ value: config })}>
+          {t('common.ok', 'OK')}
+        </Button>
+      </MainAction>
       {autosave.failure && <Failed {...autosave.failure} />}
       <Group justify="space-between" wrap="nowrap">
         <Text c="dimmed">
