@@ -136,7 +136,7 @@ test('a draft on offer goes once the workstation that typed it has saved', () =>
   expect(fixed.field(3)).toMatchObject({ text: 'A, Latex', recovered: undefined });
 });
 
-test.each([
+test.each<[string, Texts, Texts, string]>([
   ['deleted by another consultation', {}, { 4: '{"poi":"80"}' }, 'toux'],
   ['written over', { 1: 'vaccin' }, {}, 'toux'],
   ['carried on', { 1: 'toux sèche' }, {}, 'toux sèche'],
