@@ -1,7 +1,12 @@
 import { execFileSync, spawnSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { testPractice } from '#backend/app/testing.ts';
 import { sampleBodies } from '#backend/documents/demo/samples.ts';
+import { convertToPdfA1b } from '#backend/documents/documents.ts';
+import { pageHeaderTemplate } from '#backend/printing/operations.ts';
 import { HiddenBrowser } from '#desktop/hidden.ts';
 import { ScreenServer } from '#desktop/server.ts';
 import { localDay } from '#shared/dates.ts';
@@ -118,3 +123,49 @@ test.runIf(has('pdftoppm', 'dmtxread')).each([
     `${form}#AGIsoft#U#M${insured}#P90123456#D${localDay().replaceAll('-', '')}#NP1#V001`,
   );
 });
+
+test.runIf(has('pdftotext'))(
+  'the page header counts the pages, also on sheets without a margin',
+  async () => {
+    const input = await hidden.pdf(await pageOf('certTravail', short), { header: pageHeaderTemplate });
+    const text = execFileSync('pdftotext', ['-', '-'], { input, encoding: 'utf8' });
+    expect(text.match(/\. Page \d de \d/g)).toEqual([1, 2, 3].map((page) => `. Page ${page} de 3`));
+  },
+);
+
+test.runIf(has('pdftoppm', 'qpdf'))(
+  'PDF/A is a sound file that looks the same without its transparency',
+  async () => {
+    const translucent = `<div style="height:20mm;background:rgb(0 0 255 / 20%)"></div>
+<div style="opacity:.3;font-size:40pt"><p>Copie</p><p style="background:red">Copie</p></div>`;
+    const html = (
+      await pageOf('certTravail', { ...long, signature: { image: halfClearPicture, widthMm: 50 } })
+    ).replace('</body>', `${translucent}</body>`);
+    const pdf = await hidden.pdf(html);
+    const converted = await convertToPdfA1b(pdf, { title: 'Certificat <č>' });
+    const file = join(testPractice().folder, 'a.pdf');
+    writeFileSync(file, converted);
+    execFileSync('qpdf', ['--check', file]);
+    const text = Buffer.from(converted).toString('latin1');
+    expect(text).toMatch(/^%PDF-1\.4\n.*\/CIDSet/s);
+    expect(text).not.toMatch(/\/SMask \d|\/ca 0?\.|\/Group/);
+
+    const [before, after] = [pdf, converted].map((input) =>
+      execFileSync('pdftoppm', ['-r', '30', '-'], { input, maxBuffer: 2 ** 24 }),
+    );
+    expect(before!.filter((shade, at) => Math.abs(shade - after![at]!) > 40).length).toBeLessThan(200);
+
+    const forCns = await PDFDocument.load(await convertToPdfA1b(pdf, { title: 'x', ccss: true }), {
+      updateMetadata: false,
+    });
+    expect([forCns.getTitle(), forCns.getCreationDate(), forCns.getProducer()]).toEqual([
+      undefined,
+      undefined,
+      'zuv',
+    ]);
+  },
+);
+
+/** Two pixels: navy, and black that is fully transparent. */
+const halfClearPicture =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAYAAAD0In+KAAAAD0lEQVR4nGNgYGj4zwAEAAgEAYASpy1ZAAAAAElFTkSuQmCC';

@@ -63,13 +63,14 @@ export async function needBrowser() {
   );
 }
 
-/** The programs by which tests and benches see real windows, scan PDFs, read 2D codes and make certificates, with their packages. */
+/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes and make certificates, with their packages. */
 const testTools = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
   xdotool: 'xdotool',
   dmtxread: 'dmtx-utils',
   pdftoppm: 'poppler-utils',
+  qpdf: 'qpdf',
   openssl: 'openssl',
 };
 

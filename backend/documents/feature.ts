@@ -2,11 +2,13 @@ import { type DocumentKind, documentKinds } from '#shared/documents/kinds/kinds.
 import { recordKinds } from '#shared/records/kinds.ts';
 import { defineFeature } from '../core/feature.ts';
 import { historyReaders } from '../record/record.ts';
+import { seedDemo } from './demo/demo.ts';
 import { documentOperations } from './operations.ts';
 import { documentStore } from './store.ts';
 
 export const documents = defineFeature({
   operations: documentOperations,
+  demo: { step: 'certificates', weight: 1, seed: seedDemo },
   extensions: (Object.keys(documentKinds) as DocumentKind[]).map((kind) =>
     historyReaders.add({ [recordKinds[kind].member]: documentStore(kind).list }),
   ),

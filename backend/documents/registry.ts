@@ -1,9 +1,46 @@
+import { type DocumentKind, isDocumentKind } from '#shared/documents/kinds/kinds.ts';
+import { printable } from '#shared/documents/print.ts';
 import type { PageContext } from '#shared/documents/records/context.ts';
+import { renderRecord } from '#shared/documents/records/render.ts';
+import type { StoredRow } from '#shared/documents/records/row-of.ts';
+import { recordKinds } from '#shared/records/kinds.ts';
 import type { Database } from '../core/database.ts';
 import { refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { getCnsAddresses, getCnsIdentifiers } from '../printing/printing.ts';
-import { printedPatient } from './store.ts';
+import { documentStore, printedPatient } from './store.ts';
+
+/** Lists, loads and renders a patient's documents of one kind, for callers that have no case per kind. */
+export interface RegisteredKind {
+  labelKey: string;
+  fallbackTitle: string;
+  list(db: Database, patientId: number): StoredRow<DocumentKind>[];
+  /** Returns null for a document that is missing or belongs to another patient. */
+  load(db: Database, id: number | string, patientId: number): StoredRow<DocumentKind> | null;
+  /** Returns the complete page, ready for the printer or a PDF. */
+  render(db: Database, row: StoredRow<DocumentKind>): Promise<string>;
+}
+
+/** The kinds that have a page, in the order of the attachment lists. */
+export const patientDocumentRegistry: ReadonlyMap<string, RegisteredKind> = new Map(
+  Object.keys(recordKinds)
+    .filter(isDocumentKind)
+    .map((kind) => [kind, register(kind)]),
+);
+
+function register(kind: DocumentKind): RegisteredKind {
+  const store = documentStore(kind);
+  return {
+    labelKey: recordKinds[kind].labelKey,
+    fallbackTitle: recordKinds[kind].title,
+    list: (db, patientId) => store.list(db, [patientId]),
+    load(db, id, patientId) {
+      const row = store.get(db, Number(id));
+      return row?.patient_id === patientId ? row : null;
+    },
+    render: async (db, row) => printable(await renderRecord(kind, row, pageContext(db, row.patient_id))),
+  };
+}
 
 export const pageContext = (db: Database, patientId: number): PageContext => ({
   patient: printedPatient(db, patientId) ?? refuse('patient_missing'),

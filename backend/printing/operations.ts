@@ -47,12 +47,18 @@ export const printingOperations = {
     },
   }),
 
-  /** Turns the uploaded HTML document into a PDF. */
+  /** Turns the uploaded HTML document into a PDF. `pageHeader` puts the date and the page number on each page. */
   'render-pdf': operation('local', {
     needs: 'user',
     upload: { maxBytes: 200 * 1024 * 1024 },
-    run: async (_, { upload }) =>
-      file(await desktop().hidden.pdf(await readText(upload)), { type: 'application/pdf' }),
+    input: { pageHeader: flag.optional() },
+    async run({ pageHeader }, { upload }) {
+      const pdf = await desktop().hidden.pdf(
+        await readText(upload),
+        pageHeader ? { header: pageHeaderTemplate } : {},
+      );
+      return file(pdf, { type: 'application/pdf' });
+    },
   }),
 
   /**
@@ -104,6 +110,10 @@ export const printingOperations = {
     },
   }),
 };
+
+/** The browser fills the three spans. */
+export const pageHeaderTemplate = `<div style="position:fixed;top:5px;right:28px;font-size:10px">
+<span class="date"></span>. Page <span class="pageNumber"></span> de <span class="totalPages"></span></div>`;
 
 function withoutGaps<Value extends object>(value: Value): Partial<Value> {
   return Object.fromEntries(Object.entries(value).filter(([, part]) => part !== undefined)) as Partial<Value>;

@@ -14,6 +14,7 @@ const steps = {
   users: text('demo.users', 'Deux médecins et une secrétaire'),
   patients: text('demo.patients', 'Leurs patients'),
   records: text('demo.records', 'Leurs dossiers médicaux'),
+  certificates: text('demo.certificates', 'Leurs certificats'),
   agenda: text('demo.agenda', 'Leurs rendez-vous'),
   invoices: text('demo.invoices', 'Deux ans de factures'),
 };

@@ -107,7 +107,7 @@ export function formBlockReceiver(lines: readonly string[], label?: string): Htm
   return box(
     place,
     { ...look, style: 'display:flex;gap:10mm' },
-    html`<p>${label && `${label} :`}</p>${fittedParagraphs(lines, room)}`,
+    html`<p style="flex:none">${label && `${label} :`}</p>${fittedParagraphs(lines, room)}`,
   );
 }
 

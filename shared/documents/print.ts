@@ -63,10 +63,10 @@ sup { font-size: 7pt; line-height: 0 }
 .form .doctor-details p { margin: 0 }
 .caption { flex: 1; white-space: normal }
 .small { font-size: 7.5pt }
-.blank { display: block; flex: none; align-content: end; border-bottom: 1px solid #777; white-space: normal }
+.blank { display: block; flex: none; align-content: center; border-bottom: 1px solid #777; white-space: normal }
 .blank.area { align-content: start; padding-top: .5mm }
-.line:has(.area) { align-items: start }
-.choice { display: inline-flex; align-items: center; gap: 1.5mm; margin-right: 3mm }
+.line:has(.area, .ruled) { align-items: start }
+.choice { display: inline-flex; align-items: center; gap: 1.5mm; margin-right: 3mm; vertical-align: middle }
 .check { width: 3.4mm; height: 3.4mm; border: 1px solid #000; font: bold 9pt/3.6mm ${printFont}; text-align: center }
 .signing { display: flex; justify-content: space-between; margin-top: 5mm }
 .stamp { width: 118mm; padding: 1.5mm 2mm; border: 1px solid #000; font-size: 8.5pt; line-height: 1.3 }

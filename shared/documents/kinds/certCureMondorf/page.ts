@@ -49,9 +49,9 @@ export function render(row: JsonRow, context: PageContext): Html[] {
     const { size, lines, fits } = fitTextToLines(texts[field], lineWidths[field]);
     const blanks = lineWidths[field].map(
       (width, at, all) =>
-        html`<span class="blank" style="width:${width}mm;height:6mm;margin-left:auto;font-size:${size}pt;white-space:nowrap">${lines[at]}${!fits && at === all.length - 1 && '…'}</span>`,
+        html`<span class="blank" style="width:${width}mm;height:5.2mm;margin:0 0 .8mm auto;font-size:${size}pt;white-space:nowrap">${lines[at]}${!fits && at === all.length - 1 && '…'}</span>`,
     );
-    return formRow(name && caption(`${name} :`), html`<div>${blanks}</div>`);
+    return formRow(name && caption(`${name} :`), html`<div class="ruled">${blanks}</div>`);
   };
   const digits = patient.no_matricule ? '' : String(patient.matricule ?? '').replace(/\D/g, '');
   const [day, month, year] = dateText(patient.birth_date).split('/');

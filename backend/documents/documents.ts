@@ -1,0 +1,10 @@
+/* What other features may use of the record documents. */
+
+import type { PdfAOptions } from './pdf-a/pdf-a.ts';
+
+export { patientDocumentRegistry } from './registry.ts';
+export { documentStore } from './store.ts';
+
+/** Rewrites a PDF as PDF/A-1b. The PDF library is loaded on first use. */
+export const convertToPdfA1b = async (pdf: Uint8Array, options?: PdfAOptions): Promise<Uint8Array> =>
+  (await import('./pdf-a/pdf-a.ts')).convertToPdfA1b(pdf, options);

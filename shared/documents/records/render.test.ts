@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest';
+import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
+import type { PageContext } from './context.ts';
+import { fitTextToLines } from './fit-lines.ts';
+import { doctor, patient } from './people.fixture.ts';
+import { loadPage, renderRecord } from './render.ts';
+import { type BodyOf, rowOf } from './row-of.ts';
+
+/** The words of each sheet. */
+async function sheetsOf<Kind extends DocumentKind>(
+  kind: Kind,
+  body: BodyOf<Kind>,
+  context: Partial<PageContext> = {},
+) {
+  const { sheets } = await renderRecord(kind, rowOf(kind, body, patient), { patient, doctor, ...context });
+  return sheets.map((sheet) => String(sheet).replace(/(<[^>]+>|\s)+/g, ' '));
+}
+
+test('only the fund’s copy names the diagnosis, and copies come in order', async () => {
+  const body = { icd10Code: 'F32.9', diagnosisCode: '74', thirdPartyInvolvement: true };
+  const sheets = await sheetsOf('certTravail', body);
+  expect(sheets.map((sheet) => /F32\.9|Date de l’acte/.test(sheet))).toEqual([true, false, false]);
+  expect(await sheetsOf('certTravail', body, { copies: [3, 1] })).toEqual([sheets[0], sheets[2]]);
+  await expect(sheetsOf('certTravail', body, { copies: [] })).rejects.toThrow('nothing to print');
+});
+
+test.each<[DocumentKind, object, string]>([
+  ['certTravail', { incidentDate: '2026-03-01' }, 'N° Accident : Date Accident : 01/03/2026'],
+  ['certTravail', { authorizedLeave: true }, 'Hospitalisation : OUI NON X jusqu'],
+  [
+    'certFamiliales',
+    { extension: true, hospitalization: true, startDateOfIncapacity: '2026-03-01' },
+    'du : Hospitalisation : OUI NON au : B)',
+  ],
+  ['certFamiliales', { minorPatientMatricule: '20200506' }, ': 06/05/2020 Assuré : Muller Léa'],
+  [
+    'certScolaire',
+    { fromDate: '2026-03-01', other: ' ', consultationFromHour: '09:00' },
+    'du / vom au / bis',
+  ],
+  ['certPresence', { consultation_from_hour: '08:00', consultationFromHour: '09:00' }, 'de 08:00 à __:__.'],
+  ['certDriving', { categoriePermis: 'B,C' }, 'B, BE, A, A1, A2, AM, F / C, D, CE'],
+  ['certForeigner', {}, 'X Médecin généraliste'],
+  ['certCureMondorf', {}, 'Téléphone : 621 000 000 Profession'],
+  [
+    'certSchengen',
+    { data: { voyageDebut: '2026-03-01', voyageFin: '2026-03-10' } },
+    '10 jours (du 01/03/2026 au 10/03/2026)',
+  ],
+  [
+    'certSchengen',
+    { data: { voyageDebut: '2026-03-02', voyageFin: '2026-03-01' } },
+    'Durée du voyage Validité',
+  ],
+])('%s prints %j as "%s"', async (kind, body, words) => {
+  expect((await sheetsOf(kind, body)).join()).toContain(words);
+});
+
+test('a generated matricule is never printed', async () => {
+  const context = { patient: { ...patient, no_matricule: 1 } };
+  for (const kind of Object.keys(documentKinds) as DocumentKind[])
+    expect((await sheetsOf(kind, {}, context)).join().replaceAll(' ', ''), kind).not.toContain(
+      patient.matricule,
+    );
+});
+
+test('each medication has its own Schengen sheet, and a text that has no room is named', async () => {
+  const data = {
+    medicaments: [{ substance: 'A' }, { substance: ' ' }, { modeEmploi: 'un comprimé '.repeat(20) }],
+  };
+  expect(await sheetsOf('certSchengen', { data })).toHaveLength(2);
+  expect((await loadPage('certSchengen')).tooLong?.({ created_at: null, data })).toEqual([
+    'medicaments.2.modeEmploi',
+  ]);
+});
+
+test.each([
+  ['Asthme\nGoutte', { size: 10, lines: ['Asthme', 'Goutte'], fits: true }],
+  ['A\nB.\nC', { size: 10, lines: ['A\u00a0; B. C'], fits: true }],
+  ['Paracétamol 500 mg', { size: 10, lines: ['Paracétamol', '500\u00a0mg'], fits: true }],
+  ['m'.repeat(40), { size: 7, lines: ['m'.repeat(14), 'm'.repeat(14)], fits: false }],
+])('%j is spread over two ruled lines', (text, fitted) => {
+  expect(fitTextToLines(text, [30, 30])).toEqual(fitted);
+});
