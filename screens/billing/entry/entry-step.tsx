@@ -48,13 +48,15 @@ export function EntryStep({ patientId, given, onClassic }: Props) {
     const before = priced.current;
     priced.current = pricing;
     if (!pricing) return;
-    change((all) =>
-      all.flatMap((line) => {
-        if (before) return repriceLine(line, before, pricing);
-        // The draft was left in the middle of a fast text.
-        return isFastText(line.code) ? linesOfFastText(line.code, line.dateOfService, pricing) : line;
-      }),
-    );
+    if (before) change((all) => all.map((line) => repriceLine(line, before, pricing)));
+    else if (state.codesCNS?.some(({ code }) => isFastText(code))) {
+      // The draft was left in the middle of a fast text.
+      change((all) =>
+        all.flatMap((line) =>
+          isFastText(line.code) ? linesOfFastText(line.code, line.dateOfService, pricing) : line,
+        ),
+      );
+    }
   }, [pricing, change]);
 
   const acts = useMemo(() => lines.filter(isFilled), [lines]);

@@ -22,7 +22,9 @@ export function useInvoiceDrafts() {
       isOwn ? (patients.tabOf(patientId)?.drafts[KEY]?.value as InvoiceStepState | undefined) : undefined;
     /** An invoice in which nothing is typed removes the draft. */
     const set = (patientId: number, value: InvoiceStepState) => {
-      if (isOwn) patients.setDraft(patientId, KEY, isBegun(value) ? { label, value } : null);
+      // Opening a draft changes nothing, and must not render the tabs again.
+      const isSame = JSON.stringify(value) === JSON.stringify(get(patientId));
+      if (isOwn && !isSame) patients.setDraft(patientId, KEY, isBegun(value) ? { label, value } : null);
     };
     /** False for acts that went straight to the payment, past the draft. */
     const holds = (patientId: number, lines: readonly CnsCodeLine[] = []) =>
