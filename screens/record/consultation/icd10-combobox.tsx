@@ -77,7 +77,13 @@ export function Icd10Combobox({ id, value, onChange, onBlur }: Props) {
     );
   }
   return (
-    <Combobox store={list} position="bottom-start" shadow="md" onOptionSubmit={(picked) => add([picked])}>
+    <Combobox
+      store={list}
+      position="bottom-start"
+      preventPositionChangeWhenVisible={false}
+      shadow="md"
+      onOptionSubmit={(picked) => add([picked])}
+    >
       <ul className={classes.lines}>
         {[...lines.filter(({ isFree }) => !isFree), ...lines.filter(({ isFree }) => isFree)].map((line) => (
           <Line key={line.index} {...line} onRemove={() => remove(line)} />

@@ -5,6 +5,7 @@ import { type ReactNode, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { ALL_CATEGORIES, limitedCategories } from '#shared/records/layout/categories.ts';
+import { text, type Text as Wording } from '../../data/text.ts';
 import { Empty, Failed, Loading } from '../../ui/states.tsx';
 import type { BlockProps } from '../extension-points.ts';
 import { ReadFailure } from '../page/read-failure.tsx';
@@ -104,7 +105,7 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
           key={`${category} ${day} ${words}`}
           {...{ patientId, items, words, setDay, openDialog }}
         />
-      ) : (
+      ) : history.own.data?.failed.length && !isNarrowed ? null : (
         <Empty
           action={
             isNarrowed &&
@@ -197,6 +198,16 @@ function Toolbar({ query, setQuery, scope, count, children }: ToolbarProps) {
   );
 }
 
+const consultations = text('historyColumn.parts.consultations', 'les consultations');
+const documents = text('historyColumn.parts.documents', 'des ordonnances ou des documents');
+const latestEntries = text('historyColumn.parts.latest', 'les dernières entrées');
+const partNames: Record<string, Wording> = {
+  consultations,
+  consultationDataTypes: consultations,
+  files: text('historyColumn.parts.files', 'les fichiers'),
+  memos: text('historyColumn.parts.memos', 'les notes'),
+};
+
 /** An incomplete history must not pass for the whole one. */
 function Failures({ own, others }: Pick<ReturnType<typeof useHistoryItems>, 'own' | 'others'>) {
   const { t } = useTranslation();
@@ -206,10 +217,15 @@ function Failures({ own, others }: Pick<ReturnType<typeof useHistoryItems>, 'own
     : [...failed, ...colleagues.filter((history) => history.failed.length)].map(
         ({ doctorName }) => doctorName,
       );
+  const parts = (own.data?.failed ?? []).map((member) => partNames[member] ?? documents);
+  if (own.data && own.error) parts.push(latestEntries);
   return (
     <div className={classes.failures}>
-      {own.data && (own.error || own.data.failed.length > 0) && (
-        <ReadFailure part={t('historyColumn.ownPart', 'une partie de l’historique')} retry={own.refetch} />
+      {parts.length > 0 && (
+        <ReadFailure
+          part={[...new Set(parts)].map(({ key, french }) => t(key, french)).join(', ')}
+          retry={own.refetch}
+        />
       )}
       {names.length > 0 && (
         <ReadFailure

@@ -75,8 +75,10 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
 
 function flexOf(item: LayoutItem): string {
   if (isHealthParametersItem(item)) return 'none';
+  // A fixed height gives way only where the column would otherwise scroll a field out of sight.
+  if (item.unit === 'px') return `0 1 ${item.height}px`;
   // Shares under 1 in all would leave part of the column empty.
-  return item.unit === 'px' ? `0 0 ${item.height}px` : `${item.height * 100} 1 0`;
+  return `${item.height * 100} 1 0`;
 }
 
 function shownItems(column: LayoutColumn, blocks: readonly RecordBlock[], context: BlockContext) {
