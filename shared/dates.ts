@@ -43,6 +43,12 @@ export function printedDay(text: string | null | undefined): string {
   return date ? `${two(date.getDate())}/${two(date.getMonth() + 1)}/${date.getFullYear()}` : '';
 }
 
+/** A stored moment as "26/12/2026 14:05", in local time. Anything else is returned as it is. */
+export function printedMoment(text: string): string {
+  const date = parseMoment(text);
+  return date ? `${printedDay(text)} ${date.toTimeString().slice(0, 5)}` : text;
+}
+
 /** The same as "26/12/26", where room is short. */
 export function printedShortDay(text: string | null | undefined): string {
   return printedDay(text).replace(/\d\d(\d\d)$/, '$1');

@@ -42,6 +42,10 @@ export interface RecordBlock {
   loadOptions?(): Promise<BlockOptions>;
 }
 
+/** Returns the block that draws an item, unless the item isn't shown. */
+export const shownBlock = (item: LayoutItem, blocks: readonly RecordBlock[], context: BlockContext) =>
+  blocks.find((block) => block.component === item.component && (block.isShown?.(item, context) ?? true));
+
 /** How the layout builder describes and edits the options of one kind of block. */
 export interface BlockOptions<Values = unknown> {
   /** The editor's values for an item, or for a new block. */

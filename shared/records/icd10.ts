@@ -1,4 +1,4 @@
-import { removeDiacritics } from '../text.ts';
+import { fold } from '../text.ts';
 
 export interface Icd10Option {
   code: string;
@@ -18,7 +18,6 @@ export interface Icd10Line {
 }
 
 const SUGGESTION_LIMIT = 30;
-const fold = (text: string) => removeDiacritics(text).toLowerCase();
 
 /** Reads a token as a code in its usual form: "j069" gives "J06.9". */
 export function readIcd10Code(token: string): string | null {

@@ -1,6 +1,6 @@
 import { Combobox, useCombobox } from '@mantine/core';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
-import { removeDiacritics } from '#shared/text.ts';
+import { fold } from '#shared/text.ts';
 import { notifyError } from '../../data/notifications.ts';
 import classes from './text-field.module.css';
 
@@ -25,8 +25,6 @@ interface Menu {
   start: number;
   end: number;
 }
-
-const fold = (text: string) => removeDiacritics(text).toLowerCase();
 
 /** The plain text area of a block. It grows with its text; the block scrolls. */
 export function ConsultationTextField({ id, text, onChange, onBlur, onRequestTemplates }: Props) {

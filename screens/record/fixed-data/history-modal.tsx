@@ -1,6 +1,7 @@
 import { Alert, Button, Group, Stack, Text } from '@mantine/core';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
+import { printedMoment } from '#shared/dates.ts';
 import {
   type ChronicListState,
   type ChronicTreatmentListVersion,
@@ -11,7 +12,7 @@ import { useAction, useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Empty, Loading } from '../../ui/states.tsx';
 import { ReadFailure } from '../page/read-failure.tsx';
-import { linesOf, shownMoment, TextDiff } from './text-diff.tsx';
+import { linesOf, TextDiff } from './text-diff.tsx';
 
 interface Props {
   patientId: number;
@@ -96,7 +97,7 @@ export function FixedDataHistoryModal({ patientId, type, currentText, onRestored
                   {t('common.restore', 'Restaurer')}
                 </Button>
               )}
-              <Text fw={600}>{shownMoment(date)}</Text>
+              <Text fw={600}>{printedMoment(date)}</Text>
               <Text c="dimmed">{label}</Text>
             </Group>
             <TextDiff before={before} after={after} />

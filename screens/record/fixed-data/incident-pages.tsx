@@ -2,14 +2,14 @@ import { Alert, Badge, Button, Card, Divider, Group, SimpleGrid, Stack, Text, Ti
 import { IconHistory } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import { printedDay } from '#shared/dates.ts';
+import { printedDay, printedMoment } from '#shared/dates.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { usePatientTabContextMenu } from '../../patients/open/tab-context-menu.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Answered, Empty, Loading } from '../../ui/states.tsx';
 import classes from './fixed-data.module.css';
-import { linesOf, shownMoment } from './text-diff.tsx';
+import { linesOf } from './text-diff.tsx';
 
 /** A database that was created from this day on never ran the faulty release. */
 const FIRST_SAFE_DAY = '2026-02-22';
@@ -120,7 +120,7 @@ function Incident({ patientId, changedAt, changes, laterChanges, ...patient }: F
           </Button>
           {menu}
         </Group>
-        <Badge color="red">{`${t('fixedDataIncident.incidentDate', 'Incident')}: ${shownMoment(changedAt)}`}</Badge>
+        <Badge color="red">{`${t('fixedDataIncident.incidentDate', 'Incident')}: ${printedMoment(changedAt)}`}</Badge>
         {changes.map((change) => (
           <IncidentTextChangeView key={change.fixedDataTypeId} {...change} />
         ))}
@@ -132,7 +132,7 @@ function Incident({ patientId, changedAt, changes, laterChanges, ...patient }: F
         )}
         {laterChanges.map((later) => (
           <Stack key={later.timestamp} gap="xs">
-            <Text c="dimmed">{shownMoment(later.timestamp)}</Text>
+            <Text c="dimmed">{printedMoment(later.timestamp)}</Text>
             {Object.values(later.changes).map((change) => (
               <IncidentTextChangeView key={change.fixedDataTypeId} {...change} />
             ))}

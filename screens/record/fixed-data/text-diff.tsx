@@ -1,4 +1,3 @@
-import { parseMoment, printedDay } from '#shared/dates.ts';
 import { pairDiffRows } from '#shared/records/side-by-side.ts';
 import classes from './fixed-data.module.css';
 
@@ -23,8 +22,3 @@ export function TextDiff({ before, after }: { before: readonly string[]; after: 
 }
 
 export const linesOf = (text: string | null): string[] => (text ? text.split('\n') : []);
-
-/** A stored UTC time as "26/12/2026 14:05". */
-export function shownMoment(stamp: string): string {
-  return `${printedDay(stamp)} ${parseMoment(stamp)?.toTimeString().slice(0, 5) ?? stamp}`;
-}

@@ -47,6 +47,7 @@ function consultationDataLines(
     // Imported texts hold their line breaks as a backslash and an n.
     return {
       label: type.name,
+      category: consultationCategory(type.id),
       text: type.is_health_parameters ? measuresLine(text, context) : text.replaceAll('\\n', '\n'),
     };
   });

@@ -11,7 +11,7 @@ import type { BlockProps } from '../extension-points.ts';
 import { ReadFailure } from '../page/read-failure.tsx';
 import { useHistoryCategories } from './categories.ts';
 import classes from './history.module.css';
-import { dayOf, useHistoryItems } from './history-items.ts';
+import { dayOf, itemsOfCategory, useHistoryItems } from './history-items.ts';
 import { HistoryList } from './history-list.tsx';
 import { matchesWords, searchWords } from './search.ts';
 
@@ -31,16 +31,18 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
     const limit = limitedCategories(block);
     return history.items?.filter(({ categories }) => !limit || categories.some((key) => limit.includes(key)));
   }, [history.items, block]);
+  const ofCategory = useMemo(
+    () => (admitted && category !== ALL_CATEGORIES ? itemsOfCategory(admitted, category) : admitted),
+    [admitted, category],
+  );
   const items = useMemo(
     () =>
-      admitted?.filter(
-        (item) =>
-          (category === ALL_CATEGORIES || item.categories.includes(category)) &&
-          (!day || dayOf(item) === day) &&
-          (!words.length || matchesWords(item, words)),
+      ofCategory?.filter(
+        (item) => (!day || dayOf(item) === day) && (!words.length || matchesWords(item, words)),
       ),
-    [admitted, category, day, words],
+    [ofCategory, day, words],
   );
+
   const limit = limitedCategories(block);
   const options = useHistoryCategories(history.own.data?.consultationDataTypes ?? [])
     .filter(({ key }) => !limit || limit.includes(key))
@@ -50,6 +52,7 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
     }))
     .filter(({ key, count }) => count || key === category);
   const all = t('historyColumn.allOverview', 'Tout l’historique');
+  const scope = options.find(({ key }) => key === category)?.label ?? all;
   const isNarrowed = category !== ALL_CATEGORIES || day !== null;
   const showAll = () => {
     setCategory(ALL_CATEGORIES);
@@ -59,12 +62,13 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
   const hasSelector = block.showCategorySelect ?? true;
   return (
     <div className={classes.column}>
+      {!hasSelector && (
+        <h2 className={classes.caption}>
+          {category === ALL_CATEGORIES ? all : `${t('historyColumn.title', 'Historique')} — ${scope}`}
+        </h2>
+      )}
       {hasSelector && (
-        <Toolbar
-          {...{ query, setQuery }}
-          scope={options.find(({ key }) => key === category)?.label ?? all}
-          count={words.length ? items?.length : undefined}
-        >
+        <Toolbar {...{ query, setQuery }} scope={scope} count={words.length ? items?.length : undefined}>
           <NativeSelect
             aria-label={t('historyColumn.category', 'Catégorie')}
             value={category}

@@ -49,3 +49,16 @@ function newestFirst(one: HistoryItem, other: HistoryItem): number {
 }
 
 export const dayOf = (item: HistoryItem): string => timeOf(item).slice(0, 10);
+
+/** The rows of one category. Under "Diagnostic", for example, a consultation shows only its diagnosis. */
+export const itemsOfCategory = (items: readonly HistoryItem[], category: string): HistoryItem[] =>
+  items
+    .filter(({ categories }) => categories.includes(category))
+    .map((item) => ({
+      ...item,
+      lines() {
+        const all = item.lines();
+        const own = all.filter((line) => line.category === category);
+        return own.length > 0 ? own : all;
+      },
+    }));

@@ -42,6 +42,8 @@ export interface HistoryEntry<Record = unknown> {
 export interface HistoryLine {
   label?: string;
   text: string;
+  /** While this category is chosen, the row shows only the lines that name it. */
+  category?: string;
   /** Searched, but shown only as a snippet around a match. */
   isHidden?: boolean;
 }

@@ -1,7 +1,5 @@
-import { removeDiacritics } from '#shared/text.ts';
+import { fold } from '#shared/text.ts';
 import type { HistoryItem, HistoryLine } from './history-kind.ts';
-
-const fold = (text: string) => removeDiacritics(text).toLowerCase();
 
 export const searchWords = (query: string): string[] => fold(query).split(/\s+/).filter(Boolean);
 

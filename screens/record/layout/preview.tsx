@@ -27,7 +27,7 @@ export function PatientLayoutPreview({ columns, width, height, headerConfig, voc
   const shown = columns
     .map((column) => ({
       ...column,
-      items: column.items.filter((item) => vocabulary.blocks.has(item.component)),
+      items: column.items.filter(vocabulary.isShown),
     }))
     .filter(({ items }) => items.length > 0);
   const fontSize = Math.min(Math.max(width / 50, 7), 10);

@@ -5,7 +5,7 @@ import type { LayoutItem } from '#shared/records/layout/layout.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
 import type { QueryState } from '../../ui/states.tsx';
-import { type BlockOptions, recordBlocks } from '../extension-points.ts';
+import { type BlockOptions, recordBlocks, shownBlock } from '../extension-points.ts';
 import { useHistoryCategories } from '../history/categories.ts';
 import { useIsDietitian } from './record-layout.ts';
 
@@ -14,6 +14,8 @@ export interface LayoutVocabulary {
   t: TFunction;
   /** The registered blocks by component. Items of other kinds stay in the layout, but aren't shown. */
   blocks: ReadonlyMap<string, { label: string; options?: BlockOptions }>;
+  /** Whether the page draws an item. A template can name a type that this database lacks. */
+  isShown(item: LayoutItem): boolean;
   consultationTypes: AnswerOf<'get-consultation-data-types'>;
   fixedDataTypes: AnswerOf<'get-fixed-data-types'>;
   historyCategories: readonly { key: string; label: string }[];
@@ -39,12 +41,17 @@ export function useLayoutVocabulary(): QueryState<LayoutVocabulary> {
       { label: t(label.key, label.french), options: options.data?.[index] },
     ]),
   );
+  const context = {
+    consultationDataTypes: consultationTypes.data ?? [],
+    fixedDataTypes: fixedDataTypes.data ?? [],
+  };
   return {
     data: options.data &&
       consultationTypes.data &&
       fixedDataTypes.data && {
         t,
         blocks,
+        isShown: (item) => shownBlock(item, registered, context) !== undefined,
         consultationTypes: consultationTypes.data,
         fixedDataTypes: fixedDataTypes.data,
         historyCategories,

@@ -14,7 +14,7 @@ import {
 import { IconNote, IconTrash } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { localDay, parseMoment, printedMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import type { Origin, PatientMemo } from '#shared/records/aggregate.ts';
 import { useAction } from '../../data/operations.ts';
@@ -203,7 +203,7 @@ function MemoHead(props: { memo: PatientMemo; author?: string; isDeleting: boole
   return (
     <Group justify="space-between">
       <Text size="sm" c="dimmed">
-        {joined(' - ', author, joined(' ', printedDay(memo.updated_at), changed?.toTimeString().slice(0, 5)))}{' '}
+        {joined(' - ', author, printedMoment(memo.updated_at))}{' '}
         {changed && localDay(changed) === localDay() && <b>{t('notes.today', 'Aujourd’hui')}</b>}
       </Text>
       <ActionIcon size="sm" aria-label={label} loading={isDeleting} onClick={remove}>

@@ -7,7 +7,7 @@ import {
   type PatientLayout,
 } from '#shared/records/layout/layout.ts';
 import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
-import { type BlockContext, type RecordBlock, recordBlocks } from '../extension-points.ts';
+import { type BlockContext, type RecordBlock, recordBlocks, shownBlock } from '../extension-points.ts';
 import { FormActions } from '../forms/form-actions.tsx';
 import { FormsPanel } from '../forms/forms-panel.tsx';
 import { BlockResizeHandles, ColumnResizeHandle } from '../layout/resize-handles.tsx';
@@ -83,7 +83,7 @@ function flexOf(item: LayoutItem): string {
 
 function shownItems(column: LayoutColumn, blocks: readonly RecordBlock[], context: BlockContext) {
   return column.items.flatMap((item, index) => {
-    const block = blocks.find(({ component }) => component === item.component);
-    return block && (block.isShown?.(item, context) ?? true) ? { item, index, block } : [];
+    const block = shownBlock(item, blocks, context);
+    return block ? { item, index, block } : [];
   });
 }
