@@ -6,8 +6,8 @@ import type { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getIsClient, getLang, getStoredUserPassword } from '../core/installation.ts';
 import type { Call, Caller, Operation, Operations, RequestUser } from '../core/operation.ts';
-import { Refusal, refuse } from '../core/refusal.ts';
-import { reportError } from '../core/reports.ts';
+import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
+import { FailedRequest, reportError } from '../core/reports.ts';
 import { isDiskFull } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { askPracticeServer } from '../network/client.ts';
@@ -23,11 +23,31 @@ export async function dispatch(name: string, input: unknown, caller: Caller): Pr
   const operation = Object.hasOwn(byName, name) ? byName[name] : undefined;
   if (!operation) refuse('unknown_operation', { name });
   return runCall(operation, input, caller).catch((error) => {
-    if (error instanceof Refusal) throw error;
-    console.error(`[call] ${name} failed:`, error);
-    reportError(error, name, caller.doctor);
+    if (!(error instanceof Refusal)) console.error(`[call] ${name} failed:`, error);
+    reportFailure(error, name, operation, caller.doctor);
     throw error;
   });
+}
+
+/** The refusals that mean a workstation's request has failed. The others are answers to what the user did. */
+const requestFailures: RefusalCode[] = [
+  'server_unreachable',
+  'invalid_token',
+  'permission_denied',
+  'too_many_attempts',
+];
+
+function reportFailure(error: Error, name: string, { route }: Operation, doctor: DoctorCode | null): void {
+  const isRequest = route !== 'local' && getIsClient();
+  const errorCode = error instanceof Refusal ? error.code : undefined;
+  if (errorCode && !(isRequest && requestFailures.includes(errorCode))) return;
+  if (!isRequest) reportError(error, name, doctor);
+  else
+    reportError(
+      new FailedRequest(error.message, { errorCode: errorCode ?? 'fault', url: route }),
+      'client',
+      doctor,
+    );
 }
 
 /** Runs a call locally, or forwards it to the practice server. */

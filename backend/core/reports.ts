@@ -13,6 +13,16 @@ export function reportError(error: unknown, type: string, doctor: DoctorCode | n
   );
 }
 
+/** A request that the practice server didn't answer. `url` is its route's pattern, so it names nobody. */
+export class FailedRequest extends Error {
+  constructor(
+    message: string,
+    readonly request: { errorCode: string; url: string },
+  ) {
+    super(message);
+  }
+}
+
 /** The reports feature does the sending: this layer can't reach the network. */
 export function setErrorReporter(send: Reporter): void {
   reporter = send;

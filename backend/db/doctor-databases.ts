@@ -5,6 +5,7 @@ import type { DoctorCode } from '#backend/core/doctor-code.ts';
 import { writeFileAtomic } from '#backend/core/files.ts';
 import { getDbPath, getIsMulti, heldDoctors } from '#backend/core/installation.ts';
 import { Refusal, refuse } from '#backend/core/refusal.ts';
+import { reportError } from '#backend/core/reports.ts';
 import { Database, type DoctorData } from '../core/database.ts';
 import { initDatabaseSchema } from './base-schema.ts';
 import { asRefusal, openDatabaseFile, registerFunctions } from './database-file.ts';
@@ -49,8 +50,25 @@ export function databaseOf(doctor: DoctorCode): Database {
   if (known) return known;
   const folder = getDbPath(doctor);
   if (!existsSync(join(folder, 'db.db'))) refuse('database_missing', { doctor });
-  return ensureDoctorDatabase(doctor, folder, migrationContextOf(doctor));
+  try {
+    const db = ensureDoctorDatabase(doctor, folder, migrationContextOf(doctor));
+    reportedFolders.delete(folder);
+    return db;
+  } catch (error) {
+    if (!reportedFolders.has(folder)) reportError(withReason(error), 'setup-db', doctor);
+    reportedFolders.add(folder);
+    throw error;
+  }
 }
+
+/** Every call retries a database that failed to open, but the failure is reported once. */
+const reportedFolders = new Set<string>();
+
+/** A refusal's message is only its code. */
+const withReason = (error: unknown) =>
+  error instanceof Refusal && error.detail.reason
+    ? new Error(`${error.code}: ${error.detail.reason}`)
+    : error;
 
 /** Closes a database that is about to be moved or replaced. The next use reopens it. */
 export function closeDatabase(doctor: string): void {

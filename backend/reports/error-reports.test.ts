@@ -1,11 +1,23 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { StandIn } from '#stand-ins/harness.ts';
 import { errorService } from '#stand-ins/maker.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
-import { openInstallation } from '../app/testing.ts';
+import { askAs, openInstallation } from '../app/testing.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
-import { setDoctorName, setSendReports } from '../core/installation.ts';
+import { writeFileAtomic } from '../core/files.ts';
+import {
+  getDbPath,
+  setDoctorClientToken,
+  setDoctorName,
+  setDoctorServerIpAndPort,
+  setIsClient,
+  setSendReports,
+} from '../core/installation.ts';
+import { startTestServer } from '../server/testing.ts';
 import { type ErrorReport, sendErrorReport, sendFullReport } from './error-reports.ts';
+import { reports } from './feature.ts';
+import { sendWaitingReports } from './workstation-reports.ts';
 
 const [open, discreet] = ['90000001', '90000002'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
 let service: StandIn;
@@ -55,4 +67,47 @@ test('a refused request is reported by its route and outcome, never with what wa
     code: 'E7',
   });
   vi.stubEnv('IS_TEST', undefined);
+});
+
+test('a database that can’t be set up is reported once, however many calls fail', async () => {
+  reports.prepare();
+  writeFileAtomic(join(getDbPath(open), 'db.db'), 'not a database'.repeat(100));
+  const ask = () => expect(askAs(open, null)('get-doctor')).rejects.toThrow('database_damaged');
+  await ask();
+  await ask();
+  await sendErrorReport('the end', 'last', open);
+  await vi.waitFor(() =>
+    expect(
+      told()
+        .map(({ type }) => type)
+        .sort(),
+    ).toEqual(['last', 'setup-db']),
+  );
+});
+
+test('a workstation reports its faults and failed requests through the server, once that is back', async () => {
+  reports.prepare();
+  const practice = await startTestServer();
+  onTestFinished(practice.stop);
+  const [{ doctor, token, port }] = practice.doctors;
+  setSendReports(true, doctor);
+  setIsClient(true);
+  setDoctorClientToken(token, doctor);
+  setDoctorServerIpAndPort('127.0.0.1:1', doctor);
+  const ask = askAs(doctor, null);
+  for (const q of ['Muller', 'Thill'])
+    await expect(ask('search-patients', { q })).rejects.toThrow('server_unreachable');
+  await ask('report-error', { type: 'ErrorBoundary', message: 'no 1985031512345', stack: '' });
+  expect(told()).toEqual([]);
+
+  setDoctorServerIpAndPort(`127.0.0.1:${port}`, doctor);
+  await vi.waitFor(async () => {
+    await sendWaitingReports();
+    expect(new Set(told().map(({ type }) => type))).toEqual(new Set(['client', 'ErrorBoundary']));
+  });
+  expect(JSON.parse(told().find(({ type }) => type === 'client')!.data)).toMatchObject({
+    errorCode: 'server_unreachable',
+    url: expect.stringMatching(/^GET patients/),
+  });
+  expect(JSON.stringify(told())).not.toMatch(/Muller|Thill|1985031512345|token-/);
 });

@@ -1,6 +1,6 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { reportsAllowedForDoctor } from '../core/installation.ts';
-import { withoutPersonalData } from '../core/reports.ts';
+import { FailedRequest, withoutPersonalData } from '../core/reports.ts';
 import { version } from '../core/version.ts';
 import { callService, isServiceSetUp, type ServiceName } from '../network/services.ts';
 
@@ -22,15 +22,19 @@ export async function sendErrorReport(
   doctor: DoctorCode | null,
 ): Promise<boolean> {
   if (!mayReport(doctor)) return false;
-  const isError = error instanceof Error;
-  const record = {
-    message: withoutPersonalData(isError ? error.message : String(error)),
-    stack: isError && error.stack ? withoutPersonalData(error.stack) : 'No stack trace',
-    timestamp: new Date().toISOString(),
-    platform: process.platform,
-  };
+  const record = { ...describeError(error), timestamp: new Date().toISOString(), platform: process.platform };
   await post('/api/report', reportOf(JSON.stringify(record), type, doctor));
   return true;
+}
+
+/** Returns what a report says of an error, without personal data. */
+export function describeError(error: unknown) {
+  const isError = error instanceof Error;
+  return {
+    message: withoutPersonalData(isError ? error.message : String(error)),
+    stack: isError && error.stack ? withoutPersonalData(error.stack) : 'No stack trace',
+    ...(error instanceof FailedRequest && error.request),
+  };
 }
 
 /** The outcome of a request to an outside service. It never includes what was sent. */

@@ -1,17 +1,21 @@
 import { defineFeature } from '../core/feature.ts';
+import { getIsClient } from '../core/installation.ts';
 import { setErrorReporter } from '../core/reports.ts';
 import { fetchAlertMessage, startAlertMessagePoller } from './alerts.ts';
 import { sendDebugHeartbeat } from './debug-reports.ts';
 import { sendErrorReport } from './error-reports.ts';
 import { reportOperations } from './operations.ts';
+import { forwardErrorReport, sendWaitingReports } from './workstation-reports.ts';
 
 export const reports = defineFeature({
   operations: reportOperations,
   jobs: [
     { name: 'alert-message', when: '*/5 * * * *', run: fetchAlertMessage },
     { name: 'debug-heartbeat', when: '* * * * *', run: sendDebugHeartbeat },
+    { name: 'waiting-reports', when: '* * * * *', run: sendWaitingReports },
   ],
-  prepare: () => setErrorReporter(sendErrorReport),
+  prepare: () =>
+    setErrorReporter((...report) => (getIsClient() ? forwardErrorReport : sendErrorReport)(...report)),
   start() {
     startAlertMessagePoller();
     void sendDebugHeartbeat();

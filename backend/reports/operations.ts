@@ -1,16 +1,26 @@
 import { announce } from '../core/events.ts';
-import { filled, flag, text } from '../core/fields.ts';
-import { getIsClient, isSendReports, setSendReports } from '../core/installation.ts';
+import { filled, flag, shortText, text } from '../core/fields.ts';
+import { isSendReports, setSendReports } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
-import { reportError } from '../core/reports.ts';
+import { FailedRequest, reportError } from '../core/reports.ts';
 import { hasErrorService, sendErrorReport } from './error-reports.ts';
 
 /** Receives a workstation's error. The doctor's consent is stored here, so the server decides whether to report it. */
 const reportErrorOfWorkstation = operation('POST report-error', {
-  needs: 'user',
-  input: { type: text(''), message: text(''), stack: text('') },
-  run: async ({ type, message, stack }, { doctor }) => {
-    const sent = await sendErrorReport(Object.assign(new Error(message), { stack }), type, doctor);
+  // A fault can happen before anybody has signed in.
+  needs: 'token',
+  input: {
+    type: text(''),
+    message: text(''),
+    stack: text(''),
+    errorCode: shortText.optional(),
+    url: shortText.optional(),
+    /** The fault concerns no doctor in particular, so it needs the consent of all. */
+    isGeneral: flag.optional(),
+  },
+  run: async ({ type, message, stack, errorCode, url = '', isGeneral }, { doctor }) => {
+    const error = errorCode ? new FailedRequest(message, { errorCode, url }) : new Error(message);
+    const sent = await sendErrorReport(Object.assign(error, { stack }), type, isGeneral ? null : doctor);
     return sent ? { message: 'Error report processed successfully' } : undefined;
   },
 });
@@ -35,9 +45,7 @@ export const reportOperations = {
   'report-error': operation('local', {
     needs: 'nothing',
     input: { type: filled, message: text(), stack: text('') },
-    run: async (fault, { doctorIfAny, ask }) => {
-      // The doctor's consent is stored where his data are.
-      if (getIsClient() && doctorIfAny) return void (await ask(reportErrorOfWorkstation, fault));
+    run: (fault, { doctorIfAny }) => {
       reportError(Object.assign(new Error(fault.message), { stack: fault.stack }), fault.type, doctorIfAny);
     },
   }),
