@@ -1,6 +1,9 @@
+import { practiceOf } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
+import { getIsClient, heldDoctors } from '../core/installation.ts';
 import { seedDemo } from './demo.ts';
+import { linkPeople } from './link-people.ts';
 import { userOperations } from './operations.ts';
 import { addAdministratorToNewDoctor } from './practice-users-changes.ts';
 import { writePersonTask } from './practice-users-writing.ts';
@@ -11,6 +14,7 @@ export const users = defineFeature({
   hooks: [addAdministratorToNewDoctor],
   demo: { step: 'users', weight: 2, seed: seedDemo },
   changes: ['users'],
+  start: () => linkPeople(getIsClient() ? [] : practiceOf(heldDoctors())),
 });
 
 declare module '../core/events.ts' {
