@@ -37,6 +37,7 @@ test('a second computer joins the practice with what the first one shows', async
   const second = await workstation.open();
   await second.locator('button ::-p-text(Sur un autre ordinateur)').click();
   await second.locator('button ::-p-text(Saisir l’adresse)').click();
+  await second.locator('::-p-aria(Nom du médecin)').fill('Dr Weber');
   await second.locator('::-p-aria(Adresse du serveur)').fill('127.0.0.1');
   await second.locator('::-p-aria(Port)').fill(String(port));
   await second.locator('::-p-aria(Mot de passe du serveur)').fill('faux');

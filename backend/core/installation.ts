@@ -93,6 +93,12 @@ export function knownDoctors(): DoctorCode[] {
   return foldersIn(userDataFile('doctors')).flatMap((name) => DoctorCode.parse(name) ?? []);
 }
 export const [getDoctorName, setDoctorName] = defineDoctorFileSetting('name', 'name', z.string());
+/** A name that was typed on this workstation isn't replaced by the server's. */
+export const [getIsNamedByHand, setIsNamedByHand] = defineDoctorFileSetting(
+  'namedByHand.json',
+  'namedByHand',
+  flag,
+);
 export const [getConfigDoctorArveloExternalId, setConfigDoctorArveloExternalId] = defineDoctorFileSetting(
   'id',
   'id',

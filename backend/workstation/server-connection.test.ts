@@ -82,3 +82,16 @@ test('the choice of an account knows how its server stands, and takes a new name
   expect(await check(genuine)).toMatchObject({ isOnline: true, requiresToken: false });
   expect(getDoctorName(doctor)).toBe('Dr Anna Weber');
 });
+
+test('an override address takes the known port, and a typed name outlasts the server’s', async () => {
+  const genuine = await machine((challenge, address) => proofOfServer('s3cret', challenge, address));
+  const port = genuine.split(':')[1];
+  setDoctorServerIpAndPort(`moved.invalid:${port}`, doctor);
+  await dispatch('connect-doctor', { doctor, token: 's3cret', host: 'http://127.0.0.1/' }, caller);
+  expect(getDoctorServerIpAndPort(doctor)).toBe(genuine);
+  expect(await connect('of the new server', ['127.0.0.1:1'])).toBe('server_not_found');
+
+  await dispatch('add-manual-doctor', { name: 'Anna', host: '127.0.0.1', port, password: 's3cret' }, caller);
+  await dispatch('check-doctor-server', {}, caller);
+  expect(getDoctorName(doctor)).toBe('Anna');
+});

@@ -1,15 +1,17 @@
 import { DoctorCode } from '../core/doctor-code.ts';
-import { filled, flag, listOf, text, whole } from '../core/fields.ts';
+import { filled, flag, listOf, shortText, text, whole } from '../core/fields.ts';
 import {
   getDoctorClientToken,
   getDoctorName,
   getDoctorServerIpAndPort,
+  getIsNamedByHand,
   isDoctorArchived,
   setConfigDoctorArveloExternalId,
   setDoctorClientToken,
   setDoctorName,
   setDoctorServerIpAndPort,
   setIsDoctorArchived,
+  setIsNamedByHand,
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
@@ -43,24 +45,37 @@ export const serverConnectionOperations = {
     input: { host: text('') },
     run: ({ host }) => findServedDoctors(hostIn(host)),
   }),
-  /** Tries the addresses in turn, then the one known so far. */
+  /** Tries the addresses in turn, then the one known so far. A `host` replaces them and keeps their port. */
   'connect-doctor': operation('local', {
     needs: 'nothing',
-    input: { doctor: filled, token: filled, addresses: listOf(filled).default([]) },
-    run: async ({ doctor: code, token, addresses }) => {
+    input: {
+      doctor: filled,
+      token: filled,
+      addresses: listOf(filled).default([]),
+      host: shortText.default(''),
+    },
+    run: async ({ doctor: code, token, addresses, host }) => {
       const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
-      return connectDoctor(doctor, token, addresses);
+      const port = (addresses[0] ?? getDoctorServerIpAndPort(doctor))?.split(':')[1];
+      return connectDoctor(doctor, token, hostIn(host) && port ? [`${hostIn(host)}:${port}`] : addresses);
     },
   }),
   'add-manual-doctor': operation('local', {
     needs: 'nothing',
-    input: { host: filled, port: whole.refine((port) => port > 0 && port < 65536), password: filled },
-    run: async ({ host, port, password }) => {
+    input: {
+      name: filled,
+      host: filled,
+      port: whole.refine((port) => port > 0 && port < 65536),
+      password: filled,
+    },
+    run: async ({ name, host, port, password }) => {
       // The noted port may have been taken since, and the doctor moved to the alternative port.
       const ports = [port, alternativeServerPort(port) ?? []].flat();
       const found = await Promise.all(ports.map((each) => doctorAt(`${hostIn(host)}:${each}`)));
       const { codePrestataire, address } = found.find((served) => served) ?? refuse('server_not_found');
       await connectDoctor(codePrestataire, password, [address]);
+      setIsNamedByHand(true, codePrestataire);
+      setDoctorName(name, codePrestataire);
       return { codePrestataire };
     },
   }),
@@ -78,7 +93,7 @@ async function checkDoctorServer(doctor: DoctorCode) {
 }
 
 function takeOverDoctor({ codePrestataire: doctor, name, archived }: ServedDoctor): void {
-  if (name !== getDoctorName(doctor)) setDoctorName(name, doctor);
+  if (name !== getDoctorName(doctor) && !getIsNamedByHand(doctor)) setDoctorName(name, doctor);
   if (archived !== isDoctorArchived(doctor)) setIsDoctorArchived(archived, doctor);
 }
 
@@ -93,7 +108,8 @@ async function connectDoctor(
     const served = await doctorAt(address);
     if (served?.codePrestataire !== doctor) continue;
     if (!(await provesToken(address, token))) {
-      refused = true;
+      // The token may belong to a new server that wasn't reached, so the old one's refusal says nothing.
+      refused ||= addresses.length === 0 || addresses.includes(address);
       continue;
     }
     if (address === known && token === getDoctorClientToken(doctor)) return 'unchanged';

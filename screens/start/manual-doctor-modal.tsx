@@ -1,4 +1,4 @@
-import { NumberInput, PasswordInput, TextInput } from '@mantine/core';
+import { Alert, NumberInput, PasswordInput, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
@@ -16,6 +16,7 @@ export function ManualDoctorModal({
   onSuccess(doctor: string): void;
 }) {
   const { t } = useTranslation();
+  const [name, setName] = useState('');
   const [host, setHost] = useState('');
   const [port, setPort] = useState<string | number>(54382);
   const [password, setPassword] = useState('');
@@ -27,7 +28,7 @@ export function ManualDoctorModal({
     },
   });
   const submit = () => {
-    add.mutate({ host, port: Number(port), password });
+    add.mutate({ name, host, port: Number(port), password });
   };
   const close = () => !add.isPending && onClose();
   return (
@@ -36,11 +37,24 @@ export function ManualDoctorModal({
         submit={t('serverPassword.connect', 'Connecter')}
         onSubmit={submit}
         isBusy={add.isPending}
-        onCancel={onClose}
+        onCancel={close}
       >
+        <Alert color="orange">
+          {t(
+            'manualDoctorModal.securityAlert',
+            'Les échanges avec le serveur ne sont pas chiffrés. Hors du réseau du cabinet, passez toujours par un VPN.',
+          )}
+        </Alert>
+        <TextInput
+          data-autofocus
+          required
+          label={t('manualDoctorModal.fields.name', 'Nom du médecin')}
+          value={name}
+          readOnly={add.isPending}
+          onChange={(event) => setName(event.currentTarget.value)}
+        />
         <FormRow columns="1fr 7rem">
           <TextInput
-            data-autofocus
             required
             label={t('manualDoctorModal.fields.host', 'Adresse du serveur')}
             placeholder="192.168.1.20"

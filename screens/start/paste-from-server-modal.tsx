@@ -136,10 +136,8 @@ function readLines(text: string, known: readonly string[]): { line: string; doct
 }
 
 async function connect({ code, token, addresses }: DoctorLine, host: string): Promise<Outcome> {
-  const port = addresses[0]?.split(':')[1];
-  const asked = host && port ? [`${host}:${port}`] : addresses;
   try {
-    return await makeRequest('connect-doctor', { doctor: code, token, addresses: asked });
+    return await makeRequest('connect-doctor', { doctor: code, token, addresses, host });
   } catch (error) {
     return error instanceof Refusal && error.code === 'invalid_token' ? 'tokenRefused' : 'unreachable';
   }
