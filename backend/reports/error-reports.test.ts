@@ -70,7 +70,7 @@ test('a refused request is reported by its route and outcome, never with what wa
 });
 
 test('a database that can’t be set up is reported once, however many calls fail', async () => {
-  reports.prepare();
+  await reports.prepare?.();
   writeFileAtomic(join(getDbPath(open), 'db.db'), 'not a database'.repeat(100));
   const ask = () => expect(askAs(open, null)('get-doctor')).rejects.toThrow('database_damaged');
   await ask();
@@ -86,7 +86,7 @@ test('a database that can’t be set up is reported once, however many calls fai
 });
 
 test('a workstation reports its faults and failed requests through the server, once that is back', async () => {
-  reports.prepare();
+  await reports.prepare?.();
   const practice = await startTestServer();
   onTestFinished(practice.stop);
   const [{ doctor, token, port }] = practice.doctors;

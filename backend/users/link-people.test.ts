@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { runCall } from '../app/dispatch.ts';
 import { addDoctor, testPractice } from '../app/testing.ts';
 import { users } from './feature.ts';
 import { createUser, listUsers } from './users.ts';
@@ -14,10 +15,10 @@ test('at start, users with one name and one password become one person, once per
   const [first, second] = uuids();
   expect(second).not.toBe(first);
 
-  users.start();
+  await users.start?.({ runCall });
   expect(uuids()).toEqual([first, first]);
 
   klein.db.run`UPDATE users SET practice_user_uuid = 'separated'`;
-  users.start();
+  await users.start?.({ runCall });
   expect(uuids()).toEqual([first, 'separated']);
 });
