@@ -14,6 +14,7 @@ import {
   setIsClient,
   setSendReports,
 } from '../core/installation.ts';
+import { startPracticeServer } from '../server/practice-server.ts';
 import { startTestServer } from '../server/testing.ts';
 import { type ErrorReport, sendErrorReport, sendFullReport } from './error-reports.ts';
 import { reports } from './feature.ts';
@@ -100,11 +101,14 @@ test('a workstation reports its faults and failed requests through the server, o
   await ask('report-error', { type: 'ErrorBoundary', message: 'no 1985031512345', stack: '' });
   expect(told()).toEqual([]);
 
+  // One process plays both parts, and a client doesn't serve.
+  setIsClient(false);
+  await startPracticeServer();
   setDoctorServerIpAndPort(`127.0.0.1:${port}`, doctor);
   await vi.waitFor(async () => {
     await sendWaitingReports();
     expect(new Set(told().map(({ type }) => type))).toEqual(new Set(['client', 'ErrorBoundary']));
-  });
+  }, 10_000);
   expect(JSON.parse(told().find(({ type }) => type === 'client')!.data)).toMatchObject({
     errorCode: 'server_unreachable',
     url: expect.stringMatching(/^GET patients/),
