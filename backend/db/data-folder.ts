@@ -1,9 +1,12 @@
-import { accessSync, constants, mkdirSync, readFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DoctorCode } from '#backend/core/doctor-code.ts';
 import { writeFileAtomic } from '#backend/core/files.ts';
 import {
+  getIsClient,
+  getIsDuty,
   getIsMulti,
+  getSingleDbPath,
   setDbPath,
   setDoctorName,
   setIsDuty,
@@ -31,6 +34,9 @@ export function detectAndSetDbUsbDrive(current: string, mountPoints: readonly st
   if (selectedDrivePath === null || maxUnixtime! <= (activeSince(current) ?? 0)) return current;
   return setDbPath(join(selectedDrivePath, 'corvan-tide'));
 }
+
+export const isDutyDriveMissing = (): boolean =>
+  getIsDuty() === true && !getIsClient() && !getIsMulti() && !existsSync(join(getSingleDbPath(), 'db.db'));
 
 export function findNewestFlashDriveBackup(mountPoints: readonly string[] | null) {
   let maxUnixtime: number | null = null;

@@ -12,6 +12,7 @@ import {
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { version } from '../core/version.ts';
+import { isDutyDriveMissing } from '../db/data-folder.ts';
 import { practicePeopleOperations } from './practice-people.ts';
 import { sessionOf } from './sessions.ts';
 import { signInOperations } from './sign-in.ts';
@@ -30,6 +31,7 @@ export const sessionOperations = {
     run: (_, { window }) => {
       const { doctor, user } = sessionOf(window ?? '');
       const doctors = knownDoctors();
+      const waitsForDutyDrive = isDutyDriveMissing();
       return {
         version,
         lang: getLang(),
@@ -39,6 +41,7 @@ export const sessionOperations = {
         isMulti: getIsMulti(),
         isFull: getIsFullWithNullForSetuppingProcess() ?? true,
         isDemo: getIsDemo(),
+        waitsForDutyDrive,
         doctors: doctors.map((code) => ({
           codePrestataire: code,
           name: getDoctorName(code) ?? code,
@@ -46,7 +49,7 @@ export const sessionOperations = {
           isDemo: getIsDemo() && isDemoDoctor(code),
         })),
         // The doctor may have been removed meanwhile.
-        doctor: doctor && doctors.includes(doctor) ? doctor : null,
+        doctor: doctor && doctors.includes(doctor) && !waitsForDutyDrive ? doctor : null,
         user,
       };
     },

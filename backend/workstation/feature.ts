@@ -1,5 +1,6 @@
 import { defineFeature } from '../core/feature.ts';
 import { backgroundWorkOperations } from './background-work.ts';
+import { dutyOperations } from './duty.ts';
 import { interfaceSettingsOperations } from './interface-settings.ts';
 import { workstationOperations } from './operations.ts';
 import { serverConnectionOperations } from './server-connection.ts';
@@ -8,6 +9,7 @@ export const workstation = defineFeature({
   operations: {
     ...workstationOperations,
     ...backgroundWorkOperations,
+    ...dutyOperations,
     ...interfaceSettingsOperations,
     ...serverConnectionOperations,
   },
@@ -15,6 +17,11 @@ export const workstation = defineFeature({
 
 declare module '../core/refusal.ts' {
   interface Refusals {
-    workstation: 'folder_missing' | 'no_window' | 'open_at_login_refused' | 'server_not_found';
+    workstation:
+      | 'duty_drive_missing'
+      | 'folder_missing'
+      | 'no_window'
+      | 'open_at_login_refused'
+      | 'server_not_found';
   }
 }

@@ -3,12 +3,19 @@ import { AppShell } from '../shell/app-shell.tsx';
 import { useInstallation, usePages } from '../shell/context.ts';
 import { StartFrame } from '../shell/start-frame.tsx';
 import { DoctorSelectionPage } from './doctor-selection-page.tsx';
+import { DutyPage } from './duty-page.tsx';
 import { IsClientPage } from './is-client-page.tsx';
 import { LanguageStartPage } from './language-start-page.tsx';
 import { NavbarInit } from './navbar-init.tsx';
 import { startState } from './start-state.ts';
 
-const steps = { language: LanguageStartPage, role: IsClientPage, doctor: DoctorSelectionPage, page: Outlet };
+const steps = {
+  language: LanguageStartPage,
+  role: IsClientPage,
+  duty: DutyPage,
+  doctor: DoctorSelectionPage,
+  page: Outlet,
+};
 
 /** One question at a time; beside the choice of a doctor stand the pages of the whole practice. */
 export function FirstSteps() {

@@ -14,6 +14,7 @@ test.each([
   [{ lang: null, isClient: null }, '/', 'language', false],
   [{ lang: null, doctors }, '/practice', 'language', false],
   [{ isClient: null }, '/add-doctor', 'role', false],
+  [{ waitsForDutyDrive: true, doctors }, '/practice', 'duty', false],
   [{}, '/', 'doctor', false],
   [{ isClient: true }, '/', 'doctor', false],
   [{}, '/add-doctor', 'page', true],
