@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { trainingVideo } from './training-video.ts';
 
 /** Serves the built screens from their folder. */
 export async function serveScreens(
@@ -42,7 +43,7 @@ const policy = (host: string) =>
     "font-src 'self' data:",
     "media-src 'self' data: blob:",
     "worker-src 'self' blob:",
-    "frame-src 'self' data: blob:",
+    `frame-src 'self' data: blob: ${trainingVideo()?.origin ?? ''}`.trim(),
     `connect-src 'self' ws://${host} data: blob:`,
     "object-src 'none'",
     "base-uri 'none'",

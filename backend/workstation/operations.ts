@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { z } from 'zod';
+import { trainingVideo } from '#desktop/training-video.ts';
 import {
   type ExternalSystem,
   type ExternalSystemSettings,
@@ -40,6 +41,7 @@ export const workstationOperations = {
   }),
   'get-lan-addresses': operation('local', { needs: 'nothing', run: lanAddresses }),
   'get-machine-information': operation('local', { needs: 'user', run: getMachineInformation }),
+  'get-training-video': operation('local', { needs: 'nothing', run: () => trainingVideo()?.href ?? null }),
   'get-handle-stats': operation('local', { needs: 'user', run: getHandleStatistics }),
   'get-secure-storage-kind': operation('local', { needs: 'nothing', run: () => desktop().secure.kind }),
   'get-open-at-login': operation('local', {

@@ -1,7 +1,8 @@
-import { PasswordInput, Switch, Text, TextInput } from '@mantine/core';
+import { List, PasswordInput, Switch, Text, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
+import { OnEsantePortal } from '../doctors/on-esante-portal.tsx';
 import { Form } from '../ui/form.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
@@ -18,6 +19,39 @@ export function EsanteAutoLoginPage() {
           {t(
             'esanteAutoLogin.intro',
             'Vuzo peut se connecter à eSanté à votre place, avec le matricule et le mot de passe de votre compte eSanté.',
+          )}
+        </Text>
+      </Section>
+      <Section title={t('esanteAutoLogin.instructionsTitle', 'Marche à suivre')}>
+        <List type="ordered" spacing="xs">
+          <List.Item>
+            <OnEsantePortal>
+              {t(
+                'esanteAutoLogin.step1',
+                'Ouvrez le portail eSanté et connectez-vous, ou créez votre compte.',
+              )}
+            </OnEsantePortal>
+          </List.Item>
+          <List.Item>
+            {t(
+              'esanteAutoLogin.step2',
+              'Dans votre compte, définissez un mot de passe si vous n’en avez pas encore.',
+            )}
+          </List.Item>
+          <List.Item>
+            {t(
+              'esanteAutoLogin.step3',
+              'Vérifiez que le portail accepte votre matricule et ce mot de passe.',
+            )}
+          </List.Item>
+          <List.Item>{t('esanteAutoLogin.step4', 'Saisissez-les ci-dessous, puis enregistrez.')}</List.Item>
+        </List>
+      </Section>
+      <Section title={t('esanteAutoLogin.credentials', 'Identifiants')}>
+        <Text c="dimmed">
+          {t(
+            'esanteAutoLogin.credentialsHint',
+            'Le mot de passe est gardé chiffré, avec les données du médecin.',
           )}
         </Text>
         <Answered by={state}>{(stored) => <SignIn stored={stored} />}</Answered>

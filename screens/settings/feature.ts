@@ -2,7 +2,9 @@ import {
   IconAlertTriangle,
   IconBuilding,
   IconDevicesPc,
+  IconInfoCircle,
   IconPalette,
+  IconSchool,
   IconSettings,
 } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
@@ -57,6 +59,33 @@ export const settings = defineFeature({
       needs: 'settings.access',
       order: 230,
       load: async () => (await import('./system-page.tsx')).SystemPage,
+    },
+    {
+      path: '/settings/patient',
+      title: text('pages.edition', 'Édition'),
+      under: '/settings/interface',
+      needs: 'settings.access',
+      load: async () => (await import('./edition-settings-page.tsx')).EditionSettingsPage,
+    },
+    {
+      path: '/misc/education',
+      title: text('miscPage.education', 'Formation'),
+      icon: IconSchool,
+      group: hubGroups.program,
+      about: text('about.education', 'Apprendre Vuzo en vidéo'),
+      under: '/misc',
+      order: 234,
+      load: async () => (await import('./education-page.tsx')).EducationPage,
+    },
+    {
+      path: '/misc/about',
+      title: text('pages.about', 'À propos'),
+      icon: IconInfoCircle,
+      group: hubGroups.program,
+      about: text('about.about', 'La version installée'),
+      under: '/misc',
+      order: 990,
+      load: async () => (await import('./about-page.tsx')).AboutPage,
     },
     {
       path: '/misc/experimental',

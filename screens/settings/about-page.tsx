@@ -1,0 +1,17 @@
+import { Text } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { useInstallation } from '../shell/context.ts';
+import { SettingsPage } from '../ui/layouts.tsx';
+import { Section } from '../ui/section.tsx';
+
+export function AboutPage() {
+  const { t } = useTranslation();
+  const { version } = useInstallation();
+  return (
+    <SettingsPage>
+      <Section title="Vuzo">
+        <Text>{t('aboutPage.version', 'Version {{version}}', { version })}</Text>
+      </Section>
+    </SettingsPage>
+  );
+}

@@ -1,0 +1,80 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { writeJson } from '#backend/core/files.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+
+const videoHost = createServer((_, response) =>
+  response.setHeader('content-type', 'text/html').end('<p>Lesson one</p>'),
+);
+let application: Application;
+beforeAll(async () => {
+  await once(videoHost.listen(0, '127.0.0.1'), 'listening');
+  vi.stubEnv('VUZO_TRAINING_VIDEO', `http://127.0.0.1:${(videoHost.address() as AddressInfo).port}/video`);
+  application = await startApplication((data) => {
+    addPractice(data);
+    const settings = { regular: { scaleFactor: 0.9 }, label: {}, letter: {} };
+    writeJson(join(data, 'printers.json'), { printers: { regular: 'system', settings } });
+  });
+});
+afterAll(async () => {
+  await application.stop();
+  videoHost.close();
+});
+
+test('the settings embed the training video, name the version and switch the edition', async () => {
+  const page = await application.openPage('/misc');
+  await page.locator('#misc-misc-education').click();
+  const video = await page.waitForFrame((frame) => frame.url().endsWith('/video'));
+  await video.waitForSelector('::-p-text(Lesson one)');
+  await page.locator('a ::-p-text(À propos)').click();
+  await page.waitForSelector('main ::-p-text(Version)');
+
+  await page.goto(new URL('/settings/patient', page.url()).href);
+  const toBilling = await page.waitForSelector('button ::-p-text(Basculer vers Corvantide)');
+  expect(await page.$('#left-menu-invoice-step-1')).toBe(null);
+  await toBilling!.click();
+  await page.waitForSelector('#left-menu-invoice-step-1');
+});
+
+test('the system’s dialog gets every copy, at the stored scale', async () => {
+  const page = await application.openPage('/invoices/invoice-step-1');
+  await page.keyboard.type('mul');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('::-p-text(rue Haute)');
+  await page.keyboard.type('c1\n\n');
+  await page.locator('button ::-p-text(Espèces)').click();
+  await page.locator('input::-p-aria(Exemplaires)').click();
+  await page.locator('[role=option][value="3"]').click();
+  const shown = page.evaluate(
+    () =>
+      new Promise<string>((resolve) =>
+        new MutationObserver(() => {
+          const frame = document.querySelector<HTMLIFrameElement>('body > iframe');
+          if (frame) resolve(frame.srcdoc);
+        }).observe(document.body, { childList: true }),
+      ),
+  );
+  await page.locator('button ::-p-text(Imprimer)').click();
+  const html = await shown;
+  expect(html).toContain('zoom: 0.9');
+  const paper = await page.browser().newPage();
+  await paper.setContent(html);
+  const data = new Uint8Array(await paper.pdf({ preferCSSPageSize: true }));
+  expect((await getDocument({ data, verbosity: 0 }).promise).numPages).toBe(3);
+});
+
+test('in duty mode nothing opens without the drive', async () => {
+  const onDuty = await startApplication((data) => {
+    for (const [name, value] of Object.entries({ lang: 'fr', isClient: false, isDuty: true }))
+      writeJson(join(data, `${name}.json`), { [name]: value });
+  });
+  onTestFinished(onDuty.stop);
+  const page = await onDuty.open();
+  await page.locator('button ::-p-text(Chercher la clé)').click();
+  await page.waitForSelector('::-p-text(Aucune clé branchée)');
+});
