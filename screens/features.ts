@@ -3,6 +3,7 @@ import { billing } from './billing/feature.ts';
 import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { esante } from './esante/feature.ts';
+import { forms } from './forms/feature.ts';
 import { patients } from './patients/feature.ts';
 import { record } from './record/feature.ts';
 import { settings } from './settings/feature.ts';
@@ -18,6 +19,7 @@ export const features = [
   doctors,
   patients,
   record,
+  forms,
   billing,
   agenda,
   esante,
