@@ -60,6 +60,10 @@ test('a past visit is found by a word, corrected and deleted, and a colleague’
   expect(await page.$$eval('[role=menuitem]', (entries) => entries.length)).toBe(1);
   await press(page, 'Escape');
 
+  await page.select('[aria-label=Catégorie]', 'consultation:3');
+  await expect.poll(() => rowsOf(page)).toEqual(['04/03/2025Diagnostic: Rubrique éteinte']);
+  await page.select('[aria-label=Catégorie]', 'Tout');
+
   await press(page, 'Control', 'f');
   await page.keyboard.type('CHEVILLE');
   await expectRows(page, 'Entorse');
