@@ -2,6 +2,7 @@ import { agenda } from './agenda/feature.ts';
 import { billing } from './billing/feature.ts';
 import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
+import { documents } from './documents/feature.ts';
 import { esante } from './esante/feature.ts';
 import { forms } from './forms/feature.ts';
 import { patients } from './patients/feature.ts';
@@ -20,6 +21,7 @@ export const features = [
   patients,
   record,
   forms,
+  documents,
   billing,
   agenda,
   esante,

@@ -15,7 +15,9 @@ const counted = /\bt\(\s*'([\w.-]+)',\s*\{((?:[^{}]|\{\{\w+\}\})*defaultValue_(?
 const form = new RegExp(String.raw`defaultValue(_\w+):\s*${quoted}`, 'g');
 
 const french = new Map();
-for (const file of filesIn('screens', /(?<!\.test)\.tsx?$/)) {
+for (const file of ['screens', 'shared/documents'].flatMap((folder) =>
+  filesIn(folder, /(?<!\.test)\.tsx?$/),
+)) {
   const code = readFileSync(join(top, file), 'utf8').replace(/(?<=^|[\s{(])\/\*[\s\S]*?\*\//g, '');
   const found = [...code.matchAll(said)].map(([, key, ...texts]) => [key, ...texts]);
   for (const [, key, forms] of code.matchAll(counted)) {

@@ -2,7 +2,8 @@ import { z } from 'zod';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { doctorSetting } from '../db/doctor-setting.ts';
-import { byPatient } from '../record/record.ts';
+import { atColleague, byPatient } from '../record/record.ts';
+import { workLeaveDiagnosisCodes } from './diagnosis-codes.ts';
 import { kindOperations } from './kind-operations.ts';
 import { pageContext } from './registry.ts';
 import { documentStore } from './store.ts';
@@ -23,14 +24,25 @@ const [getFavourites, setFavourites] = doctorSetting<WorkLeaveFavourite[]>(
   [],
 );
 
+/** What `renderRecord` needs besides the row. */
+const getContext = operation('GET documents/context/:patientId', {
+  needs,
+  reads: ['patients', 'doctors', 'installation'],
+  input: byPatient,
+  run: ({ patientId }, { db }) => pageContext(db, patientId),
+});
+
 export const documentOperations = {
   ...kindOperations,
-  /** What `renderRecord` needs besides the row. */
-  'get-document-context': operation('GET documents/context/:patientId', {
-    needs,
-    reads: ['patients', 'doctors', 'installation'],
-    input: byPatient,
-    run: ({ patientId }, { db }) => pageContext(db, patientId),
+  'get-document-context': getContext,
+  'get-document-context-for-doctor': operation('local', {
+    needs: 'delegated',
+    input: { ...atColleague, ...byPatient },
+    run: ({ doctorCode, patientId }, call) => call.ask(getContext, { patientId }, doctorCode),
+  }),
+  'get-work-leave-diagnosis-codes': operation('GET documents/work-leave-diagnosis-codes', {
+    needs: 'user',
+    run: workLeaveDiagnosisCodes,
   }),
   'revoke-certificate-travail': operation('POST certificates-travail/:id/revoke', {
     needs,

@@ -85,8 +85,12 @@ export function refusalText(code: string, detail: Refusal['detail'] = {}): strin
   return wording && i18next.t(wording.key, wording.french, detail);
 }
 
+/** A failure that a screen has put into the user's words itself. */
+export class ExplainedError extends Error {}
+
 /** Returns a message for the user for any error. */
 export function errorText(error: unknown): string {
+  if (error instanceof ExplainedError) return error.message;
   const refusal = error instanceof Refusal && refusalText(error.code, error.detail);
   if (refusal) return refusal;
   if (error instanceof ConnectionLostError)

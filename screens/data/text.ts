@@ -2,17 +2,8 @@ import i18next, { type PostProcessorModule } from 'i18next';
 import { initReactI18next } from 'react-i18next';
 import type { Language } from '#shared/languages.ts';
 
-/**
- * Texts on screen: `const { t } = useTranslation(); t('rail.patients', 'Patients')`. The French text stands
- * beside its key; the other languages stand in the feature's translations.json.
- */
-export interface Text {
-  key: string;
-  french: string;
-}
-
-/** A text in a table, translated later: `t(title.key, title.french)`. */
-export const text = (key: string, french: string): Text => ({ key, french });
+// Components give `t` a key and its French text; tables use `text`.
+export { type Text, text } from '#shared/screen-text.ts';
 
 /** In French, the space before ? ! : ; and inside guillemets must not break. */
 const frenchBlanks: PostProcessorModule = {

@@ -2,10 +2,10 @@ import { Button, Stack, Text } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { SheetPreview } from '../../ui/print/sheet-preview.tsx';
 import { Failed } from '../../ui/states.tsx';
+import { InvoicePrintPanel } from '../print/invoice-print-panel.tsx';
 import { MissingAccount } from '../print/missing-account.tsx';
-import { PrintPanel } from '../print/print-panel.tsx';
-import { SheetPreview } from '../print/sheet-preview.tsx';
 import classes from './steps.module.css';
 
 interface Props {
@@ -35,7 +35,7 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
       )}
       <Stack gap="md" className={classes.controls}>
         <MissingAccount html={printed.data?.html} />
-        <PrintPanel
+        <InvoicePrintPanel
           paper={() => fetchAnswer('get-printed-invoice', paper, doctor)}
           sends={async () =>
             isToBeSent(await fetchAnswer('get-invoice', { id: invoiceId }, doctor)) ? [invoiceId] : []
@@ -48,7 +48,7 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
               isToBeSent(invoice.data) &&
               t('invoiceClassicStep3.willBeSent', 'La facture sera marquée comme envoyée.')}
           </Text>
-        </PrintPanel>
+        </InvoicePrintPanel>
         <Button variant="subtle" onClick={onDone}>
           {t('invoiceClassicStep3.finish', 'Terminer sans imprimer')}
         </Button>

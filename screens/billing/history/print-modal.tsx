@@ -3,11 +3,10 @@ import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { InvoicePrintPanel } from '../print/invoice-print-panel.tsx';
 import { MissingAccount } from '../print/missing-account.tsx';
-import { PrintPanel } from '../print/print-panel.tsx';
-import { SheetPreview } from '../print/sheet-preview.tsx';
-import classes from './history.module.css';
 
 interface Props {
   invoiceIds: readonly number[];
@@ -31,9 +30,9 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
     <Dialog onClose={onClose} size="68rem" title={title}>
       <Answered by={pages}>
         {(html) => (
-          <div className={classes.print}>
+          <SheetsWithPanel>
             <SheetPreview html={html} />
-            <PrintPanel
+            <InvoicePrintPanel
               paper={async () =>
                 ids.length === 1
                   ? fetchAnswer('get-printed-invoice', { id: ids[0]! }, doctor)
@@ -56,8 +55,8 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
                   onChange={(event) => setToBeMarked(event.currentTarget.checked)}
                 />
               )}
-            </PrintPanel>
-          </div>
+            </InvoicePrintPanel>
+          </SheetsWithPanel>
         )}
       </Answered>
     </Dialog>

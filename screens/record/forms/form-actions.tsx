@@ -1,5 +1,7 @@
-import { ActionIcon, Button, Menu, Tooltip } from '@mantine/core';
+import { ActionIcon, Button, Kbd, Menu, Tooltip } from '@mantine/core';
+import { useHotkeys } from '@mantine/hooks';
 import { IconFilePlus } from '@tabler/icons-react';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { notifyError } from '../../data/notifications.ts';
@@ -17,6 +19,9 @@ export function FormActions({ patientId }: { patientId: number }) {
   const config = useRecordSettings().data?.historyActions;
   const canArrange = usePermission('settings.access');
   const openForm = useOpenForm(patientId);
+  const menuButton = useRef<HTMLButtonElement>(null);
+  const openMenu = () => document.querySelector('[aria-modal=true]') || menuButton.current?.click();
+  useHotkeys([['F3', openMenu]], []);
   if (!config || actions.length === 0) return null;
 
   const shown = (keys: string[]) =>
@@ -41,9 +46,20 @@ export function FormActions({ patientId }: { patientId: number }) {
         </Tooltip>
       ))}
       {(inMenu.length > 0 || canArrange) && (
-        <Menu position="top-end">
+        <Menu position="top-end" withInitialFocusPlaceholder={false} transitionProps={{ duration: 0 }}>
           <Menu.Target>
-            <Button variant="default" ml="auto" leftSection={<IconFilePlus size={16} />}>
+            <Button
+              ref={menuButton}
+              aria-keyshortcuts="F3"
+              rightSection={
+                <Kbd size="xs" aria-hidden>
+                  F3
+                </Kbd>
+              }
+              variant="default"
+              ml="auto"
+              leftSection={<IconFilePlus size={16} />}
+            >
               {t('patientForms.newDocument', 'Nouveau document')}
             </Button>
           </Menu.Target>

@@ -90,12 +90,14 @@ function ModeToggle(props: {
   const { t } = useTranslation();
   const isPanel = displayOf(config, form).mode === 'panel';
   const label = isPanel
-    ? t('patientForms.asDialog', 'Afficher dans une fenêtre')
-    : t('patientForms.asPanel', 'Afficher à côté du dossier');
+    ? t('patientForms.toModal', 'Afficher dans une fenêtre')
+    : t('patientForms.toPanel', 'Afficher à côté du dossier');
   return (
     <Tooltip label={label}>
       <ActionIcon
         aria-label={label}
+        data-testid="form-display-toggle"
+        data-form-display={isPanel ? 'panel' : 'modal'}
         onClick={() => save(withMode(config, form, isPanel ? 'modal' : 'panel'))}
       >
         {isPanel ? <IconAppWindow size={18} /> : <IconLayoutSidebarRight size={18} />}

@@ -1,4 +1,5 @@
 import type { RecordDocumentKind } from '../../records/kinds.ts';
+import type { FormDef } from '../forms/form-def.ts';
 import type { Layout } from '../records/columns.ts';
 import type { Page } from '../records/context.ts';
 import { layout as certArmee } from './certArmee/layout.ts';
@@ -12,18 +13,60 @@ import { layout as certTravail } from './certTravail/layout.ts';
 
 /** The kinds that can be written and printed. A kind without a `layout` stores its form as JSON. */
 export const documentKinds = {
-  certTravail: { layout: certTravail, page: () => import('./certTravail/page.ts') },
-  certFamiliales: { layout: certFamiliales, page: () => import('./certFamiliales/page.ts') },
-  certMaternite: { layout: certMaternite, page: () => import('./certMaternite/page.ts') },
-  certPresence: { layout: certPresence, page: () => import('./certPresence/page.ts') },
-  certScolaire: { layout: certScolaire, page: () => import('./certScolaire/page.ts') },
-  certDriving: { layout: certDriving, page: () => import('./certDriving/page.ts') },
-  certForeigner: { layout: certForeigner, page: () => import('./certForeigner/page.ts') },
-  certArmee: { layout: certArmee, page: () => import('./certArmee/page.ts') },
-  certCureMondorf: { page: () => import('./certCureMondorf/page.ts') },
-  certSchengen: { page: () => import('./certSchengen/page.ts') },
+  certTravail: {
+    layout: certTravail,
+    page: () => import('./certTravail/page.ts'),
+    form: () => import('./certTravail/form.ts'),
+  },
+  certFamiliales: {
+    layout: certFamiliales,
+    page: () => import('./certFamiliales/page.ts'),
+    form: () => import('./certFamiliales/form.ts'),
+  },
+  certMaternite: {
+    layout: certMaternite,
+    page: () => import('./certMaternite/page.ts'),
+    form: () => import('./certMaternite/form.ts'),
+  },
+  certPresence: {
+    layout: certPresence,
+    page: () => import('./certPresence/page.ts'),
+    form: () => import('./certPresence/form.ts'),
+  },
+  certScolaire: {
+    layout: certScolaire,
+    page: () => import('./certScolaire/page.ts'),
+    form: () => import('./certScolaire/form.ts'),
+  },
+  certDriving: {
+    layout: certDriving,
+    page: () => import('./certDriving/page.ts'),
+    form: () => import('./certDriving/form.ts'),
+  },
+  certForeigner: {
+    layout: certForeigner,
+    page: () => import('./certForeigner/page.ts'),
+    form: () => import('./certForeigner/form.ts'),
+  },
+  certArmee: {
+    layout: certArmee,
+    page: () => import('./certArmee/page.ts'),
+    form: () => import('./certArmee/form.ts'),
+  },
+  certCureMondorf: {
+    page: () => import('./certCureMondorf/page.ts'),
+    form: () => import('./certCureMondorf/form.ts'),
+  },
+  certSchengen: {
+    page: () => import('./certSchengen/page.ts'),
+    form: () => import('./certSchengen/form.ts'),
+  },
 } as const satisfies {
-  [Kind in RecordDocumentKind]?: { layout?: Layout; page: () => Promise<Page<never>> };
+  [Kind in RecordDocumentKind]?: {
+    layout?: Layout;
+    page: () => Promise<Page<never>>;
+    form: () => Promise<{ form: FormDef }>;
+  };
 };
 
 export type DocumentKind = keyof typeof documentKinds;

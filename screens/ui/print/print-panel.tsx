@@ -2,33 +2,29 @@ import { Alert, Button, Stack } from '@mantine/core';
 import { IconDownload, IconPrinter } from '@tabler/icons-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useAction } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
-import { confirm } from '../../ui/confirm.tsx';
-import { useFastPrint } from '../../ui/print/fast-print.ts';
-import { PrinterControls } from '../../ui/print/printer-controls.tsx';
+import { useFastPrint } from './fast-print.ts';
 import { downloadPdfFromHtml } from './pdf-download.ts';
+import { PrinterControls } from './printer-controls.tsx';
 
-interface Props {
-  /** What is printed. Who is quicker than its answer waits for it. */
+interface Props<Prepared> {
+  /** What is printed. A user who is quicker than its answer waits for it. */
   paper(): Promise<{ html: string; fileName: string }>;
-  /** The invoices that count as sent once their paper is out. */
-  sends(): Promise<readonly number[]>;
-  onDone(): void;
-  /** While a sheet is on its way to the printer, nobody may leave. */
+  /** Runs before the print, such as storing the document. Nothing is printed if it rejects. */
+  prepare?(): Promise<Prepared>;
+  onPrinted(outcome: 'printed' | 'perhaps', prepared?: Prepared): unknown;
+  isDisabled?: boolean;
+  /** Blocks leaving while a sheet is on its way to the printer. */
   setLocked?(isLocked: boolean): void;
-  /** Stands under the button. */
+  /** Shown under the button. */
   children?: ReactNode;
 }
 
-/** Brings invoices to paper or into a file. What the printer refuses is told, and marks nothing. */
-export function PrintPanel({ paper, sends, onDone, setLocked, children }: Props) {
+/** Prints a document or saves it as a PDF. It starts with the focus on "Imprimer", and shows what the printer refuses. */
+export function PrintPanel<Prepared>(props: Props<Prepared>) {
+  const { paper, prepare, onPrinted, isDisabled, setLocked, children } = props;
   const { t } = useTranslation();
-  const markSent = useAction('mark-invoices-as-mail-sent');
   const printing = useFastPrint();
-  // What comes next may become known only while the sheet is printed.
-  const done = useRef(onDone);
-  done.current = onDone;
   const [isBusy, setBusy] = useState(false);
   useEffect(() => setLocked?.(isBusy), [isBusy, setLocked]);
   const [printError, setPrintError] = useState<Error | null>(null);
@@ -44,19 +40,9 @@ export function PrintPanel({ paper, sends, onDone, setLocked, children }: Props)
     setPrintError(null);
     setBusy(true);
     try {
-      const [{ html }, sent] = await Promise.all([paper(), sends()]);
-      const outcome = await printing.printHtml(html);
-      const question = {
-        title: t('printPanel.isPrinted', 'L’impression a-t-elle réussi ?'),
-        yes: t('printPanel.markSent', 'Oui, marquer comme envoyé'),
-        isHarmless: true,
-      };
-      if (sent.length) {
-        if (outcome === 'perhaps' && !(await confirm(question))) return;
-        // The paper is out: a mark that failed is told, and can be set in the history.
-        await markSent.mutateAsync({ ids: [...sent] }).catch(() => {});
-      }
-      done.current();
+      const { html } = await paper();
+      const prepared = await prepare?.();
+      await onPrinted(await printing.printHtml(html), prepared);
     } catch (error) {
       setPrintError(error as Error);
     } finally {
@@ -85,6 +71,7 @@ export function PrintPanel({ paper, sends, onDone, setLocked, children }: Props)
         data-autofocus
         leftSection={<IconPrinter size={20} />}
         loading={isBusy}
+        disabled={isDisabled}
         onKeyDown={(event) => event.repeat && event.preventDefault()}
         onClick={print}
       >

@@ -1,7 +1,7 @@
 import { useElementSize } from '@mantine/hooks';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Loading } from '../../ui/states.tsx';
+import { Loading } from '../states.tsx';
 import classes from './sheet-preview.module.css';
 
 /** A4 at the resolution of screens. */
@@ -33,3 +33,8 @@ export function SheetPreview({ html }: { html: string | undefined }) {
     </div>
   );
 }
+
+/** The content of a print dialog: a `SheetPreview`, and a `PrintPanel` beside it. */
+export const SheetsWithPanel = ({ children }: { children: ReactNode }) => (
+  <div className={classes.withPanel}>{children}</div>
+);

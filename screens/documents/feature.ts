@@ -1,0 +1,38 @@
+import { IconStar } from '@tabler/icons-react';
+import { text } from '../data/text.ts';
+import { historyActions, historyKinds, recordForms } from '../record/extension-points.ts';
+import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/hub-groups.ts';
+import { documentScreens } from './kinds.ts';
+
+export const documents = defineFeature({
+  pages: [
+    {
+      path: '/settings/patient-layout/work-leave-certificate',
+      title: text('pages.workLeaveCertificate', 'Diagnostics favoris'),
+      about: text('about.workLeaveCertificate', 'Les codes proposés d’abord dans un certificat d’incapacité'),
+      icon: IconStar,
+      under: '/misc',
+      group: hubGroups.record,
+      needs: 'settings.access',
+      order: 86,
+      load: async () => (await import('./diagnosis/favourites-page.tsx')).WorkLeaveCertificateSettingsPage,
+    },
+  ],
+  extensions: [
+    ...documentScreens.flatMap(({ kind, displayKey, label, icon, defaultWidth }) => [
+      recordForms.add({
+        displayKey,
+        label,
+        defaultWidth,
+        dialogSize: '68rem',
+        load: async () => (await import('./form/document-form.tsx')).loadDocumentForm(kind),
+      }),
+      historyActions.add({ key: displayKey, label, icon, opens: { form: displayKey } }),
+    ]),
+    historyKinds.add({
+      categories: documentScreens.map(({ category, label }) => ({ key: category, label })),
+      load: async () => (await import('./history-rows.tsx')).loadDocumentRows(),
+    }),
+  ],
+});

@@ -1,0 +1,158 @@
+import { Alert, Badge, Button, Text } from '@mantine/core';
+import { useElementSize } from '@mantine/hooks';
+import { type ComponentType, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Message, Problem } from '#shared/documents/forms/form-def.ts';
+import { activeState, type KindForm } from '#shared/documents/forms/form-state.ts';
+import { loadForm } from '#shared/documents/forms/load-form.ts';
+import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import type { Page, PageContext } from '#shared/documents/records/context.ts';
+import { loadPage } from '#shared/documents/records/render.ts';
+import type { RowOf } from '#shared/documents/records/row-of.ts';
+import { useAnswer } from '../../data/operations.ts';
+import type { RecordFormProps } from '../../record/forms/record-form.ts';
+import { Form } from '../../ui/form.tsx';
+import { SheetPreview } from '../../ui/print/sheet-preview.tsx';
+import { Answered, Loading } from '../../ui/states.tsx';
+import { RecordPrintModal } from '../print/record-print-modal.tsx';
+import { useRendered } from '../print/use-rendered.ts';
+import { FieldList } from './field-list.tsx';
+import classes from './form.module.css';
+import { useRecordForm } from './use-record-form.ts';
+
+/** Returns the screen of a kind's form, drawn from its field list. */
+export async function loadDocumentForm(kind: DocumentKind): Promise<ComponentType<RecordFormProps>> {
+  const [form, page] = await Promise.all([loadForm(kind), loadPage(kind)]);
+  return function KindFormScreen(props) {
+    const context = useAnswer('get-document-context', { patientId: props.patientId });
+    return (
+      <Answered by={context}>
+        {(answer) => <DocumentForm {...{ form, page, props }} context={answer} />}
+      </Answered>
+    );
+  };
+}
+
+/** From this width on, in pixels, the page is shown beside the fields while they are typed. */
+const LIVE_PREVIEW_WIDTH = 760;
+
+interface Props {
+  form: KindForm;
+  page: Page<RowOf<DocumentKind>>;
+  context: PageContext;
+  props: RecordFormProps;
+}
+
+function DocumentForm({ form, page, context, props }: Props) {
+  const { t } = useTranslation();
+  const { state, row, change, save, canSave, isLoading, loadError, reload } = useRecordForm(
+    form,
+    context,
+    props,
+  );
+  const { ref: frame, width } = useElementSize();
+  const fields = useRef<HTMLDivElement>(null);
+  const [isPreviewing, setPreviewing] = useState(false);
+  const [attempts, setAttempts] = useState(0);
+  const problems = form.problems?.(activeState(form, state)) ?? [];
+  const tooLong = useMemo(() => page.tooLong?.(row) ?? [], [page, row]);
+  // An edit that can't be loaded shows no empty form, which could be taken for the document.
+  const hasFields = !isLoading && (canSave || props.draft !== undefined);
+
+  useEffect(() => {
+    const inputs = [...(fields.current?.querySelectorAll<HTMLElement>('[data-field]:enabled') ?? [])];
+    (inputs.find((input) => !('issued' in input.dataset)) ?? inputs[0])?.focus();
+  }, [hasFields]);
+
+  // In an effect, because the Enter that submits may also have committed a date.
+  useEffect(() => {
+    if (!attempts) return;
+    const [first] = problems;
+    const wrong = first
+      ? `[data-field="${first.field}"]`
+      : '[data-field][aria-invalid=true]:not([data-too-long])';
+    const input = fields.current?.querySelector<HTMLElement>(wrong);
+    if (first || input) input?.focus();
+    else setPreviewing(true);
+  }, [attempts]);
+
+  const say = ({ text, values = {} }: Message) => t(text.key, text.french, values);
+  const notice = form.notice?.(context.patient);
+  const missing = [...new Set(problems.flatMap(({ summary }: Problem) => (summary ? say(summary) : [])))];
+  return (
+    <div ref={frame} className={classes.frame}>
+      <div ref={fields} className={classes.fields}>
+        {props.isUpdate && (
+          <Badge color="yellow" mb="md">
+            {t('documentEdit.editing', 'Modification')}
+          </Badge>
+        )}
+        {loadError && (
+          <Alert
+            color="red"
+            role="alert"
+            mb="md"
+            data-testid={props.isUpdate ? 'document-edit-load-error' : 'document-copy-load-error'}
+          >
+            <Text>{loadError}</Text>
+            {reload && (
+              <Button variant="default" mt="sm" onClick={() => reload()}>
+                {t('ui.retry', 'Réessayer')}
+              </Button>
+            )}
+          </Alert>
+        )}
+        {notice && (
+          <Alert color="orange" mb="md">
+            {say({ text: notice })}
+          </Alert>
+        )}
+        {isLoading && <Loading />}
+        {hasFields && (
+          <Form
+            submit={t('certificateScolareModal.preview', 'Aperçu')}
+            isComplete={canSave}
+            onSubmit={() => setAttempts(attempts + 1)}
+            onCancel={props.cancel}
+          >
+            <FieldList fields={form.fields} {...{ state, change, problems, tooLong }} />
+            {missing.length > 0 && (
+              <Text size="xs" c={attempts ? 'var(--mantine-color-error)' : 'dimmed'} role="status">
+                {t('recordForms.missing', 'À compléter : {{fields}}', { fields: missing.join(', ') })}
+              </Text>
+            )}
+          </Form>
+        )}
+      </div>
+      {hasFields && width >= LIVE_PREVIEW_WIDTH && <LivePreview kind={form.kind} {...{ row, context }} />}
+      {isPreviewing && (
+        <RecordPrintModal
+          kind={form.kind}
+          {...{ row, context, save }}
+          id={props.isUpdate ? props.id : undefined}
+          onDone={props.close}
+          onClose={() => setPreviewing(false)}
+        />
+      )}
+    </div>
+  );
+}
+
+const firstCopy = { copies: [1] } as const;
+
+function LivePreview({
+  kind,
+  row,
+  context,
+}: {
+  kind: DocumentKind;
+  row: RowOf<DocumentKind>;
+  context: PageContext;
+}) {
+  const { html } = useRendered(kind, useDeferredValue(row), context, firstCopy);
+  return (
+    <div className={classes.preview}>
+      <SheetPreview html={html} />
+    </div>
+  );
+}

@@ -1,0 +1,96 @@
+import {
+  type Icon,
+  IconBabyCarriage,
+  IconBath,
+  IconBriefcaseOff,
+  IconCar,
+  IconClockCheck,
+  IconPlane,
+  IconSchool,
+  IconShield,
+  IconUsers,
+  IconWorld,
+} from '@tabler/icons-react';
+import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import { type Text, text } from '../data/text.ts';
+
+interface DocumentScreen {
+  /** Names the form and its action in the doctor's stored settings. */
+  displayKey: string;
+  /** Names the history category in stored layouts. */
+  category: string;
+  label: Text;
+  icon: Icon;
+  defaultWidth?: number;
+}
+
+export const screenOf: Record<DocumentKind, DocumentScreen> = {
+  certTravail: {
+    displayKey: 'certificateTravail',
+    category: 'CertificatesTravail',
+    icon: IconBriefcaseOff,
+    label: text('headerPatientMenu.certTravail', 'Incapacité de travail'),
+  },
+  certFamiliales: {
+    displayKey: 'certificateFamiliales',
+    category: 'CertificatesFamiliales',
+    icon: IconUsers,
+    label: text('headerPatientMenu.certFamiliales', 'Congé pour raisons familiales'),
+  },
+  certMaternite: {
+    displayKey: 'certificateMaternite',
+    category: 'CertificatesMaternite',
+    icon: IconBabyCarriage,
+    label: text('headerPatientMenu.certMaternite', 'Congé de maternité'),
+  },
+  certScolaire: {
+    displayKey: 'certificateScolare',
+    category: 'CertificatesScolare',
+    icon: IconSchool,
+    label: text('headerPatientMenu.certScolare', 'Certificat scolaire'),
+  },
+  certPresence: {
+    displayKey: 'certificatePresence',
+    category: 'CertificatesPresence',
+    icon: IconClockCheck,
+    label: text('headerPatientMenu.certPresence', 'Attestation de Présence'),
+  },
+  certDriving: {
+    displayKey: 'certificateDrivingLicense',
+    category: 'CertificatesDrivingLicense',
+    icon: IconCar,
+    defaultWidth: 400,
+    label: text('headerPatientMenu.certDrivingLicense', 'Permis de conduire'),
+  },
+  certForeigner: {
+    displayKey: 'certificateForeignerMedical',
+    category: 'CertificatesForeignerMedical',
+    icon: IconWorld,
+    defaultWidth: 440,
+    label: text('headerPatientMenu.certForeignerMedical', 'Contrôle médical des étrangers'),
+  },
+  certArmee: {
+    displayKey: 'certificateArmee',
+    category: 'CertificatesArmee',
+    icon: IconShield,
+    label: text('headerPatientMenu.certArmee', 'Aptitude au test de l’armée'),
+  },
+  certCureMondorf: {
+    displayKey: 'certificateCureMondorf',
+    category: 'CertificatesCureMondorf',
+    icon: IconBath,
+    label: text('headerPatientMenu.certificateCureMondorf', 'Cure à Mondorf'),
+  },
+  certSchengen: {
+    displayKey: 'certificateSchengen',
+    category: 'CertificatesSchengen',
+    icon: IconPlane,
+    label: text('headerPatientMenu.certSchengen', 'Certificat Schengen (stupéfiants)'),
+  },
+};
+
+/** In the order of the panels and menus. */
+export const documentScreens = Object.entries(screenOf).map(([kind, screen]) => ({
+  kind: kind as DocumentKind,
+  ...screen,
+}));

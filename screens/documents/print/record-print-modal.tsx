@@ -1,0 +1,91 @@
+import { Alert, Button } from '@mantine/core';
+import { IconDeviceFloppy } from '@tabler/icons-react';
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import { pdfFileNameForPatient } from '#shared/documents/pdf-file-name.ts';
+import type { PageContext, PrintChoices } from '#shared/documents/records/context.ts';
+import type { RowOf } from '#shared/documents/records/row-of.ts';
+import { recordKinds } from '#shared/records/kinds.ts';
+import { notifySuccess } from '../../data/notifications.ts';
+import { errorText } from '../../data/refusals.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { PrintPanel } from '../../ui/print/print-panel.tsx';
+import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
+import { Failed } from '../../ui/states.tsx';
+import { screenOf } from '../kinds.ts';
+import { KindControl } from './kind-controls.tsx';
+import { useRendered } from './use-rendered.ts';
+
+interface Props {
+  kind: DocumentKind;
+  row: RowOf<DocumentKind>;
+  context: PageContext;
+  /** Names the PDF file of a stored document. */
+  id?: number;
+  /** For a form: stores the document. Nothing is printed if it rejects. */
+  save?(): Promise<void>;
+  /** Called once the document is printed, or stored without printing. */
+  onDone(): void;
+  onClose(): void;
+}
+
+/** The one print step of all record documents. Enter stores the document, then prints it. */
+export function RecordPrintModal({ kind, row, context, id, save, onDone, onClose }: Props) {
+  const { t } = useTranslation();
+  const [choices, setChoices] = useState<PrintChoices>({});
+  const { html, error, latest } = useRendered(kind, row, context, choices);
+  const [isPrinting, setPrinting] = useState(false);
+  const finish = () => {
+    if (save) notifySuccess(t('recordForms.saved', 'Le document est enregistré dans le dossier.'));
+    onDone();
+  };
+  const saving = useMutation({ mutationFn: async () => save?.(), onSuccess: finish });
+  const { label } = screenOf[kind];
+  const fileName = pdfFileNameForPatient({
+    patient: context.patient,
+    documentId: id,
+    label: recordKinds[kind].title,
+  });
+  return (
+    <Dialog
+      size="68rem"
+      title={t(label.key, label.french)}
+      onClose={() => isPrinting || saving.isPending || onClose()}
+    >
+      {error ? (
+        <Failed error={error} />
+      ) : (
+        <SheetsWithPanel>
+          <SheetPreview html={html} />
+          <PrintPanel
+            paper={async () => ({ html: await latest, fileName })}
+            prepare={save}
+            onPrinted={finish}
+            isDisabled={saving.isPending}
+            setLocked={setPrinting}
+          >
+            {save && (
+              <Button
+                variant="default"
+                leftSection={<IconDeviceFloppy size={16} />}
+                disabled={isPrinting}
+                loading={saving.isPending}
+                onClick={() => saving.mutate()}
+              >
+                {t('printOrdonnanceModal.save', 'Enregistrer sans imprimer')}
+              </Button>
+            )}
+            {saving.error && (
+              <Alert color="red" role="alert">
+                {errorText(saving.error)}
+              </Alert>
+            )}
+            <KindControl kind={kind} choices={choices} onChange={setChoices} />
+          </PrintPanel>
+        </SheetsWithPanel>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,57 @@
+import { localDay } from '../../dates.ts';
+import { type Text, text } from '../../screen-text.ts';
+import type { PrintedPatient } from '../people.ts';
+import type { Field, FormContext, FormState, Problem } from './form-def.ts';
+
+type Options = Omit<Field, 'name' | 'type' | 'label'>;
+
+const ofType =
+  (type: Field['type']) =>
+  (name: string, label: Text, options?: Options): Field => ({ name, type, label, ...options });
+
+export const day = ofType('day');
+export const line = ofType('text');
+export const area = ofType('area');
+export const flag = ofType('flag');
+export const choice = ofType('choice');
+
+export const today = ({ now }: FormContext): string => localDay(now);
+
+/** The date that the document bears. The CNS certificates call it `date`. */
+export const issued = (name = 'createdAt', options?: Options): Field => ({
+  name,
+  type: 'issued',
+  label: text('recordForms.issued', 'Date du certificat'),
+  sentAs: 'createdAt',
+  initial: today,
+  isFresh: true,
+  isRequired: true,
+  ...options,
+});
+
+export const from = text('recordForms.from', 'Du');
+export const until = text('recordForms.until', 'Au (inclus)');
+export const fromHour = text('certificatePresenceModal.from', 'De');
+export const toHour = text('certificatePresenceModal.to', 'À');
+export const hospitalization = text('recordForms.hospitalization', 'Hospitalisation');
+export const mayGoOut = text('certificateScolareModal.sortieAutorisee', 'Sortie autorisée');
+export const extension = text('certificateScolareModal.prolongation', 'Prolongation');
+export const profession = text('recordForms.profession', 'Profession');
+export const height = text('recordForms.height', 'Taille (cm)');
+export const weight = text('recordForms.weight', 'Poids (kg)');
+export const details = text('recordForms.details', 'Précisions');
+export const history = text('recordForms.history', 'Antécédents');
+export const clinicalExam = text('recordForms.clinicalExam', 'Examen clinique');
+export const conclusion = text('recordForms.conclusion', 'Conclusion');
+export const endBeforeStart = text('recordForms.endBeforeStart', 'Avant le début');
+
+export const noMatricule = ({ no_matricule, matricule }: PrintedPatient): Text | undefined =>
+  no_matricule || !matricule
+    ? text('recordForms.noMatricule', 'Ce patient n’a pas de matricule : le certificat sera imprimé sans.')
+    : undefined;
+
+/** A period must not end before it starts. */
+export const periodProblems = (state: FormState, start: string, end: string): Problem[] =>
+  state[start] && state[end] && state[end] < state[start]
+    ? [{ field: end, message: { text: endBeforeStart } }]
+    : [];

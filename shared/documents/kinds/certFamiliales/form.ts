@@ -1,0 +1,93 @@
+import { normalizeMatricule } from '../../../patients/matricule.ts';
+import { type Text, text } from '../../../screen-text.ts';
+import {
+  choice,
+  day,
+  extension,
+  flag,
+  from,
+  hospitalization,
+  issued,
+  line,
+  periodProblems,
+  until,
+} from '../../forms/fields.ts';
+import type { Field, FormDef, FormState } from '../../forms/form-def.ts';
+import { patientTypeOf } from './layout.ts';
+
+/** The person whom the record doesn't know: the parent of a child who is the patient, or the other way round. */
+function otherPerson(role: 'minor' | 'parent', heading: Text): Field[] {
+  const shownIf = (state: FormState) => state.patientType !== role;
+  const hasNone = (state: FormState) => state[`${role}NoMatricule`];
+  const maidenName = line(
+    'parentPatientMaidenName',
+    text('certificateFamilialesModal.maidenName', 'Nom de naissance'),
+    { shownIf },
+  );
+  return [
+    line(`${role}PatientLastName`, text('certificateFamilialesModal.lastName', 'Nom'), {
+      heading,
+      shownIf,
+      isRequired: true,
+      isHalf: true,
+    }),
+    line(`${role}PatientFirstName`, text('certificateFamilialesModal.firstName', 'Prénom'), { shownIf }),
+    ...(role === 'parent' ? [maidenName] : []),
+    line(`${role}PatientMatricule`, text('certificateFamilialesModal.matricule', 'Matricule'), {
+      shownIf: (state) => shownIf(state) && !hasNone(state),
+      isRequired: true,
+    }),
+    day(`${role}BirthDate`, text('certificateFamilialesModal.birthDate', 'Date de naissance'), {
+      shownIf: (state) => shownIf(state) && hasNone(state),
+      past: true,
+      isRequired: true,
+    }),
+    flag(`${role}NoMatricule`, text('certificateFamilialesModal.noMatricule', 'Sans matricule'), { shownIf }),
+  ];
+}
+
+export const form: FormDef = {
+  fields: [
+    day('startDateOfIncapacity', from, {
+      isRequired: true,
+      isHalf: true,
+      inHistory: true,
+      meaning: 'First day of leave for family reasons',
+    }),
+    day('endDateOfIncapacity', until, {
+      isRequired: true,
+      inHistory: true,
+      meaning: 'Last day of leave for family reasons',
+    }),
+    flag('extension', extension, { inHistory: true, meaning: 'Extension of a previous certificate' }),
+    flag('hospitalization', hospitalization, { inHistory: true, meaning: 'The child is in hospital' }),
+    choice('patientType', text('certificateFamilialesModal.patientType', 'Ce patient est'), {
+      initial: 'minor',
+      options: [
+        { value: 'minor', label: text('certificateFamilialesModal.isMinor', 'l’enfant malade') },
+        {
+          value: 'parent',
+          label: text('certificateFamilialesModal.isParent', 'le parent qui prend le congé'),
+        },
+      ],
+    }),
+    ...otherPerson('parent', text('certificateFamilialesModal.parent', 'Parent qui prend le congé')),
+    ...otherPerson('minor', text('certificateFamilialesModal.minor', 'Enfant malade')),
+    issued('date'),
+  ],
+  read(row, state) {
+    const patientType = patientTypeOf(row as never);
+    const other = patientType === 'minor' ? 'parent' : 'minor';
+    const hasNone = !!state[`${other}NoMatricule`] || !state[`${other}PatientMatricule`];
+    return { patientType, [`${other}NoMatricule`]: hasNone };
+  },
+  problems: (state) => [
+    ...periodProblems(state, 'startDateOfIncapacity', 'endDateOfIncapacity'),
+    ...['parentPatientMatricule', 'minorPatientMatricule']
+      .filter((field) => state[field] && !/^\d{13}$/.test(normalizeMatricule(state[field])))
+      .map((field) => ({
+        field,
+        message: { text: text('certificateFamilialesModal.matriculeInvalid', 'Un matricule a 13 chiffres.') },
+      })),
+  ],
+};
