@@ -4,7 +4,6 @@ import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { esante } from './esante/feature.ts';
-import { forms } from './forms/feature.ts';
 import { patients } from './patients/feature.ts';
 import { record } from './record/feature.ts';
 import { settings } from './settings/feature.ts';
@@ -20,7 +19,6 @@ export const features = [
   doctors,
   patients,
   record,
-  forms,
   documents,
   billing,
   agenda,
