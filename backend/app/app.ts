@@ -20,7 +20,7 @@ import { answerFirstQuestions, createDemoPractice, isReadyForDemo } from '../dem
 import { features } from '../features.ts';
 import { practiceClient } from '../network/practice-client.ts';
 import { practiceServer } from '../server/practice-server.ts';
-import { passwordsSettled, sessionOf } from '../sessions/sessions.ts';
+import { passwordsSettled, sessionKeyOf, sessionOf } from '../sessions/sessions.ts';
 import { saveAllWindows } from '../workstation/save-before-close.ts';
 import { getOpenAtLogin } from '../workstation/settings.ts';
 import { dispatch, runCall, runOperation } from './dispatch.ts';
@@ -118,7 +118,8 @@ export async function answerWindow(
   const { doctor: own, password: typed } = sessionOf(window);
   const asked = resolveDoctorOfCall(own, doctor);
   const password = asked && asked !== own ? (getStoredUserPassword(asked) ?? typed) : typed;
-  return dispatch(call, input, { window, address: null, doctor: asked, password, transfer });
+  const session = sessionKeyOf(window);
+  return dispatch(call, input, { window, address: null, doctor: asked, password, session, transfer });
 }
 
 export function leaveWindow(window: string): void {

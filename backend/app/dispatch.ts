@@ -99,15 +99,16 @@ function callOf(caller: Caller, user: RequestUser | null, upload: Readable | und
   const passwordsAt = (asked: DoctorCode) => passwordsOf(caller, asked);
   const passwordAt = (asked: DoctorCode) =>
     asked === caller.doctor ? caller.password : (passwordsAt(asked)[0] ?? null);
-  const ask: Call['ask'] = async (operation, input, asked = doctor(), password = passwordAt(asked)) => {
-    if (asked !== caller.doctor) await caller.others?.authorise(asked, password);
-    return runCall(operation, input, {
-      ...caller,
-      doctor: asked,
-      password,
-      transfer: undefined,
-    }) as Promise<never>;
-  };
+  const askIn =
+    (session: string | undefined): Call['ask'] =>
+    async (operation, input, asked = doctor(), password = passwordAt(asked)) => {
+      if (asked !== caller.doctor) await caller.others?.authorise(asked, password);
+      const as = { ...caller, doctor: asked, password, session, transfer: undefined };
+      return runCall(operation, input, as) as Promise<never>;
+    };
+  // A password that the operation names may be a guess, so it doesn't share the sign-in's exemption from pauses.
+  const ask: Call['ask'] = (operation, input, asked, password) =>
+    askIn(password === undefined ? caller.session : undefined)(operation, input, asked, password);
   return {
     get doctor(): DoctorCode {
       return doctor();
@@ -126,7 +127,7 @@ function callOf(caller: Caller, user: RequestUser | null, upload: Readable | und
     language: getLang() ?? 'fr',
     passwordsAt,
     ask,
-    ofPractice: ofPractice(caller, { ask, passwordsAt }),
+    ofPractice: ofPractice(caller, { ask: askIn(caller.session), passwordsAt }),
   };
 }
 

@@ -27,6 +27,8 @@ export interface Caller {
   address: string | null;
   doctor: DoctorCode | null;
   password: string | null;
+  /** The secret key of the window's sign-in. Set only when the password is a held one, never one just typed. */
+  session?: string;
   transfer?: Transfer;
   /** For a call over HTTP: the workstation's access to the other doctors of this practice server. */
   others?: {

@@ -15,6 +15,7 @@ import { type OtherDoctors, othersHeader, passwordHeader, requestOf } from './ro
 export interface Asking {
   doctor: DoctorCode | null;
   password: string | null;
+  session?: string;
   transfer?: Transfer;
 }
 
@@ -39,6 +40,7 @@ async function forward(
   else if (body !== undefined) headers['content-length'] = String(Buffer.byteLength(body));
   if (asking.transfer?.range) headers.range = asking.transfer.range;
   if (asking.password) headers['x-user-password'] = passwordHeader(asking.password);
+  if (asking.session) headers['x-session'] = asking.session;
   if (operation.others) headers['x-other-doctors'] = othersHeader(doctorsBeside(doctor));
   const options = { ...server, method, path: `/api/${path}`, headers };
   const received = await send(options, upload ?? body, (operation.seconds ?? 30) * 1000).catch(

@@ -47,6 +47,7 @@ export function callerOf(request: FastifyRequest): Caller {
     address: request.ip,
     doctor: portOf(request).codePrestataire,
     password: passwordOf(request),
+    session: sessionKeyOf(request),
     others: {
       doctors: Object.keys(sent).flatMap((code) => DoctorCode.parse(code) ?? []),
       passwordAt: (doctor) => sent[doctor]?.password ?? null,
@@ -58,6 +59,8 @@ export function callerOf(request: FastifyRequest): Caller {
     },
   };
 }
+
+const sessionKeyOf = (request: FastifyRequest) => request.raw.headersDistinct['x-session']?.[0];
 
 const passwordOf = (request: FastifyRequest) =>
   readPasswordHeader(request.raw.headersDistinct['x-user-password']?.[0]);
@@ -118,10 +121,12 @@ export async function authorizeTargetDoctor(
   const db = databaseOf(targetDoctor);
   if (!hasUsers(db)) return { ok: true };
   if (!password) return deny('missing_target_user_password');
-  if (!attempts.allowsAttempt(request.ip)) return { ok: false, code: 'target_doctor_unauthorized' };
+  const session = sessionKeyOf(request);
+  if (!attempts.allowsAttempt(request.ip) && !attempts.isSignedIn(request.ip, password, session))
+    return { ok: false, code: 'target_doctor_unauthorized' };
   const user = await findCallingUser(
     { doctor: targetDoctor, db },
-    { address: request.ip, window: null },
+    { address: request.ip, window: null, session },
     password,
   );
   return user ? { ok: true } : deny('invalid_target_user_password');

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/installation.ts';
@@ -17,12 +18,18 @@ const nobody: Session = { doctor: null, user: null, password: null };
 
 export const sessionOf = (window: string): Readonly<Session> => sessions.get(window) ?? nobody;
 
+const keys = new Map<string, string>();
+
+/** Tells the password limiter that a call belongs to a sign-in. It changes whenever somebody else signs in. */
+export const sessionKeyOf = (window: string): string | undefined => keys.get(window);
+
 /** The windows that have a doctor's account open. */
 export const sessionsAt = (doctor: DoctorCode): string[] =>
   [...sessions].flatMap(([window, session]) => (session.doctor === doctor ? window : []));
 
 /** Pass null to end the session, which returns the window to the choice of a doctor. */
 export function setSession(window: string, session: Session | null): void {
+  if (session?.password !== sessionOf(window).password) keys.set(window, randomUUID());
   sessions.set(window, session ?? nobody);
   announce('session', null);
 }
@@ -69,4 +76,7 @@ export function forgetPassword(password: string): void {
   announce('session', null);
 }
 
-export const forgetWindow = (window: string): boolean => sessions.delete(window);
+export function forgetWindow(window: string): void {
+  sessions.delete(window);
+  keys.delete(window);
+}

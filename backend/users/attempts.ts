@@ -8,6 +8,7 @@ const MINUTE = 60_000;
 const MOST_WRONG = 10;
 const REMEMBERED = 15 * MINUTE;
 const SHORTEST_PAUSE = MINUTE / 2;
+const MOST_SIGN_INS = 1000;
 
 /** All windows count as one address: a new window must not bring new attempts. */
 export const THIS_COMPUTER = 'this computer';
@@ -21,6 +22,8 @@ interface Address {
   wrong: Map<string, number>;
   /** When each password that fitted last made the wrong ones forgotten. */
   good: Map<string, number>;
+  /** The digests of the sessions whose password has fitted, oldest first. */
+  signIns: Set<string>;
   pausedUntil: number;
 }
 
@@ -41,6 +44,20 @@ export class PasswordAttemptLimiter {
   /** Whether the password has opened some doctor's account from this address. */
   hasMatched(address: string, password: string): boolean {
     return this.#stateOf(address).good.has(passwordDigest(password));
+  }
+
+  /**
+   * Whether this session has already shown this password. The password alone would not do: a guesser could then search
+   * for a colleague's during the pause.
+   */
+  isSignedIn(address: string, password: string, session: string | undefined): boolean {
+    return session !== undefined && this.#stateOf(address).signIns.has(signInDigest(password, session));
+  }
+
+  recordSignIn(address: string, password: string, session: string): void {
+    const { signIns } = this.#stateOf(address);
+    signIns.add(signInDigest(password, session));
+    if (signIns.size > MOST_SIGN_INS) signIns.delete(signIns.values().next().value!);
   }
 
   allowsAttempt(address: string): boolean {
@@ -74,7 +91,12 @@ export class PasswordAttemptLimiter {
   }
 
   #stateOf(address: string): Address {
-    const state = this.#addresses.get(address) ?? { wrong: new Map(), good: new Map(), pausedUntil: 0 };
+    const state = this.#addresses.get(address) ?? {
+      wrong: new Map(),
+      good: new Map(),
+      signIns: new Set(),
+      pausedUntil: 0,
+    };
     this.#addresses.set(address, state);
     for (const [digest, since] of state.wrong) {
       if (since < Date.now() - REMEMBERED) state.wrong.delete(digest);
@@ -83,19 +105,27 @@ export class PasswordAttemptLimiter {
   }
 }
 
+const signInDigest = (password: string, session: string) =>
+  passwordDigest(JSON.stringify([session, password]));
+
 export const attempts = new PasswordAttemptLimiter();
 
-/** Looks for the owner of a password that came from this address, unless too many were wrong. */
+/**
+ * Looks for the owner of a password that came from this address, unless too many were wrong. Whoever is already signed
+ * in there works on.
+ */
 export function limitAttempts<User>(
   address: string,
   password: string,
   findOwner: () => Promise<User | null>,
+  session?: string,
 ): Promise<User | null> {
   return checks.run(address, async () => {
-    attempts.refuseWhilePaused(address);
+    if (!attempts.isSignedIn(address, password, session)) attempts.refuseWhilePaused(address);
     const user = await findOwner();
     if (user) attempts.recordGoodAttempt(address, password);
     else attempts.recordFailedAttempt(address, password);
+    if (user && session) attempts.recordSignIn(address, password, session);
     return user;
   });
 }

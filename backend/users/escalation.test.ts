@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { answerWindow } from '../app/app.ts';
 import { askAs, openInstallation, testPractice } from '../app/testing.ts';
 import { readActivityLog } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
@@ -109,6 +110,20 @@ test.each<[string, (password: string) => Promise<unknown>]>([
   const log = await readActivityLog(new Date().toISOString().slice(0, 10), weber);
   expect(log.filter(({ action }) => action === 'unauthorizedAccessAttempt')).toHaveLength(10);
   expect(JSON.stringify(log)).not.toContain('guess');
+});
+
+test('guesses stop nobody who is signed in, and her window is no way around the pause', async () => {
+  anHourLater();
+  await smallPractice();
+  const open = (window: string, password: string) =>
+    answerWindow(window, 'open-doctor', { doctor: weber, password });
+  await open('desk', 'anna');
+  await answerWindow('desk', 'get-users', {});
+  for (let tries = 0; tries < 10; tries++) await open('hall', `guess ${tries}`).catch(() => {});
+  expect(await answerWindow('desk', 'get-users', {})).toHaveLength(2);
+  for (const window of ['hall', 'desk']) {
+    await expect(open(window, 'anna')).rejects.toMatchObject(refusal('too_many_attempts'));
+  }
 });
 
 test('an administrator cannot search for passwords by setting them', async () => {

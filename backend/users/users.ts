@@ -51,12 +51,12 @@ export async function findUserByPassword(db: Database, password: string): Promis
 /** The same for a password that a caller brings: whoever guesses has to wait, at a workstation or in a window. */
 export async function findCallingUser(
   { doctor, db }: DoctorData,
-  caller: Pick<Caller, 'address' | 'window'>,
+  caller: Pick<Caller, 'address' | 'window' | 'session'>,
   password: string,
 ): Promise<UserRecord | null> {
   const source = sourceOf(caller);
   if (!source) return findUserByPassword(db, password);
-  const user = await limitAttempts(source, password, () => findUserByPassword(db, password));
+  const user = await limitAttempts(source, password, () => findUserByPassword(db, password), caller.session);
   // The practice server logs the requests that it refuses.
   if (!user && !caller.address && password && !attempts.hasMatched(source, password)) {
     await logRefusedAccess(doctor, null, {
