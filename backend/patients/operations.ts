@@ -101,9 +101,12 @@ const readPatient = operation('GET patients/:id', {
   run: ({ id }, call) => getPatient(call, id),
 });
 
+/** What a card holds includes its medical record. */
+const usageReads = ['patients', 'invoices', 'record', 'fixedData'] as const;
+
 const patientUsage = operation('GET patients/:id/usage', {
   needs: 'user',
-  reads: ['patients', 'invoices'],
+  reads: usageReads,
   input: { id: rowId },
   run: ({ id }, call) => getPatientUsage(call, id),
 });
@@ -166,7 +169,7 @@ const practiceOperations = {
   /** Cards of several doctors side by side, each with its usage. Null in place of one that can't be read. */
   'get-practice-cards': operation('local', {
     needs: 'delegated',
-    reads: ['patients', 'invoices'],
+    reads: usageReads,
     input: { cards: listOf(z.object({ doctorCode: filled, patientId: rowId })) },
     run: ({ cards }, call) =>
       Promise.all(
@@ -311,7 +314,7 @@ const recordOperations = {
   'get-patient-usage': patientUsage,
   /** The record itself, not only how much there is of it. */
   'get-patient-usage-details': operation('GET patients/:id/usage-details/:category', {
-    reads: ['patients', 'invoices'],
+    reads: usageReads,
     needs: 'patients.profile',
     input: { id: rowId, category: oneOf(...usageCategories) },
     run: ({ id, category }, { db }) => getPatientUsageDetails(db, id, category),
