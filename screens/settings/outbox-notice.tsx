@@ -15,7 +15,7 @@ export function OutboxNotice() {
   return (
     <Popover width={340} position="bottom-end" trapFocus returnFocus>
       <Popover.Target>
-        <ActionIcon variant="light" color="yellow" aria-label={title} title={title}>
+        <ActionIcon variant="light" color="yellow" mr="xs" aria-label={title} title={title}>
           <IconAlertTriangle size={18} />
         </ActionIcon>
       </Popover.Target>
