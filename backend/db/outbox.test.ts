@@ -1,7 +1,12 @@
+import { renameSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { testPractice } from '../app/testing.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { installFeatures } from '../core/feature.ts';
-import { enqueue, listStuckEntries, retryOutbox, stopOutboxes } from './outbox.ts';
+import { getDbPath } from '../core/installation.ts';
+import { closeDatabase } from './doctor-databases.ts';
+import { enqueue, listStuckEntries, resumeOutboxes, retryOutbox, stopOutboxes } from './outbox.ts';
 import { testDatabase } from './testing.ts';
 
 function setUp(run: (step: number) => unknown) {
@@ -65,4 +70,21 @@ test('an entry of an unknown kind is not lost', () => {
   owner.db.run`INSERT INTO outbox (kind, key, entry) VALUES ('newer', 'a', '1')`;
   retryOutbox(owner);
   expect(count()).toBe(1);
+});
+
+test('the entries of a database that is missing at the start run once it is back', () => {
+  const { doctor, db } = testPractice();
+  const run = vi.fn();
+  setUp(run);
+  db.run`INSERT INTO outbox (kind, key, entry) VALUES ('test', 'a', '1')`;
+  closeDatabase(doctor);
+  const file = join(getDbPath(doctor), 'db.db');
+  renameSync(file, `${file}.away`);
+  const log = vi.spyOn(console, 'error');
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  resumeOutboxes();
+  renameSync(`${file}.away`, file);
+  vi.runOnlyPendingTimers();
+  expect([run.mock.calls.length, log.mock.calls]).toEqual([1, []]);
 });

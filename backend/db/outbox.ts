@@ -5,6 +5,7 @@ import { announce } from '../core/events.ts';
 import { installedFeatures } from '../core/feature.ts';
 import { getIsClient, heldDoctors } from '../core/installation.ts';
 import type { OutboxTask } from '../core/outbox-task.ts';
+import { Refusal } from '../core/refusal.ts';
 import { databaseOf } from './doctor-databases.ts';
 
 /** The outcome of the first attempt at a synchronous task. It is known once the caller's transaction has returned. */
@@ -115,7 +116,7 @@ function drain(
     fail(error);
     return;
   }
-  if (result instanceof Promise) result.then(succeed, fail).catch((error) => logUnavailable(doctor, error));
+  if (result instanceof Promise) result.then(succeed, fail).catch((error) => retryLater(doctor, error));
   else succeed(result);
 }
 
@@ -129,13 +130,18 @@ function taskOf(kind: string): OutboxTask {
 }
 
 function withDatabase(doctor: DoctorCode, run: (owner: DoctorData) => void): void {
+  if (!heldDoctors().includes(doctor)) return;
   try {
     run({ doctor, db: databaseOf(doctor) });
   } catch (error) {
-    logUnavailable(doctor, error);
+    retryLater(doctor, error);
   }
 }
 
-function logUnavailable(doctor: DoctorCode, error: unknown): void {
-  console.error(`[outbox] the entries of doctor ${doctor} wait for the next start:`, error);
+/** The database may not exist yet, or lie on a drive that will be reconnected. */
+function retryLater(doctor: DoctorCode, error: unknown): void {
+  const isMissing = error instanceof Refusal && error.code === 'database_missing';
+  if (!isMissing) console.error(`[outbox] the entries of doctor ${doctor} wait for the database:`, error);
+  clearTimeout(timers.get(doctor));
+  timers.set(doctor, setTimeout(() => withDatabase(doctor, retryOutbox), LONGEST_RETRY_MS).unref());
 }
