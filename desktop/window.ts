@@ -34,7 +34,7 @@ export class ApplicationWindow implements DesktopWindow {
   ): Promise<ApplicationWindow> {
     const session = await page.createCDPSession();
     const window = new ApplicationWindow(key, page, session);
-    window.#onHook();
+    window.#listen();
     await Promise.all([
       window.#watchNavigation(),
       page.exposeFunction('vuzoOpenOutside', openOutside),
@@ -115,7 +115,7 @@ export class ApplicationWindow implements DesktopWindow {
     for (const listener of this.#closed.splice(0)) listener();
   }
 
-  #onHook(): void {
+  #listen(): void {
     const page = this.#page;
     page.once('close', () => this.#ended());
     page.browser().once('disconnected', () => this.#ended());
