@@ -6,6 +6,7 @@ import type { operations } from './operations.ts';
 
 const invoice = invoiceOf(['90,00']);
 const oddLine = { code: { toString: 1 } };
+const nested = JSON.parse(`${'{"a":'.repeat(20_000)}1${'}'.repeat(20_000)}`);
 const card = { surname: 'Reuter', name: 'Ana', noMatricule: true };
 
 test.each<[keyof typeof operations, string, object]>([
@@ -20,6 +21,8 @@ test.each<[keyof typeof operations, string, object]>([
   ['update-invoice-codes', 'codes.0.suffixes', { invoiceId: 1, codes: [{ suffixes: [oddLine.code] }] }],
   ['update-invoice-codes', 'tarif', { invoiceId: 1, codes: [{ code: 'C1', tarif: '90071992547409' }] }],
   ['add-or-update-child-invoice', 'data.code', { parentInvoiceId: 1, data: oddLine }],
+  ['insert-consultation-data', 'accidentDate', { patientId: 1, accidentDate: '2026-02-30' }],
+  ['add-certificate-schengen-by-patient-id', 'data', { patientId: 1, data: nested }],
   ['mark-invoices-as-deleted', 'ids', { ids: Array(1_000_000).fill(1) }],
 ])('%s refuses a nonsensical %s', async (name, field, input) => {
   const { ask } = billingPractice();

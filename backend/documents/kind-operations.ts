@@ -32,8 +32,11 @@ function operationsOf(kind: DocumentKind): Operations {
   const reads = 'record';
   const byId = { id: field.whole };
   const body = bodyInput(kind);
-  const optional = z.string().nullish();
-  const sent = { identifiantExterneDocument: optional, sentAt: localTime.nullish(), cnsResponse: optional };
+  const sent = {
+    identifiantExterneDocument: field.shortText.nullish(),
+    sentAt: localTime.nullish(),
+    cnsResponse: z.string().nullish(),
+  };
   const added = { ...byPatient, ...body, ...(isSentToCns && sent) };
   // The CNS's answer carries its signed PDFs.
   const size = isSentToCns && ({ largeInput: true } as const);

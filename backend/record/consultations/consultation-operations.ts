@@ -59,7 +59,7 @@ export const consultationOperations = {
       ...byPatient,
       ...visit,
       accidentNr: optionalText,
-      accidentDate: optionalText,
+      accidentDate: localTime.or(z.literal('')).nullish(),
       /** Deletes the consultation drafts in the same transaction, so that a crash can't bring a saved visit back. */
       resetDrafts: field.flag.optional(),
     },
