@@ -10,7 +10,7 @@ afterAll(() => application.stop());
 test('a diagnosis is a favourite once per type of code, until it is removed', async () => {
   const page = await application.openPage('/settings/patient-layout/work-leave-certificate');
   const add = async (typed: string) => {
-    await page.locator('input[aria-label="Ajouter un code"]').click();
+    await page.locator('input[aria-label^="Chercher un code"]').click();
     await page.keyboard.type(typed);
     await page.waitForSelector('[role=option][data-combobox-selected] ::-p-text(Hypertension)');
     await page.keyboard.press('Enter');
@@ -30,7 +30,7 @@ test('a diagnosis is a favourite once per type of code, until it is removed', as
   await add('hyper');
   await page.waitForSelector('::-p-text(déjà dans vos favoris)');
 
-  await page.locator('button[aria-label="Retirer I10 des favoris"]').click();
+  await page.locator('button[aria-label="Retirer des favoris (I10)"]').click();
   await expectCodes('61');
   await page.reload();
   await expectCodes('61');

@@ -7,7 +7,7 @@ import { IconCalendar } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, printedDay } from '#shared/dates.ts';
-import { typedDay, typedRecentDay } from './date-typing.ts';
+import { typedDay, typedLaterDay, typedRecentDay } from './date-typing.ts';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   /** "2026-04-03", or null. */
@@ -15,12 +15,14 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   onChange(day: string | null): void;
   /** Refuses future days: true for birth dates, `'lately'` for recent events such as a payment. */
   past?: boolean | 'lately';
+  /** A day typed without its year or month is the first such day from this one on. */
+  after?: string;
   /** Called when the field is left with an invalid text. `value` is then still the old one, so don't submit. */
   onUnread?(): void;
 }
 
 /** A day, typed in any usual form or picked from a calendar (Alt + arrow down). */
-export function DateField({ value, onChange, past = false, onUnread, error, ...input }: Props) {
+export function DateField({ value, onChange, past = false, after, onUnread, error, ...input }: Props) {
   const { t, i18n } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
   const [wrong, setWrong] = useState<'unread' | 'toCome' | null>(null);
@@ -47,9 +49,13 @@ export function DateField({ value, onChange, past = false, onUnread, error, ...i
     return () => form?.removeEventListener('submit', holdBack);
   }, [isWrong]);
 
+  const dayOf = (text: string) => {
+    if (after) return typedLaterDay(text, localDay(), after);
+    return past === 'lately' ? typedRecentDay(text, localDay()) : typedDay(text, localDay(), past);
+  };
   const take = () => {
     if (typed === null) return;
-    const day = past === 'lately' ? typedRecentDay(typed, localDay()) : typedDay(typed, localDay(), past);
+    const day = dayOf(typed);
     if (typed.trim() !== '' && (!day || (past && day > localDay()))) {
       setWrong(day ? 'toCome' : 'unread');
       return onUnread?.();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { typedDay, typedRecentDay } from './date-typing.ts';
+import { typedDay, typedLaterDay, typedRecentDay } from './date-typing.ts';
 
 const today = '2026-03-14';
 
@@ -40,4 +40,15 @@ test.each([
   ['15/3/26', '2026-03-15'],
 ])('%j of an act is %j', (typed, day) => {
   expect(typedRecentDay(typed, today)).toBe(day);
+});
+
+test.each([
+  ['30', '2026-12-30'],
+  ['3', '2027-01-03'],
+  ['15/3', '2027-03-15'],
+  ['28/12', '2026-12-28'],
+  ['3/1/26', '2026-01-03'],
+  ['h', '2026-12-26'],
+])('the end "%s" of a period from 28/12/2026 is %s', (typed, day) => {
+  expect(typedLaterDay(typed, '2026-12-26', '2026-12-28')).toBe(day);
 });

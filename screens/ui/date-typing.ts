@@ -32,6 +32,16 @@ export function typedDay(typed: string, today: string, past = false): string | n
   return isDay(day) ? day : null;
 }
 
+/** The end of a period that starts on `start`: "3/1" after Christmas is in January next, and so is "3". */
+export function typedLaterDay(typed: string, today: string, start: string): string | null {
+  const said = SHAPES.map((shape) => shape.exec(typed.trim())?.groups).find(Boolean);
+  if (!said || said.year) return typedDay(typed, today);
+  const day = typedDay(typed, start);
+  if (day && day >= start) return day;
+  const nextMonth = addDays(`${start.slice(0, 8)}01`, 31);
+  return typedDay(typed, said.month ? `${Number(start.slice(0, 4)) + 1}-01-01` : nextMonth);
+}
+
 /** The day of an act or a payment: "30" is the last 30th, and "1/2/27" never lies in the last century. */
 export function typedRecentDay(typed: string, today: string): string | null {
   const alone = /^\s*(\d{1,2})[/.]?\s*$/.exec(typed)?.[1];

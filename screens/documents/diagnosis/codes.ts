@@ -40,6 +40,7 @@ export function useDiagnosisCodes() {
   return {
     search,
     labelOf,
+    isIcd10Unavailable: isUnavailable,
     isLoading: (!options && !isUnavailable) || stored.isPending,
     isSample: { icd10: isSample, diagnosisCode: stored.data?.isSample === true },
   };

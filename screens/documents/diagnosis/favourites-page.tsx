@@ -22,7 +22,7 @@ export function WorkLeaveCertificateSettingsPage() {
 
 function Favourites({ list, reload }: { list: Diagnosis[]; reload(): Promise<unknown> }) {
   const { t } = useTranslation();
-  const { search, labelOf, isLoading, isSample } = useDiagnosisCodes();
+  const { search, labelOf, isLoading, isSample, isIcd10Unavailable } = useDiagnosisCodes();
   // Pending until the list is read again, so that the next change starts from it.
   const save = useAction('set-certificate-travail-codes-favorites', { onSuccess: () => reload() });
   const [mode, setMode] = useState<Diagnosis['codeType']>('icd10');
@@ -47,8 +47,9 @@ function Favourites({ list, reload }: { list: Diagnosis[]; reload(): Promise<unk
   }
   function add(diagnosis: Diagnosis | null) {
     if (!diagnosis) return;
-    if (!list.some((each) => keyOf(each) === keyOf(diagnosis)))
-      return save.mutate({ value: [...list, diagnosis] });
+    const latest = save.isPending ? save.variables.value : list;
+    if (!latest.some((each) => keyOf(each) === keyOf(diagnosis)))
+      return save.mutate({ value: [...latest, diagnosis] });
     notifyWarning(
       t('patientLayoutBuilder.workLeaveCertificate.alreadyAdded', 'Ce code est déjà dans vos favoris'),
     );
@@ -78,7 +79,11 @@ function Favourites({ list, reload }: { list: Diagnosis[]; reload(): Promise<unk
         description={
           isSample[mode] && t('consultationIcd10.sample', 'Liste d’exemple. Tout autre code peut être saisi.')
         }
-        readOnly={save.isPending}
+        error={
+          mode === 'icd10' &&
+          isIcd10Unavailable &&
+          t('workLeaveFavourites.unavailable', 'La liste CIM-10 n’a pas pu être lue.')
+        }
         value={null}
         onChange={add}
         {...{ useFound, keyOf }}
@@ -122,7 +127,7 @@ function Favourites({ list, reload }: { list: Diagnosis[]; reload(): Promise<unk
                   <ActionIcon
                     color="red"
                     title={removeLabel}
-                    aria-label={removeLabel}
+                    aria-label={`${removeLabel} (${favourite.code})`}
                     disabled={save.isPending}
                     onClick={() => save.mutate({ value: list.filter((each) => each !== favourite) })}
                   >

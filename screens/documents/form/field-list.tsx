@@ -82,6 +82,7 @@ function Control({ field, ...props }: Props & { field: Field }) {
           {...input}
           data-issued={type === 'issued' || undefined}
           past={field.past}
+          after={field.after && String(state[field.after])}
           value={value || null}
           onChange={(day) => set(day ?? '')}
         />

@@ -1,7 +1,7 @@
 import { ActionIcon, Button, Kbd, Menu, Tooltip } from '@mantine/core';
 import { useHotkeys } from '@mantine/hooks';
 import { IconFilePlus } from '@tabler/icons-react';
-import { useRef } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { notifyError } from '../../data/notifications.ts';
@@ -19,9 +19,8 @@ export function FormActions({ patientId }: { patientId: number }) {
   const config = useRecordSettings().data?.historyActions;
   const canArrange = usePermission('settings.access');
   const openForm = useOpenForm(patientId);
-  const menuButton = useRef<HTMLButtonElement>(null);
-  const openMenu = () => document.querySelector('[aria-modal=true]') || menuButton.current?.click();
-  useHotkeys([['F3', openMenu]], []);
+  const [isMenuOpen, setMenuOpen] = useState(false);
+  useHotkeys([['F3', () => setMenuOpen(!document.querySelector('[aria-modal=true]'))]], []);
   if (!config || actions.length === 0) return null;
 
   const shown = (keys: string[]) =>
@@ -46,10 +45,17 @@ export function FormActions({ patientId }: { patientId: number }) {
         </Tooltip>
       ))}
       {(inMenu.length > 0 || canArrange) && (
-        <Menu position="top-end" withInitialFocusPlaceholder={false} transitionProps={{ duration: 0 }}>
+        <Menu
+          opened={isMenuOpen}
+          onChange={setMenuOpen}
+          position="top-end"
+          // By default the key that opens the menu would count as a click outside.
+          clickOutsideEvents={['mousedown', 'touchstart']}
+          withInitialFocusPlaceholder={false}
+          transitionProps={{ duration: 0 }}
+        >
           <Menu.Target>
             <Button
-              ref={menuButton}
               aria-keyshortcuts="F3"
               rightSection={
                 <Kbd size="xs" aria-hidden>

@@ -40,6 +40,8 @@ export interface Field {
   placeholder?: string;
   /** The days that a "day" accepts, as for `DateField`. */
   past?: true | 'lately';
+  /** The field whose day this one follows, which decides a year or month that wasn't typed. */
+  after?: string;
   options?: readonly { value: string; label: Text }[];
   /** The fields of each item of a "list", and the words around them. `label` names an item by its `number`. */
   item?: { fields: readonly Field[]; add: Text; remove: Text };

@@ -57,6 +57,7 @@ export const form: FormDef = {
     day('endDateOfIncapacity', until, {
       isRequired: true,
       inHistory: true,
+      after: 'startDateOfIncapacity',
       meaning: 'Last day of leave for family reasons',
     }),
     flag('extension', extension, { inHistory: true, meaning: 'Extension of a previous certificate' }),

@@ -44,11 +44,13 @@ export const form: FormDef = {
       isHalf: true,
       isFresh: true,
       inHistory: true,
+      after: 'createdAt',
       meaning: 'First day of the journey',
     }),
     day('voyageFin', text('certificateSchengenModal.voyageFin', 'Retour'), {
       isFresh: true,
       inHistory: true,
+      after: 'voyageDebut',
       meaning: 'Last day of the journey',
       note(state) {
         const days = schengenDayCount(state.voyageDebut, state.voyageFin);
@@ -63,10 +65,12 @@ export const form: FormDef = {
     day('validiteDebut', text('certificateSchengenModal.validiteDebut', 'Valable du'), {
       isHalf: true,
       isFresh: true,
+      after: 'createdAt',
       meaning: 'The authorisation is valid from',
     }),
     day('validiteFin', text('certificateSchengenModal.validiteFin', 'Valable jusqu’au'), {
       isFresh: true,
+      after: 'validiteDebut',
       meaning: 'The authorisation is valid until',
     }),
     {

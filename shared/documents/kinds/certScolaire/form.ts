@@ -67,7 +67,7 @@ export const form: FormDef = {
       meaning: 'Unfit for something else: what',
     }),
     day('fromDate', from, { ...period, isHalf: true, meaning: 'First day of the absence' }),
-    day('toDate', until, { ...period, meaning: 'Last day of the absence' }),
+    day('toDate', until, { ...period, after: 'fromDate', meaning: 'Last day of the absence' }),
     flag('reasonMaladie', text('certificateScolareModal.maladie', 'Maladie'), {
       heading: text('certificateScolareModal.reason', 'Motif'),
       isHalf: true,

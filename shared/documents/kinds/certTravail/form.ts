@@ -31,6 +31,7 @@ export const form: FormDef = {
       sentAs: 'endDateOfWorkIncapacity',
       isRequired: true,
       inHistory: true,
+      after: 'dateDebutIncap',
       meaning: 'Last day of the work incapacity',
       hint: '“Until Friday” is that Friday',
     }),

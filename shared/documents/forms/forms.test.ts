@@ -1,0 +1,132 @@
+import { expect, test } from 'vitest';
+import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
+import { layoutOf, rowOf } from '../records/row-of.ts';
+import { formFieldSchema } from './field-schema.ts';
+import type { Field, FormState } from './form-def.ts';
+import { activeState, emptyState, readState, writeBody } from './form-state.ts';
+import { loadForm } from './load-form.ts';
+
+const context = { now: new Date(2026, 2, 4, 23, 50) };
+const kinds = Object.keys(documentKinds) as DocumentKind[];
+
+async function open(kind: DocumentKind, changes: FormState = {}) {
+  const form = await loadForm(kind);
+  const state = { ...emptyState(form.fields, context), ...changes };
+  return { form, state, row: rowOf(kind, writeBody(form, state)) as Record<string, unknown> };
+}
+
+/** Every box ticked, the last option chosen, and a text of digits, which all columns accept. */
+const filled = (fields: readonly Field[]): FormState =>
+  Object.fromEntries(
+    fields.map(({ name, type, options, item }, index) => {
+      if (item) return [name, [filled(item.fields), filled(item.fields)]];
+      if (type === 'day' || type === 'issued')
+        return [name, `2025-01-${String((index % 28) + 1).padStart(2, '0')}`];
+      return [name, type === 'flag' || (options?.at(-1)?.value ?? String(100 + index))];
+    }),
+  );
+
+test.each(kinds)('%s: what is typed comes back from the stored row, and fills every column', async (kind) => {
+  const { form, state, row } = await open(kind, filled((await loadForm(kind)).fields));
+  expect(activeState(form, readState(form, row, context))).toEqual(activeState(form, state));
+  // These two have columns that exclude each other.
+  if (kind === 'certFamiliales' || kind === 'certForeigner') return;
+  expect(Object.keys(layoutOf(kind)?.columns ?? {}).filter((column) => !row[column])).toEqual([]);
+});
+
+test('what was typed under a box that is no longer ticked is not stored', async () => {
+  const school = await open('certScolaire', { other: 'Piscine', consultationFromHour: '10:00' });
+  expect(school.row).toMatchObject({
+    other: '',
+    from_date: null,
+    consultation_date: null,
+    consultation_from_hour: null,
+  });
+  const work = await open('certTravail', { accidentNumber: 'u 123456789', numeroCas: '2' });
+  expect(work.row).toMatchObject({ incident_number: '', cas_number: null });
+  expect(writeBody(work.form, { ...work.state, isAccident: true })).toMatchObject({
+    incidentNumber: 'U123456789',
+  });
+});
+
+test('an edit keeps the stored time of day, and a copy takes the day and the hours of now', async () => {
+  const form = await loadForm('certPresence');
+  const row = {
+    created_at: '2025-01-02 23:59:00',
+    consultation_from_hour: '08:00',
+    accompanied_by_name: 'Anne',
+  };
+  const edited = { ...readState(form, row, context), createdAt: '2025-01-03' };
+  expect(writeBody(form, edited, row.created_at)).toMatchObject({
+    createdAt: '2025-01-03 23:59:00',
+    consultationFromHour: '08:00',
+  });
+  expect(readState(form, row, context, true)).toEqual({
+    createdAt: '2026-03-04',
+    consultationFromHour: '23:50',
+    consultationToHour: '00:20',
+    accompaniedByName: 'Anne',
+  });
+});
+
+test('a document whose JSON is unreadable does not open as an empty form', async () => {
+  const form = await loadForm('certSchengen');
+  expect(() => readState(form, { created_at: null }, context)).toThrow();
+});
+
+const medication = (values: FormState) => ({
+  nomCommercial: '',
+  substance: '',
+  dureePrescription: '',
+  ...values,
+});
+
+test.each<[FormState, string[]]>([
+  [{}, []],
+  [{ voyageFin: '2026-03-09' }, ['voyageDebut']],
+  [{ voyageDebut: '2026-03-10', voyageFin: '2026-03-09' }, ['voyageFin']],
+  [{ validiteDebut: '2026-03-01', validiteFin: '2026-03-30' }, []],
+  [{ validiteDebut: '2026-03-01', validiteFin: '2026-03-31' }, ['validiteFin']],
+  [{ medicaments: [medication({})] }, ['medicaments.0.nomCommercial']],
+  [
+    {
+      medicaments: [
+        medication({ nomCommercial: 'A', dureePrescription: '31' }),
+        medication({ substance: 'b' }),
+      ],
+    },
+    ['medicaments.0.dureePrescription', 'medicaments.1.nomCommercial'],
+  ],
+])('the Schengen form finds in %j: %j', async (changes, fields) => {
+  const { form, state } = await open('certSchengen', {
+    medicaments: [medication({ nomCommercial: 'A' })],
+    ...changes,
+  });
+  expect(form.problems!(state).map(({ field }) => field)).toEqual(fields);
+});
+
+test('the Schengen validity follows the journey, up to its limit, until it is set by hand', async () => {
+  const { form, state } = await open('certSchengen', { voyageDebut: '2026-03-01' });
+  const validity = form.derive!({ ...state, voyageFin: '2026-05-01' }, state);
+  expect(validity).toEqual({ validiteDebut: '2026-03-01', validiteFin: '2026-03-30' });
+  const byHand = { ...state, ...validity, voyageFin: '2026-05-01', validiteFin: '2026-03-15' };
+  expect(form.derive!({ ...byHand, voyageFin: '2026-03-20' }, byHand)).toEqual({});
+});
+
+test.each<[DocumentKind, Record<string, unknown>, FormState]>([
+  ['certTravail', { incident_date: '2026-03-01' }, { accidentDate: '2026-03-01', isAccident: true }],
+  ['certScolaire', { other: 'Piscine' }, { other: 'Piscine', isOtherActive: true }],
+  [
+    'certDriving',
+    { categorie_permis_c: 1, restriction_aucune: 0 },
+    { categoriePermisC: true, restrictionAucune: false },
+  ],
+  ['certForeigner', { stay_purpose_health: 'not_exempt' }, { stayPurposeHealth: 'not_exempt' }],
+  ['certCureMondorf', { cureRhumatismes: true }, { cureRhumatismes: true }],
+])('a fill of %s through its schema changes only what it names', async (kind, record, changes) => {
+  const { form, state } = await open(kind);
+  const schema = formFieldSchema(form);
+  const next = schema.fromRecord(record, state);
+  expect(next).toEqual({ ...state, ...changes });
+  expect(schema.toRecord(next)).toMatchObject(record);
+});
