@@ -136,6 +136,20 @@ test('the doctors of a computer share the fixed data of whoever wrote first', as
   expect((await own.ask('get-patient-usage', { id: patientId })).fixedDataSeenBy).toEqual([]);
 });
 
+test('a card of the same person opens no fixed data of a colleague at whom the user has no right', async () => {
+  const [own, colleague] = [withPatient(), withColleague()];
+  const { patientId } = own;
+  await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
+  await colleague.userWithout();
+  for (const name of ['get-fixed-data-by-patient-id', 'get-fixed-data-history'] as const) {
+    await expect(own.ask(name, { patientId })).rejects.toThrow('missing_user_password');
+  }
+  expect(await own.ask('get-patient-aggregate-fixed-data', { patientId })).toMatchObject({
+    fixedData: [],
+    failed: ['fixedData', 'fixedDataHistoryTypeIds'],
+  });
+});
+
 test('a chronic list records each change and its deletion', async () => {
   const { ask, patientId } = withPatient();
   const blocks = [{ line1: ' ' }, { line1: 'Ramipril', line2: 'le matin' }];

@@ -13,7 +13,7 @@ import {
   saveFixedDataWithConflicts,
   updateFixedDataTypes,
 } from './fixed-data.ts';
-import { findFixedDataHome } from './home.ts';
+import { type FixedDataHome, findFixedDataHome } from './home.ts';
 import { findFixedDataIncidents } from './incidents.ts';
 
 const needs = 'patients.profile';
@@ -34,6 +34,26 @@ const saveItem = z
 const saveItems = z
   .union([z.array(saveItem), z.record(z.string(), saveItem).transform((items) => Object.values(items))])
   .default([]);
+
+const fixedDataByPatient = operation('GET fixed-data/patient-id/:patientId', {
+  needs,
+  reads: 'fixedData',
+  others: true,
+  refusals: invalidPatient,
+  input: byPatient,
+  async run(input, call) {
+    const { db, patientId } = await openFixedDataHome(call, input.patientId);
+    return listFixedData(db, [patientId]);
+  },
+});
+
+/** Finds a patient's fixed-data home for reading. At a colleague's, the user must hold the right there too. */
+export async function openFixedDataHome(call: Call, ownId: number): Promise<FixedDataHome> {
+  const home = findFixedDataHome(call, ownId);
+  if (home.doctor !== call.doctor)
+    await call.ask(fixedDataByPatient, { patientId: home.patientId }, home.doctor);
+  return home;
+}
 
 /** Writing at a colleague's home is a call there, so that the user's right is checked in that database too. */
 async function saveAtHome(
@@ -86,17 +106,7 @@ const restore = operation('POST fixed-data/restore', {
 });
 
 export const fixedDataOperations = {
-  'get-fixed-data-by-patient-id': operation('GET fixed-data/patient-id/:patientId', {
-    needs,
-    reads: 'fixedData',
-    others: true,
-    refusals: invalidPatient,
-    input: byPatient,
-    run(input, call) {
-      const { db, patientId } = findFixedDataHome(call, input.patientId);
-      return listFixedData(db, [patientId]);
-    },
-  }),
+  'get-fixed-data-by-patient-id': fixedDataByPatient,
   'get-fixed-data-by-matricule': fixedDataByMatricule,
   'get-fixed-data-history': operation('GET fixed-data/history/patient/:patientId', {
     needs,
@@ -104,8 +114,8 @@ export const fixedDataOperations = {
     others: true,
     refusals: invalidPatient,
     input: byPatient,
-    run(input, call) {
-      const { db, patientId } = findFixedDataHome(call, input.patientId);
+    async run(input, call) {
+      const { db, patientId } = await openFixedDataHome(call, input.patientId);
       return listFixedDataHistory(db, patientId);
     },
   }),

@@ -8,13 +8,14 @@ import type {
 } from '#shared/records/aggregate.ts';
 import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import { type RecordKind, recordKinds, unlistedRecordKinds } from '#shared/records/kinds.ts';
-import type { Database, DoctorData } from '../../core/database.ts';
+import type { Database } from '../../core/database.ts';
 import { extensionsOf } from '../../core/feature.ts';
+import type { Call } from '../../core/operation.ts';
 import { consultations, getConsultationDataTypes } from '../consultations/consultations.ts';
 import { listDrafts } from '../consultations/drafts.ts';
 import { hasChronicListVersions, listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
 import { getFixedDataTypes, listFixedData, listTypesWithHistory } from '../fixed-data/fixed-data.ts';
-import { type FixedDataHome, findFixedDataHome } from '../fixed-data/home.ts';
+import { openFixedDataHome } from '../fixed-data/fixed-data-operations.ts';
 import { memos } from '../memos.ts';
 import { patientStore } from '../patient-store.ts';
 import { listPatientFiles } from './files.ts';
@@ -65,12 +66,16 @@ export function getPatientAggregateHistory(
   return readMembers<HistoryMembers>(readers, db, patientIds);
 }
 
-export function getPatientAggregateFixedData(here: DoctorData, patientId: number): PatientAggregateFixedData {
-  let found: FixedDataHome | undefined;
-  // Looked up inside the reads, so that a failed lookup fails the members that depend on it.
+export async function getPatientAggregateFixedData(
+  call: Call,
+  patientId: number,
+): Promise<PatientAggregateFixedData> {
+  // A failed or refused lookup fails only the members that depend on it.
+  const [lookup] = await Promise.allSettled([openFixedDataHome(call, patientId)]);
+  const found = lookup.status === 'fulfilled' ? lookup.value : undefined;
   const home = () => {
-    found ??= findFixedDataHome(here, patientId);
-    return found;
+    if (lookup.status === 'rejected') throw lookup.reason;
+    return lookup.value;
   };
   const members = readMembers<FixedDataMembers>(
     {
@@ -85,7 +90,7 @@ export function getPatientAggregateFixedData(here: DoctorData, patientId: number
       },
       chronicTreatmentLists: listChronicTreatmentLists,
     },
-    here.db,
+    call.db,
     [patientId],
   );
   return { ...members, fixedDataHomeDoctorCode: found?.doctor ?? null };
