@@ -13,6 +13,7 @@ import { useRowFilter } from '../ui/row-filter.tsx';
 import { Empty } from '../ui/states.tsx';
 import { FamilyRelationsList } from './family-relations-list.tsx';
 import { numberOf } from './patient-line.tsx';
+import { PatientName } from './patient-name.tsx';
 
 type Removed = AnswerOf<'get-deleted-patients'>[0];
 type Choice = InputOf<'restore-patient'>['appAccount'];
@@ -58,7 +59,12 @@ export function DeletedPatientsPanel() {
         empty={<Empty>{t('deletedPatients.none', 'Aucune fiche supprimée.')}</Empty>}
         keyOf={(card) => `${card.id} ${card.deleted_at}`}
         columns={[
-          { title: t('patientsPage.table.fullName', 'Nom'), value: fullName, filterBy: fullName },
+          {
+            title: t('patientsPage.table.fullName', 'Nom'),
+            value: fullName,
+            filterBy: fullName,
+            show: (card) => <PatientName surname={card.surname} fullName={fullName(card)} />,
+          },
           {
             title: t('patientsPage.table.matricule', 'Matricule'),
             value: numberOf,

@@ -10,6 +10,7 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { foldName } from '#shared/patients/names.ts';
 import type { AnswerOf, InputOf } from '../data/operations.ts';
 import type { TableColumn } from '../ui/long-table.tsx';
+import { PatientName } from './patient-name.tsx';
 
 export type PatientListRow = AnswerOf<'get-patient-rows'>[0];
 type ColumnKey = NonNullable<InputOf<'find-patients'>['order']>;
@@ -53,7 +54,9 @@ export function usePatientColumns() {
       .filter(([, text]) => text.trim())
       .map(([key, text]) => ({ column: key, text: asStored(key, text.trim()) })),
     columns: [
-      column('name', t('patientsPage.table.fullName', 'Nom'), 14, (row) => row.fullName),
+      column('name', t('patientsPage.table.fullName', 'Nom'), 14, (row) => (
+        <PatientName surname={row.surname} fullName={row.fullName} />
+      )),
       column('title', t('addOrUpdatePatient.title', 'Titre'), 6, (row) => row.title),
       column('matricule', t('patientsPage.table.matricule', 'Matricule'), 10, (row) =>
         formatMatricule(row.matricule),

@@ -9,6 +9,7 @@ import { countConsultations, countPrescriptions } from '../search/lists.ts';
 interface Occurrence {
   doctorCode: DoctorCode;
   patientId: number;
+  surname: string | null;
   fullName: string;
   /** The name as it is compared. */
   folded: string;
@@ -62,6 +63,7 @@ function occurrencesIn({ doctor: doctorCode, answer }: Summaries[0]): Occurrence
       return {
         doctorCode,
         patientId,
+        surname: surname ?? null,
         fullName,
         folded: foldName(fullName),
         married: maidenName ? { surname, maidenName, name } : null,
@@ -78,6 +80,8 @@ function occurrencesIn({ doctor: doctorCode, answer }: Summaries[0]): Occurrence
 /** A line of a comparison: a person, or several whose cards contradict each other. */
 export interface ComparedPerson {
   fullNames: string[];
+  /** The surname of each of `fullNames`. */
+  surnames: (string | null)[];
   /** An empty one for cards without a national number. */
   matricules: string[];
   birthDate: string | null;
@@ -145,8 +149,10 @@ const hasOneAtEach = (cards: readonly Occurrence[]): boolean =>
   new Set(cards.map(({ doctorCode }) => doctorCode)).size === cards.length;
 
 function personOf(cards: readonly Occurrence[]): ComparedPerson {
+  const spellings = [...grouped(cards, ({ folded }) => folded).values()].map(([first]) => first!);
   return {
-    fullNames: [...grouped(cards, ({ folded }) => folded).values()].map(([first]) => first!.fullName),
+    fullNames: spellings.map(({ fullName }) => fullName),
+    surnames: spellings.map(({ surname }) => surname),
     matricules: [...new Set(cards.map(({ matricule }) => matricule))],
     birthDate: cards.find(({ birthDate }) => birthDate)?.birthDate ?? null,
     phone: cards.find(({ phone }) => phone)?.phone ?? null,

@@ -4,6 +4,7 @@ import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import type { Cents } from '#shared/money.ts';
 import { numberOf as matriculeOf } from '../../patients/patient-line.tsx';
+import { PatientName } from '../../patients/patient-name.tsx';
 import { type Key, LongTable, type TableColumn } from '../../ui/long-table.tsx';
 import { shownAmount, shownCount } from './amounts.ts';
 import classes from './history.module.css';
@@ -129,7 +130,10 @@ function PatientCell({ row }: { row: InvoiceHistoryRow }) {
   return (
     <span className={classes.patient}>
       <span>
-        <b>{row.patient_surname}</b> {joined(' ', row.patient_maiden_name, row.patient_name)}
+        <PatientName
+          surname={row.patient_surname}
+          fullName={joined(' ', row.patient_surname, row.patient_maiden_name, row.patient_name)}
+        />
       </span>
       <span>{matricule}</span>
     </span>

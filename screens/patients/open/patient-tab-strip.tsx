@@ -175,7 +175,7 @@ function DraftList({ tabs, withNames = false }: { tabs: readonly PatientTab[]; w
         Object.entries(drafts).map(([key, { label }]) => (
           <List.Item key={`${patientId} ${key}`}>
             {t(label.key, label.french)}
-            {withNames && <PatientName patientId={patientId} />}
+            {withNames && <DraftOwner patientId={patientId} />}
           </List.Item>
         )),
       )}
@@ -183,7 +183,7 @@ function DraftList({ tabs, withNames = false }: { tabs: readonly PatientTab[]; w
   );
 }
 
-function PatientName({ patientId }: { patientId: number }) {
+function DraftOwner({ patientId }: { patientId: number }) {
   const { data: patient } = usePatient(patientId);
   return patient && ` · ${fullName(patient)}`;
 }

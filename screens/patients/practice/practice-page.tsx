@@ -1,7 +1,7 @@
 import { Badge, Group, Tabs, Text } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { keepPreviousData } from '@tanstack/react-query';
-import { use, useMemo, useState } from 'react';
+import { Fragment, use, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
@@ -13,6 +13,7 @@ import { type Key, LongTable, type Order, type TableColumn } from '../../ui/long
 import { useFilterField } from '../../ui/row-filter.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { NotAllAnswered, useDoctorName } from '../not-all-answered.tsx';
+import { PatientName } from '../patient-name.tsx';
 import { CardComparison } from './card-comparison.tsx';
 
 type Search = InputOf<'get-compared-patients'>;
@@ -92,7 +93,13 @@ function Persons({ id, tab }: Pick<Search, 'id' | 'tab'>) {
     {
       order: 'name',
       title: t('patientsPage.table.fullName', 'Nom'),
-      show: ({ fullNames }) => fullNames.join(' / '),
+      show: ({ fullNames, surnames }) =>
+        fullNames.map((fullName, index) => (
+          <Fragment key={fullName}>
+            {index > 0 && ' / '}
+            <PatientName surname={surnames[index] ?? null} fullName={fullName} />
+          </Fragment>
+        )),
     },
     {
       order: 'matricule',
