@@ -25,11 +25,26 @@ const paths = pagesOf(features)
 
 test.each(paths)('%s has a page layout and no serious accessibility fault, light or dark', async (path) => {
   await page.goto(new URL(path, page.url()).href, { waitUntil: 'networkidle0' });
+  await expectAccessible();
+});
+
+test('so have the payment and print steps, which only an invoice leads to', async () => {
+  await page.goto(new URL('/patients/patient', page.url()).href, { waitUntil: 'networkidle0' });
+  await page.keyboard.press('F2');
+  await page.keyboard.type('c1\n\n');
+  await page.waitForSelector('fieldset button:focus');
+  await expectAccessible();
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('iframe[srcdoc]');
+  await expectAccessible();
+});
+
+async function expectAccessible(): Promise<void> {
   await page.waitForSelector('main [data-layout]');
   await page.evaluate(axe.source);
   await page.addStyleTag({ content: '* { transition: none !important }' });
   expect([...(await seriousFaults('light')), ...(await seriousFaults('dark'))]).toEqual([]);
-});
+}
 
 function seriousFaults(scheme: 'light' | 'dark'): Promise<string[]> {
   return page.evaluate(async (scheme) => {

@@ -5,7 +5,8 @@ import { join } from 'node:path';
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { writeJson } from '#backend/core/files.ts';
-import { type Application, startApplication } from './application.ts';
+import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 
 const videoHost = createServer((_, response) =>
@@ -77,4 +78,18 @@ test('in duty mode nothing opens without the drive', async () => {
   const page = await onDuty.open();
   await page.locator('button ::-p-text(Chercher la clé)').click();
   await page.waitForSelector('::-p-text(Aucune clé branchée)');
+});
+
+test('a doctor without an address is asked for it, and Escape leads on to the search', async () => {
+  const fresh = await startApplication((data) => {
+    const db = openDoctorDatabase(addDoctor(data), join(data, 'multi-corvan-tide', '90000001'));
+    db.run`INSERT INTO doctors (title, name, surname, code_prestataire) VALUES ('Dr', 'Anna', 'Weber', '90000001')`;
+    closeAllDatabases();
+  });
+  onTestFinished(() => fresh.stop());
+  const page = await fresh.openPage('/patients/patient-search');
+  await page.waitForSelector('[role=dialog] a:focus');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.waitForSelector('main input:focus');
 });

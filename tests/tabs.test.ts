@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { Page } from 'puppeteer-core';
+import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeJson } from '#backend/core/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
@@ -48,6 +48,9 @@ async function actsOf(patientId: number): Promise<string[]> {
   return codes.filter(Boolean);
 }
 
+/** Sends the keys without waiting for the page to take each of them. */
+const typeAtOnce = (text: string) => [...text].map((key) => page.keyboard.down(key as KeyInput));
+
 test('three patients keep their own acts through switching, a reload and a lost server', async () => {
   const typed = [['C1'], ['C2', 'C1'], ['V1', 'C2']];
   const expectAll = async () => {
@@ -70,20 +73,46 @@ test('three patients keep their own acts through switching, a reload and a lost 
   await page.keyboard.type('weyden\n');
   await page.waitForSelector('::-p-text(Ses factures)');
   await page.waitForSelector('[aria-modal=true]', { hidden: true });
-  await page.keyboard.press('F2');
+  await page.waitForSelector('textarea:focus');
+  // On a slow computer, the keys come before the page that they are meant for.
+  await page.emulateCPUThrottling(4);
+  await Promise.all([page.keyboard.down('F2'), ...typeAtOnce('c1\n')]);
+  typed[2]!.push('C1');
+  await page.waitForSelector('[data-row="3"] [data-field=code]:focus');
   expect(await actsOf(3)).toEqual(typed[2]);
+  await Promise.all([
+    page.keyboard.down('Control'),
+    page.keyboard.down('Digit1'),
+    page.keyboard.up('Control'),
+    ...typeAtOnce('c2\n'),
+  ]);
+  typed[0]!.push('C2');
+  await page.waitForSelector('[data-patient-header="1"]');
+  await page.waitForSelector('[data-row="2"] [data-field=code]:focus');
+  await page.emulateCPUThrottling(null);
+  await expectAll();
 
   await page.reload();
   expect(await actsOf(3)).toEqual(typed[2]);
   await expectAll();
 
-  await server.kill();
+  // A lost server covers the page. The typing goes on where it was once the server is back.
+  const loseServer = async () => {
+    await server.kill();
+    await pressWithControl(page, 'Digit2');
+    await page.waitForSelector('[role=dialog] [role=alert]:focus');
+  };
+  await loseServer();
+  await server.start();
+  await actsOf(2);
   await page.keyboard.type('c1\n');
-  typed[2]!.push('C1');
+  typed[1]!.push('C1');
   await expectAll();
+
+  await loseServer();
   await page.reload();
   await server.start();
-  expect(await actsOf(3)).toEqual(typed[2]);
+  expect(await actsOf(2)).toEqual(typed[1]);
   await expectAll();
 }, 120_000);
 

@@ -4,6 +4,7 @@ import type { CSSProperties, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation, useNavigate } from 'react-router';
 import { useBreadcrumbs } from '../ui/breadcrumbs.ts';
+import { bufferTypeAhead } from '../ui/type-ahead.ts';
 import type { Page } from './page.ts';
 import classes from './rail.module.css';
 
@@ -45,13 +46,15 @@ function Entry({ page }: { page: RailPage }) {
   const { useCount = noCount, useIsShown = always, useTarget = () => page.path } = page.rail ?? {};
   const isShown = useIsShown();
   const count = useCount();
-  const isHere = [useLocation().pathname, ...useBreadcrumbs().map(({ path }) => path)].includes(page.path);
+  const { pathname, state } = useLocation();
+  const isHere = [pathname, ...useBreadcrumbs().map(({ path }) => path)].includes(page.path);
   const target = useTarget();
   const navigate = useNavigate();
   const go = () => {
     // Ignore the shortcut while a dialog is open.
     if (document.querySelector('[aria-modal=true]')) return;
     const ofPage = document.querySelector<HTMLElement>(`main [aria-keyshortcuts=${hotkey}]`);
+    if (pathname !== target || state?.patientId) bufferTypeAhead();
     if (ofPage) ofPage.click();
     else void navigate(target);
   };

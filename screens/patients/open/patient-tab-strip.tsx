@@ -8,6 +8,7 @@ import { fullName } from '#shared/documents/people.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { useLeaveAccountGuard } from '../../shell/leave.ts';
 import { confirm } from '../../ui/confirm.tsx';
+import { bufferTypeAhead } from '../../ui/type-ahead.ts';
 import { askBeforeClose, mayLeavePage } from '../../ui/unsaved.ts';
 import { usePatient } from '../current-patient.ts';
 import { numberOf } from '../patient-line.tsx';
@@ -24,16 +25,19 @@ export function PatientTabStrip() {
   const { pathname, state } = useLocation();
   const navigate = useNavigate();
   const switchTo = ({ page }: PatientTab) => navigate(page.path, { state: page.state });
+  const isOnScreen = ({ patientId, page }: PatientTab) =>
+    patientId === activeId && page.path === pathname && (state?.patientId ?? activeId) === activeId;
+  const switchByKey = (tab: PatientTab) => {
+    if (document.querySelector('[aria-modal=true]')) return;
+    if (!isOnScreen(tab)) bufferTypeAhead();
+    void switchTo(tab);
+  };
   useDraftGuards();
   useOpenHandedOverPatient();
   useHotkeys(
     tabs
       .slice(0, 9)
-      .map((tab, index) => [
-        `mod+Digit${index + 1}`,
-        () => document.querySelector('[aria-modal=true]') ?? switchTo(tab),
-        { usePhysicalKeys: true },
-      ]),
+      .map((tab, index) => [`mod+Digit${index + 1}`, () => switchByKey(tab), { usePhysicalKeys: true }]),
     [],
     true,
   );
@@ -47,11 +51,7 @@ export function PatientTabStrip() {
           key={tab.patientId}
           tab={tab}
           isActive={tab.patientId === activeId}
-          isOnScreen={
-            tab.patientId === activeId &&
-            tab.page.path === pathname &&
-            (state?.patientId ?? activeId) === activeId
-          }
+          isOnScreen={isOnScreen(tab)}
           switchTo={switchTo}
         />
       ))}
