@@ -83,7 +83,8 @@ test('in duty mode nothing opens without the drive', async () => {
 test('a doctor without an address is asked for it, and Escape leads on to the search', async () => {
   const fresh = await startApplication((data) => {
     const db = openDoctorDatabase(addDoctor(data), join(data, 'multi-corvan-tide', '90000001'));
-    db.run`INSERT INTO doctors (title, name, surname, code_prestataire) VALUES ('Dr', 'Anna', 'Weber', '90000001')`;
+    db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire)
+      VALUES ('Dr', 'Anna', 'Weber', 'H1', '90000001')`;
     closeAllDatabases();
   });
   onTestFinished(() => fresh.stop());
@@ -92,4 +93,17 @@ test('a doctor without an address is asked for it, and Escape leads on to the se
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await page.waitForSelector('main input:focus');
+});
+
+test('a single-doctor installation has an alert on the rail until it is dealt with', async () => {
+  const single = await startApplication((data) => {
+    addPractice(data);
+    writeJson(join(data, 'isMulti.json'), { isMulti: false });
+  });
+  onTestFinished(() => single.stop());
+  const page = await single.open();
+  await page.locator('#navbar-alerts ::-p-text(1)').click();
+  await page.locator('button ::-p-text(Permettre plusieurs médecins)').click();
+  await page.waitForSelector('::-p-text(Rien ne demande votre attention)');
+  await page.waitForSelector('#navbar-alerts', { hidden: true });
 });

@@ -127,6 +127,7 @@ test('the payment shows its own patient’s acts, and writing the invoice ends t
   await page.waitForSelector('[data-patient-header="1"]');
   expect(await page.$$eval('table[aria-label=Actes] th', (all) => all.map((th) => th.textContent))).toEqual([
     'C1',
+    'C2',
   ]);
   await page.locator('button ::-p-text(Non payé)').click();
   await page.waitForSelector('::-p-text(Terminer sans imprimer)');

@@ -4,6 +4,7 @@ import { moveFocus } from '../ui/arrow-keys.ts';
 import { useBreadcrumbs } from '../ui/breadcrumbs.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
+import { Empty } from '../ui/states.tsx';
 import classes from './hub-page.module.css';
 import type { Page } from './page.ts';
 import { usePageGroups } from './settings-pages.ts';
@@ -27,6 +28,7 @@ export function HubPage() {
           </Section>
         ))}
       </div>
+      {!first && <Empty>{t('ui.nothing', 'Rien à afficher.')}</Empty>}
     </SettingsPage>
   );
 }

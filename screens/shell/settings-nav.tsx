@@ -19,7 +19,11 @@ export function SettingsNav() {
           <ul aria-label={group && t(group.key, group.french)}>
             {pages.map(({ path, title }) => (
               <li key={path}>
-                <Link to={path} aria-current={trail.includes(path) ? 'page' : undefined}>
+                <Link
+                  to={path}
+                  ref={trail.includes(path) ? reveal : undefined}
+                  aria-current={trail.includes(path) ? 'page' : undefined}
+                >
                   {t(title.key, title.french)}
                 </Link>
               </li>
@@ -29,4 +33,9 @@ export function SettingsNav() {
       ))}
     </nav>
   );
+}
+
+/** The list is longer than a small window. */
+function reveal(link: HTMLElement | null): void {
+  link?.scrollIntoView({ block: 'nearest' });
 }
