@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { renameSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -98,6 +99,7 @@ test('a doctor without an address is asked for it, and Escape leads on to the se
 test('a single-doctor installation has an alert on the rail until it is dealt with', async () => {
   const single = await startApplication((data) => {
     addPractice(data);
+    renameSync(join(data, 'multi-corvan-tide', '90000001'), join(data, 'corvan-tide'));
     writeJson(join(data, 'isMulti.json'), { isMulti: false });
   });
   onTestFinished(() => single.stop());

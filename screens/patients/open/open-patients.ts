@@ -66,7 +66,10 @@ export class OpenPatients {
     });
   }
 
-  /** Stores a draft, or removes it when given null. A patient with a draft always has a tab. */
+  /**
+   * Stores a draft, whose value must be JSON. Pass null once it is saved or empty, since closing a tab with a draft
+   * asks first. A patient with a draft always has a tab.
+   */
   setDraft(patientId: number, key: string, draft: Draft | null): void {
     const own = this.tabOf(patientId);
     if (!draft && !own?.drafts[key]) return;
