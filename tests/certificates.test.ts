@@ -17,6 +17,7 @@ beforeAll(async () => {
   page.on('dialog', (leave) => leave.accept());
   await page.keyboard.type('thill\n');
   await page.waitForSelector('textarea:focus');
+  await page.waitForSelector('[aria-keyshortcuts=F3]');
 });
 afterAll(async () => {
   await application.stop();

@@ -11,6 +11,7 @@ run('format and lint', bin('@biomejs/biome/bin/biome'), 'check', '.');
 run('types', bin('typescript/bin/tsc'));
 run('walls', join(top, 'tools', 'walls.mjs'));
 run('translations', join(top, 'tools', 'translations.mjs'));
+run('unused code', bin('knip/bin/knip.js'), '--reporter', 'compact');
 await buildAll();
 await needBrowser();
 await wantTestTools();
