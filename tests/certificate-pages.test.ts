@@ -39,6 +39,15 @@ const long: PageContext = {
     maiden_name: 'Wolff-Schleich {date}',
     name: 'Marie-Françoise Joséphine Éléonore',
   },
+  doctor: {
+    ...doctor,
+    surname: 'Schmit-Hoffmann de la Fontaine-Kovačević',
+    name: 'Marie-Christine Joséphine Anne',
+    specialty_v2_text: 'Médecin spécialiste en rééducation et en réadaptation fonctionnelles',
+    rue: 'avenue de la Grande-Duchesse Joséphine-Charlotte, Centre médical',
+    fax: '26 00 00 01',
+    email: 'secretariat.cabinet.schmit-hoffmann@centre-medical-du-nord.example',
+  },
   signature: {
     image: `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 50 30"><path d="M2 28 15 2l9 26L48 2" fill="none" stroke="navy"/></svg>')}`,
     widthMm: 50,
@@ -59,7 +68,7 @@ function overfilled(kind: DocumentKind): object {
     if (type === 'day') return [[fieldOf(layout, column), '2026-03-02']];
     return isCns || kind === 'certPresence' ? [] : [[fieldOf(layout, column), text]];
   });
-  return { ...bodies[kind], ...Object.fromEntries(fields) };
+  return { ...bodies[kind], incidentNumber: 'U2026/'.padEnd(36, '0'), ...Object.fromEntries(fields) };
 }
 
 const pageOf = async (kind: DocumentKind, context: PageContext, body: object = bodies[kind]) =>

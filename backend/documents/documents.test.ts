@@ -106,6 +106,13 @@ test.each([
   expect(await ask('delete-certificate-maternite', { id })).toEqual({ changes: deleted });
 });
 
+test('a certificate that is being sent takes no other identifier', async () => {
+  const { ask, db, patientId } = withPatient();
+  const id = insertRow(db, 'certificates_travail', { patient_id: patientId, cns_send_state: 'sending' });
+  const body = { id, identifiantExterneDocument: 'other' };
+  expect(await ask('update-certificate-travail-identifiant-externe', body)).toEqual({ changes: 0 });
+});
+
 test('a sent certificate keeps its identifier, and is revoked once', async () => {
   const { ask, patientId } = withPatient();
   const body = { patientId, sentAt: sent.sent_at, identifiantExterneDocument: 'doc' };
@@ -161,13 +168,14 @@ test.each([
 });
 
 test('unreadable JSON is no empty form, prints nothing, and leaves the other documents listed', async () => {
-  const { db, patientId } = withPatient();
+  const { ask, db, patientId } = withPatient();
   for (const data_json of [JSON.stringify('{"nationalite":"belge"}'), '{"nation'])
     insertRow(db, 'certificates_schengen', { patient_id: patientId, data_json });
   const { list, render } = patientDocumentRegistry.get('certSchengen')!;
   const rows = list(db, patientId);
   expect(rows).toMatchObject([{ data: undefined }, { data: { nationalite: 'belge' } }]);
   await expect(render(db, rows[0]!)).rejects.toThrow('cannot be read');
+  expect(await ask('update-certificate-schengen', { id: rows[0]!.id, data: {} })).toEqual({ changes: 0 });
 });
 
 test('a colleague’s database is written and read only with the right there', async () => {

@@ -34,7 +34,7 @@ function operationsOf(kind: DocumentKind): Operations {
   const body = bodyInput(kind);
   const sent = {
     identifiantExterneDocument: field.shortText.nullish(),
-    sentAt: localTime.nullish(),
+    sentAt: columnInputs.day.nullish(),
     cnsResponse: z.string().nullish(),
   };
   const added = { ...byPatient, ...body, ...(isSentToCns && sent) };

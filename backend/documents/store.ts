@@ -20,12 +20,12 @@ export interface DocumentStore<Kind extends DocumentKind> {
   get(db: Database, id: number): StoredRow<Kind> | null;
   /** Returns the new row's id. */
   add(here: DoctorData, patientId: number, body: BodyOf<Kind> & SentBody): number;
-  /** Rewrites every column. Changes nothing if the row is missing, deleted or with the CNS. */
+  /** Rewrites every column. Changes nothing if the row is missing, deleted, unreadable or with the CNS. */
   update(here: DoctorData, id: number, body: BodyOf<Kind>): Changes;
   remove(here: DoctorData, id: number): Changes;
   /** Records that the CNS has cancelled a certificate. Changes nothing unless it is sent. */
   revoke(here: DoctorData, id: number, replacedById?: number | null): Changes;
-  /** Never replaces the identifier under which the CNS holds the certificate. */
+  /** Never changes the identifier under which the CNS holds the certificate, or is receiving it. */
   setExternalId(here: DoctorData, id: number, identifier: string): Changes;
 }
 
@@ -89,7 +89,10 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
       write(
         here,
         id,
-        (row) => canUpdate(row) && rows.update(here, id, valuesOf(here.db, row.patient_id, body)),
+        (row) =>
+          canUpdate(row) &&
+          !isUnreadable(row) &&
+          rows.update(here, id, valuesOf(here.db, row.patient_id, body)),
       ),
     remove: (here, id) => write(here, id, (row) => canDelete(row) && rows.remove(here, id)),
     revoke: (here, id, replacedById = null) =>
@@ -103,7 +106,7 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
         here,
         id,
         (row) =>
-          (canUpdate(row) || !row.identifiant_externe_document) &&
+          (row.sent_at ? !row.identifiant_externe_document : canUpdate(row)) &&
           rows.update(here, id, { identifiant_externe_document: identifier }),
       ),
   };
@@ -111,6 +114,9 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
 
 export const isSent = (row: Partial<Transmission>): boolean =>
   !!row.identifiant_externe_document && !!row.sent_at && !row.revoked_at;
+
+/** Its JSON may still be recovered by hand, so it must not be saved over. */
+const isUnreadable = (row: object) => 'data' in row && !row.data;
 
 export function printedPatient(db: Database, patientId: number): PrintedPatient | undefined {
   const card = readCard(db, patientId);

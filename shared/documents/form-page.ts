@@ -46,15 +46,19 @@ export function row(
 export function formBlockDoctor(doctor: PrintedDoctor, { labelled = false } = {}): Html {
   const named = (label: string, value: string | null | undefined) =>
     value?.trim() && `${labelled ? label : ''}${value}`;
+  const name = doctorName(doctor);
+  // Bold letters are a tenth wider.
+  const { size } = fit(name, { width: 85 / 1.1, height: 10, size: 14, smallest: 8 });
+  const details = [
+    doctor.specialty_v2_text,
+    ...practiceLines(doctor),
+    named('Tél : ', doctor.telephone),
+    named('Fax : ', doctor.fax),
+    named('Email : ', doctor.email),
+  ].map((text) => text || '');
   return box([0, 0, 90, 52.5], { lines: 'tlr', padding: '2mm' }, [
-    html`<p style="font-size:14pt;font-weight:bold;margin-bottom:4px">${doctorName(doctor)}</p>`,
-    paragraphs([
-      doctor.specialty_v2_text,
-      ...practiceLines(doctor),
-      named('Tél : ', doctor.telephone),
-      named('Fax : ', doctor.fax),
-      named('Email : ', doctor.email),
-    ]),
+    html`<p style="font-size:${size}pt;font-weight:bold;margin-bottom:4px">${name}</p>`,
+    fittedParagraphs(details, { width: 85, height: 37, size: 11, smallest: 6 }),
   ]);
 }
 
@@ -84,14 +88,20 @@ export function formBlockPatient(patient: PrintedPatient, accident?: Accident | 
   const insured = patient.no_matricule
     ? `Date: ${printedDay(patient.birth_date)}`
     : `Matricule : ${patient.matricule ?? ''}`;
-  const name = { width: 85, height: accident ? 4.4 : 9, size: 11, smallest: 6 };
+  const name = accident ? patientLine : { ...patientLine, height: 9 };
   return box([0, 52.5, 90, 20], { lines: 'trbl', padding: '1mm 2mm 0' }, [
     html`<p>${insured}</p>`,
     html`<p>${fitted(`Patient : ${fullName(patient)}`, name)}</p>`,
     accident &&
-      html`<p>N° Accident : ${accident.number}</p><p>Date Accident : ${printedDay(accident.date)}</p>`,
+      html`<p>${fitted(accidentLine(accident.number), patientLine)}</p><p>Date Accident : ${printedDay(accident.date)}</p>`,
   ]);
 }
+
+const patientLine = { width: 85, height: 4.4, size: 11, smallest: 6 };
+const accidentLine = (number: string | null) => `N° Accident : ${number ?? ''}`;
+
+export const accidentNumberFits = (number: string | null): boolean =>
+  fit(accidentLine(number), patientLine).fits;
 
 export interface Accident {
   number: string | null;

@@ -5,7 +5,7 @@ export interface Layout {
   columns: Readonly<Record<string, ColumnType>>;
   /** The body's fields that aren't named as their column in camel case. */
   fields?: Readonly<Record<string, string>>;
-  /** The body may also use the columns' names, which then win. */
+  /** The body may also use the columns' names, which win unless they are empty. */
   acceptsColumnNames?: true;
   /** Derives columns from the others and from the patient's card. */
   complete?(row: never, patient?: PrintedPatient): object;

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
+import { fieldOf } from './columns.ts';
 import type { PageContext } from './context.ts';
 import { fitTextToLines } from './fit-lines.ts';
 import { doctor, patient } from './people.fixture.ts';
 import { loadPage, renderRecord } from './render.ts';
-import { type BodyOf, rowOf } from './row-of.ts';
+import { type BodyOf, layoutOf, rowOf } from './row-of.ts';
 
 /** The words of each sheet. */
 async function sheetsOf<Kind extends DocumentKind>(
@@ -39,6 +40,8 @@ test.each<[DocumentKind, object, string]>([
     'du / vom au / bis',
   ],
   ['certPresence', { consultation_from_hour: '08:00', consultationFromHour: '09:00' }, 'de 08:00 à __:__.'],
+  ['certPresence', { consultation_to_hour: '', consultationToHour: '09:00' }, 'à 09:00.'],
+  ['certScolaire', { reasonAccident: true }, 'accident wegen Unfall'],
   ['certDriving', { categoriePermis: 'B,C' }, 'B, BE, A, A1, A2, AM, F / C, D, CE'],
   ['certForeigner', {}, 'X Médecin généraliste'],
   ['certCureMondorf', {}, 'Téléphone : 621 000 000 Profession'],
@@ -55,6 +58,38 @@ test.each<[DocumentKind, object, string]>([
 ])('%s prints %j as "%s"', async (kind, body, words) => {
   expect((await sheetsOf(kind, body)).join()).toContain(words);
 });
+
+/** The columns that print only with a value of their own, or beside other fields. */
+const conditions: Record<string, object> = {
+  third_party_incident_date: { thirdPartyInvolvement: true },
+  patient_type: { patientType: 'minor' },
+  minor_no_matricule: { minorPatientMatricule: '2020050612345' },
+  parent_no_matricule: { parentPatientMatricule: '1960010112345' },
+  parent_patient_maiden_name: { patientType: 'minor' },
+  parent_birth_date: { patientType: 'minor' },
+  from_date: { isIncapWork: true },
+  to_date: { isIncapWork: true },
+  consultation_from_hour: { consultationDate: '2026-03-02' },
+  consultation_to_hour: { consultationDate: '2026-03-02' },
+  avis_specialise_type: { avisSpecialise: true, avisSpecialiseType: 'autre' },
+  avis_specialise_details: { avisSpecialise: true },
+  aptitude: { aptitude: 'inapte' },
+  signature_date: { signatureDate: '2020-01-05' },
+};
+
+test.each(Object.keys(documentKinds) as DocumentKind[])(
+  'every column of %s reaches the paper',
+  async (kind) => {
+    const layout = layoutOf(kind) ?? { columns: {} };
+    const values = { flag: true, text: 'Z', textOrEmpty: 'Z', day: '2020-01-05', digits: 2 };
+    for (const [column, type] of Object.entries(layout.columns)) {
+      const field = fieldOf(layout, column);
+      const body = { [field]: values[type], ...conditions[column] };
+      const print = (body: object) => sheetsOf(kind, body, { copies: [1] });
+      expect(await print(body), column).not.toEqual(await print({ ...body, [field]: null }));
+    }
+  },
+);
 
 test('a generated matricule is never printed', async () => {
   const context = { patient: { ...patient, no_matricule: 1 } };

@@ -21,7 +21,7 @@ export function rowOf<Kind extends DocumentKind>(
   const given = body as Record<string, unknown>;
   const layout = layoutOf(kind);
   const read = (column: string, field: string) =>
-    (layout?.acceptsColumnNames ? given[column] : undefined) ?? given[field];
+    (layout?.acceptsColumnNames && given[column]) || given[field];
   const created_at = storedValue.day(read('created_at', 'createdAt'));
   if (!layout) return { created_at, data: given.data ?? {} } as RowOf<Kind>;
   const columns = Object.fromEntries(

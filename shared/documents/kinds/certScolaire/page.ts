@@ -1,6 +1,6 @@
 import { box } from '../../form-page.ts';
 import { type Html, html, type Printable } from '../../html.ts';
-import { doctorName, joined } from '../../people.ts';
+import { doctorName } from '../../people.ts';
 import type { LayoutRow } from '../../records/columns.ts';
 import type { PageContext } from '../../records/context.ts';
 import {
@@ -76,11 +76,12 @@ function incapacity(row: Row): Printable {
   ];
   const hasPeriod = !!other || kinds.some(([isSet]) => isSet);
   const day = (stored: string | null) => blank(hasPeriod ? dateText(stored) : '', { width: 26 });
-  const reasons = (...names: string[]) =>
-    joined(
-      ' / ',
-      ...names.filter((_, at) => [row.reason_maladie, row.reason_accident, row.reason_prolongation][at]),
+  const reasons = (lead: string, ...names: string[]) => {
+    const set = names.filter(
+      (_, at) => [row.reason_maladie, row.reason_accident, row.reason_prolongation][at],
     );
+    return set.length > 0 && `${lead} ${set.join(' / ')}`;
+  };
   return [
     section('Est dans l’incapacité / Ist nicht in der Lage'),
     kinds.map(
@@ -89,8 +90,8 @@ function incapacity(row: Row): Printable {
     ),
     other && formRow(check(true), blank(other, rooms.other)),
     formRow(both('du', 'vom'), day(row.from_date), both('au', 'bis'), day(row.to_date)),
-    html`<p>${reasons('pour cause de maladie', "d'accident", 'de prolongation')}</p>`,
-    html`<p><i>${reasons('wegen Krankheit', 'Unfall', 'Verlängerung')}</i></p>`,
+    html`<p>${reasons('pour cause', 'de maladie', "d'accident", 'de prolongation')}</p>`,
+    html`<p><i>${reasons('wegen', 'Krankheit', 'Unfall', 'Verlängerung')}</i></p>`,
     html`<p>${row.sortie_autorisee ? both('Sortie autorisée', 'Ausgang erlaubt') : both('Sortie interdite', 'Ausgang nicht erlaubt')}</p>`,
   ];
 }

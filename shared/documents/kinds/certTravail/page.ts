@@ -1,5 +1,5 @@
 import { fit, fitted } from '../../fit.ts';
-import { formBlockPatient, formBlockReceiver, paragraphs } from '../../form-page.ts';
+import { accidentNumberFits, formBlockPatient, formBlockReceiver, paragraphs } from '../../form-page.ts';
 import { type Html, html, type Printable } from '../../html.ts';
 import { addressLines } from '../../people.ts';
 import {
@@ -77,8 +77,10 @@ function period(row: Row): Html {
 const codeBox = { width: 39, size: 11, smallest: 6 };
 const codeOf = (row: Row) => row.icd10_code || row.diagnosis_code || '';
 
-export const tooLong = (row: Row): string[] =>
-  fit(codeOf(row), codeBox).fits ? [] : [row.icd10_code ? 'icd10Code' : 'diagnosisCode'];
+export const tooLong = (row: Row): string[] => [
+  ...(accidentNumberFits(row.incident_number) ? [] : ['incidentNumber']),
+  ...(fit(codeOf(row), codeBox).fits ? [] : [row.icd10_code ? 'icd10Code' : 'diagnosisCode']),
+];
 
 function diagnosis(row: Row): Html {
   const answer = [
