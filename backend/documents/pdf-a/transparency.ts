@@ -126,17 +126,21 @@ function blendImage(image: PDFRawStream): PDFRef[] {
   });
   rewrite(image, blended);
   image.dict.delete(key('SMask'));
+  image.dict.delete(key('Decode'));
   return reference instanceof PDFRef ? [reference] : [];
 }
 
 /** Throws unless the image is grey or RGB, a byte a component, without loss or prediction: a wrong picture is worse than none. */
 function pixelsOf(image: PDFRawStream, components: number) {
   const [width = 0, height = 0] = ['Width', 'Height'].map((name) => numberOf(image.dict, name));
-  const isPlain = [1, 3].includes(components) && !/DCT|JPX/.test(String(image.dict.lookup(key('Filter'))));
+  const encoding = `${image.dict.lookup(key('Filter'))} ${image.dict.lookup(key('DecodeParms'))}`;
+  const isPlain = [1, 3].includes(components) && !/DCT|JPX|Predictor (?!1\b)/.test(encoding);
   const bytes = isPlain ? decodePDFRawStream(image).decode() : null;
   if (!bytes || bytes.length !== width * height * components)
     throw new Error('convertToPdfA1b: a transparent image cannot be flattened');
-  return { width, height, bytes };
+  const decode = image.dict.lookupMaybe(key('Decode'), PDFArray);
+  const isInverted = decode?.lookup(0, PDFNumber).asNumber() === 1;
+  return { width, height, bytes: isInverted ? bytes.map((part) => 255 - part) : bytes };
 }
 
 /** Graphics states may also be written inside a page's resources, so this descends into direct objects. */
