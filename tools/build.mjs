@@ -22,6 +22,25 @@ const programs = () => ({
 /** "billing/history/history.worker.ts" becomes "billing-history.worker": the feature, then the file's name. */
 const programName = (file) => file.replace(/\.ts$/, '').replace(/\/(.*\/)?/, '-');
 
+/** Every start loads these. Bundled, they are a few files in place of hundreds, which Node.js loads much faster. */
+const startUpPackages = ['puppeteer-core', 'zod'];
+
+/** The other packages are loaded from node_modules, most of them on first use. */
+const unbundledPackages = () =>
+  Object.keys(JSON.parse(readFileSync(join(top, 'package.json'), 'utf8')).dependencies).filter(
+    (name) => !startUpPackages.includes(name),
+  );
+
+/**
+ * Puppeteer loads 1.6 MB of proxy support at once, only to download browsers. The application drives an installed one.
+ */
+const withoutDownloadProxy = {
+  name: 'without-download-proxy',
+  enforce: 'pre',
+  resolveId: (id, importer) => (id === 'proxy-agent' && importer.includes('@puppeteer') ? '\0no-proxy' : null),
+  load: (id) => (id === '\0no-proxy' ? 'export const ProxyAgent = undefined;' : null),
+};
+
 export async function buildAll() {
   const out = join(top, 'dist');
   const stamp = join(out, 'stamp');
@@ -46,6 +65,8 @@ export async function buildAll() {
     }),
     build({
       ...common,
+      plugins: [withoutDownloadProxy],
+      ssr: { noExternal: true, external: unbundledPackages() },
       build: {
         ssr: true,
         outDir: join(out, 'backend'),
