@@ -37,7 +37,8 @@ const unbundledPackages = () =>
 const withoutDownloadProxy = {
   name: 'without-download-proxy',
   enforce: 'pre',
-  resolveId: (id, importer) => (id === 'proxy-agent' && importer.includes('@puppeteer') ? '\0no-proxy' : null),
+  resolveId: (id, importer) =>
+    id === 'proxy-agent' && importer.includes('@puppeteer') ? '\0no-proxy' : null,
   load: (id) => (id === '\0no-proxy' ? 'export const ProxyAgent = undefined;' : null),
 };
 

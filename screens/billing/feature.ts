@@ -10,6 +10,7 @@ import { text } from '../data/text.ts';
 import { patientFooter } from '../patients/extension-points.ts';
 import { recordBlocks } from '../record/extension-points.ts';
 import { useInstallation } from '../shell/context.ts';
+import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 import { useMainPage } from '../shell/main-page.tsx';
@@ -101,6 +102,7 @@ export const billing = defineFeature({
   ],
   refusals,
   extensions: [
+    demoSteps.add({ step: 'invoices', label: text('demo.invoices', 'Deux ans de factures') }),
     recordBlocks.add({
       component: 'invoices',
       label: text('invoicesBlock.title', 'Factures'),

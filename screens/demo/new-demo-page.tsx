@@ -4,20 +4,12 @@ import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useNavigate } from 'react-router';
 import { Refusal } from '../data/bridge.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { text } from '../data/text.ts';
 import { useInstallation } from '../shell/context.ts';
+import { demoSteps } from '../shell/extension-points.ts';
+import { useExtensions } from '../shell/extensions.tsx';
 import { Failed } from '../ui/states.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import { DemoPasswords } from './demo-passwords.tsx';
-
-const steps = {
-  users: text('demo.users', 'Deux médecins et une secrétaire'),
-  patients: text('demo.patients', 'Leurs patients'),
-  records: text('demo.records', 'Leurs dossiers médicaux'),
-  certificates: text('demo.certificates', 'Leurs certificats'),
-  agenda: text('demo.agenda', 'Leurs rendez-vous'),
-  invoices: text('demo.invoices', 'Deux ans de factures'),
-};
 
 /**
  * Creates the demo practice and opens it. It replaces its history entry, so that going back doesn't create another.
@@ -31,6 +23,7 @@ export function NewDemoPage() {
 function DemoCreation() {
   const { t } = useTranslation();
   const navigate = useNavigate();
+  const steps = Object.fromEntries(useExtensions(demoSteps).map(({ step, label }) => [step, label]));
   const leave = () => navigate('/', { replace: true });
   const { data: people } = useAnswer('get-demo-people', {});
   const open = useAction('open-doctor', { onSettled: (_, error) => error && leave() });

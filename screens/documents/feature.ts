@@ -1,6 +1,7 @@
 import { IconStar } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { historyActions, historyKinds, recordForms } from '../record/extension-points.ts';
+import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 import { documentScreens } from './kinds.ts';
@@ -20,6 +21,7 @@ export const documents = defineFeature({
     },
   ],
   extensions: [
+    demoSteps.add({ step: 'certificates', label: text('demo.certificates', 'Leurs certificats') }),
     ...documentScreens.flatMap(({ kind, displayKey, label, icon, defaultWidth }) => [
       recordForms.add({
         displayKey,

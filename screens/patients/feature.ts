@@ -1,6 +1,6 @@
 import { IconAddressBook, IconUsers, IconUsersGroup } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
-import { headerItems } from '../shell/extension-points.ts';
+import { demoSteps, headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 import { usePatientTarget } from './current-patient.ts';
@@ -40,6 +40,7 @@ export const patients = defineFeature({
   ],
   refusals,
   extensions: [
+    demoSteps.add({ step: 'patients', label: text('demo.patients', 'Leurs patients') }),
     headerItems.add({ load: async () => (await import('./search-palette.tsx')).SearchPalette }),
     headerItems.add({ load: async () => (await import('./open/patient-tab-strip.tsx')).PatientTabStrip }),
   ],

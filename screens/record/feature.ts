@@ -1,6 +1,7 @@
 import { IconAlertTriangle } from '@tabler/icons-react';
 import { CONSULTATIONS } from '#shared/records/layout/categories.ts';
 import { text } from '../data/text.ts';
+import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 import { historyKinds, recordBlocks } from './extension-points.ts';
@@ -38,6 +39,7 @@ export const record = defineFeature({
   ],
   refusals,
   extensions: [
+    demoSteps.add({ step: 'records', label: text('demo.records', 'Leurs dossiers médicaux') }),
     ...ownBlocks.map((block) => recordBlocks.add(block)),
     historyKinds.add({
       categories: [{ key: CONSULTATIONS, label: text('historyColumn.consultations', 'Consultations') }],

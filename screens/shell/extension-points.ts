@@ -1,3 +1,4 @@
+import type { Text } from '../data/text.ts';
 import { extensionPoint, type Slot } from './extensions.tsx';
 
 /** The left of the header, while a doctor's account is open. */
@@ -14,3 +15,6 @@ export const windowOverlays = extensionPoint<Slot>();
 
 /** Dialogs and notices that are mounted afresh whenever an account is opened or closed. */
 export const accountOverlays = extensionPoint<Slot>();
+
+/** What the progress bar says while a feature's share of the demo practice is created. */
+export const demoSteps = extensionPoint<{ step: string; label: Text }>();

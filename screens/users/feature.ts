@@ -1,6 +1,6 @@
 import { IconKey } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
-import { headerMenus } from '../shell/extension-points.ts';
+import { demoSteps, headerMenus } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 import { refusals } from './refusals.ts';
@@ -21,6 +21,7 @@ export const users = defineFeature({
   ],
   refusals,
   extensions: [
+    demoSteps.add({ step: 'users', label: text('demo.users', 'Deux médecins et une secrétaire') }),
     headerMenus.add({ load: async () => (await import('./signed-in-people.tsx')).SignedInPeopleMenu }),
   ],
 });
