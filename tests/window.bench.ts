@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -45,6 +45,8 @@ export async function bench(): Promise<Figure[]> {
 }
 
 async function timeToFirstWords(profile: string, program: string, options: string[], browser: string) {
+  const portFile = join(profile, 'DevToolsActivePort');
+  rmSync(portFile, { force: true });
   const before = Date.now();
   const started = spawn(program, options, {
     stdio: 'ignore',
@@ -54,7 +56,8 @@ async function timeToFirstWords(profile: string, program: string, options: strin
   try {
     // Asking a browser that still starts would slow it down.
     await wait(5000);
-    const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n');
+    for (let more = 0; more < 30 && !existsSync(portFile); more++) await wait(1000);
+    const [port] = readFileSync(portFile, 'utf8').split('\n');
     const asked = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
     const [page] = await asked.pages();
     const painted = await page!.waitForFunction(() => {

@@ -21,7 +21,8 @@ const vite = await createServer({
   configFile: false,
   root: top,
   logLevel: 'error',
-  server: { middlewareMode: true },
+  server: { middlewareMode: true, ws: false },
+  optimizeDeps: { noDiscovery: true },
 });
 // Only the figures go to the standard output.
 const say = console.log;
