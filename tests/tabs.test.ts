@@ -151,3 +151,20 @@ test('an unpaid invoice without an account says so, and leads to the field that 
   await page.waitForSelector('iframe[srcdoc*="LU11 2222"]');
   expect(await page.$('::-p-text(Il manque votre compte)')).toBe(null);
 });
+
+test('F5 doesn’t reload over a consultation that the lost server has not stored yet', async () => {
+  await pressWithControl(page, 'k');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('thill\n');
+  await page.waitForSelector('[data-patient-header="2"]');
+  await page.waitForSelector('textarea:focus');
+  await server.kill();
+  // One input event, so that the lost server's dialog can't come in between.
+  await page.keyboard.sendCharacter('Toux sèche');
+  await page.waitForSelector('[role=dialog] [role=alert]:focus');
+  await page.keyboard.press('F5');
+  await server.start();
+  await page.waitForSelector('textarea:focus');
+  await Promise.all([page.waitForNavigation(), page.keyboard.press('F5')]);
+  await page.waitForFunction(() => document.querySelector('textarea')?.value === 'Toux sèche');
+});
