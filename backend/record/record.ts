@@ -4,4 +4,4 @@ export { deleteConsultationData } from './consultations/consultations.ts';
 export { consultationExists, consultationTypeOf, writeTaskConsultation } from './consultations/task-notes.ts';
 export { historyReaders } from './history/aggregate.ts';
 export { atColleague, byMatricule, byPatient, localTime } from './inputs.ts';
-export { NOW, patientIdsOf, patientStore } from './patient-store.ts';
+export { identityOf, NOW, patientIdsOf, patientStore } from './patient-store.ts';

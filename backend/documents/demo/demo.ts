@@ -1,11 +1,12 @@
 import { addDays, localDay } from '#shared/dates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { DemoPractice } from '../../core/demo-practice.ts';
+import { identityOf, patientIdsOf } from '../../record/record.ts';
 import { documentStore } from '../store.ts';
 import { sampleBodies } from './samples.ts';
 
-/** A few certificates for the adult, the senior and the child who have the fullest records. */
-export function* seedDemo({ doctors: [here] }: DemoPractice): Iterable<number> {
+/** A few certificates for the adult, the senior and the child who have the fullest records, and one of the colleague's. */
+export function* seedDemo({ doctors: [here, colleague] }: DemoPractice): Iterable<number> {
   const write = (youngest: number, oldest: number, certificates: [DocumentKind, daysAgo: number][]) => {
     const patientId = here.db.value<number>`SELECT id FROM patients WHERE no_matricule IS NOT 1
         AND (julianday('now') - julianday(birth_date)) / 365.25 BETWEEN ${youngest} AND ${oldest}
@@ -14,17 +15,28 @@ export function* seedDemo({ doctors: [here] }: DemoPractice): Iterable<number> {
       const day = addDays(localDay(), -daysAgo);
       documentStore(kind).add(here, patientId, { ...sampleBodies(day)[kind], createdAt: `${day} 10:05:00` });
     }
+    return patientId;
+  };
+  const writeAtColleague = (identity: ReturnType<typeof identityOf>) => {
+    const [patientId] = identity ? patientIdsOf(colleague.db, identity) : [];
+    if (!patientId) return;
+    const day = addDays(localDay(), -6);
+    documentStore('certPresence').add(colleague, patientId, {
+      ...sampleBodies(day).certPresence,
+      createdAt: `${day} 10:05:00`,
+    });
   };
   here.db.transaction(() => {
     write(25, 55, [
       ['certTravail', 190],
       ['certTravail', 9],
     ]);
-    write(58, 120, [
+    const senior = write(58, 120, [
       ['certDriving', 130],
       ['certCureMondorf', 40],
       ['certPresence', 18],
     ]);
+    writeAtColleague(identityOf(here.db, senior));
     write(3, 9, [
       ['certScolaire', 25],
       ['certFamiliales', 25],

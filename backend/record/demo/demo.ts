@@ -1,4 +1,5 @@
 import { addDays, daysBetween, localDay } from '#shared/dates.ts';
+import { defaultHistoryActions, historyActionKeys } from '#shared/records/layout/history-actions.ts';
 import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { type Measurements, measurementsText } from '#shared/records/measures.ts';
 import type { DoctorData } from '../../core/database.ts';
@@ -63,6 +64,8 @@ function setLayout(here: DoctorData): void {
     unit: '%',
   });
   writeRecordSetting(here, 'layout', layout);
+  // Whoever tries the demo should find every form without visiting the settings.
+  writeRecordSetting(here, 'historyActions', { ...defaultHistoryActions, showInMenu: historyActionKeys });
   setPatientHeaderDisplay(here, classicTemplate.headerConfig);
 }
 
