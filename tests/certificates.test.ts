@@ -71,6 +71,7 @@ test('a work incapacity is printed by keyboard, and stored once although the pri
   await press('Enter');
   await pressPrint();
   await page.waitForSelector('::-p-text(out of paper)');
+  await page.waitForSelector('[role=dialog] ::-p-text(Le document est enregistré)');
   printer.works();
   await pressPrint();
   await formIsClosed();

@@ -6,6 +6,7 @@ export function operationNames(kind: DocumentKind) {
   const stem = recordKinds[kind].stem as typeof recordKinds.certArmee.stem;
   return {
     get: `get-${stem}`,
+    list: `get-${stem}-by-patient-id`,
     add: `add-${stem}-by-patient-id`,
     update: `update-${stem}`,
     remove: `delete-${stem}`,

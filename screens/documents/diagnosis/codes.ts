@@ -7,7 +7,7 @@ import { useIcd10Codes } from '../../record/consultation/icd10-codes.ts';
 /** An ICD-10 code, or one of the CNS's two-digit diagnosis codes. */
 export type Diagnosis = WorkLeaveFavourite;
 
-export const keyOf = ({ codeType, code }: Diagnosis): string => `${codeType}:${code}`;
+export const keyOf = ({ codeType, code }: Omit<Diagnosis, 'label'>): string => `${codeType}:${code}`;
 
 const MOST_MATCHES = 50;
 

@@ -40,14 +40,23 @@ export function DiagnosisField({ value, onChange, ...input }: Props) {
     return { data, error: null };
   }
 
+  const choose = (next: Diagnosis | null) =>
+    onChange({ icd10: '', diagnosisCode: '', ...(next && { [next.codeType]: next.code }) });
+  /** A whole code counts without Enter, or Tab would leave the certificate without its diagnosis. */
+  function takeTypedCode(typed: string) {
+    const found = [...search('diagnosisCode', typed), ...search('icd10', typed)].find((each) =>
+      isTyped(each, typed),
+    );
+    if (found && keyOf(found) !== keyOf(chosen)) choose(found);
+  }
+
   return (
     <SearchSelect<Diagnosis>
       {...input}
       placeholder={t('certificateTravailModal.diagnosisPlaceholder', 'Code CNS, code CIM-10 ou nom')}
       value={chosen.code ? { ...chosen, label: labelOf(chosen) ?? '' } : null}
-      onChange={(next) =>
-        onChange({ icd10: '', diagnosisCode: '', ...(next && { [next.codeType]: next.code }) })
-      }
+      onChange={choose}
+      onBlurCapture={(event) => takeTypedCode(event.currentTarget.value)}
       {...{ useFound, keyOf }}
       nameOf={({ code, label }) => `${code} ${label}`.trim()}
       show={(diagnosis) => (

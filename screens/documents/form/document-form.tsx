@@ -13,7 +13,7 @@ import { useAnswer } from '../../data/operations.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
 import { Form } from '../../ui/form.tsx';
 import { SheetPreview } from '../../ui/print/sheet-preview.tsx';
-import { Answered, Loading } from '../../ui/states.tsx';
+import { Answered, Failed, Loading } from '../../ui/states.tsx';
 import { RecordPrintModal } from '../print/record-print-modal.tsx';
 import { useRendered } from '../print/use-rendered.ts';
 import { FieldList } from './field-list.tsx';
@@ -60,8 +60,12 @@ function DocumentForm({ form, page, context, props }: Props) {
   const hasFields = !isLoading && (canSave || props.draft !== undefined);
 
   useEffect(() => {
-    const inputs = [...(fields.current?.querySelectorAll<HTMLElement>('[data-field]:enabled') ?? [])];
-    (inputs.find((input) => !('issued' in input.dataset)) ?? inputs[0])?.focus();
+    const find = (selector: string) => fields.current?.querySelector<HTMLInputElement>(selector);
+    const first =
+      find('[data-field]:enabled:not([data-issued], [type=radio]:not(:checked))') ?? find('[data-field]');
+    first?.focus();
+    // Typing replaces a proposed value, but never what the user wrote.
+    if (!props.draft && !props.isUpdate) first?.select();
   }, [hasFields]);
 
   // In an effect, because the Enter that submits may also have committed a date.
@@ -149,10 +153,8 @@ function LivePreview({
   row: RowOf<DocumentKind>;
   context: PageContext;
 }) {
-  const { html } = useRendered(kind, useDeferredValue(row), context, firstCopy);
+  const { html, error } = useRendered(kind, useDeferredValue(row), context, firstCopy);
   return (
-    <div className={classes.preview}>
-      <SheetPreview html={html} />
-    </div>
+    <div className={classes.preview}>{error ? <Failed error={error} /> : <SheetPreview html={html} />}</div>
   );
 }

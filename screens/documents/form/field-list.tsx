@@ -1,6 +1,7 @@
 import { Button, Checkbox, CloseButton, Group, Radio, Text, Textarea, TextInput } from '@mantine/core';
 import { IconPlus } from '@tabler/icons-react';
-import { Fragment } from 'react';
+import { Fragment, type MouseEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import type { Field, FormState, Message, Problem } from '#shared/documents/forms/form-def.ts';
 import { emptyState, isActive } from '#shared/documents/forms/form-state.ts';
@@ -29,7 +30,11 @@ export function FieldList({ fields, ...props }: Props & { fields: readonly Field
         return (
           <Fragment key={field.name}>
             {field.heading && <h3>{t(field.heading.key, field.heading.french)}</h3>}
-            <div data-type={field.type} data-half={field.isHalf || shown[index - 1]?.isHalf || undefined}>
+            <div
+              data-type={field.type}
+              data-half={field.isHalf || shown[index - 1]?.isHalf || undefined}
+              data-nested={(field.isNested && !shown[index - 1]?.isHalf) || undefined}
+            >
               <Control field={field} {...props} />
             </div>
             {note && (
@@ -140,7 +145,15 @@ function Items({ field: { name, label, item }, state, change, ...props }: Props 
   const { t } = useTranslation();
   const { fields, add, remove } = item!;
   const items = state[name] as FormState[];
-  const set = (next: FormState[]) => change({ [name]: next });
+  /** Sets the items, and moves the focus into the one at `index`. */
+  function setAndFocus(
+    { currentTarget: { form } }: MouseEvent<HTMLButtonElement>,
+    next: FormState[],
+    index: number,
+  ) {
+    flushSync(() => change({ [name]: next }));
+    form?.querySelector<HTMLElement>(`[data-field^="${name}.${index}."]`)?.focus();
+  }
   return (
     <>
       {items.map((values, index) => {
@@ -153,13 +166,13 @@ function Items({ field: { name, label, item }, state, change, ...props }: Props 
               fields={fields}
               path={`${name}.${index}.`}
               state={values}
-              change={(changes) => set(items.with(index, { ...values, ...changes }))}
+              change={(changes) => change({ [name]: items.with(index, { ...values, ...changes }) })}
             />
             {items.length > 1 && (
               <CloseButton
                 className={classes.remove}
                 aria-label={t(remove.key, remove.french, { number })}
-                onClick={() => set(items.toSpliced(index, 1))}
+                onClick={(event) => setAndFocus(event, items.toSpliced(index, 1), Math.max(0, index - 1))}
               />
             )}
           </fieldset>
@@ -168,7 +181,9 @@ function Items({ field: { name, label, item }, state, change, ...props }: Props 
       <Button
         variant="default"
         leftSection={<IconPlus size={16} />}
-        onClick={() => set([...items, emptyState(fields, { now: new Date() })])}
+        onClick={(event) =>
+          setAndFocus(event, [...items, emptyState(fields, { now: new Date() })], items.length)
+        }
       >
         {t(add.key, add.french)}
       </Button>

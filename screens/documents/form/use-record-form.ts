@@ -12,8 +12,11 @@ import { operationNames } from '../operation-names.ts';
 
 interface Draft {
   state: FormState;
-  /** The row that this form has added. If the print then fails, the next attempt updates it. */
-  addedId?: number;
+  /**
+   * The `createdAt` of each attempt to store a new document. After a failed print or a lost answer, the retry finds
+   * the stored row by it, to the second, instead of adding another.
+   */
+  attempts?: string[];
 }
 
 /** The life of a record form: it loads what is edited or copied, keeps the typing as a draft, and stores it. */
@@ -25,7 +28,10 @@ export function useRecordForm(form: KindForm, context: PageContext, props: Recor
   const [now] = useState(() => new Date());
   const hasSource = id !== undefined && !initialData;
   const stored = useAnswer(names.get, { id: id ?? 0 }, { enabled: hasSource, gcTime: 0 });
-  const source = (initialData ?? stored.data) as Record<string, unknown> | null | undefined;
+  // The form keeps its values when the source is deleted meanwhile.
+  const [lastRead, setLastRead] = useState(stored.data);
+  if (stored.data && stored.data !== lastRead) setLastRead(stored.data);
+  const source = (initialData ?? lastRead ?? stored.data) as Record<string, unknown> | null | undefined;
 
   const opened = useMemo(() => {
     const empty = { state: emptyState(form.fields, { ...context, now }), isUnreadable: false };
@@ -39,7 +45,7 @@ export function useRecordForm(form: KindForm, context: PageContext, props: Recor
 
   const draft = (props.draft as Draft | undefined) ?? { state: opened.state };
   const { state } = draft;
-  const moment = isUpdate ? stored.data?.created_at : undefined;
+  const moment = isUpdate ? lastRead?.created_at : undefined;
   const row = useMemo(
     () => rowOf(form.kind, writeBody(form, state, moment), context.patient),
     [form, state, moment, context],
@@ -47,20 +53,27 @@ export function useRecordForm(form: KindForm, context: PageContext, props: Recor
 
   function loadError(): string | undefined {
     if (stored.error && !source) return errorText(stored.error);
-    if (source === null) return t('documentEdit.notFound', 'Ce document n’existe plus.');
+    if (stored.data === null && (isUpdate || (!source && !props.draft)))
+      return t('documentEdit.notFound', 'Ce document n’existe plus.');
     if (opened.isUnreadable) return t('documentEdit.unreadable', 'Le contenu de ce document est illisible.');
     if (isUpdate && stored.data && !canUpdate(stored.data))
       return t('documentEdit.sent', 'Ce certificat a été transmis à la CNS et ne peut plus être modifié.');
   }
 
+  async function findAdded(): Promise<number | undefined> {
+    const { attempts } = draft;
+    if (!attempts) return undefined;
+    const rows = await request(names.list, { patientId });
+    return rows.find(({ created_at }) => created_at && attempts.includes(created_at))?.id;
+  }
+
   /** Adds the document, or updates the edited one. Rejects unless it is stored. */
   async function save(): Promise<void> {
     const body = writeBody(form, state, moment);
-    const editedId = isUpdate ? id : draft.addedId;
-    if (editedId === undefined) {
-      const { lastInsertRowId } = await request(names.add, { ...body, patientId });
-      return setDraft({ state, addedId: lastInsertRowId } satisfies Draft);
-    }
+    const editedId = isUpdate ? id : await findAdded();
+    if (!isUpdate)
+      setDraft({ state, attempts: [...(draft.attempts ?? []), body.createdAt!] } satisfies Draft);
+    if (editedId === undefined) return void (await request(names.add, { ...body, patientId }));
     if ((await request(names.update, { ...body, id: editedId })).changes) return;
     throw new ExplainedError(
       (recordKinds[form.kind] as RecordKind).isSentToCns

@@ -37,8 +37,10 @@ export function RecordPrintModal({ kind, row, context, id, save, onDone, onClose
   const [choices, setChoices] = useState<PrintChoices>({});
   const { html, error, latest } = useRendered(kind, row, context, choices);
   const [isPrinting, setPrinting] = useState(false);
+  const savedText = t('recordForms.saved', 'Le document est enregistré dans le dossier.');
+  const [isStored, setStored] = useState(false);
   const finish = () => {
-    if (save) notifySuccess(t('recordForms.saved', 'Le document est enregistré dans le dossier.'));
+    if (save) notifySuccess(savedText);
     onDone();
   };
   const saving = useMutation({ mutationFn: async () => save?.(), onSuccess: finish });
@@ -61,7 +63,7 @@ export function RecordPrintModal({ kind, row, context, id, save, onDone, onClose
           <SheetPreview html={html} />
           <PrintPanel
             paper={async () => ({ html: await latest, fileName })}
-            prepare={save}
+            prepare={save && (() => save().then(() => setStored(true)))}
             onPrinted={finish}
             isDisabled={saving.isPending}
             setLocked={setPrinting}
@@ -77,6 +79,7 @@ export function RecordPrintModal({ kind, row, context, id, save, onDone, onClose
                 {t('printOrdonnanceModal.save', 'Enregistrer sans imprimer')}
               </Button>
             )}
+            {isStored && !isPrinting && <Alert role="status">{savedText}</Alert>}
             {saving.error && (
               <Alert color="red" role="alert">
                 {errorText(saving.error)}

@@ -36,6 +36,8 @@ export interface Field {
   heading?: Text;
   /** Shares its row with the next field. */
   isHalf?: boolean;
+  /** Indented under the check box that reveals it. */
+  isNested?: boolean;
   isRequired?: boolean;
   placeholder?: string;
   /** The days that a "day" accepts, as for `DateField`. */

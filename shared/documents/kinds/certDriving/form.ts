@@ -15,7 +15,11 @@ import {
 } from '../../forms/fields.ts';
 import type { FormDef, FormState } from '../../forms/form-def.ts';
 
-const under = (name: string, meaning: string) => ({ shownIf: (state: FormState) => state[name], meaning });
+const under = (name: string, meaning: string) => ({
+  shownIf: (state: FormState) => state[name],
+  isNested: true,
+  meaning,
+});
 const treatment = text('certificateDrivingLicenseModal.treatment', 'Traitement');
 
 /** Check boxes that share a column, with the word that each puts there. */

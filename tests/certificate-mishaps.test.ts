@@ -1,0 +1,116 @@
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { writeJson } from '#backend/core/files.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+
+const doctor = '90000001';
+const token = 'a-token-of-twenty';
+let server: Application;
+let workstation: Application;
+let page: Page;
+
+beforeAll(async () => {
+  const port = await freePort();
+  server = await startApplication((data) => {
+    addPractice(data);
+    writeJson(join(data, 'isServer.json'), { isServer: true });
+    const entry = { port, codePrestataire: doctor, serverToken: token };
+    writeJson(join(data, 'multiPorts.json'), { [port]: entry });
+  });
+  workstation = await startApplication((data) => {
+    writeJson(join(data, 'lang.json'), { lang: 'fr' });
+    writeJson(join(data, 'isClient.json'), { isClient: true });
+    writeJson(join(data, 'isMulti.json'), { isMulti: true });
+    const folder = join(data, 'doctors', doctor);
+    writeJson(join(folder, 'name'), { name: 'Dr Anna Weber' });
+    writeJson(join(folder, 'serverIpAndPort.json'), { serverIpAndPort: `127.0.0.1:${port}` });
+    writeJson(join(folder, 'clientToken.json'), { clientToken: token });
+  });
+  page = await workstation.openPage('/patients/patient-search');
+  await page.waitForSelector('main input:focus');
+  await page.keyboard.type('thill\n');
+  await page.waitForSelector('textarea:focus');
+}, 90_000);
+afterAll(async () => {
+  await workstation?.stop();
+  await server?.stop();
+});
+
+function stored() {
+  const db = new Database(join(server.data, 'multi-corvan-tide', doctor, 'db.db'), { readonly: true });
+  try {
+    return db.all`SELECT end_date_of_work_incapacity AS until, icd10_code AS code
+      FROM certificates_travail WHERE deleted_at IS NULL`;
+  } finally {
+    db.close();
+  }
+}
+const click = (label: string) => page.locator(`button ::-p-text(${label})`).click();
+const formIsOpen = () => page.waitForSelector('[data-field=dateDebutIncap]:focus');
+const formIsClosed = () => page.waitForSelector('[data-field]', { hidden: true });
+async function fromRowMenu(entry: string): Promise<void> {
+  await page.locator('ol[aria-label=Historique] li button').click();
+  await page.locator(`[role=menuitem] ::-p-text(${entry})`).click();
+}
+async function deleteRow(): Promise<void> {
+  await fromRowMenu('Supprimer');
+  await page.locator('[role=dialog] button ::-p-text(Supprimer)').click();
+  await page.waitForSelector('ol[aria-label=Historique] li', { hidden: true });
+}
+/** Cuts the window's connection right after it has asked to add a certificate. */
+const loseNextAnswer = () =>
+  page.evaluate(() => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (frame) {
+      send.call(this, frame);
+      if (!String(frame).includes('"add-certificate')) return;
+      WebSocket.prototype.send = send;
+      this.close();
+    };
+  });
+const certificate = { until: '2025-03-07', code: 'J06.9' };
+
+test('a workstation that loses the answer to its save stores the certificate once', async () => {
+  await click('Nouveau document');
+  await page.locator('[role=menuitem] ::-p-text(travail)').click();
+  await formIsOpen();
+  for (const typed of ['4/3/25', '7/3/25', 'j069']) {
+    await page.keyboard.type(typed);
+    await page.keyboard.press('Tab');
+  }
+  await click('Aperçu');
+  await loseNextAnswer();
+  await click('Enregistrer sans imprimer');
+  await page.waitForSelector('[role=dialog] [role=alert] ::-p-text(ne répond pas)');
+  await expect.poll(stored, { timeout: 10_000 }).toEqual([certificate]);
+
+  await page.waitForSelector('::-p-text(Si cela dure)', { hidden: true });
+  await click('Enregistrer sans imprimer');
+  await formIsClosed();
+  expect(stored()).toEqual([certificate]);
+});
+
+test('a copy outlives its source', async () => {
+  await fromRowMenu('Copier');
+  await formIsOpen();
+  await deleteRow();
+  await click('Aperçu');
+  await click('Enregistrer sans imprimer');
+  await formIsClosed();
+  expect(stored()).toEqual([certificate]);
+});
+
+test('an edit whose row is deleted says so, keeps what was typed and stores nothing', async () => {
+  await fromRowMenu('Modifier');
+  await formIsOpen();
+  await page.keyboard.type('5/3/25');
+  await deleteRow();
+  await page.waitForSelector('[data-testid=document-edit-load-error]');
+  await page.waitForSelector('[data-field=dateDebutIncap][value="05/03/2025"]');
+  await page.waitForSelector('button[type=submit]:disabled ::-p-text(Aperçu)');
+  expect(stored()).toEqual([]);
+});
