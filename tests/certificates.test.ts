@@ -110,3 +110,15 @@ test('it shows in the history, where it is reprinted, edited and copied', async 
     { patient: 2, until: '2025-03-14', code: 'J06.9' },
   ]);
 });
+
+test('as a dialog it starts in the first field, and Escape leaves only the print step', async () => {
+  await fromRowMenu('Copier');
+  await page.locator('[data-form-display=panel]').click();
+  await page.waitForSelector('[role=dialog] iframe');
+  await focusIn('dateDebutIncap');
+  await press('Enter');
+  await page.waitForSelector('button ::-p-text(Imprimer)');
+  await press('Escape');
+  await page.waitForSelector('button ::-p-text(Imprimer)', { hidden: true });
+  await focusIn('dateDebutIncap');
+});

@@ -63,6 +63,8 @@ function DocumentForm({ form, page, context, props }: Props) {
     const find = (selector: string) => fields.current?.querySelector<HTMLInputElement>(selector);
     const first =
       find('[data-field]:enabled:not([data-issued], [type=radio]:not(:checked))') ?? find('[data-field]');
+    // Without this mark, a dialog that is opening would move the focus to its close button.
+    first?.setAttribute('data-autofocus', '');
     first?.focus();
     // Typing replaces a proposed value, but never what the user wrote.
     if (!props.draft && !props.isUpdate) first?.select();
