@@ -24,7 +24,7 @@ export interface CnsCode {
 /** The 2D code as it stands on the form, 20 mm wide. A code that can't be drawn leaves its field empty. */
 export function cnsCodeImage(code: CnsCode): Html | null {
   try {
-    const svg = datamatrix({ bcid: 'datamatrix', text: cnsCodeText(code) }, drawingSVG());
+    const svg = drawDataMatrix(cnsCodeText(code));
     return raw(svg.replace('<svg', '<svg style="width:20mm;height:20mm"'));
   } catch (error) {
     console.error('Erreur de génération DataMatrix:', error);
@@ -64,9 +64,21 @@ export function cnsCodeText({
 
 /** Leads from the notes of a certificate to the CNS address that they name. */
 export function cnsQrCode(address: string): Html {
-  const svg = qrcode({ bcid: 'qrcode', text: address }, drawingSVG());
+  const svg = drawQrCode(address);
   return raw(svg.replace('<svg', '<svg style="float:right;width:15mm;height:15mm;margin-left:1mm"'));
 }
+
+/** Encoding is slow, and a live preview asks for the same code at every key. */
+function cacheLast(draw: (text: string) => string): (text: string) => string {
+  let last: { text: string; svg: string } | undefined;
+  return (text) => {
+    if (last?.text !== text) last = { text, svg: draw(text) };
+    return last.svg;
+  };
+}
+
+const drawDataMatrix = cacheLast((text) => datamatrix({ bcid: 'datamatrix', text }, drawingSVG()));
+const drawQrCode = cacheLast((text) => qrcode({ bcid: 'qrcode', text }, drawingSVG()));
 
 const feeNotes = new Set(['DMMHPID01', 'DMMHRB01']);
 const prescriptions = new Set(
