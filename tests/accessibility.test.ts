@@ -30,7 +30,10 @@ test.each(paths)('%s has a page layout and no serious accessibility fault, light
 
 test('so have the payment and print steps, which only an invoice leads to', async () => {
   await page.goto(new URL('/patients/patient', page.url()).href, { waitUntil: 'networkidle0' });
+  await page.waitForSelector('main [aria-keyshortcuts=F2]');
+  await page.waitForSelector('textarea:focus');
   await page.keyboard.press('F2');
+  await page.waitForSelector('[data-field=code]:focus');
   await page.keyboard.type('c1\n\n');
   await page.waitForSelector('fieldset button:focus');
   await expectAccessible();

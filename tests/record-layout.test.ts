@@ -69,7 +69,9 @@ test('the first record offers the templates, and its borders can be dragged', as
   await page.locator('main input').fill('Muller');
   await page.locator('[role=option] ::-p-text(Élise)').click();
   await page.locator('[role=dialog] button ::-p-text(Dentists)').click();
-  await page.waitForSelector('[role=dialog]', { hidden: true });
+  // The choice of the history's actions follows, and leads back to the record.
+  await page.waitForFunction(() => location.pathname.endsWith('/prescription-actions'));
+  await page.locator('main ::-p-text(OK)').click();
   await page.waitForSelector('[data-layout-column="3"]');
 
   async function drag(handle: string, x: number, y: number) {
