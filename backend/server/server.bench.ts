@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { Agent, get } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { writeJson } from '../core/files.ts';
 import { setUserDataFolder } from '../core/installation.ts';
@@ -26,6 +27,7 @@ export async function bench() {
   const headers = await preparePractice(data, port);
   const server = await start([join('dist', 'backend', 'main.mjs'), '--headless', '--data', data]);
   const patients = `http://127.0.0.1:${port}/api/patients`;
+  await untilListening(patients);
   const card = JSON.stringify({ surname: 'Muller', name: 'Élise', matricule: '1985031512345', city: 'Esch' });
   const json = { ...headers, 'content-type': 'application/json' };
   await fetch(patients, { method: 'POST', headers: json, body: card });
@@ -72,6 +74,14 @@ async function start(program: string[]): Promise<ChildProcess> {
   for await (const text of child.stdout) if (String(text).includes('http://')) break;
   child.stdout.resume();
   return child;
+}
+
+/** The application doesn't wait for its practice server before it says that it runs. */
+async function untilListening(address: string): Promise<void> {
+  for (let tries = 0; tries < 100; tries++) {
+    if (await fetch(address).catch(() => false)) return;
+    await wait(100);
+  }
 }
 
 /** Each workstation asks again as soon as it has its answer. */
