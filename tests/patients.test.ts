@@ -210,6 +210,13 @@ test('two people correct one card at the same moment, and both corrections stay'
 test('what was typed is kept, or asked about, whatever way leads off the page', async () => {
   const page = await application.openPage('/settings/interface');
   const { press, type, sees, findsNobody } = byKeyboard(page);
+  // The question takes the focus a moment after it shows, and only then its keys.
+  const isAsked = async () => {
+    await sees('Abandonner ce que vous avez saisi');
+    await page.waitForFunction(
+      () => document.querySelector('button:focus')?.textContent === 'Continuer la saisie',
+    );
+  };
   await page.locator('::-p-aria(Nom affiché)').fill('Cabinet Weber');
   await Promise.all([page.waitForNavigation(), press('F5')]);
   await sees('Cabinet Weber');
@@ -224,13 +231,13 @@ test('what was typed is kept, or asked about, whatever way leads off the page', 
   await type('Lea');
   for (const leave of [() => page.evaluate(() => history.back()), () => press('F5'), () => press('Escape')]) {
     await leave();
-    await sees('Abandonner ce que vous avez saisi');
+    await isAsked();
     await press('Escape');
     await page.waitForFunction(() => !document.body.textContent.includes('Abandonner ce que'));
   }
   expect(await page.$eval('::-p-aria(Prénom)', (field) => (field as HTMLInputElement).value)).toBe('Lea');
   await page.evaluate(() => history.back());
-  await sees('Abandonner ce que vous avez saisi');
+  await isAsked();
   await press('Tab', 'Enter');
   await page.waitForSelector('h1 ::-p-text(Patients)', { hidden: true });
 });
