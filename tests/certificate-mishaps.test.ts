@@ -2,34 +2,19 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
-import { writeJson } from '#backend/core/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
-import { type Application, startApplication } from './application.ts';
-import { addPractice } from './practice.ts';
+import type { Application } from './application.ts';
+import { startServer, startWorkstation } from './practice.ts';
 
 const doctor = '90000001';
-const token = 'a-token-of-twenty';
 let server: Application;
 let workstation: Application;
 let page: Page;
 
 beforeAll(async () => {
   const port = await freePort();
-  server = await startApplication((data) => {
-    addPractice(data);
-    writeJson(join(data, 'isServer.json'), { isServer: true });
-    const entry = { port, codePrestataire: doctor, serverToken: token };
-    writeJson(join(data, 'multiPorts.json'), { [port]: entry });
-  });
-  workstation = await startApplication((data) => {
-    writeJson(join(data, 'lang.json'), { lang: 'fr' });
-    writeJson(join(data, 'isClient.json'), { isClient: true });
-    writeJson(join(data, 'isMulti.json'), { isMulti: true });
-    const folder = join(data, 'doctors', doctor);
-    writeJson(join(folder, 'name'), { name: 'Dr Anna Weber' });
-    writeJson(join(folder, 'serverIpAndPort.json'), { serverIpAndPort: `127.0.0.1:${port}` });
-    writeJson(join(folder, 'clientToken.json'), { clientToken: token });
-  });
+  server = await startServer(port);
+  workstation = await startWorkstation(port);
   page = await workstation.openPage('/patients/patient-search');
   await page.waitForSelector('main input:focus');
   await page.keyboard.type('thill\n');

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
+import { writeJson } from '#backend/core/files.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
-import { addDoctor } from './application.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
 
 /** A doctor with a bank account and the patients of a quiet morning. */
 export function addPractice(data: string): void {
@@ -23,3 +24,26 @@ export function addPractice(data: string): void {
   `);
   closeAllDatabases();
 }
+
+const served = { code: '90000001', token: 'a-token-of-twenty' };
+
+/** Starts a computer that holds this practice and serves it at a port. */
+export const startServer = (port: number): Promise<Application> =>
+  startApplication((data) => {
+    addPractice(data);
+    writeJson(join(data, 'isServer.json'), { isServer: true });
+    const entry = { port, codePrestataire: served.code, serverToken: served.token };
+    writeJson(join(data, 'multiPorts.json'), { [port]: entry });
+  });
+
+/** Starts a client workstation of the server at that port. */
+export const startWorkstation = (port: number): Promise<Application> =>
+  startApplication((data) => {
+    writeJson(join(data, 'lang.json'), { lang: 'fr' });
+    writeJson(join(data, 'isClient.json'), { isClient: true });
+    writeJson(join(data, 'isMulti.json'), { isMulti: true });
+    const folder = join(data, 'doctors', served.code);
+    writeJson(join(folder, 'name'), { name: 'Dr Anna Weber' });
+    writeJson(join(folder, 'serverIpAndPort.json'), { serverIpAndPort: `127.0.0.1:${port}` });
+    writeJson(join(folder, 'clientToken.json'), { clientToken: served.token });
+  });

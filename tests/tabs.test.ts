@@ -1,37 +1,18 @@
-import { join } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { writeJson } from '#backend/core/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
-import { type Application, startApplication } from './application.ts';
-import { addPractice } from './practice.ts';
+import type { Application } from './application.ts';
+import { startServer, startWorkstation } from './practice.ts';
 import { beginInvoice, pressWithControl } from './tabs.ts';
 
-const doctor = '90000001';
-const token = 'a-token-of-twenty';
 let server: Application;
 let workstation: Application;
 let page: Page;
 
 beforeAll(async () => {
   const port = await freePort();
-  server = await startApplication((data) => {
-    addPractice(data);
-    writeJson(join(data, 'isServer.json'), { isServer: true });
-    writeJson(join(data, 'multiPorts.json'), {
-      [port]: { port, codePrestataire: doctor, serverToken: token },
-    });
-  });
-  workstation = await startApplication((data) => {
-    writeJson(join(data, 'lang.json'), { lang: 'fr' });
-    writeJson(join(data, 'isClient.json'), { isClient: true });
-    writeJson(join(data, 'isMulti.json'), { isMulti: true });
-    writeJson(join(data, 'doctors', doctor, 'name'), { name: 'Dr Anna Weber' });
-    writeJson(join(data, 'doctors', doctor, 'serverIpAndPort.json'), {
-      serverIpAndPort: `127.0.0.1:${port}`,
-    });
-    writeJson(join(data, 'doctors', doctor, 'clientToken.json'), { clientToken: token });
-  });
+  server = await startServer(port);
+  workstation = await startWorkstation(port);
   page = await workstation.openPage('/invoices/invoice-step-1');
   page.on('dialog', (leave) => leave.accept());
 });
