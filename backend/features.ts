@@ -1,5 +1,6 @@
 import { agenda } from './agenda/feature.ts';
 import { billing } from './billing/feature.ts';
+import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
@@ -28,6 +29,7 @@ export const features = [
   documents,
   agenda,
   billing,
+  cns,
   demo,
   server,
 ] as const;

@@ -1,5 +1,6 @@
 import { agenda } from './agenda/feature.ts';
 import { billing } from './billing/feature.ts';
+import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
@@ -21,6 +22,7 @@ export const features = [
   record,
   documents,
   billing,
+  cns,
   agenda,
   esante,
   demo,

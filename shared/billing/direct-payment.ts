@@ -34,6 +34,15 @@ export interface PidTotalResult {
   correlationID?: string;
 }
 
+/** The answer to a validation: the payment, or the anomalies for which there is none. */
+export interface PidPaymentResult {
+  montantPartStatutaire: string;
+  montantRecouvrement: string;
+  montantPaye: string;
+  identifiantInitiationPaiement: string;
+  anomalies: CnsAnomaly[];
+}
+
 export interface PidSimulation {
   total: PidTotalResult;
   lines: PidSimulationLine[];

@@ -1,0 +1,44 @@
+import { DOMParser, type Element } from '@xmldom/xmldom';
+
+export type XmlElement = Element;
+
+/** Parses XML from outside and returns its root. Throws if it is malformed or has a DOCTYPE, which can define entities. */
+export function parseXml(text: string): XmlElement {
+  const parser = new DOMParser({
+    onError(level, message) {
+      if (level !== 'warning') throw new Error(message);
+    },
+  });
+  const document = parser.parseFromString(text.replace(/^\ufeff/, '').trimStart(), 'text/xml');
+  if (document.doctype) throw new Error('XML with a DOCTYPE is refused');
+  if (!document.documentElement) throw new Error('XML without a root element');
+  return document.documentElement;
+}
+
+/** The child elements, or those with this local name. Prefixes are the sender's choice, so they never count. */
+export function childrenOf(parent: XmlElement, name?: string): XmlElement[] {
+  return Array.from(parent.childNodes)
+    .filter((node): node is Element => node.nodeType === node.ELEMENT_NODE)
+    .filter(({ localName }) => name === undefined || localName === name);
+}
+
+/** The first element with this local name, at any depth. */
+export const findElement = (within: XmlElement, name: string): XmlElement | undefined =>
+  within.getElementsByTagNameNS('*', name)[0];
+
+/** The trimmed text of the first element with this local name, at any depth. */
+export const findText = (within: XmlElement, name: string): string | undefined =>
+  findElement(within, name)?.textContent?.trim();
+
+/** An element as JSON would carry it: its text, or its children by local name, repeated ones as a list. */
+export function toData(parent: XmlElement): unknown {
+  const children = childrenOf(parent);
+  if (!children.length) return parent.textContent?.trim() ?? '';
+  const groups = new Map<string, unknown[]>();
+  for (const child of children) {
+    const name = child.localName ?? child.tagName;
+    if (!groups.has(name)) groups.set(name, []);
+    groups.get(name)?.push(toData(child));
+  }
+  return Object.fromEntries([...groups].map(([name, all]) => [name, all.length === 1 ? all[0] : all]));
+}

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { findText, parseXml, toData } from './read.ts';
+import { element, optional } from './write.ts';
+
+test('typed text comes back as it was written, and never as markup', () => {
+  const typed = `</a><b x="1">&amp; é😀\r\n'`;
+  const root = parseXml(`${element('r', element('a', `${typed}\u0000\ud800`), { note: typed })}`);
+  expect([findText(root, 'a'), root.getAttribute('note')]).toEqual([typed, typed]);
+});
+
+test('only empty optional elements are dropped', () => {
+  const values = [
+    optional('a', ' '),
+    optional('b', [optional('c', null)]),
+    optional('d', 0),
+    optional('e', false),
+  ];
+  expect(`${element('r', [values, element('f')])}`).toBe('<r><d>0</d><e>false</e><f></f></r>');
+});
+
+test('data is read by local names', () => {
+  const root = parseXml('<p:r xmlns:p="urn:p"><p:a>1</p:a><p:a>2</p:a><b><c> x </c></b></p:r>');
+  expect(toData(root)).toEqual({ a: ['1', '2'], b: { c: 'x' } });
+});
+
+test.each(['<!DOCTYPE r [<!ENTITY e SYSTEM "file:///etc/passwd">]><r/>', '<r><a></r>', 'down', ''])(
+  'refuses %j',
+  (text) => expect(() => parseXml(text)).toThrow(),
+);
