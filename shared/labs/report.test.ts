@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest';
+import { classifyLabAlarm } from './alarms.ts';
+import { labCards, layOutSections } from './layout.ts';
+import { printableLabReport } from './print.ts';
+import { readLabReport } from './report.ts';
+
+type Line = Record<string, string>;
+const tags = (fields: Line) =>
+  Object.entries(fields)
+    .map(([name, text]) => `<${name}>${text}</${name}>`)
+    .join('');
+const xmlOf = (lines: Line[], body = '') =>
+  `<File><Record><Body>${body}</Body>${lines.map((line) => `<Result>${tags(line)}</Result>`).join('')}</Record></File>`;
+const analysis = (name: string, more: Line = {}) => ({
+  DescriptionInternal: name,
+  ResultValue: '1',
+  ...more,
+});
+const typed = (name: string, more: Line = {}) => analysis(name, { Type: 'Result', ...more });
+const top = (Title: string) => ({ Type: 'Title', Title, TitleLevel: '1' });
+
+test.each<[string, Line[], string[]]>([
+  [
+    'typed titles',
+    [
+      top('HEMATO'),
+      { Type: 'Title', Title: 'Formule' },
+      typed('Hb'),
+      typed('GB'),
+      top('Chimie'),
+      typed('Na'),
+    ],
+    ['HEMATO>Formule||: Hb=1, GB=1', 'Chimie||: Na=1'],
+  ],
+  [
+    'titles told by their capitals',
+    [{ Title: 'A' }, { Title: 'Rein' }, analysis('Urée'), { Title: 'B' }, analysis('TSH')],
+    ['A|Rein|: Urée=1', '|B|: TSH=1'],
+  ],
+  [
+    'a title on the first analysis',
+    [{ Title: 'A' }, analysis('Hb', { Title: 'Sang' }), analysis('GB'), analysis('pH', { Title: 'Urine' })],
+    ['A>Sang||: Hb=1, GB=1', 'Urine||: pH=1'],
+  ],
+  ['no titles', [analysis('Hb'), analysis('GB')], ['|Résultats|: Hb=1, GB=1']],
+  [
+    'subtitles',
+    [
+      top('A'),
+      typed('Hb', { SubTitle: 'x' }),
+      typed('GB', { SubTitle: 'x' }),
+      typed('Na', { SubTitle: 'y' }),
+    ],
+    ['A||x: Hb=1, GB=1', 'A||y: Na=1'],
+  ],
+  [
+    'continued values and notes',
+    [
+      { ResultComments: 'avant' },
+      top('A'),
+      typed('Hb'),
+      analysis(' '),
+      { ResultComments: 'a' },
+      { SubTitle: 'b' },
+    ],
+    ['|Résultats|: =(avant)', 'A||: Hb=1\n1(a\nb)'],
+  ],
+])('groups lines with %s', (_, lines, expected) => {
+  const outline = readLabReport(xmlOf(lines))!.sections.map(
+    ({ titleHierarchy, title, subTitle = '', results }) => {
+      const rows = results.map(
+        ({ description, value = '', comments }) =>
+          `${description}=${value}${comments ? `(${comments})` : ''}`,
+      );
+      return `${titleHierarchy.join('>')}|${title}|${subTitle}: ${rows.join(', ')}`;
+    },
+  );
+  expect(outline).toEqual(expected);
+});
+
+test('reads the head and the cultures of a Latin-1 report', () => {
+  const body = `<Sender><Organisation>${tags({ OrganisationName: 'Labo Été', Phone: '1', phone: '2' })}</Organisation></Sender>
+    <SpecimenDate><Date year="2026" month="03" day="05" hour="07" minute="30"/></SpecimenDate>
+    <ExaminationDate><Date year="2026" month="02" day="30"/></ExaminationDate>
+    <Bacteriology><Culture/></Bacteriology>
+    <Bacteriology><Title>Urines</Title><Culture>${tags({ CultureName: 'E. coli' })}</Culture></Bacteriology>`;
+  const report = readLabReport(Buffer.from(xmlOf([], body), 'latin1'))!;
+  expect(labCards(report)).toMatchObject({
+    laboratory: { name: 'Labo Été', lines: ['Tél: 2'] },
+    examination: { lines: ['Prélèvement: 05/03/2026 07:30'] },
+  });
+  expect(report.sections).toMatchObject([{ title: 'Urines', results: [{ description: 'E. coli' }] }]);
+});
+
+test.each(['', 'text', '<File><Record>', '<!DOCTYPE File [<!ENTITY a "b">]><File>&a;</File>'])(
+  'refuses %j',
+  (xml) => expect(readLabReport(xml)).toBeNull(),
+);
+
+test('an unknown alarm is abnormal', () => {
+  const directions = ['H', 'll', '+', '*', 'N', ''].map((code) => classifyLabAlarm(code).rangeDirection);
+  expect(directions).toEqual(['high', 'low', 'high', 'abnormal', undefined, undefined]);
+});
+
+test('shows a group title once, and prints data as text', () => {
+  const lines = [
+    top('A'),
+    typed('&lt;b>', { Alarm: 'H' }),
+    { Type: 'Title', Title: 'B' },
+    typed('Na', { Unit: 'g' }),
+  ];
+  const report = readLabReport(xmlOf(lines))!;
+  const sections = layOutSections(report.sections);
+  expect(sections.map(({ hierarchyToShow, columns }) => [hierarchyToShow, columns.length])).toEqual([
+    [['A'], 1],
+    [['B'], 2],
+  ]);
+  expect(printableLabReport(report)).toMatch(
+    /out-of-range">\s*<td>&#60;b&#62;<\/td>\s*<td class="value">1 <span class="arrow">↑/,
+  );
+});

@@ -1,0 +1,105 @@
+import { parseXml } from '../xml/read.ts';
+import { allBelow, dateBelow, firstBelow, type Parent, textBelow } from './elements.ts';
+import { type LabResultSection, readSections } from './sections.ts';
+
+export interface LabAddress {
+  street?: string;
+  zipCode?: string;
+  town?: string;
+}
+export interface LabPerson {
+  lastName?: string;
+  firstName?: string;
+}
+
+/** A laboratory's report. Dates are "2026-03-05" or "2026-03-05T07:30", in the laboratory's time. */
+export interface LabReport {
+  /** The distinct matricules of the document's records. There is one, unless the sender mixed several patients. */
+  matricules: string[];
+  patient: LabPerson & LabAddress & { phone?: string; countryCode?: string };
+  laboratory: LabAddress & {
+    name?: string;
+    contact: LabPerson & { function?: string };
+    phone?: string;
+    email?: string;
+  };
+  doctor: LabPerson & LabAddress & { name?: string };
+  examinationDate?: string;
+  specimenDate?: string;
+  prescriptionDate?: string;
+  referenceNumber?: string;
+  /** Some senders put their reference into the header. It identifies the report, but isn't shown. */
+  headerReference?: string;
+  status?: string;
+  recordComments?: string;
+  sections: LabResultSection[];
+}
+
+/** Reads a lab result XML, as text or as its stored bytes. Returns null if it is malformed or has a DOCTYPE. */
+export function readLabReport(xml: string | Uint8Array): LabReport | null {
+  let document: Parent;
+  try {
+    document = parseXml(typeof xml === 'string' ? xml : decode(xml));
+  } catch {
+    return null;
+  }
+  const body = firstBelow(document, 'Body');
+  const patient = firstBelow(body, 'Patient', 'Person');
+  const sender = firstBelow(body, 'Sender', 'Organisation');
+  const destination = firstBelow(body, 'Destination', 'Organisation');
+  const matricules = allBelow(document, 'Header').flatMap((header) => textBelow(header, 'SSNPatient') ?? []);
+  return {
+    matricules: [...new Set(matricules)],
+    patient: {
+      ...readPerson(patient),
+      ...readAddress(patient),
+      phone: textBelow(patient, 'Phone'),
+      countryCode: textBelow(patient, 'Address', 'CountryCode'),
+    },
+    laboratory: {
+      name: textBelow(sender, 'OrganisationName'),
+      contact: {
+        ...readPerson(firstBelow(sender, 'ContactPerson')),
+        function: textBelow(sender, 'ContactPerson', 'Function'),
+      },
+      ...readAddress(sender),
+      phone: textBelow(sender, 'phone') ?? textBelow(sender, 'Phone'),
+      email: textBelow(sender, 'EMail'),
+    },
+    doctor: {
+      name: textBelow(destination, 'OrganisationName'),
+      ...readPerson(firstBelow(destination, 'ContactPerson')),
+      ...readAddress(destination),
+    },
+    examinationDate: dateBelow(body, 'ExaminationDate'),
+    specimenDate: dateBelow(body, 'SpecimenDate'),
+    prescriptionDate: dateBelow(body, 'PrescriptionDate'),
+    referenceNumber: textBelow(body, 'ReferenceNumber'),
+    headerReference: textBelow(document, 'Header', 'ReferenceNumber'),
+    status: textBelow(body, 'ExaminationStatus'),
+    recordComments: textBelow(body, 'RecordComments'),
+    sections: readSections(document),
+  };
+}
+
+const readPerson = (person: Parent): LabPerson => ({
+  lastName: textBelow(person, 'LastName'),
+  firstName: textBelow(person, 'FirstName'),
+});
+
+const readAddress = (owner: Parent): LabAddress => ({
+  street: textBelow(owner, 'Address', 'Street'),
+  zipCode: textBelow(owner, 'Address', 'ZipCode'),
+  town: textBelow(owner, 'Address', 'Town'),
+});
+
+/** Declarations are often wrong, so the bytes decide: UTF-16 by its mark, UTF-8 if it is valid, else Windows-1252. */
+function decode(bytes: Uint8Array): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
+}
