@@ -8,6 +8,7 @@ import { esante } from './esante/feature.ts';
 import { patients } from './patients/feature.ts';
 import { printing } from './printing/feature.ts';
 import { record } from './record/feature.ts';
+import { reference } from './reference/feature.ts';
 import { reports } from './reports/feature.ts';
 import { server } from './server/feature.ts';
 import { sessions } from './sessions/feature.ts';
@@ -24,6 +25,7 @@ export const features = [
   users,
   sessions,
   esante,
+  reference,
   patients,
   record,
   documents,

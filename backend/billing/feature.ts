@@ -2,7 +2,9 @@ import { sql } from '../core/database.ts';
 import { defineFeature } from '../core/feature.ts';
 import { invoiceAddressees, type PatientTable, patientTables } from '../patients/patients.ts';
 import { historyReaders } from '../record/record.ts';
+import { analysesSource } from '../reference/reference.ts';
 import { startPublishedIndexes, takeOverPublishedIndexes } from './codes/cns-indexes.ts';
+import { labAnalysesInUse } from './codes/nomenclature.ts';
 import { seedDemo } from './demo/demo.ts';
 import { listBillingHistory } from './history/find-invoices.ts';
 import { billingOperations } from './operations.ts';
@@ -22,6 +24,7 @@ export const billing = defineFeature({
   demo: { step: 'invoices', weight: 9, seed: seedDemo },
   extensions: [
     ...tables.map(patientTables.add),
+    analysesSource.add(labAnalysesInUse),
     invoiceAddressees.add(getInvoiceAddressees),
     historyReaders.add({
       invoices: (db, patientIds) =>

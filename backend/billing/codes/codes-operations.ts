@@ -50,13 +50,6 @@ export const codesOperations = {
     reads: 'codes',
     run: () => nomenclatureTables()['cnsLivreBleu.json'],
   }),
-  'get-cns-codes-official-analyses': operation('GET cns-codes-official/analyses', {
-    needs: 'user',
-    run: (_, { db }) => db.all<{ id: number; code: string; label: string; desc: string }>`
-      SELECT id, code, label, trim(code || coalesce(' ' || nullif(label, ''), '')
-        || coalesce(' ' || nullif(info0, ''), '') || coalesce(' ' || nullif(info1, ''), '')) AS desc
-      FROM cns_codes_official WHERE nomenclature_no = 60 ORDER BY code`,
-  }),
 
   /** Which official list is in use; `sample` means that it is only an example. */
   'get-nomenclature': operation('GET nomenclature', {

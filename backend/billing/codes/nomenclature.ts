@@ -6,6 +6,7 @@ import { readJson } from '../../core/files.ts';
 import { userDataFile } from '../../core/installation.ts';
 import { readResource } from '../../core/resources.ts';
 import { askWorker } from '../../core/worker.ts';
+import { LAB_NOMENCLATURE } from '../../reference/reference.ts';
 import type { nomenclatureTasks } from './nomenclature.worker.ts';
 
 type Tables = ReturnType<typeof nomenclatureFiles> & {
@@ -36,6 +37,17 @@ export function nomenclatureTables(): Tables {
 export function nomenclatureInUse() {
   const { loadedAt = null, 'cnsCodes.json': codes, 'cnsLivreBleu.json': rules } = nomenclatureTables();
   return { ...rules.meta, acts: codes.length, loadedAt };
+}
+
+/** The acts of the laboratories' nomenclature, which doctors prescribe. */
+export function labAnalysesInUse() {
+  const { loadedAt = null, 'cnsCodes.json': codes } = nomenclatureTables();
+  const acts = codes.filter(({ nomenclatureNo }) => Number(nomenclatureNo) === LAB_NOMENCLATURE);
+  return {
+    analyses: acts.map(({ code, desc }) => ({ code, label: desc })),
+    sample: acts.some(({ sample }) => sample),
+    loadedAt,
+  };
 }
 
 const tasks = askWorker<typeof nomenclatureTasks>('billing-nomenclature');

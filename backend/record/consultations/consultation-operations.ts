@@ -14,7 +14,6 @@ import {
   updateConsultationDataTypes,
 } from './consultations.ts';
 import { draftKeys, listDrafts, resetDrafts, writeDraft, writeDrafts } from './drafts.ts';
-import { listIcd10Codes } from './icd10-codes.ts';
 import {
   addConsultationDataTemplate,
   deleteConsultationDataTemplate,
@@ -136,12 +135,6 @@ export const consultationOperations = {
     needs: 'settings.access',
     input: { id: field.rowId },
     run: ({ id }, call) => deleteConsultationDataTemplate(call, id),
-  }),
-
-  'fetch-icd10-codes-data': operation('local', {
-    needs: 'nothing',
-    input: { language: field.text('fr') },
-    run: ({ language }) => listIcd10Codes(language),
   }),
 
   'get-auto-savings-by-patient-id': operation('GET auto-savings/patient/:patientId', {

@@ -1,0 +1,30 @@
+import type { ListProblem, LoadableList } from '#shared/reference/entries.ts';
+import { writeFileAtomic } from '../core/files.ts';
+import { encodeJson, serveTasks } from '../core/worker.ts';
+import { readingConnection } from '../db/reading.ts';
+import { getDrugs } from './drug-search-list.ts';
+import { parseAddressFile } from './files/address-file.ts';
+import { parseDrugFile } from './files/drug-file.ts';
+import { parseIcd10File } from './files/icd10-file.ts';
+import { fileProblem, type Parsed } from './files/parsed.ts';
+
+const parsers: Record<LoadableList, (bytes: Uint8Array) => Parsed<unknown>> = {
+  drugs: parseDrugFile,
+  'icd10-fr': (bytes) => parseIcd10File(bytes, 'fr'),
+  'icd10-de': (bytes) => parseIcd10File(bytes, 'de'),
+  addresses: parseAddressFile,
+};
+
+const MOST_PROBLEMS = 100;
+
+export const listTasks = serveTasks({
+  /** Writes a list's entries to `file` as JSON. A list with problems writes nothing. */
+  convert(list: LoadableList, bytes: Uint8Array, file: string): { entries: number; problems: ListProblem[] } {
+    const parsed = parsers[list](bytes);
+    const { entries, problems } =
+      parsed.entries.length || parsed.problems.length ? parsed : fileProblem('empty');
+    if (!problems.length) writeFileAtomic(file, JSON.stringify(entries));
+    return { entries: entries.length, problems: problems.slice(0, MOST_PROBLEMS) };
+  },
+  drugs: (databaseFile: string) => encodeJson(getDrugs(readingConnection(databaseFile))),
+});
