@@ -5,6 +5,7 @@ import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { esante } from './esante/feature.ts';
+import { files } from './files/feature.ts';
 import { patients } from './patients/feature.ts';
 import { printing } from './printing/feature.ts';
 import { record } from './record/feature.ts';
@@ -29,6 +30,7 @@ export const features = [
   patients,
   record,
   documents,
+  files,
   agenda,
   billing,
   cns,

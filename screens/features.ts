@@ -5,6 +5,7 @@ import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { esante } from './esante/feature.ts';
+import { files } from './files/feature.ts';
 import { patients } from './patients/feature.ts';
 import { record } from './record/feature.ts';
 import { settings } from './settings/feature.ts';
@@ -21,6 +22,7 @@ export const features = [
   patients,
   record,
   documents,
+  files,
   billing,
   cns,
   agenda,

@@ -12,6 +12,7 @@ import type { PracticeServerPort } from '../network/ports.ts';
 import { inputOfQuery } from '../network/routes.ts';
 import { callerOf, cameTo, isAuthError, portOf, refuseRequest, requireToken } from './authentication.ts';
 import { BODY_LIMIT, readBodies } from './bodies.ts';
+import { acceptMultipart, readMultipart } from './multipart.ts';
 
 /** Checks the caller's right and the input, then runs the operation, exactly as for a window's call. */
 export type RunOperation = (operation: Operation, input: unknown, caller: Caller) => Promise<unknown>;
@@ -48,6 +49,7 @@ export async function createPracticeApp(
     exposedHeaders: 'x-auth-error',
   });
   readBodies(app);
+  await acceptMultipart(app);
   app.addHook('onRequest', requireToken);
   // Password and right are checked before a body is read, so that a stranger's costs nothing.
   app.addHook('onRequest', async (request) => {
@@ -59,11 +61,13 @@ export async function createPracticeApp(
 
   const answer = (operation: Operation) => async (request: FastifyRequest, reply: FastifyReply) => {
     const { query, body, params } = request as Record<'query' | 'body' | 'params', Record<string, unknown>>;
+    const form = request.isMultipart() ? await readMultipart(request, operation) : null;
+    if (form && !form.transfer.upload) return reply.code(400).send({ error: 'No file uploaded' });
     const answer = await run(
       operation,
-      { ...inputOfQuery(query), ...body, ...params },
-      { ...callerOf(request), transfer: transferOf(request.raw) },
-    );
+      { ...inputOfQuery(query), ...body, ...form?.fields, ...params },
+      { ...callerOf(request), transfer: form?.transfer ?? transferOf(request.raw) },
+    ).finally(() => form?.transfer.upload?.destroy());
     if (answer instanceof FileAnswer) {
       for (const [name, value] of Object.entries(reply.getHeaders())) reply.raw.setHeader(name, value ?? '');
       return sendFile(answer, request.raw, reply.hijack().raw);

@@ -1,0 +1,44 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { defineFeature } from '../core/feature.ts';
+import { heldDoctors } from '../core/installation.ts';
+import { copyOperations, removeTemporaryCopies } from './copies.ts';
+import type { FileRow } from './file-rows.ts';
+import { fileOperations, noticeOperations } from './operations.ts';
+import { removePartialFiles } from './stored-bytes.ts';
+
+export const files = defineFeature({
+  operations: { ...fileOperations, ...noticeOperations, ...copyOperations },
+  changes: ['files', 'notices'],
+  async prepare() {
+    await Promise.allSettled([removeTemporaryCopies(), ...heldDoctors().map(removePartialFiles)]);
+  },
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** A document was stored, changed, moved or deleted. */
+    files: { fileId: number };
+    /** A notice of an incoming document was made or marked. */
+    notices: undefined;
+  }
+}
+
+declare module '../core/hooks.ts' {
+  interface Hooks {
+    /** A document is about to be deleted, with its twins. */
+    'files-removing': { doctor: DoctorCode; files: FileRow[] };
+  }
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    files:
+      | 'File not found'
+      | 'Stored file is not available'
+      | 'cnsOriginals.deleteRefused'
+      | 'file_empty'
+      | 'file_not_opened'
+      | 'patient_file_blocked'
+      | 'write_failed';
+  }
+}

@@ -1,0 +1,118 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { Readable } from 'node:stream';
+import { expect, onTestFinished, test } from 'vitest';
+import { fileNameFor } from '#shared/files/file-types.ts';
+import { testPractice } from '../app/testing.ts';
+import type { DoctorData } from '../core/database.ts';
+import { startTestServer } from '../server/testing.ts';
+import { createUser } from '../users/users.ts';
+import { readDocument } from './file-rows.ts';
+import { storeDocument } from './store-document.ts';
+import { filesRootOfDoctor } from './stored-bytes.ts';
+
+const addCard = ({ db }: DoctorData, matricule = '1980010112345') =>
+  db.run`INSERT INTO patients (title, name, surname, matricule) VALUES ('Mme', 'Anne', 'Weber', ${matricule})`
+    .id;
+const part = (name: string, text = name) => ({ name, bytes: Buffer.from(text) });
+const filesOnDisk = ({ doctor }: DoctorData) =>
+  readdirSync(filesRootOfDoctor(doctor), { recursive: true, withFileTypes: true }).filter((entry) =>
+    entry.isFile(),
+  );
+
+test('a document and its twin are listed, moved and deleted as one', async () => {
+  const practice = testPractice();
+  const { ask, db } = practice;
+  const [anne, other] = [addCard(practice), addCard(practice, '1990010112345')];
+  const fileId = await storeDocument(practice, {
+    source: 'regibox',
+    parts: [part('result.PDF'), part('result.xml')],
+    patient: anne,
+    details: { title: 'Bilan', description: 'À revoir', createdAt: '2026-01-05 08:00:00' },
+    notify: 'unread',
+  });
+  await ask('update-file', { fileId, title: 'Bilan sanguin', createdAt: '2020-01-01' });
+  expect(await ask('get-patient-files', { patientId: anne })).toMatchObject([
+    {
+      type: 'pdf',
+      title: 'Bilan sanguin',
+      description: 'À revoir',
+      created_at: '2026-01-05 08:00:00',
+      child_file_type: 'xml',
+    },
+  ]);
+
+  await ask('move-file', { fileId, patientId: other });
+  expect(db.all`SELECT DISTINCT patient_id FROM files`).toEqual([{ patient_id: other }]);
+  await expect(ask('move-file', { fileId, patientId: 999 })).rejects.toThrow('patient_missing');
+  expect(await ask('count-new-notifications')).toBe(1);
+
+  await ask('delete-file', { fileId });
+  expect(db.value`SELECT (SELECT count(*) FROM files) + (SELECT count(*) FROM notifications)`).toBe(0);
+  expect(filesOnDisk(practice)).toEqual([]);
+});
+
+test('a document that fails leaves neither row nor bytes', async () => {
+  const practice = testPractice();
+  async function* brokenOff() {
+    yield Buffer.alloc(10);
+    throw new Error('cut');
+  }
+  const failures = [
+    ['cut', { parts: [part('a.pdf'), { name: 'a.xml', bytes: Readable.from(brokenOff()) }] }],
+    ['file_empty', { parts: [part('a.pdf', '')] }],
+    ['patient_missing', { parts: [part('a.pdf')], patient: 999 }],
+  ] as const;
+  for (const [message, document] of failures)
+    await expect(storeDocument(practice, { source: 'upload', ...document })).rejects.toThrow(message);
+  expect(
+    await storeDocument(practice, { source: 'regibox', parts: [part('a.pdf')], place: () => 'repeat' }),
+  ).toBe('repeat');
+  expect(practice.db.value`SELECT count(*) FROM files`).toBe(0);
+  expect(filesOnDisk(practice)).toEqual([]);
+});
+
+test('names and types never become paths or programs, and CNS originals stay', async () => {
+  const practice = testPractice();
+  const patient = addCard(practice);
+  const store = async (source: 'upload' | 'from-patient' | 'cns-original', name: string, type?: string) =>
+    readDocument(
+      practice,
+      await storeDocument(practice, { source, patient, parts: [{ ...part(name), type }] }),
+    );
+
+  expect((await store('upload', 'a', '../../../x')).path).toMatch(/documents.\w\w.\w{32}\.bin$/);
+  const { row } = await store('from-patient', '../photo\u202Egpj.exe');
+  expect(fileNameFor(row.name, row.type)).toBe('_photogpj.exe.bin');
+  await expect(practice.ask('open-file-with-system', { fileId: row.id })).rejects.toThrow(
+    'patient_file_blocked',
+  );
+
+  const original = await store('cns-original', 'originals', 'tar.br');
+  await expect(practice.ask('delete-file', { fileId: original.row.id })).rejects.toThrow('deleteRefused');
+  expect(existsSync(original.path)).toBe(true);
+  expect(await practice.ask('get-patient-files', { patientId: patient })).toHaveLength(2);
+});
+
+test('another program uploads a form and reads the file back, but only with a password', async () => {
+  const server = await startTestServer();
+  onTestFinished(server.stop);
+  const [here] = server.doctors;
+  await createUser(here, 'chef');
+  const headers = { authorization: here.token, 'x-user-password': 'chef' };
+  const api = `http://127.0.0.1:${here.port}/api/files`;
+  const post = (body: FormData) => fetch(`${api}/patient/1`, { method: 'POST', headers, body });
+  addCard(here);
+
+  const form = new FormData();
+  form.set('createNotification', 'true');
+  expect(await (await post(form)).json()).toEqual({ error: 'No file uploaded' });
+  form.set('file', new Blob(['<script>1</script>']), 'page');
+  form.set('fileType', 'HTML');
+  const { id } = (await (await post(form)).json()) as { id: number };
+  const { row, path } = await readDocument(here, id);
+  expect([row.source, row.type, readFileSync(path, 'utf8')]).toEqual(['scan', 'html', '<script>1</script>']);
+
+  const preview = `${api}/preview?source=FILES&fileUuid=${row.uuid}`;
+  expect((await fetch(preview, { headers })).headers.get('content-type')).toBe('text/plain');
+  expect((await fetch(preview, { headers: { authorization: here.token } })).ok).toBe(false);
+});

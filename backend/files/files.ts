@@ -1,0 +1,13 @@
+/* What other features may use of the file store. */
+
+export {
+  announceFiles,
+  type FileRow,
+  getFileData,
+  listPatientFiles,
+  readDocument,
+  updateFileData,
+} from './file-rows.ts';
+export { createFileNotification } from './notices.ts';
+export { type StoredPart, storeDocument } from './store-document.ts';
+export { deleteStoredFiles, filesRootOfDoctor, resolveStoredFile, storedFilePath } from './stored-bytes.ts';

@@ -1,0 +1,244 @@
+import { z } from 'zod';
+import { fileNameFor, mediaTypeOf, normalizeExtension } from '#shared/files/file-types.ts';
+import { file } from '../core/bytes.ts';
+import type { DoctorData } from '../core/database.ts';
+import { flag, oneOf, rowId, shortText, whole } from '../core/fields.ts';
+import { operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { byMatricule, byPatient, localTime, patientIdsOf } from '../record/record.ts';
+import {
+  deleteFile,
+  listPatientFiles,
+  moveFile,
+  readDocument,
+  requireFile,
+  updateFileData,
+} from './file-rows.ts';
+import {
+  countNewNotifications,
+  dropAmbiguousReferences,
+  listNotifications,
+  markNotification,
+  setNotificationStatus,
+} from './notices.ts';
+import { storeDocument } from './store-document.ts';
+
+const needs = 'patients.profile';
+export const documentUpload = { maxBytes: 2 * 1024 ** 3 };
+const byFile = { fileId: rowId };
+const notFound = {
+  'File not found': [404, { error: 'File not found' }],
+  'Stored file is not available': [404, { error: 'Stored file is not available' }],
+} as const;
+
+const details = {
+  title: shortText.nullish(),
+  description: z.string().nullish(),
+  createdAt: localTime.nullish(),
+  // A form sends an empty text for "no label".
+  contentType: z.union([whole, z.literal('').transform(() => null)]).nullish(),
+};
+const newDocument = {
+  ...details,
+  content: z.string().optional(),
+  createNotification: flag.optional(),
+  markAsRead: flag.optional(),
+};
+const noticeOf = (createNotification?: boolean, markAsRead?: boolean) =>
+  createNotification ? (markAsRead ? 'read' : 'unread') : undefined;
+
+async function answerBytes(data: DoctorData, fileId: number) {
+  const { row, path } = await readDocument(data, fileId);
+  const type = mediaTypeOf(row.type);
+  // An SVG still shows in an image, but a browser that is sent to it saves it instead of running it.
+  return file(
+    { path },
+    { type, name: fileNameFor(row.title || row.name, row.type), download: /svg/.test(type) },
+  );
+}
+
+const answerStored = ({ db }: DoctorData, id: number) => ({
+  id,
+  uuid: requireFile(db, id).uuid!.replaceAll('-', ''),
+});
+
+export const fileOperations = {
+  'get-patient-files': operation('GET files/patient/:patientId', {
+    needs,
+    reads: 'record',
+    input: byPatient,
+    run: ({ patientId }, { db }) => listPatientFiles(db, patientId),
+  }),
+
+  'get-files-by-matricule': operation('GET files/by-matricule/:matricule', {
+    needs,
+    reads: 'record',
+    input: byMatricule,
+    run: (identity, { db }) => patientIdsOf(db, identity).flatMap((id) => listPatientFiles(db, id)),
+  }),
+
+  'upload-patient-file': operation('POST files/patient/:patientId', {
+    needs,
+    upload: documentUpload,
+    input: {
+      ...byPatient,
+      ...newDocument,
+      fileName: shortText.min(1),
+      fileType: shortText.optional(),
+      /** Programs that don't send it are scanners. */
+      source: oneOf('upload', 'scan').default('scan'),
+      fromPatient: flag.optional(),
+    },
+    async run(input, call) {
+      const {
+        patientId,
+        fileName,
+        fileType,
+        source,
+        fromPatient,
+        createNotification,
+        markAsRead,
+        ...details
+      } = input;
+      const id = await storeDocument(call, {
+        source: fromPatient ? 'from-patient' : source,
+        parts: [{ name: fileName, type: fileType || undefined, bytes: call.upload }],
+        patient: patientId,
+        details,
+        notify: noticeOf(createNotification, markAsRead),
+      });
+      return answerStored(call, id);
+    },
+  }),
+
+  'upload-standalone-scan': operation('POST files/scanned/standalone', {
+    needs,
+    upload: documentUpload,
+    input: newDocument,
+    async run({ createNotification, markAsRead, ...details }, call) {
+      const id = await storeDocument(call, {
+        source: 'scan',
+        parts: [{ name: `scan-${Date.now()}.pdf`, bytes: call.upload }],
+        details,
+        // Without a notice, a document that has no patient could be found nowhere.
+        notify: noticeOf(createNotification, markAsRead) ?? 'read',
+      });
+      return answerStored(call, id);
+    },
+  }),
+
+  /** The request names no patient, so the photo waits among the incoming documents. */
+  'upload-photo': operation('POST files/photo', {
+    needs,
+    upload: documentUpload,
+    input: { fileName: shortText.optional() },
+    async run({ fileName = '' }, call) {
+      const base = fileName.split(/[/\\]/).at(-1) || `patient-photo-${Date.now()}`;
+      const parts = [{ name: base.includes('.') ? base : `${base}.jpg`, bytes: call.upload }] as const;
+      const id = await storeDocument(call, { source: 'upload', parts, notify: 'unread' });
+      return { success: true, ...answerStored(call, id) };
+    },
+  }),
+
+  'get-file': operation('GET files/:fileId', {
+    needs,
+    reads: 'files',
+    input: byFile,
+    run: ({ fileId }, { db }) => requireFile(db, fileId),
+  }),
+
+  'get-file-type': operation('GET files/:fileId/type', {
+    needs,
+    input: byFile,
+    run: ({ fileId }, { db }) => normalizeExtension(requireFile(db, fileId).type),
+  }),
+
+  'read-file': operation('GET files/:fileId/open', {
+    needs,
+    input: byFile,
+    refusals: notFound,
+    run: ({ fileId }, call) => answerBytes(call, fileId),
+  }),
+
+  'read-file-preview': operation('GET files/preview', {
+    needs,
+    input: { source: z.string().regex(/^files$/i), fileUuid: z.string().trim().pipe(z.guid()) },
+    refusals: { ...notFound, invalid_input: [400, { error: 'Invalid file uuid' }] },
+    run({ fileUuid }, call) {
+      const uuid = Buffer.from(fileUuid.replaceAll('-', ''), 'hex');
+      const id = call.db.value<number>`SELECT id FROM files WHERE uuid = ${uuid}`;
+      return answerBytes(call, id ?? refuse('File not found'));
+    },
+  }),
+
+  'update-file': operation('PUT files/:fileId', {
+    needs,
+    input: { ...byFile, ...details },
+    run({ fileId, ...details }, call) {
+      updateFileData(call, fileId, details);
+      return { success: true };
+    },
+  }),
+
+  'set-file-content': operation('PUT files/:fileId/content', {
+    needs,
+    input: { ...byFile, content: z.string().nullish() },
+    run({ fileId, content }, call) {
+      updateFileData(call, fileId, { content: content ?? '' });
+      return { success: true };
+    },
+  }),
+
+  'move-file': operation('PUT files/:fileId/patientId', {
+    needs,
+    input: { ...byFile, patientId: rowId.nullable() },
+    run({ fileId, patientId }, call) {
+      moveFile(call, fileId, patientId);
+      return { success: true };
+    },
+  }),
+
+  'delete-file': operation('DELETE files/:fileId', {
+    needs,
+    status: 204,
+    input: byFile,
+    run: ({ fileId }, call) => deleteFile(call, fileId),
+  }),
+};
+
+const byNotice = { id: rowId };
+
+export const noticeOperations = {
+  'get-notifications': operation('GET notifications', {
+    needs,
+    reads: ['notices', 'files'],
+    /** With 2, the caller tells results that share a reference apart by itself. */
+    input: { regiboxGroups: whole.optional() },
+    run: ({ regiboxGroups }, { db }) =>
+      regiboxGroups === 2 ? listNotifications(db) : dropAmbiguousReferences(listNotifications(db)),
+  }),
+
+  'count-new-notifications': operation('GET notifications/count', {
+    needs,
+    reads: ['notices', 'files'],
+    run: (_, { db }) => countNewNotifications(db),
+  }),
+
+  'mark-notification-read': operation('PUT notifications/:id/read', {
+    needs,
+    input: byNotice,
+    run: ({ id }, call) => markNotification(call, id, true),
+  }),
+
+  'mark-notification-unread': operation('PUT notifications/:id/unread', {
+    needs,
+    input: byNotice,
+    run: ({ id }, call) => markNotification(call, id, false),
+  }),
+
+  'set-notification-status': operation('PUT notifications/:id/status', {
+    needs,
+    input: { ...byNotice, status: oneOf('important').nullish() },
+    run: ({ id, status }, call) => setNotificationStatus(call, id, status ?? null),
+  }),
+};

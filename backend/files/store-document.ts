@@ -1,0 +1,81 @@
+import type { Readable } from 'node:stream';
+import { localMoment } from '#shared/dates.ts';
+import { extensionOfName, safePatientFileExtension, safePatientFileName } from '#shared/files/file-types.ts';
+import { type FileSource, sourceRules } from '#shared/files/sources.ts';
+import type { DoctorData } from '../core/database.ts';
+import { refuse } from '../core/refusal.ts';
+import { announceFiles, type FileDetails, requireLivePatient } from './file-rows.ts';
+import { createFileNotification } from './notices.ts';
+import { deleteStoredFiles, type WrittenBytes, writeBytes } from './stored-bytes.ts';
+
+export interface DocumentPart {
+  name: string;
+  /** The default is the name's extension. */
+  type?: string;
+  bytes: Uint8Array | Readable;
+  withDigest?: boolean;
+}
+export type StoredPart = WrittenBytes & { name: string };
+
+export interface NewDocument<Result> {
+  source: FileSource;
+  /** The document, then its twins, such as the XML of a lab PDF. */
+  parts: readonly [DocumentPart, ...DocumentPart[]];
+  /** Without a patient, the document waits among the incoming ones if it has a notice. */
+  patient?: number | null;
+  details?: FileDetails & { cnsDocumentId?: string };
+  notify?: 'unread' | 'read';
+  /**
+   * For a source that recognises repeats or finds the patient itself: runs as the transaction, and writes the rows or
+   * calls `insert` for the ordinary ones. Parts that no row names afterwards are removed.
+   */
+  place?(parts: StoredPart[], insert: () => number): Result;
+}
+
+/** The one way into the file store: the bytes first, then one transaction. Returns the root row's id. */
+export async function storeDocument<Result = number>(
+  data: DoctorData,
+  document: NewDocument<Result>,
+): Promise<Result> {
+  const { db, doctor } = data;
+  const { isUntrusted } = sourceRules(document.source);
+  const parts: StoredPart[] = [];
+  try {
+    for (const { name, type = extensionOfName(name), ...part } of document.parts) {
+      const written = await writeBytes(doctor, {
+        ...part,
+        type: isUntrusted ? safePatientFileExtension(type) : type,
+      });
+      parts.push({ ...written, name: isUntrusted ? safePatientFileName(name) : name });
+      if (written.size === 0) refuse('file_empty', { name });
+    }
+    const insert = () => insertDocument(data, document, parts);
+    return db.transaction(() => (document.place ? document.place(parts, insert) : (insert() as Result)));
+  } finally {
+    deleteStoredFiles(
+      doctor,
+      parts.filter(({ uuid }) => !db.value`SELECT 1 FROM files WHERE uuid = ${uuid}`),
+    );
+  }
+}
+
+function insertDocument(
+  data: DoctorData,
+  { source, patient = null, details = {}, notify }: NewDocument<unknown>,
+  [root, ...twins]: StoredPart[],
+): number {
+  const { db } = data;
+  // Checked here: the card may have been merged or deleted during a long upload.
+  if (patient !== null) requireLivePatient(db, patient);
+  const createdAt = details.createdAt ?? localMoment();
+  const insertRow = ({ name, type, uuid }: StoredPart, parentId: number | null, own: typeof details) =>
+    db.run`INSERT INTO files (uuid, name, type, source, patient_id, created_at, parent_id,
+        title, description, content_type, content, cns_document_id)
+      VALUES (${uuid}, ${name}, ${type}, ${source}, ${patient}, ${createdAt}, ${parentId},
+        ${own.title}, ${own.description}, ${own.contentType}, ${own.content}, ${own.cnsDocumentId})`.id;
+  const id = insertRow(root!, null, details);
+  for (const twin of twins) insertRow(twin, id, {});
+  if (notify) createFileNotification(data, id, notify === 'read');
+  announceFiles(data, id, patient);
+  return id;
+}

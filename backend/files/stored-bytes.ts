@@ -1,0 +1,101 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { createWriteStream, existsSync, rmSync } from 'node:fs';
+import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { normalizeExtension } from '#shared/files/file-types.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { userDataFile } from '../core/installation.ts';
+import { normalizeUuidHex } from '../core/uuid.ts';
+
+/** What names a document's bytes on disk. */
+export interface StoredFileRef {
+  uuid: Uint8Array | string | null;
+  type: string | null;
+}
+
+export interface WrittenBytes extends StoredFileRef {
+  uuid: Buffer;
+  type: string;
+  path: string;
+  size: number;
+  /** In hexadecimal, if it was asked for. */
+  sha256: string | null;
+}
+
+export const filesRootOfDoctor = (doctor: DoctorCode): string => userDataFile('files', doctor);
+const incomingFolder = (doctor: DoctorCode) => join(filesRootOfDoctor(doctor), 'incoming');
+
+/** Only hexadecimal digits and a checked extension become part of the path. Null for a row without a uuid. */
+export function storedFilePath(doctor: DoctorCode, { uuid, type }: StoredFileRef): string | null {
+  const hex = normalizeUuidHex(uuid);
+  if (hex?.length !== 32) return null;
+  return join(filesRootOfDoctor(doctor), 'documents', hex.slice(0, 2), `${hex}.${normalizeExtension(type)}`);
+}
+
+/** Returns a readable path, or null if the bytes are missing. */
+export async function resolveStoredFile(doctor: DoctorCode, file: StoredFileRef): Promise<string | null> {
+  const path = storedFilePath(doctor, file);
+  return path && existsSync(path) ? path : null;
+}
+
+/** Streams bytes to disk under a new uuid. They appear at their path whole and flushed, or not at all. */
+export async function writeBytes(
+  doctor: DoctorCode,
+  { type, bytes, withDigest }: { type: string; bytes: Uint8Array | Readable; withDigest?: boolean },
+): Promise<WrittenBytes> {
+  const hex = randomUUID().replaceAll('-', '');
+  const path = storedFilePath(doctor, { uuid: hex, type })!;
+  const partial = join(incomingFolder(doctor), `${hex}.part`);
+  await Promise.all([partial, path].map((each) => mkdir(dirname(each), { recursive: true })));
+  const hash = withDigest ? createHash('sha256') : null;
+  const source = bytes instanceof Uint8Array ? Readable.from([bytes]) : bytes;
+  const target = createWriteStream(partial, { mode: 0o600, flush: true, highWaterMark: 2 ** 20 });
+  try {
+    const written = pipeline(source, target);
+    if (hash) source.on('data', (chunk) => hash.update(chunk));
+    await written;
+    await rename(partial, path);
+  } catch (error) {
+    // The stream may still be opening its file, which would then appear after the removal.
+    if (!target.closed) await new Promise<void>((resolve) => target.once('close', resolve));
+    await rm(partial, { force: true });
+    throw error;
+  }
+  await flushFolder(dirname(path));
+  return {
+    uuid: Buffer.from(hex, 'hex'),
+    type: normalizeExtension(type),
+    path,
+    size: target.bytesWritten,
+    sha256: hash?.digest('hex') ?? null,
+  };
+}
+
+/** A rename survives a power cut only once its folder is flushed. Windows and some network drives can't do that. */
+async function flushFolder(folder: string): Promise<void> {
+  const handle = await open(folder, 'r').catch(() => null);
+  await handle?.sync().catch(() => {});
+  await handle?.close();
+}
+
+export function removeStoredFile(doctor: DoctorCode, file: StoredFileRef): void {
+  const path = storedFilePath(doctor, file);
+  if (path) rmSync(path, { force: true });
+}
+
+/** For bytes that no row names any more. A failure only wastes space, so it is logged. */
+export function deleteStoredFiles(doctor: DoctorCode, files: readonly StoredFileRef[]): void {
+  for (const file of files) {
+    try {
+      removeStoredFile(doctor, file);
+    } catch (error) {
+      console.error('[files] stored file not deleted:', error);
+    }
+  }
+}
+
+/** Removes what an interrupted upload left behind. */
+export const removePartialFiles = (doctor: DoctorCode): Promise<void> =>
+  rm(incomingFolder(doctor), { recursive: true, force: true });

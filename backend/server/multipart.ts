@@ -1,0 +1,30 @@
+import { createReadStream } from 'node:fs';
+import multipart, { type MultipartFields } from '@fastify/multipart';
+import type { FastifyInstance, FastifyRequest } from 'fastify';
+import type { Transfer } from '#desktop/file-answer.ts';
+import type { Operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+
+/** Other programs upload as multipart forms. Our own workstations send the bare bytes, which need no spooling. */
+export const acceptMultipart = (app: FastifyInstance) => app.register(multipart);
+
+/**
+ * Reads a form's fields and its file. Fields may follow the file, so it is spooled to disk, and removed once the
+ * request is answered.
+ */
+export async function readMultipart(
+  request: FastifyRequest,
+  { upload }: Operation,
+): Promise<{ fields: Record<string, unknown>; transfer: Transfer }> {
+  if (!upload) refuse('invalid_input', { field: 'upload', message: 'This route takes no file' });
+  const limits = { files: 1, fields: 100, fileSize: upload.maxBytes };
+  const { files, values } = await request.saveRequestFiles({ limits });
+  const [file] = files;
+  if (!file) return { fields: {}, transfer: {} };
+  const texts = Object.entries(values as MultipartFields).flatMap(([name, part]) =>
+    part && !Array.isArray(part) && part.type === 'field' ? [[name, part.value]] : [],
+  );
+  // If the call is refused, the file is removed unread.
+  const bytes = createReadStream(file.filepath).on('error', () => {});
+  return { fields: { fileName: file.filename, ...Object.fromEntries(texts) }, transfer: { upload: bytes } };
+}

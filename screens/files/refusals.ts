@@ -1,0 +1,23 @@
+import { text } from '../data/text.ts';
+
+export const fileRefusals = {
+  'File not found': text('files.refusal.notFound', 'Ce document n’existe plus.'),
+  'Stored file is not available': text(
+    'files.refusal.bytesMissing',
+    'Le fichier de ce document est introuvable sur le disque.',
+  ),
+  'cnsOriginals.deleteRefused': text(
+    'cnsOriginals.deleteRefused',
+    'Les documents originaux retournés par la CNS ne peuvent pas être supprimés.',
+  ),
+  file_empty: text('files.refusal.empty', 'Ce fichier est vide. Il n’a pas été enregistré.'),
+  file_not_opened: text('chat.fileDownloadError', 'Impossible d’ouvrir le fichier.'),
+  patient_file_blocked: text(
+    'historyColumn.patientFileBlocked',
+    'Par sécurité, les fichiers de ce type envoyés par un patient ne sont pas ouverts. Demandez-lui plutôt un PDF ou une image.',
+  ),
+  write_failed: text(
+    'files.refusal.writeFailed',
+    'Le fichier n’a pas pu être écrit. Choisissez un autre dossier.',
+  ),
+};

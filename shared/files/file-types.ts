@@ -1,0 +1,73 @@
+const mediaTypes: Record<string, string> = {
+  pdf: 'application/pdf',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  png: 'image/png',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  bmp: 'image/bmp',
+  tif: 'image/tiff',
+  tiff: 'image/tiff',
+  heic: 'image/heic',
+  svg: 'image/svg+xml',
+  txt: 'text/plain',
+  csv: 'text/csv',
+  // Markup is served as text, so that no browser runs it.
+  xml: 'text/plain',
+  htm: 'text/plain',
+  html: 'text/plain',
+  rtf: 'application/rtf',
+  doc: 'application/msword',
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  dcm: 'application/dicom',
+  mp3: 'audio/mpeg',
+  mp4: 'video/mp4',
+  mov: 'video/quicktime',
+};
+
+/** No program opens this extension. */
+export const NEUTRAL_EXTENSION = 'bin';
+
+export function mediaTypeOf(type: string | null): string {
+  const extension = normalizeExtension(type);
+  return Object.hasOwn(mediaTypes, extension) ? mediaTypes[extension]! : 'application/octet-stream';
+}
+
+/** "PDF" and ".pdf" give "pdf". Anything that isn't an extension, such as a path, gives the neutral one. */
+export function normalizeExtension(type: string | null | undefined): string {
+  const extension = type?.trim().toLowerCase().replace(/^\.+/, '') ?? '';
+  return /^[a-z\d_-]{1,16}(\.[a-z\d]{1,8})?$/.test(extension) ? extension : NEUTRAL_EXTENSION;
+}
+
+export const extensionOfName = (name: string): string => normalizeExtension(/\.([^.]+)$/.exec(name)?.[1]);
+
+const allowedFromPatients = new Set(
+  'pdf jpg jpeg png gif webp bmp tif tiff heic txt docx dcm mp3 mp4 mov'.split(' '),
+);
+
+/** A stranger's file keeps its extension only if that can't start a program or a macro. */
+export function safePatientFileExtension(type: string | null | undefined): string {
+  const extension = normalizeExtension(type);
+  return allowedFromPatients.has(extension) ? extension : NEUTRAL_EXTENSION;
+}
+
+/** Removes separators, reserved characters and the invisible ones that can disguise an extension. */
+export function safePatientFileName(name: string | null | undefined): string {
+  const clean = (name ?? '')
+    .replace(/\p{Cf}/gu, '')
+    .replace(/[\p{Cc}/\\?%*:|"<>]/gu, '_')
+    .replace(/^[\s.]+/, '');
+  // Eighty characters fit into a file name in every encoding.
+  const short = [...clean]
+    .slice(0, 80)
+    .join('')
+    .replace(/[\s.]+$/, '');
+  return /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(short) ? `_${short}` : short || 'document';
+}
+
+/** The name for a copy outside the store. It always ends in the file's real extension. */
+export function fileNameFor(name: string | null | undefined, type: string | null): string {
+  const clean = safePatientFileName(name);
+  const ending = `.${normalizeExtension(type)}`;
+  return clean.toLowerCase().endsWith(ending) ? clean : clean + ending;
+}
