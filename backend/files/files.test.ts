@@ -11,8 +11,8 @@ import { storeDocument } from './store-document.ts';
 import { filesRootOfDoctor } from './stored-bytes.ts';
 
 const addCard = ({ db }: DoctorData, matricule = '1980010112345') =>
-  db.run`INSERT INTO patients (title, name, surname, matricule) VALUES ('Mme', 'Anne', 'Weber', ${matricule})`
-    .id;
+  db.run`INSERT INTO patients (title, name, surname, address, matricule)
+    VALUES ('Madame', 'Anne', 'Weber', '', ${matricule})`.id;
 const part = (name: string, text = name) => ({ name, bytes: Buffer.from(text) });
 const filesOnDisk = ({ doctor }: DoctorData) =>
   readdirSync(filesRootOfDoctor(doctor), { recursive: true, withFileTypes: true }).filter((entry) =>
