@@ -107,8 +107,8 @@ function errorOf({ code, detail, message, stack }: NonNullable<Answer['error']>)
   return code ? new Refusal(code, detail) : Object.assign(new Error(message), { stack });
 }
 
-/** The worker's bundle is beside the built back end, or in dist/ when running from the sources. */
-function programFile(file: string): string {
+/** The bundle of a worker or child process is beside the built back end, or in dist/ when running from the sources. */
+export function programFile(file: string): string {
   const beside = join(import.meta.dirname, file);
   return existsSync(beside) ? beside : join(resourcesFolder, '..', 'dist', 'backend', file);
 }

@@ -7,6 +7,7 @@ import { workLeaveDiagnosisCodes } from './diagnosis-codes.ts';
 import { kindOperations } from './kind-operations.ts';
 import { pageContext } from './registry.ts';
 import { documentStore } from './store.ts';
+import { readWordDocumentText } from './word/word-text.ts';
 
 const needs = 'patients.profile';
 const workCertificates = documentStore('certTravail');
@@ -39,6 +40,11 @@ export const documentOperations = {
     needs: 'delegated',
     input: { ...atColleague, ...byPatient },
     run: ({ doctorCode, patientId }, call) => call.ask(getContext, { patientId }, doctorCode),
+  }),
+  'read-word-document-text': operation('local', {
+    needs: 'user',
+    upload: { maxBytes: 100 * 1024 * 1024 },
+    run: (_, { upload }) => readWordDocumentText(upload),
   }),
   'get-work-leave-diagnosis-codes': operation('GET documents/work-leave-diagnosis-codes', {
     needs: 'user',

@@ -1,4 +1,5 @@
-import { text as readText } from 'node:stream/consumers';
+import { buffer, text as readText } from 'node:stream/consumers';
+import type { PrintOptions } from '#desktop/desktop.ts';
 import { file } from '../core/bytes.ts';
 import { desktop } from '../core/desktop.ts';
 import { flag, number, oneOf, record, text, whole } from '../core/fields.ts';
@@ -61,6 +62,19 @@ export const printingOperations = {
     },
   }),
 
+  /** Sends the uploaded PDF to the regular printer as it is. The system's dialog is left to the window. */
+  'print-pdf': operation('local', {
+    needs: 'user',
+    upload: { maxBytes: 200 * 1024 * 1024 },
+    async run(_, { upload }) {
+      const { regular, settings } = getPrintersConfig();
+      const pdf = await buffer(upload);
+      if (regular === 'system') return { needsDialog: true };
+      await spool(pdf, regular, { page: 'A4', resolution: settings.regular.dpi });
+      return { needsDialog: false };
+    },
+  }),
+
   /**
    * Sends a document to the spooler. For the printer "system" it prints nothing, and returns the prepared document for
    * the window's print dialog. Screens call it through `useFastPrint`, which handles both.
@@ -97,19 +111,21 @@ export const printingOperations = {
       const printer = printerSelection === 'default' ? regular : printerSelection;
       if (printer === 'system') return { dialog: { html: prepared, copies } };
       const page = setup.pageSize ?? 'A4';
-      await desktop()
-        .printers.print(await desktop().hidden.pdf(prepared, { page }), {
-          printer: printer === 'default' ? undefined : printer,
-          copies,
-          duplex: duplex ? 'longEdge' : 'simplex',
-          page,
-          resolution: settings.regular.dpi,
-        })
-        .catch((error: Error) => refuse('print_refused', { reason: error.message }));
+      await spool(await desktop().hidden.pdf(prepared, { page }), printer, {
+        copies,
+        duplex: duplex ? 'longEdge' : 'simplex',
+        page,
+        resolution: settings.regular.dpi,
+      });
       return { dialog: null };
     },
   }),
 };
+
+const spool = (pdf: Uint8Array, printer: string, options: PrintOptions) =>
+  desktop()
+    .printers.print(pdf, { ...options, printer: printer === 'default' ? undefined : printer })
+    .catch((error: Error) => refuse('print_refused', { reason: error.message }));
 
 /** The browser fills the three spans. */
 export const pageHeaderTemplate = `<div style="position:fixed;top:5px;right:28px;font-size:10px">

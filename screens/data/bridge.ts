@@ -82,6 +82,14 @@ export function callUrl(call: string, input?: unknown, doctor?: string): string 
   return `${location.origin}/call/${call}?${query}`;
 }
 
+/** Reads the file at an address from `fileUrl`. A refusal is thrown like that of any call. */
+export async function fetchFile(url: string, signal?: AbortSignal): Promise<Blob> {
+  const lost = () => Promise.reject(new ConnectionLostError());
+  const response = await fetch(url, { signal }).catch(lost);
+  if (response.ok) return response.blob().catch(lost);
+  throw failureOf(await response.json().catch(() => ({ fault: `download failed (${response.status})` })));
+}
+
 export interface UploadOptions {
   doctor?: string;
   /** Gets the share that has been sent, from 0 to 1. */

@@ -1,0 +1,72 @@
+import { useElementSize } from '@mantine/hooks';
+import { renderAsync } from 'docx-preview';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { upload } from '../../data/operations.ts';
+import { ExplainedError } from '../../data/refusals.ts';
+import { Loading } from '../../ui/states.tsx';
+import { flatWordXmlToDocx } from './flat-word.ts';
+import classes from './preview.module.css';
+import type { ViewerProps } from './viewer.ts';
+
+const MARGIN = 16;
+
+const skeleton = `<!doctype html><meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; font-src data:; style-src 'unsafe-inline'">
+<style>
+body { margin: 0 }
+#document > section { margin: ${MARGIN}px auto; background: #fff; box-shadow: 0 1px 3px #0003 }
+.text-page { box-sizing: border-box; width: 210mm; min-height: 297mm; padding: 20mm; font: 11pt/1.4 Arial, sans-serif; white-space: pre-wrap }
+</style><div id="styles"></div><div id="document"></div>`;
+
+/** Draws a Word document in a frame that runs no script and loads nothing. Pages shrink to fit, but never grow. */
+export function WordDocumentView({ blob, name, onUnreadable }: ViewerProps) {
+  const { t } = useTranslation();
+  const { ref, width } = useElementSize<HTMLIFrameElement>();
+  const [drawn, setDrawn] = useState<{ pages: HTMLElement; widest: number } | null>(null);
+  useEffect(() => {
+    if (drawn && width) drawn.pages.style.zoom = String(Math.min(1, width / (drawn.widest + 4 * MARGIN)));
+  }, [drawn, width]);
+  const onLoad = async (frame: Document) => {
+    const pages = frame.getElementById('document')!;
+    try {
+      await draw(blob, pages, frame.getElementById('styles')!);
+      for (const link of pages.querySelectorAll('a')) link.removeAttribute('href');
+      const widths = [...pages.querySelectorAll('section')].map((page) => page.offsetWidth);
+      setDrawn({ pages, widest: Math.max(0, ...widths) });
+    } catch (error) {
+      console.warn('Unable to draw the Word document', error);
+      onUnreadable(new ExplainedError(t('preview.wordDamaged', 'Ce document Word est illisible.')));
+    }
+  };
+  return (
+    <>
+      {!drawn && <Loading />}
+      <iframe
+        ref={ref}
+        title={name}
+        className={classes.word}
+        style={{ visibility: drawn ? 'visible' : 'hidden' }}
+        sandbox="allow-same-origin"
+        srcDoc={skeleton}
+        onLoad={({ currentTarget }) => onLoad(currentTarget.contentDocument!)}
+      />
+    </>
+  );
+}
+
+const ZIP_SIGNATURE = 0x504b0304;
+const COMPOUND_FILE_SIGNATURE = 0xd0cf11e0;
+
+async function draw(blob: Blob, pages: HTMLElement, styles: HTMLElement): Promise<void> {
+  const signature = new DataView(await blob.slice(0, 4).arrayBuffer()).getUint32(0);
+  if (signature === COMPOUND_FILE_SIGNATURE) {
+    const { headers, body, footnotes, textboxes } = await upload('read-word-document-text', {}, blob);
+    const page = pages.appendChild(document.createElement('section'));
+    page.className = 'text-page';
+    page.textContent = [headers, body, textboxes, footnotes].filter(Boolean).join('\n\n');
+    return;
+  }
+  const docx = signature === ZIP_SIGNATURE ? blob : flatWordXmlToDocx(await blob.text());
+  await renderAsync(docx, pages, styles, { inWrapper: false, useBase64URL: true, renderAltChunks: false });
+}
