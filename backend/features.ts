@@ -7,6 +7,7 @@ import { documents } from './documents/feature.ts';
 import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
 import { patients } from './patients/feature.ts';
+import { prescriptions } from './prescriptions/feature.ts';
 import { printing } from './printing/feature.ts';
 import { record } from './record/feature.ts';
 import { reference } from './reference/feature.ts';
@@ -31,6 +32,7 @@ export const features = [
   record,
   documents,
   files,
+  prescriptions,
   agenda,
   billing,
   cns,

@@ -7,6 +7,7 @@ import { documents } from './documents/feature.ts';
 import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
 import { patients } from './patients/feature.ts';
+import { prescriptions } from './prescriptions/feature.ts';
 import { record } from './record/feature.ts';
 import { settings } from './settings/feature.ts';
 import { start } from './start/feature.ts';
@@ -23,6 +24,7 @@ export const features = [
   record,
   documents,
   files,
+  prescriptions,
   billing,
   cns,
   agenda,

@@ -23,6 +23,15 @@ export const byMatricule = {
 /** The colleague in whose database a local operation writes. The right is checked there. */
 export const atColleague = { doctorCode: z.string().refine(DoctorCode.parse).transform(DoctorCode.from) };
 
+export const medicationBlock = z.object({
+  line1: optionalText,
+  line2: optionalText,
+  medicationId: field.whole.nullish(),
+  esanteId: field.whole.nullish(),
+  cnsId: field.whole.nullish(),
+  hideFromSearch: z.boolean().optional(),
+});
+
 /** The HTTP answer to bad input, where other programs expect a fixed one. */
 export const badRequest = (error: string) => ({ invalid_input: [400, { error }] as const });
 export const invalidPatient = badRequest('Invalid patient ID');

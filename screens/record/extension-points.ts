@@ -5,7 +5,7 @@ import type { LayoutItem } from '#shared/records/layout/layout.ts';
 import type { Text } from '../data/text.ts';
 import { extensionPoint } from '../shell/extensions.tsx';
 import type { RecordForm } from './forms/record-form.ts';
-import type { HistoryKind } from './history/history-kind.ts';
+import type { HistoryKind, RowHost } from './history/history-kind.ts';
 import type { LayoutVocabulary } from './layout/vocabulary.ts';
 
 /** The blocks of the record page. The page and the layout builder read the same table. */
@@ -26,7 +26,15 @@ export interface HistoryAction {
   label: Text;
   icon: Icon;
   /** The `displayKey` of the form in which the action starts a new document. */
-  opens?: { form: string; formType?: string };
+  opens?: { form: string; formType?: string; isToggle?: boolean };
+  /** Runs after `opens`. A rejected promise is shown as a failure. */
+  run?(host: ActionHost): Promise<unknown>;
+  /** The action is offered only if the composer shows this tab. */
+  needsTab?: string;
+}
+
+export interface ActionHost extends RowHost {
+  doctor: string | undefined;
 }
 
 export interface RecordBlock {

@@ -1,15 +1,17 @@
 import type { InvoiceHistoryRow } from '../billing/invoice-history.ts';
+import type { MedicationsListRow, TextEntry } from '../prescriptions/prescription.ts';
 import type { ChronicTreatmentList } from './chronic-lists.ts';
 import type { Consultation, ConsultationDataType, Draft } from './consultations.ts';
 import type { FixedDataRow, FixedDataType } from './fixed-data.ts';
 import type { recordKinds, unlistedRecordKinds } from './kinds.ts';
 
 type Kinds = typeof recordKinds & typeof unlistedRecordKinds;
-type ListMember = Exclude<Kinds[keyof Kinds]['member'], 'texts'>;
+type ListMember = Exclude<Kinds[keyof Kinds]['member'], 'texts' | 'medicationsList'>;
 
 /** Every list of a patient's record, by member. */
 export interface HistoryMembers extends Record<ListMember, DocumentRow[]> {
-  texts: Record<string, DocumentRow>;
+  texts: Record<string, TextEntry>;
+  medicationsList: MedicationsListRow[];
   consultations: Consultation[];
   /** All types, also those switched off. They name the consultations' texts, and differ between doctors. */
   consultationDataTypes: ConsultationDataType[];

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import * as field from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
-import { atColleague, byMatricule, byPatient, optionalText } from '../inputs.ts';
+import { atColleague, byMatricule, byPatient, medicationBlock, optionalText } from '../inputs.ts';
 import { patientIdsOf, requirePatientOf } from '../patient-store.ts';
 import {
   type ChronicListBody,
@@ -14,15 +14,11 @@ import {
 
 const needs = 'patients.profile';
 
-const block = z.object({
-  line1: optionalText,
-  line2: optionalText,
-  medicationId: field.whole.nullish(),
-  esanteId: field.whole.nullish(),
-  cnsId: field.whole.nullish(),
-  hideFromSearch: z.boolean().optional(),
-});
-const body = { name: optionalText, blocks: z.array(block).optional(), texts: z.array(z.string()).optional() };
+const body = {
+  name: optionalText,
+  blocks: z.array(medicationBlock).optional(),
+  texts: z.array(z.string()).optional(),
+};
 
 /** A request that names a matricule comes from a colleague, whose medication ids mean other medicines here. */
 const withoutMedicationIds = (list: ChronicListBody): ChronicListBody => ({

@@ -1,37 +1,44 @@
 import { ActionIcon, Button, Kbd, Menu, Tooltip } from '@mantine/core';
 import { useHotkeys } from '@mantine/hooks';
 import { IconFilePlus } from '@tabler/icons-react';
-import { useState } from 'react';
+import { type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { notifyError } from '../../data/notifications.ts';
+import { WindowDoctor } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
-import { historyActions } from '../extension-points.ts';
+import { type HistoryAction, historyActions } from '../extension-points.ts';
 import { useRecordSettings } from '../layout/record-layout.ts';
 import classes from './forms.module.css';
 import { useOpenForm } from './use-forms.ts';
 
-/** The actions that open a form, as icons or in the menu, as the doctor has arranged them. */
+/** The history's actions, as icons or in the menu, as the doctor has arranged them. */
 export function FormActions({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
-  const actions = useExtensions(historyActions).filter(({ opens }) => opens);
+  const actions = useExtensions(historyActions).filter(({ opens, run }) => opens || run);
   const config = useRecordSettings().data?.historyActions;
   const canArrange = usePermission('settings.access');
   const openForm = useOpenForm(patientId);
   const [isMenuOpen, setMenuOpen] = useState(false);
+  const [dialog, setDialog] = useState<ReactNode>(null);
+  const doctor = use(WindowDoctor);
   useHotkeys([['F3', () => setMenuOpen(!document.querySelector('[aria-modal=true]'))]], []);
   if (!config || actions.length === 0) return null;
 
+  async function perform({ opens, run }: HistoryAction) {
+    if (opens) await openForm(opens.form, { formType: opens.formType }, opens.isToggle);
+    await run?.({ patientId, doctor, openDialog: (render) => setDialog(render(() => setDialog(null))) });
+  }
   const shown = (keys: string[]) =>
     keys.flatMap((key) => {
-      const { label, icon: Icon, opens } = actions.find((action) => action.key === key) ?? {};
-      if (!label || !Icon || !opens) return [];
+      const action = actions.find((each) => each.key === key);
+      if (!action || (action.needsTab && !config.showInPanel.includes(action.needsTab))) return [];
       return {
         key,
-        label: t(label.key, label.french),
-        icon: <Icon size={18} color={config.iconColors?.[key]} />,
-        open: () => openForm(opens.form, { formType: opens.formType }).catch(notifyError),
+        label: t(action.label.key, action.label.french),
+        icon: <action.icon size={18} color={config.iconColors?.[key]} />,
+        open: () => perform(action).catch(notifyError),
       };
     });
   const inMenu = shown(config.showInMenu);
@@ -84,6 +91,7 @@ export function FormActions({ patientId }: { patientId: number }) {
           </Menu.Dropdown>
         </Menu>
       )}
+      {dialog}
     </div>
   );
 }

@@ -55,7 +55,7 @@ function FormHost({ patientId, form, entry }: Props & { entry: PatientFormEntry 
     <SlotContent slot={form} props={{ ...opening, patientId, draft, setDraft, close, cancel }} />
   );
   const title = t(form.label.key, form.label.french);
-  const toggle = <ModeToggle {...{ form, config, save }} />;
+  const toggle = !form.isAlwaysPanel && <ModeToggle {...{ form, config, save }} />;
 
   if (mode === 'modal') {
     return (

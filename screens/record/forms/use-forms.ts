@@ -15,9 +15,12 @@ export function usePatientForms(patientId: number): PatientForms {
 export function useOpenForm(patientId: number) {
   const forms = usePatientForms(patientId);
   const registered = useExtensions(recordForms);
-  return async (displayKey: string, opening: FormOpening = {}): Promise<void> => {
+  return async (displayKey: string, opening: FormOpening = {}, isToggle = false): Promise<void> => {
     const form = registered.find((each) => each.displayKey === displayKey);
     if (!form) throw new Error(`no record form is registered as ${displayKey}`);
-    if (!forms.hasDraft(form) || (await askToGiveUp())) forms.open(form, opening, registered);
+    if (forms.hasDraft(form) && !(await askToGiveUp())) return;
+    const toClose = isToggle && forms.entryOf(form);
+    if (toClose) forms.close(form, toClose.instance);
+    else forms.open(form, opening, registered);
   };
 }

@@ -15,6 +15,8 @@ export interface HistoryRows<Record = unknown> {
   entries(history: PatientAggregateHistory, context: RowContext): HistoryEntry<Record>[];
   /** A hook that runs while a row's menu is open. `menuOf` then decides which of the actions the row allows. */
   useActions(item: HistoryItem<Record>, host: RowHost): RowActions;
+  /** A check box before the row's date, or before the line of this index. */
+  Tick?(props: { item: HistoryItem<Record>; host: RowHost; line?: number; tabIndex: number }): ReactNode;
 }
 
 export interface RowContext {
@@ -42,6 +44,8 @@ export interface HistoryEntry<Record = unknown> {
 export interface HistoryLine {
   label?: string;
   text: string;
+  /** Shown dimmed under the text, such as a medicine's instructions. */
+  detail?: string;
   /** While this category is chosen, the row shows only the lines that name it. */
   category?: string;
   /** Searched, but shown only as a snippet around a match. */

@@ -3,7 +3,7 @@ import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import classes from './history.module.css';
 import { dayOf } from './history-items.ts';
-import type { HistoryItem, RowHost } from './history-kind.ts';
+import type { HistoryItem, HistoryLine, RowHost } from './history-kind.ts';
 import { HistoryRowMenu } from './row-menu.tsx';
 import { hiddenMatchSnippet, matchRanges } from './search.ts';
 
@@ -20,10 +20,14 @@ interface Props {
 export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabStop, setDay }: Props) {
   const day = dayOf(item);
   const snippet = words.length ? hiddenMatchSnippet(item, words) : null;
-  const lines = [...item.lines().filter(({ isHidden }) => !isHidden), ...(snippet ? [snippet] : [])];
+  const shown = item.lines().filter(({ isHidden }) => !isHidden);
+  const lines: HistoryLine[] = snippet ? [...shown, snippet] : shown;
+  const { Tick } = item.rows;
+  const tick = { item, host, tabIndex: isTabStop ? 0 : -1 };
   return (
     <>
       <div className={classes.head}>
+        {Tick && <Tick {...tick} />}
         <time dateTime={day}>{printedDay(day) || '—'}</time>
         {item.title && (
           <span className={classes.title}>
@@ -46,15 +50,23 @@ export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabSto
         name={joined(' · ', printedDay(day), item.title)}
         filterByDay={day ? () => setDay(day) : undefined}
       />
-      {lines.map(({ label, text }, index) => (
-        <p key={index} className={classes.line}>
-          {label && (
-            <b>
-              <Highlighted text={label} words={words} />:{' '}
-            </b>
-          )}
-          <Highlighted text={text} words={words} />
-        </p>
+      {lines.map(({ label, text, detail }, index) => (
+        <div key={index} className={classes.line}>
+          {Tick && index < shown.length && <Tick {...tick} line={index} />}
+          <p>
+            {label && (
+              <b>
+                <Highlighted text={label} words={words} />:{' '}
+              </b>
+            )}
+            <Highlighted text={text} words={words} />
+            {detail && (
+              <small>
+                <Highlighted text={detail} words={words} />
+              </small>
+            )}
+          </p>
+        </div>
       ))}
     </>
   );

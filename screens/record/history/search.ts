@@ -15,7 +15,7 @@ const textsOf = ({ origin, title, marks = [] }: HistoryItem, lines: readonly His
   origin?.doctorName,
   title,
   ...marks,
-  ...lines.flatMap(({ label, text }) => [label, text]),
+  ...lines.flatMap(({ label, text, detail }) => [label, text, detail]),
 ];
 
 /** Returns the ranges of a text at which any of the words occurs, in order and without overlaps. */

@@ -131,7 +131,7 @@ export function recordStoreOf(doctor: string | undefined, patientId: number): Re
 askBeforeClose(() => [...stores.values()].some(({ visit }) => visit.drafts.state.error));
 
 /** A lost connection comes back by itself; a refusal would only be repeated. */
-const isRetryable = (error: unknown): boolean =>
+export const isRetryable = (error: unknown): boolean =>
   ['server', 'backEnd'].includes(connectionProblemOf(error) ?? '');
 
 function textsBy<Key extends keyof Draft>(

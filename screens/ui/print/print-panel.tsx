@@ -12,6 +12,8 @@ interface Props<Prepared> {
   paper(): Promise<{ html: string; fileName: string }>;
   /** Runs before the print, such as storing the document. Nothing is printed if it rejects. */
   prepare?(): Promise<Prepared>;
+  /** For a document that prints what `prepare` returned, such as its number. */
+  htmlAfter?(prepared: Prepared): string;
   onPrinted(outcome: 'printed' | 'perhaps', prepared?: Prepared): unknown;
   isDisabled?: boolean;
   /** Blocks leaving while a sheet is on its way to the printer. */
@@ -22,7 +24,7 @@ interface Props<Prepared> {
 
 /** Prints a document or saves it as a PDF. It starts with the focus on "Imprimer", and shows what the printer refuses. */
 export function PrintPanel<Prepared>(props: Props<Prepared>) {
-  const { paper, prepare, onPrinted, isDisabled, setLocked, children } = props;
+  const { paper, prepare, htmlAfter, onPrinted, isDisabled, setLocked, children } = props;
   const { t } = useTranslation();
   const printing = useFastPrint();
   const [isBusy, setBusy] = useState(false);
@@ -42,7 +44,8 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
     try {
       const { html } = await paper();
       const prepared = await prepare?.();
-      await onPrinted(await printing.printHtml(html), prepared);
+      const final = prepared !== undefined && htmlAfter ? htmlAfter(prepared) : html;
+      await onPrinted(await printing.printHtml(final), prepared);
     } catch (error) {
       setPrintError(error as Error);
     } finally {

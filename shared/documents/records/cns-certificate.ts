@@ -150,5 +150,5 @@ export const prolongationRule =
 export const noAlterations = (article: 'de' | 'des' = 'de'): string =>
   `Aucun ajout, inscription, rature, modification ou complément de données ne peut être fait par l’assuré ou par un tiers dans les rubriques du certificat réservées au prestataire, ce sous peine ${article} sanctions et de nullité du certificat.`;
 
-const dataProtection =
+export const dataProtection =
   "La CNS traite vos données pour la gestion de vos prestations de sécurité sociale. Pour plus d'informations sur la gestion de vos données personnelles et pour exercer vos droits (accès, rectification, suppression, etc.), veuillez consulter notre politique de protection des données à l'adresse suivante :";

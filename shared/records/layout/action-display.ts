@@ -12,6 +12,8 @@ export interface DisplayedForm {
   displayKey: string;
   /** The default is "panel". */
   defaultMode?: DisplayMode;
+  /** It serves the record beside it, so it can't be a dialog. */
+  isAlwaysPanel?: boolean;
   /** In pixels. The default is the narrowest panel. */
   defaultWidth?: number | ((formType: string) => number);
 }
@@ -20,7 +22,7 @@ export interface DisplayedForm {
 export function displayOf(config: HistoryActionDisplayConfig, form: DisplayedForm, formType = '') {
   const { displayKey, defaultMode = 'panel', defaultWidth = MIN_PANEL_WIDTH } = form;
   const entry = config[displayKey];
-  const isModal = (isObject(entry) ? entry.mode : entry) === 'modal';
+  const isModal = !form.isAlwaysPanel && (isObject(entry) ? entry.mode : entry) === 'modal';
   const mode: DisplayMode = entry ? (isModal ? 'modal' : 'panel') : defaultMode;
   const width =
     positivePixelNumber(widthsOf(config)[panelKey(form, formType)]) ??

@@ -1,0 +1,40 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { defineFeature } from '../core/feature.ts';
+import { historyReaders } from '../record/record.ts';
+import { getMedicationsList, medicationOperations } from './medication-lists.ts';
+import { settingsOperations } from './settings.ts';
+import type { PrescriptionTable } from './store.ts';
+import { templateOperations } from './templates.ts';
+import { getTexts, textOperations } from './texts.ts';
+
+export const prescriptions = defineFeature({
+  operations: { ...textOperations, ...medicationOperations, ...templateOperations, ...settingsOperations },
+  changes: ['prescriptionTemplates'],
+  extensions: [historyReaders.add({ texts: getTexts, medicationsList: getMedicationsList })],
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** The templates and their categories. */
+    prescriptionTemplates: undefined;
+  }
+}
+
+declare module '../core/hooks.ts' {
+  interface Hooks {
+    /** A prescription or letter was added, edited or deleted. `staleCopyId` is its former copy in the patient app. */
+    'prescription-changed': {
+      doctor: DoctorCode;
+      table: PrescriptionTable;
+      id: number;
+      patientId: number;
+      staleCopyId: number | null;
+    };
+  }
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    prescriptions: 'prescription_missing' | 'prescription_template_missing';
+  }
+}

@@ -1,0 +1,6 @@
+/* What other features may use of the prescriptions. */
+
+export { replaceLines } from './lines.ts';
+export { headInput, notUploaded, prescriptionStore } from './store.ts';
+export { saveTemplate } from './templates.ts';
+export { getTexts, insertText } from './texts.ts';

@@ -1,0 +1,109 @@
+import { z } from 'zod';
+import { localMoment } from '#shared/dates.ts';
+import {
+  type PatientAppCopy,
+  type PrescriptionColumns,
+  particulars,
+  readMeta,
+} from '#shared/prescriptions/prescription.ts';
+import { type Database, type DoctorData, type Sql, sql } from '../core/database.ts';
+import * as field from '../core/fields.ts';
+import { runHooks } from '../core/hooks.ts';
+import { refuse } from '../core/refusal.ts';
+import { localTime, patientStore } from '../record/record.ts';
+
+/** The input fields that every kind of prescription has. */
+export const headInput = {
+  created_at: localTime.nullish(),
+  valid_until: localTime.nullish(),
+  incident_date: field.day.nullish(),
+  incident_number: field.shortText.nullish(),
+  particularites: z.array(z.enum(particulars)).optional(),
+  remarques: z.string().optional(),
+};
+export type HeadBody = z.output<z.ZodObject<typeof headInput>>;
+
+/** The answer to every save: a copy in the patient app is confirmed later, if at all. */
+export const notUploaded: PatientAppCopy = { uploaded_at: null, backend_prescription_id: null };
+
+export type PrescriptionTable = 'texts' | 'medications_list' | 'analyses_list';
+
+export interface PrescriptionRow extends PrescriptionColumns, PatientAppCopy {
+  id: number;
+  patient_id: number;
+}
+
+/** What a kind writes besides the head. */
+interface Own {
+  columns?: Record<string, string | number | null | Sql>;
+  /** An undefined value keeps the stored one. */
+  meta?: object;
+  /** Runs in the write's transaction. */
+  writeLines?(id: number): void;
+}
+
+/** The store of one table of prescriptions. Each write is one transaction, with the lines and the hooks. */
+export function prescriptionStore<Columns = object>(table: PrescriptionTable) {
+  type Row = PrescriptionRow & Columns;
+  const rows = patientStore<Row>(table);
+  const get = (db: Database, id: number) =>
+    db.get<Row>`SELECT * FROM ${sql.named(table)} WHERE id = ${id} AND deleted_at IS NULL`;
+
+  const tell = ({ db, doctor }: DoctorData, id: number, patientId: number, before?: Row) =>
+    runHooks('prescription-changed', db, {
+      doctor,
+      table,
+      id,
+      patientId,
+      staleCopyId: before?.backend_prescription_id ?? null,
+    });
+
+  return {
+    get,
+    list: rows.list,
+    nextId: (db: Database): number =>
+      (db.value<number>`SELECT seq FROM sqlite_sequence WHERE name = ${table}` ?? 0) + 1,
+    /** Returns the new row's id. */
+    insert: (here: DoctorData, patientId: number, head: HeadBody, own: Own = {}): number =>
+      here.db.transaction(() => {
+        const id = rows.insert(here, patientId, valuesOf(head, own));
+        own.writeLines?.(id);
+        tell(here, id, patientId);
+        return id;
+      }),
+    /** Returns the row as it was. Refuses if it is gone, since the edit would be lost. */
+    update: (here: DoctorData, id: number, head: HeadBody, own: Own = {}): Row =>
+      here.db.transaction(() => {
+        const before = get(here.db, id) ?? refuse('prescription_missing');
+        rows.update(here, id, { ...valuesOf(head, own, before), ...notUploaded });
+        own.writeLines?.(id);
+        tell(here, id, before.patient_id, before);
+        return before;
+      }),
+    remove: (here: DoctorData, id: number) =>
+      here.db.transaction(() => {
+        const before = get(here.db, id);
+        const outcome = rows.remove(here, id);
+        if (before) tell(here, id, before.patient_id, before);
+        return outcome;
+      }),
+  };
+}
+
+function valuesOf(head: HeadBody, own: Own, before?: PrescriptionRow) {
+  const { valid_until = null, particularites, remarques } = head;
+  const created_at = head.created_at ?? before?.created_at ?? localMoment();
+  const given = Object.entries({ valid_until, particularites, remarques, ...own.meta }).filter(
+    ([, value]) => value !== undefined,
+  );
+  const meta = { ...readMeta(before?.meta), ...Object.fromEntries(given) };
+  // An import had no date for it; whoever changes the day knows it.
+  if (created_at.slice(0, 10) !== before?.created_at?.slice(0, 10)) delete meta.date_unknown;
+  return {
+    ...own.columns,
+    created_at,
+    incident_date: head.incident_date ?? null,
+    incident_number: head.incident_number || null,
+    meta: JSON.stringify(meta),
+  };
+}

@@ -1,0 +1,106 @@
+import { z } from 'zod';
+import type { TextEntry } from '#shared/prescriptions/prescription.ts';
+import { logActivity } from '../core/activity-log.ts';
+import type { Database, DoctorData } from '../core/database.ts';
+import * as field from '../core/fields.ts';
+import { operation } from '../core/operation.ts';
+import { atColleague, byMatricule, byPatient, NOW, patientIdsOf } from '../record/record.ts';
+import { headInput, notUploaded, prescriptionStore } from './store.ts';
+
+/* Free texts: prescriptions, lab requests written as text, letters, and the text attached to medicines. */
+
+export const texts = prescriptionStore<Pick<TextEntry, 'is_letter' | 'is_analys'> & { text: string | null }>(
+  'texts',
+);
+
+const body = {
+  ...headInput,
+  text: z.string(),
+  is_letter: field.flag.nullish(),
+  is_analys: field.flag.nullish(),
+  /** Stored as given; its readers normalise it. */
+  letter_recipients: z.custom<object>((value) => typeof value === 'object').nullish(),
+};
+type TextBody = z.output<z.ZodObject<typeof body>>;
+
+export const getTexts = (db: Database, patientIds: readonly number[]): Record<string, TextEntry> =>
+  Object.fromEntries(
+    texts
+      .list(db, patientIds)
+      .map(({ text, ...row }) => [
+        row.id,
+        { ...row, list: text ? text.split('\n').map((line) => line.trim()) : [] },
+      ]),
+  );
+
+/** Returns the new text's id. */
+export const insertText = (here: DoctorData, patientId: number, text: TextBody, meta: object = {}): number =>
+  texts.insert(here, patientId, text, {
+    columns: { ...columnsOf(text), inserted_at: NOW },
+    meta: { ...meta, letter_recipients: text.letter_recipients ?? undefined },
+  });
+
+const columnsOf = ({ text, is_letter, is_analys }: TextBody) => ({
+  text,
+  is_letter: is_letter ? 1 : null,
+  is_analys: is_analys ? 1 : null,
+});
+
+const needs = 'patients.profile';
+
+const textsByMatricule = operation('GET texts/by-matricule/:matricule', {
+  needs,
+  reads: 'record',
+  input: byMatricule,
+  run: (identity, { db }) => getTexts(db, patientIdsOf(db, identity)),
+});
+
+export const textOperations = {
+  'get-texts-by-patient-id': operation('GET texts/patient/:patientId', {
+    needs,
+    reads: 'record',
+    input: byPatient,
+    run: ({ patientId }, { db }) => getTexts(db, [patientId]),
+  }),
+  'get-texts-by-matricule': textsByMatricule,
+  'get-texts-by-matricule-for-doctor': operation('local', {
+    needs: 'delegated',
+    input: { ...byMatricule, doctorCode: atColleague.doctorCode.nullish() },
+    run: ({ doctorCode, ...identity }, call) =>
+      doctorCode ? call.ask(textsByMatricule, identity, doctorCode) : {},
+  }),
+  'get-texts-next-id': operation('GET texts/next-id', {
+    needs,
+    reads: 'record',
+    run: (_, { db }) => texts.nextId(db),
+  }),
+  'add-text': operation('POST texts/patient/:patientId', {
+    needs,
+    status: 201,
+    input: { ...byPatient, ...body },
+    run: ({ patientId, ...text }, call) => ({ id: insertText(call, patientId, text), ...notUploaded }),
+  }),
+  'update-text': operation('PUT texts/:id', {
+    needs,
+    input: { id: field.rowId, ...body },
+    run({ id, ...text }, call) {
+      const meta = { letter_recipients: text.letter_recipients };
+      const before = texts.update(call, id, text, { columns: columnsOf(text), meta });
+      if (before.text !== text.text) {
+        const details = {
+          textId: id,
+          patientId: before.patient_id,
+          oldText: before.text,
+          newText: text.text,
+        };
+        logActivity(call, 'prescriptions', 'prescription_text_updated', details);
+      }
+      return notUploaded;
+    },
+  }),
+  'delete-text': operation('DELETE texts/:id', {
+    needs,
+    input: { id: field.rowId },
+    run: ({ id }, call) => texts.remove(call, id),
+  }),
+};

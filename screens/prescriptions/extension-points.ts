@@ -1,0 +1,26 @@
+import type { PrescriptionContent } from '#shared/prescriptions/pages.ts';
+import type { Text } from '../data/text.ts';
+import { extensionPoint, type Slot } from '../shell/extensions.tsx';
+import type { ComposerState } from './composer/store.ts';
+
+/** The tabs of the composer. Each also needs a row in `historyActions`, which has its label and icon. */
+export const composerTabs = extensionPoint<ComposerTab>();
+
+/** Prints the composer's text or medicines as a letter, which it stores. */
+export const letterDialogs = extensionPoint<Slot<ComposerDialogProps & { content: PrescriptionContent }>>();
+
+export interface ComposerTab {
+  key: ComposerState['tab'];
+  /** The label of the print button. */
+  printLabel: Text;
+  isFilled(state: ComposerState): boolean;
+  /** Edits the state of `useComposer(patientId)`. The field with `data-composer-focus` takes the focus. */
+  editor: Slot<{ patientId: number }>;
+  /** Stores and prints the tab's content, then empties it. */
+  printDialog: Slot<ComposerDialogProps>;
+}
+
+export interface ComposerDialogProps {
+  patientId: number;
+  onClose(): void;
+}

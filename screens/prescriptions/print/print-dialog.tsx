@@ -1,0 +1,149 @@
+import { Alert, Button } from '@mantine/core';
+import { IconDeviceFloppy } from '@tabler/icons-react';
+import { useMutation } from '@tanstack/react-query';
+import { type ReactNode, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { localDay, localMoment } from '#shared/dates.ts';
+import { pdfFileNameForPatient } from '#shared/documents/pdf-file-name.ts';
+import { type PrintedDocument, printable } from '#shared/documents/print.ts';
+import type { PageContext } from '#shared/documents/records/context.ts';
+import { headOf, type PrescriptionHead } from '#shared/prescriptions/prescription.ts';
+import { defaultExpiry } from '#shared/prescriptions/settings.ts';
+import { notifySuccess } from '../../data/notifications.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { errorText } from '../../data/refusals.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { PrintPanel } from '../../ui/print/print-panel.tsx';
+import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
+import { Failed } from '../../ui/states.tsx';
+import { HeadFields } from './head-fields.tsx';
+
+interface Props {
+  title: string;
+  context: PageContext;
+  head: PrescriptionHead;
+  /** The stored prescription's id, or the one that a new one will probably get. */
+  id: number;
+  render(id: number, head: PrescriptionHead, context: PageContext): PrintedDocument;
+  /** For a new prescription: stores it and returns its id. After a failed print it gets that id, to update the row. */
+  save?(head: PrescriptionHead, storedId: number | null): Promise<number>;
+  hasParticulars?: boolean;
+  /** Called on closing once the prescription is stored, printed or not. */
+  onStored?(): void;
+  onClose(): void;
+  /** Further choices, under the fields. */
+  children?: ReactNode;
+}
+
+/** The print step of all prescriptions. Enter stores a new one, then prints it under the id that it got. */
+export function PrescriptionPrintDialog(props: Props) {
+  const { title, context, render, save, hasParticulars, onStored, onClose, children } = props;
+  const { t } = useTranslation();
+  const [head, setHead] = useState(props.head);
+  const [storedId, setStoredId] = useState<number | null>(null);
+  const [isPrinting, setPrinting] = useState(false);
+  const isStored = useRef(false);
+  const id = storedId ?? props.id;
+  const savedText = t('recordForms.saved', 'Le document est enregistré dans le dossier.');
+
+  async function store() {
+    const stored = await save!(head, storedId);
+    isStored.current = true;
+    setStoredId(stored);
+    return stored;
+  }
+  function close() {
+    if (isStored.current) {
+      notifySuccess(savedText);
+      onStored?.();
+    }
+    onClose();
+  }
+  const saving = useMutation({ mutationFn: store, onSuccess: close });
+  const { html, fileName, error } = paperOf(id);
+
+  function paperOf(id: number) {
+    try {
+      const document = render(id, head, context);
+      const fileName = pdfFileNameForPatient({
+        patient: context.patient,
+        documentId: id,
+        label: document.title,
+      });
+      return { html: printable(document), fileName };
+    } catch (error) {
+      return { html: '', fileName: '', error: error as Error };
+    }
+  }
+
+  return (
+    <Dialog size="72rem" title={title} onClose={() => isPrinting || saving.isPending || close()}>
+      {error ? (
+        <Failed error={error} />
+      ) : (
+        <SheetsWithPanel>
+          <SheetPreview html={html} />
+          <PrintPanel
+            paper={async () => ({ html, fileName })}
+            prepare={save && store}
+            htmlAfter={(stored) => printable(render(stored, head, context))}
+            onPrinted={close}
+            isDisabled={saving.isPending}
+            setLocked={setPrinting}
+          >
+            {save && (
+              <Button
+                variant="default"
+                leftSection={<IconDeviceFloppy size={16} />}
+                disabled={isPrinting}
+                loading={saving.isPending}
+                onClick={() => saving.mutate()}
+              >
+                {t('printOrdonnanceModal.save', 'Enregistrer sans imprimer')}
+              </Button>
+            )}
+            {storedId && !isPrinting && <Alert role="status">{savedText}</Alert>}
+            {saving.error && (
+              <Alert color="red" role="alert">
+                {errorText(saving.error)}
+              </Alert>
+            )}
+            {save && <HeadFields head={head} onChange={setHead} hasParticulars={hasParticulars} />}
+            {children}
+          </PrintPanel>
+        </SheetsWithPanel>
+      )}
+    </Dialog>
+  );
+}
+
+/** The same for a new prescription. It reads the patient, the doctor and the default expiry first. */
+export function NewPrescriptionDialog({
+  patientId,
+  id,
+  ...props
+}: Omit<Props, 'context' | 'head' | 'id'> & {
+  patientId: number;
+  id: { data?: number; error: Error | null };
+}) {
+  const context = useAnswer('get-document-context', { patientId });
+  const defaults = useAnswer('get-document-expiration-defaults', {});
+  const error = context.error ?? defaults.error ?? id.error;
+  if (context.data && defaults.data && id.data) {
+    const blank = headOf({
+      created_at: localMoment(),
+      incident_date: null,
+      incident_number: null,
+      meta: null,
+    });
+    const head = { ...blank, valid_until: defaultExpiry(defaults.data, 'ordonnanceMedicale', localDay()) };
+    return <PrescriptionPrintDialog {...props} context={context.data} head={head} id={id.data} />;
+  }
+  return (
+    error && (
+      <Dialog title={props.title} onClose={props.onClose}>
+        <Failed error={error} />
+      </Dialog>
+    )
+  );
+}

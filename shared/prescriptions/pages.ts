@@ -1,0 +1,103 @@
+import { box, row } from '../documents/form-page.ts';
+import { html, type Printable } from '../documents/html.ts';
+import type { PrintedDocument } from '../documents/print.ts';
+import type { PageContext } from '../documents/records/context.ts';
+import { type Act, actCell, actPages, prescriptionSheets } from '../documents/records/prescription-form.ts';
+import type { MedicationBlock } from '../records/chronic-lists.ts';
+import { recordKinds } from '../records/kinds.ts';
+import { fillPrescriptionFreeText } from './free-text.ts';
+import { paginateTextLines } from './paginate.ts';
+import { namedBlocks, type Particular, type PrescriptionHead, withLineBreaks } from './prescription.ts';
+
+/** Medicines, free text, or both. */
+export interface PrescriptionContent {
+  blocks: readonly MedicationBlock[];
+  text: string;
+}
+
+/** One entry for each medicine, then one for each line of the text. A letter prints the same entries. */
+export const prescriptionEntries = ({ blocks, text }: PrescriptionContent): string[] =>
+  [
+    ...namedBlocks(blocks).map(({ line1, line2 }) => `${line1}\n${line2 ?? ''}\n`),
+    ...(text.trim() ? text.trimEnd().split('\n') : []),
+  ].map(withLineBreaks);
+
+/** The CNS's form for medicines and texts. `id` is that of the medicines' row, or else of the text's. */
+export function renderPrescription(
+  id: number,
+  head: PrescriptionHead,
+  content: PrescriptionContent,
+  context: PageContext,
+): PrintedDocument {
+  const entries = prescriptionEntries(content).map((entry) => fillPrescriptionFreeText(entry, context));
+  const [first = [], ...following] = paginateTextLines(entries);
+  const { formCode, title } = recordKinds[content.blocks.length ? 'medications' : 'prescriptions'];
+  const form = {
+    ...head,
+    formCode,
+    number: `TE${id}`,
+    title: 'Médicaments, aliments médicaux et dispositifs médicaux',
+  };
+  const pages = [
+    [particularsLine(head.particularites), textBlock(99.5, first), deliveriesTable(99.5)],
+    ...following.map((page) => [textBlock(6, page), deliveriesTable(6)]),
+  ];
+  return { title, sheets: prescriptionSheets(context, form, pages) };
+}
+
+/** The CNS's form for lab tests. A test without a code isn't printed. */
+export function renderLabPrescription(
+  id: number,
+  head: PrescriptionHead,
+  tests: readonly Act[],
+  context: PageContext,
+): PrintedDocument {
+  const { formCode, title } = recordKinds.analyses;
+  const form = { ...head, formCode, number: `AN${id}`, title: 'Analyses médicales et de biologie clinique' };
+  return { title, sheets: prescriptionSheets(context, form, actPages(tests.filter(({ code }) => code))) };
+}
+
+const textBlock = (top: number, entries: readonly string[]) =>
+  box(
+    [0, top, 116, 246.5 - top],
+    { ...actCell, style: 'font-size:9pt;white-space:pre-wrap' },
+    entries.join('\n'),
+  );
+
+const particularLabels: Record<Particular, string> = {
+  urgence: 'URGENCE',
+  nuit: 'NUIT / NOCTU',
+  trousse: 'POUR TROUSSE',
+  preventif: 'PREVENTIF',
+};
+
+const particularsLine = (ticked: readonly string[]) =>
+  row([0, 92.5, 7], actCell, [
+    [
+      159,
+      Object.entries(particularLabels).map(
+        ([key, label]) =>
+          html`<span style="margin-right:13mm">${ticked.includes(key) ? '☒' : '☐'} ${label}</span>`,
+      ),
+    ],
+    [32, 'Heure :'],
+  ]);
+
+const deliveryRows = ['Qté. tot.', 'Dél.1', 'Dél.2', 'Dél.3', 'Dél.4', 'Dél.5', 'Dél.6', 'Dél.7'];
+
+/** For the pharmacy to fill in. */
+function deliveriesTable(top: number): Printable {
+  const look = { lines: 'rb', middle: true, style: 'font-size:8pt;text-align:center' };
+  const rows = [
+    ['Date', 'P.ord.', '1', '2', '3', '4', '5', '6'],
+    ...deliveryRows.map((label) => ['', label]),
+  ];
+  const widths = [17, 10, 8, 8, 8, 8, 8, 8];
+  return rows.map((texts, at) =>
+    row(
+      [116, top + 7 * at, 7],
+      look,
+      widths.map((width, column) => [width, texts[column]]),
+    ),
+  );
+}
