@@ -9,6 +9,7 @@ import { files } from './files/feature.ts';
 import { patients } from './patients/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
 import { record } from './record/feature.ts';
+import { reference } from './reference/feature.ts';
 import { settings } from './settings/feature.ts';
 import { start } from './start/feature.ts';
 import { users } from './users/feature.ts';
@@ -20,6 +21,7 @@ export const features = [
   start,
   settings,
   doctors,
+  reference,
   patients,
   record,
   documents,

@@ -1,15 +1,27 @@
 import { buffer, text as readText } from 'node:stream/consumers';
+import { z } from 'zod';
 import type { PrintOptions } from '#desktop/desktop.ts';
 import { file } from '../core/bytes.ts';
 import { desktop } from '../core/desktop.ts';
 import { flag, number, oneOf, record, text, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { doctorSetting } from '../db/doctor-setting.ts';
 import { applyPrintScale, pageSetup } from './print-style.ts';
 import { getPrintersConfig, type PrintersConfig, setPrintersConfig } from './printers-config.ts';
 
-/** Printing is local: printers and their settings belong to the user's computer. */
+/** Stored as it is sent: `labelSettingsOf` completes it field by field. */
+const [getLabelSettings, setLabelSettings] = doctorSetting(
+  'patient-label-print-settings',
+  z.record(z.string(), z.unknown()).nullable(),
+  null,
+);
+
+/** Printers and their settings belong to the user's computer. The labels' font is the doctor's. */
 export const printingOperations = {
+  'get-patient-label-print-settings': getLabelSettings,
+  'set-patient-label-print-settings': setLabelSettings,
+
   'get-printers': operation('local', {
     needs: 'user',
     run: () => {

@@ -5,6 +5,7 @@ import { printedDay } from '#shared/dates.ts';
 import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
+import { ReferenceLists } from '../reference/reference-lists.tsx';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
@@ -85,6 +86,7 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
           onChange={(event) => change.mutate({ nonCnsInsuranceSurcharge: event.currentTarget.checked })}
         />
       </Section>
+      <ReferenceLists />
       <Section title={t('settingsInvoice.entry', 'Saisie')}>
         <Switch
           label={t('settingsInvoice.showCodeList', 'Proposer les actes pendant la saisie du code')}

@@ -1,10 +1,11 @@
-import { Button, FileButton, Group, Stack, Table, Text } from '@mantine/core';
+import { Button, FileButton, Group, Stack, Text } from '@mantine/core';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NomenclatureProblem, NomenclatureRule } from '#shared/billing/nomenclature.ts';
 import { notifySuccess } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { text, type Text as Wording } from '../data/text.ts';
+import { ProblemTable } from '../reference/problem-table.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 
 const rules: Record<NomenclatureRule, Wording> = {
@@ -54,27 +55,7 @@ export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClos
             'La CNS publie la nomenclature avec ses coefficients. Enregistrez-la depuis un tableur au format « CSV UTF-8 », avec les colonnes code, libelle, coefficient et nomenclature.',
           )}
         </Text>
-        {problems.length > 0 && (
-          <>
-            <Text c="var(--mantine-color-error)" role="alert">
-              {t('nomenclature.problems', 'Rien n’a été changé : le fichier contient des erreurs.')}
-            </Text>
-            <Table.ScrollContainer minWidth={0} maxHeight="16rem">
-              <Table>
-                <Table.Tbody>
-                  {problems.slice(0, 100).map(({ row, column, value, rule }) => (
-                    <Table.Tr key={`${row} ${column}`}>
-                      <Table.Td>{t('nomenclature.row', 'Ligne {{row}}', { row })}</Table.Td>
-                      <Table.Td>{column}</Table.Td>
-                      <Table.Td>{value}</Table.Td>
-                      <Table.Td c="dimmed">{t(rules[rule].key, rules[rule].french)}</Table.Td>
-                    </Table.Tr>
-                  ))}
-                </Table.Tbody>
-              </Table>
-            </Table.ScrollContainer>
-          </>
-        )}
+        <ProblemTable problems={problems} rules={rules} />
         <Group justify="end">
           <FileButton resetRef={forgetFile} accept=".csv,text/csv" onChange={read}>
             {(button) => (

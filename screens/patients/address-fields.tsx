@@ -16,15 +16,21 @@ export function AddressFields({
   onChange(change: Partial<Address>): void;
 }) {
   const { t } = useTranslation();
-  const known = useAnswer('get-known-addresses', {}).data;
-  const suggest = useMemo(() => suggester(known ?? []), [known]);
+  const ofPatients = useAnswer('get-known-addresses', {}).data;
+  const ofRegister = useAnswer('fetch-addresses-data', {}, { staleTime: Infinity, gcTime: Infinity }).data;
+  // The patients' addresses come first: they are the likeliest.
+  const known = useMemo(
+    () => [...new Set([...(ofPatients ?? []), ...(ofRegister ?? [])])],
+    [ofPatients, ofRegister],
+  );
+  const suggest = useMemo(() => suggester(known), [known]);
   const field = (key: 'postalCode' | 'city' | 'address') => ({
     data: isLuxembourgCountry(value.country) ? suggest(value[key]) : [],
     filter: ({ options }: { options: ComboboxParsedItem[] }) => options,
     value: value[key],
     onChange: (typed: string) => {
       const [city, postalCode, address, ...more] = typed.split(', ');
-      const isSuggestion = isLuxembourgCountry(value.country) && known?.includes(typed) && more.length === 0;
+      const isSuggestion = isLuxembourgCountry(value.country) && known.includes(typed) && more.length === 0;
       onChange(isSuggestion ? { city, postalCode, address } : { [key]: typed });
     },
     comboboxProps: { width: '24rem', position: 'bottom-start' as const },
@@ -55,11 +61,12 @@ export function AddressFields({
 
 /** Returns the first addresses that contain a text. Passing all of them to the field would rescan them at each key. */
 function suggester(known: readonly string[]): (typed: string) => string[] {
-  const folded = known.map(foldName);
+  const folded: string[] = [];
   return (typed) => {
     const wanted = foldName(typed);
     const found: string[] = [];
     for (let at = 0; at < known.length && found.length < 12; at++) {
+      folded[at] ??= foldName(known[at]!);
       if (folded[at]!.includes(wanted)) found.push(known[at]!);
     }
     return found;

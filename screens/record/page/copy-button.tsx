@@ -39,7 +39,7 @@ const WAIT_NOTICE = 'patient-copy';
 const WAIT_NOTICE_DELAY = 300;
 
 /** Returns null if the consultations that the template needs can't be read, or if the user stops waiting for them. */
-async function buildPatientCopyText(
+export async function buildPatientCopyText(
   store: RecordStore,
   patient: Patient,
   template: string,

@@ -13,6 +13,7 @@ import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
 import { Answered, Loading } from '../../ui/states.tsx';
 import { DraftStatus, SaveVisitButton } from '../consultation/save-visit.tsx';
 import { useUnsavedConsultationGuard } from '../guard/unsaved-consultation-guard.tsx';
+import { PatientLabelButton } from '../labels/label-button.tsx';
 import { useRecordSettings } from '../layout/record-layout.ts';
 import { FirstLayoutChoice } from '../layout/template-picker.tsx';
 import { PatientNotesButton } from '../memos/patient-notes.tsx';
@@ -38,6 +39,7 @@ function PatientRecord({ patient }: { patient: Patient }) {
     <>
       <PatientNotesButton patientId={patientId} />
       <CopyPatientButton patient={patient} />
+      <PatientLabelButton patient={patient} place="header" />
       <DeleteButton patient={patient} />
       <Divider orientation="vertical" />
       <DraftStatus patientId={patientId} />
@@ -52,6 +54,7 @@ function PatientRecord({ patient }: { patient: Patient }) {
       footer={
         <div className={classes.footer}>
           <Slots point={patientFooter} props={{ patientId }} />
+          <PatientLabelButton patient={patient} place="footer" />
         </div>
       }
     >

@@ -8,6 +8,7 @@ import { useAutosave } from '../../ui/autosave.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered, Failed } from '../../ui/states.tsx';
+import { LabelSettings } from '../labels/label-settings.tsx';
 import { HeaderSwitchFields } from '../layout/header-switches.tsx';
 import { type RecordSettings, useEditedHeaderDisplay, useRecordSettings } from '../layout/record-layout.ts';
 import { TemplateFieldsMenu } from './template-fields-menu.tsx';
@@ -41,8 +42,11 @@ function Options({ settings }: { settings: RecordSettings }) {
           checked={display.showCopyButton}
           onChange={(event) => change({ showCopyButton: event.currentTarget.checked })}
         />
-        {display.showCopyButton && <CopyTemplate stored={display.copyTemplate} />}
+        {(display.showCopyButton || display.showPrintButton) && (
+          <CopyTemplate stored={display.copyTemplate} />
+        )}
       </Section>
+      <LabelSettings display={display} onChange={change} />
       <Section title={t('interfacePage.consultation', 'Consultation')}>
         <Switch
           label={t(

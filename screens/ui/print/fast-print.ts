@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react';
-import { type InputOf, useAction, useAnswer } from '../../data/operations.ts';
+import { use, useEffect, useState } from 'react';
+import { type InputOf, makeRequest, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 
 /** The last used printer; the browser's own dialog; anything else is a printer's name. */
 export const LAST_USED = 'default';
@@ -11,7 +11,7 @@ export type PrintOptions = Omit<InputOf<'fast-print'>, 'html'>;
 export function useFastPrint() {
   const config = useAnswer('get-printers-config', {});
   const keep = useAction('set-printers-config');
-  const print = useAction('fast-print', { onError: () => {} });
+  const doctor = use(WindowDoctor);
   const [copies, setCopies] = useState(1);
   const [chosen, choose] = useState<string | null>(null);
   const stored = config.data?.regular;
@@ -25,14 +25,20 @@ export function useFastPrint() {
     },
     copies,
     setCopies,
-    /** Rejects with the printer's reason. Returns "perhaps" after the system's dialog, which hides its outcome. */
-    printHtml: async (html: string, options: PrintOptions = {}): Promise<'printed' | 'perhaps'> => {
-      const { dialog } = await print.mutateAsync({ html, printerSelection: printer, copies, ...options });
-      if (!dialog) return 'printed';
-      await printInDialog(dialog.html, dialog.copies);
-      return 'perhaps';
-    },
+    printHtml: (html: string, options: PrintOptions = {}) =>
+      printDocument({ html, printerSelection: printer, copies, ...options }, doctor),
   };
+}
+
+/** Rejects with the printer's reason. Returns "perhaps" after the system's dialog, which hides its outcome. */
+export async function printDocument(
+  job: InputOf<'fast-print'>,
+  doctor: string | undefined,
+): Promise<'printed' | 'perhaps'> {
+  const { dialog } = await makeRequest('fast-print', job, doctor);
+  if (!dialog) return 'printed';
+  await printInDialog(dialog.html, dialog.copies);
+  return 'perhaps';
 }
 
 /** The browser prints only a loaded page, so the document is put into a frame outside the view. */

@@ -15,7 +15,15 @@ export function PrinterControls({ by }: { by: ReturnType<typeof useFastPrint> })
   );
 }
 
-export function PrinterSelect({ value, onChange }: { value: string; onChange(printer: string): void }) {
+export function PrinterSelect({
+  label,
+  value,
+  onChange,
+}: {
+  label?: string;
+  value: string;
+  onChange(printer: string): void;
+}) {
   const { t } = useTranslation();
   const installed = useAnswer('get-printers', {}).data ?? [];
   const offered = [
@@ -27,7 +35,7 @@ export function PrinterSelect({ value, onChange }: { value: string; onChange(pri
   if (!offered.some((printer) => printer.value === value)) offered.push({ value, label: value });
   return (
     <Select
-      label={t('printers.selectPrinter', 'Imprimante')}
+      label={label ?? t('printers.selectPrinter', 'Imprimante')}
       allowDeselect={false}
       value={value}
       data={offered}
