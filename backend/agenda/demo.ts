@@ -2,6 +2,7 @@ import { addDays, localDay, utcMoment } from '#shared/dates.ts';
 import type { Database } from '../core/database.ts';
 import { type DemoPractice, insertRow, type Row } from '../core/demo-practice.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
+import { ensureOfflineDoctor } from './mode.ts';
 
 const DAYS = 21;
 /** Queue numbers restart in each block of this many minutes. */
@@ -38,6 +39,7 @@ export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
   let lastId = 0;
   for (const [index, { db }] of doctors.entries()) {
     db.transaction(() => fillAgenda(db, () => ++lastId));
+    ensureOfflineDoctor(doctors[index]!);
     yield (index + 1) / doctors.length;
   }
 }

@@ -1,6 +1,49 @@
 import { defineFeature } from '../core/feature.ts';
+import { onHook } from '../core/hooks.ts';
 import { seedDemo } from './demo.ts';
+import { finishMoveTask } from './offline/move.ts';
+import { followCard, followMerge } from './offline/temp-patients.ts';
+import { agendaOperations } from './operations.ts';
 
 export const agenda = defineFeature({
+  operations: agendaOperations,
+  changes: ['appointments', 'agendaSetup', 'agendaNotes', 'agendaPatients', 'agendaMode', 'workingHours'],
+  hooks: [
+    onHook('patient-changed', (db, { doctor, patientId }) => followCard({ db, doctor }, patientId)),
+    onHook('patients-merging', (db, { doctor, survivorId, goneId }) =>
+      followMerge({ db, doctor }, survivorId, goneId),
+    ),
+  ],
+  outbox: [finishMoveTask],
   demo: { step: 'agenda', weight: 1, seed: seedDemo },
 });
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** A person's appointments or notes between two ISO 8601 instants. */
+    appointments: { person: number; from: string; to: string };
+    /** Persons, reasons or note types. */
+    agendaSetup: undefined;
+    /** The number of notes of a type. */
+    agendaNotes: undefined;
+    agendaPatients: undefined;
+    agendaMode: undefined;
+    workingHours: { person: number };
+  }
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    agenda:
+      | 'HAS_APPOINTMENTS'
+      | 'agenda_card_not_at_colleagues'
+      | 'agenda_end_before_start'
+      | 'agenda_not_set_up'
+      | 'agenda_note_type_missing'
+      | 'agenda_patient_missing'
+      | 'agenda_person_missing'
+      | 'agenda_reason_missing'
+      | 'appointment_missing'
+      | 'calendar_transferring';
+  }
+}

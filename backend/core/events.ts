@@ -4,7 +4,8 @@ import type { DoctorCode } from './doctor-code.ts';
 /**
  * The kinds of change, each with the type of its scope. A feature adds its own from its manifest, by module
  * augmentation. Name a scope's fields like the inputs of the operations that read the kind: a screen skips the
- * refetch when its input has the same field with another value.
+ * refetch when its input has the same field with another value. `from` and `to` are a period, which must overlap the
+ * input's.
  */
 export interface Changes {
   /** A setting of this installation: language, role, edition, printers. */

@@ -89,9 +89,16 @@ CREATE TABLE calendar_appointments (
   created_at TEXT NOT NULL,
   updated_at TEXT NOT NULL
 );
+CREATE INDEX idx_calendar_appointments_length ON calendar_appointments (julianday(end_at) - julianday(start_at));
+CREATE INDEX idx_calendar_appointments_note_type ON calendar_appointments (note_type_id) WHERE note_type_id IS NOT NULL;
 CREATE INDEX idx_calendar_appointments_parent ON calendar_appointments (parent_id);
 CREATE INDEX idx_calendar_appointments_temp ON calendar_appointments (patient_temp_id);
 CREATE INDEX idx_calendar_appointments_time ON calendar_appointments (start_at, end_at);
+
+CREATE TABLE calendar_booking_requests (
+  request_key TEXT PRIMARY KEY,
+  appointment_id INTEGER NOT NULL
+);
 
 CREATE TABLE calendar_copy_appointments (
   id INTEGER NOT NULL,

@@ -26,7 +26,7 @@ export {
 } from './cards/imports.ts';
 export { type PatientTable, patientTables, type UsageItem } from './cards/patient-tables.ts';
 export { resolvePseudoMatricule } from './cards/pseudo-number.ts';
-export { addPatient, updatePatient, updatePatientFromMobileApp } from './cards/registration.ts';
+export { addPatient, getPatient, updatePatient, updatePatientFromMobileApp } from './cards/registration.ts';
 export { discardNewPatient, movePatientToDeleted } from './cards/removal.ts';
 export { addPatientContactRelation, createPatientContact } from './family/contacts.ts';
 export { addPatientRelation, relationExistsBetween } from './family/relations.ts';
@@ -36,7 +36,12 @@ export {
   findUniquePatientByMatricule,
   matchTempPatientsToPatients,
 } from './matching/appointment-match.ts';
-export { addTempPatient, updateAppointmentPatient } from './matching/appointments.ts';
+export {
+  addTempPatient,
+  copyPatientCard,
+  setPatientRemoteTempId,
+  updateAppointmentPatient,
+} from './matching/appointments.ts';
 export { readCnsSessionsOfDay } from './matching/course-sessions.ts';
 export { buildPatientMatchIndex, matchDocumentPatient } from './matching/document-match.ts';
 export { findFirstVisitDates, visitorKeys } from './matching/first-visits.ts';
@@ -53,6 +58,7 @@ export {
   setCurrentPatient,
 } from './search/recent-patients.ts';
 export { searchPatientCards } from './search/search.ts';
+export { prepareSearch } from './search/search-list.ts';
 export {
   assignFileToPatient,
   isScanPartlyFiled,

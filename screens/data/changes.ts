@@ -19,8 +19,13 @@ export function touches(
   if (!reader) return false;
   // Another doctor's ids say nothing about this one's, so the scope doesn't apply.
   if (doctor && asked && doctor !== asked) return reader.spansDoctors;
-  return Object.entries(scope ?? {}).every(([field, value]) => (input[field] ?? value) === value);
+  const { from, to, ...fields }: Record<string, unknown> = { ...scope };
+  if (isAfter(from, input.to) || isAfter(input.from, to)) return false;
+  return Object.entries(fields).every(([field, value]) => (input[field] ?? value) === value);
 }
+
+/** False unless both are instants. */
+const isAfter = (one: unknown, other: unknown) => Date.parse(String(one)) > Date.parse(String(other));
 
 const PAUSE_MS = 100;
 

@@ -1,8 +1,9 @@
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
-import type { DoctorData } from '../../core/database.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
-import { cardOfMatricule, type PatientCard, personOf, readCard } from '../cards/card.ts';
+import { cardOfMatricule, type PatientCard, personOf, readCard, writeCard } from '../cards/card.ts';
 import { resolvePseudoMatricule } from '../cards/pseudo-number.ts';
 import {
   addPatient,
@@ -26,10 +27,21 @@ export async function addTempPatient(
   const cardId = cardForAppointment(here, card);
   if (typeof cardId === 'object' && cardId) return cardId;
   const tempPatientId = await create(cardId);
-  if (cardId) {
-    here.db.run`UPDATE patients SET remote_temp_id = ${tempPatientId} WHERE id = ${cardId}`;
-  }
+  if (cardId) setPatientRemoteTempId(here.db, cardId, tempPatientId);
   return tempPatientId;
+}
+
+/** Records which card stands for a patient of the agenda, and takes him from any other. Pass null for no card. */
+export function setPatientRemoteTempId(db: Database, cardId: number | null, tempPatientId: number): void {
+  db.run`UPDATE patients SET remote_temp_id = NULL WHERE remote_temp_id = ${tempPatientId}`;
+  db.run`UPDATE patients SET remote_temp_id = ${tempPatientId} WHERE id = ${cardId}`;
+}
+
+/** Adds a copy of a colleague's card. Unlike `addPatient`, it expects the colleague to hold the same number. */
+export function copyPatientCard({ db, doctor }: DoctorData, card: PatientCard): number {
+  const id = writeCard(db, null, card);
+  announce('patients', doctor);
+  return id;
 }
 
 function cardForAppointment(here: DoctorData, card: PatientCard): number | null | NumberInUse {

@@ -1,0 +1,33 @@
+import type { z } from 'zod';
+import type { ChangeKind } from '../core/events.ts';
+import { type Call, type Needs, type Operation, operation, type Route } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { getDoctorCalendarMode } from './mode.ts';
+
+interface AgendaCall<Shape extends z.ZodRawShape, Answer> {
+  input?: Shape;
+  /** Any signed-in user by default. */
+  needs?: Needs;
+  reads?: ChangeKind | readonly ChangeKind[];
+  status?: 201;
+  /** Answers from the doctor's own database. */
+  offline(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;
+}
+
+/** Declares an operation that is answered by the source of its doctor's agenda. */
+export function agendaCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
+  route: Route,
+  { offline, needs = 'user', ...declaration }: AgendaCall<Shape, Answer>,
+): Operation<Shape, Answer> {
+  const isWrite = !route.startsWith('GET ');
+  return operation<Answer, Shape>(route, {
+    ...declaration,
+    needs,
+    run(input, call) {
+      const mode = getDoctorCalendarMode(call);
+      if (mode === 'transferring' && isWrite) refuse('calendar_transferring');
+      if (mode !== 'offline' && mode !== 'transferring') refuse('agenda_not_set_up');
+      return offline(input, call);
+    },
+  });
+}

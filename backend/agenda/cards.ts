@@ -1,0 +1,127 @@
+/** What the doctors' patient cards add to an agenda's answers, whatever their source. */
+import type { Appointment, FirstVisitMarks } from '#shared/agenda/appointment.ts';
+import { agendaPatientName, type CalendarPatientCandidate } from '#shared/agenda/patients.ts';
+import { localDay, parseMoment } from '#shared/dates.ts';
+import { birthDateFromMatricule, isCheckedRealMatricule } from '#shared/patients/matricule.ts';
+import type { Database, DoctorData } from '../core/database.ts';
+import { refuse } from '../core/refusal.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import {
+  cardOf,
+  cardOfMatricule,
+  copyPatientCard,
+  findFirstVisitDates,
+  findMatriculeOwnerInOtherDbs,
+  findPatientByName,
+  findUniquePatientByMatricule,
+  matchTempPatientsToPatients,
+  prepareSearch,
+  readCard,
+  searchPatientCards,
+  visitorKeys,
+} from '../patients/patients.ts';
+
+/** Appends the cards that match the query, except those that the agenda's own hits stand for. */
+export async function withLocalCards(
+  db: Database,
+  hits: CalendarPatientCandidate[],
+  query: string,
+  limit: number,
+): Promise<CalendarPatientCandidate[]> {
+  await prepareSearch(db);
+  const cards = searchPatientCards(db, query, limit).map((card) => ({
+    source: 'patients_local' as const,
+    id: card.id,
+    name: card.name,
+    surname: card.surname,
+    maidenName: card.maiden_name,
+    displayName: agendaPatientName(card.surname, card.name, card.maiden_name) ?? '',
+    matricule: String(card.matricule),
+    birthDate: card.birth_date,
+    phone: card.phone,
+    email: card.email,
+    hasPublicKey: false,
+    externalPatientId: null,
+  }));
+  const isKnown = ({ id, matricule }: (typeof cards)[number]) =>
+    hits.some(
+      (hit) => hit.externalPatientId === id || (matricule.length >= 8 && hit.matricule === matricule),
+    );
+  return [...hits, ...cards.filter((card) => !isKnown(card))];
+}
+
+/** A patient is new unless an invoice or a consultation of his dates from before the appointment's day. */
+export function firstVisitMarks(here: DoctorData, appointments: readonly Appointment[]): FirstVisitMarks[] {
+  const visits = appointments
+    .map((appointment) => ({ appointment, visitor: visitorOf(appointment) }))
+    .filter(({ visitor }) => visitorKeys(visitor).length);
+  if (!visits.length) return [];
+  const first = findFirstVisitDates(
+    here,
+    visits.map(({ visitor }) => visitor),
+  );
+  return visits.map(({ appointment: { id, startAt }, visitor }) => {
+    const day = localDay(new Date(startAt));
+    const isNew = (dates: typeof first.doctor) =>
+      !visitorKeys(visitor).some((key) => {
+        const date = parseMoment(dates.get(key));
+        return date && localDay(date) < day;
+      });
+    return { id, isNewPatient: isNew(first.practice), isNewToDoctor: isNew(first.doctor) };
+  });
+}
+
+function visitorOf(appointment: Appointment) {
+  const { patientSurname: surname, patientFirstName: name } = appointment;
+  const matricule = appointment.patientMatricule?.replace(/\D/g, '') ?? '';
+  return {
+    matricule,
+    backendPatientId: appointment.patientId,
+    remoteTempId: appointment.patientTempId,
+    localPatientId: appointment.externalPatientId,
+    fullName: surname && name && `${surname} ${name}`,
+    birthDate: appointment.patientBirthDate?.slice(0, 10) || birthDateFromMatricule(matricule),
+  };
+}
+
+/** For each appointment without a card: the cards that may be its patient's, or else a colleague's card. */
+export function cardMatches({ db, doctor }: DoctorData, appointments: readonly Appointment[]) {
+  const unlinked = appointments.flatMap(
+    ({ id, patientTempId, externalPatientId, patientPhone, patientMatricule }) =>
+      patientTempId && !externalPatientId
+        ? {
+            id,
+            tempPatientId: patientTempId,
+            phone: patientPhone,
+            matricule: patientMatricule?.replace(/\D/g, ''),
+          }
+        : [],
+  );
+  const candidates = matchTempPatientsToPatients(db, unlinked);
+  return unlinked.flatMap(({ id, tempPatientId, matricule }) => {
+    const tempPatientMatches = candidates.get(tempPatientId) ?? [];
+    const otherDoctorMatch =
+      matricule && !tempPatientMatches.length ? findMatriculeOwnerInOtherDbs(doctor, matricule) : null;
+    return tempPatientMatches.length || otherDoctorMatch ? { id, tempPatientMatches, otherDoctorMatch } : [];
+  });
+}
+
+/** Finds the card of an appointment's patient by his national number, or else by his names and birth date. */
+export function findAppointmentPatientCard(db: Database, appointment: Appointment): number | null {
+  const { matricule, fullName, birthDate, backendPatientId } = visitorOf(appointment);
+  const byNumber = findUniquePatientByMatricule(db, matricule, birthDate);
+  if (byNumber || !fullName || !birthDate) return byNumber;
+  const hasRealMatricule = isCheckedRealMatricule(matricule);
+  return findPatientByName(db, { fullName, birthDate, backendPatientId, hasRealMatricule });
+}
+
+/** Returns this doctor's card of a matricule, which is copied from a colleague's if he has none. */
+export function takeOverCard(here: DoctorData, typed: string): number {
+  const matricule = typed.replace(/\D/g, '') || refuse('invalid_input', { field: 'externalPatientId' });
+  const own = cardOfMatricule(here.db, matricule);
+  if (own) return own.id;
+  const owner =
+    findMatriculeOwnerInOtherDbs(here.doctor, matricule) ?? refuse('agenda_card_not_at_colleagues');
+  const card = readCard(databaseOf(owner.doctorCode!), owner.patientId)!;
+  return copyPatientCard(here, { ...cardOf(card), matricule });
+}

@@ -1,0 +1,156 @@
+import { z } from 'zod';
+import { appointmentStatuses } from '#shared/agenda/appointment.ts';
+import { reasonDisplayText } from '#shared/agenda/reasons.ts';
+import { isDay, utcMoment } from '#shared/dates.ts';
+import { languages } from '#shared/languages.ts';
+import { flag, listOf, oneOf, rowId, shortText, whole } from '../core/fields.ts';
+
+/** What a data function gets for an operation's input fields. */
+export type Parsed<Shape extends z.ZodRawShape> = z.output<z.ZodObject<Shape>>;
+
+/** An ISO 8601 date and time with its time zone, converted to the databases' UTC format. */
+export const instant = z.iso
+  .datetime({ offset: true })
+  .refine((typed) => typed >= '1900' && typed < '9000')
+  .transform((typed) => utcMoment(new Date(typed)));
+
+/** A text that stays as it is when absent, and is cleared by null or blanks. */
+const clearable = (schema: z.ZodString) =>
+  schema
+    .transform((typed) => typed.trim() || null)
+    .nullable()
+    .optional();
+const line = clearable(shortText);
+const note = clearable(z.string().max(20_000));
+const name = z.string().trim().min(1).max(200);
+/** Only hexadecimal colours and plain names: the value ends up in styles and printed pages. */
+const color = clearable(z.string().regex(/^(#[\da-f]{3,8}|[a-z]{0,20})$/i));
+const status = oneOf(...appointmentStatuses);
+
+export const range = { person: rowId, from: instant, to: instant };
+
+export const personChanges = {
+  name: name.optional(),
+  role: z.literal([1, 2]).optional(),
+  isSelectableAsParent: flag.optional(),
+  isSelectableAsChild: flag.optional(),
+  showSchoolHolidays: flag.optional(),
+};
+export const newPerson = { ...personChanges, name };
+
+const time = z
+  .string()
+  .trim()
+  .regex(/^(([01]\d|2[0-3]):[0-5]\d(:[0-5]\d)?|24:00(:00)?)$/)
+  .transform((typed) => typed.padEnd(8, ':00'));
+export const hours = { dayOfWeek: z.int().min(1).max(7), startTime: time, endTime: time };
+export const exception = { status: oneOf('available', 'unavailable'), startAt: instant, endAt: instant };
+
+const reasonName = z
+  .union([name, z.object({ fr: name, de: name, en: name, lb: name, fallback: z.enum(languages) }).partial()])
+  .refine((texts) => reasonDisplayText(texts, 'fr') !== '');
+export const reasonChanges = {
+  reasonName: reasonName.optional(),
+  durationMinutes: z.int().min(1).max(1440).optional(),
+  color,
+  isDefault: flag.optional(),
+  personIds: listOf(rowId, 1000).optional(),
+};
+export const newReason = { ...reasonChanges, reasonName };
+
+export const noteTypeChanges = { name: name.optional(), color, sortOrder: whole.optional() };
+export const newNoteType = { ...noteTypeChanges, name };
+
+const entry = {
+  personId: rowId.optional(),
+  /** For an entry that several persons share. */
+  personIds: listOf(rowId, 100).optional(),
+  startDatetime: instant,
+  /** By default, the start plus the reason's duration. */
+  endDatetime: instant.nullish(),
+  appointmentType: oneOf('Arvelo', 'note').optional(),
+  appointmentStatus: status.optional(),
+  reasonId: rowId.nullish(),
+  patientId: rowId.nullish(),
+  patientTempId: rowId.nullish(),
+  doctorNote: note,
+  noteText: note,
+  noteTypeId: rowId.nullish(),
+};
+export type NewEntry = Parsed<typeof entry>;
+
+export const booking = {
+  ...entry,
+  status: status.optional(),
+  /** An existing appointment to link this one to. */
+  parentId: rowId.nullish(),
+  parentAppointmentId: rowId.nullish(),
+  /** A new appointment to link this one to. Both are booked, or neither. */
+  parent: z.object(entry).nullish(),
+  /** The idempotency key: a retry with the same key books nothing more. */
+  requestKey: z.string().min(1).max(100).nullish(),
+};
+
+export const appointmentChanges = {
+  start_at: instant.optional(),
+  end_at: instant.optional(),
+  appointment_status: status.optional(),
+  appointment_reason_id: rowId.nullish(),
+  patient_id: z.null().optional(),
+  patient_temp_id: rowId.nullish(),
+  doctor_note: note,
+  patient_note: note,
+  doctena_patient_note: note,
+  note_text: note,
+  note_type_id: rowId.nullish(),
+  parent_id: rowId.nullish(),
+};
+
+/** The times are checked by the move itself, which answers its refusals as a result. */
+export const move = {
+  id: whole,
+  fromPersonId: whole.default(0),
+  toPersonId: whole.default(0),
+  startAt: shortText.nullish(),
+  endAt: shortText.nullish(),
+  /** Absent keeps the reason; null clears it. */
+  appointmentReasonId: rowId.nullish(),
+  targetDoctorCode: shortText.nullish(),
+};
+
+const birthDate = line.refine((typed) => !typed || isDay(typed.slice(0, 10)), 'Not a date');
+const contact = { title: line, surname: line, name: line, matricule: line, sex: line, language: line };
+const reach = { phone: line, email: line, city: line, country: line, insurance: line };
+
+/** A new patient, with the field names of a card. */
+export const newTempPatient = {
+  ...contact,
+  ...reach,
+  maidenName: line,
+  birthDate,
+  address: line,
+  houseNumber: line,
+  postalCode: line,
+  additionalPhone: line,
+  additionalInsurance: line,
+};
+
+/** The same fields by their column names. */
+export const tempPatientColumns = {
+  ...contact,
+  ...reach,
+  maiden_name: line,
+  birth_date: birthDate,
+  street: line,
+  house_number: line,
+  postal_code: line,
+  additional_phone: line,
+  additional_insurance: line,
+};
+
+export const link = {
+  id: rowId,
+  externalPatientId: rowId.nullish(),
+  /** `copyFromMatricule` takes the card over from a colleague first. */
+  options: z.object({ copyFromMatricule: shortText.nullish(), verified: flag.optional() }).optional(),
+};

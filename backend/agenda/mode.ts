@@ -1,0 +1,94 @@
+import {
+  type CalendarMode,
+  type CalendarPracticeStatus,
+  calendarModes,
+  type DoctorRegistrationStatus,
+} from '#shared/agenda/status.ts';
+import type { Database, DoctorData } from '../core/database.ts';
+import { isDemoDoctor } from '../core/demo-practice.ts';
+import { announce } from '../core/events.ts';
+import { getIsServer } from '../core/installation.ts';
+import { refuse } from '../core/refusal.ts';
+import { otherDoctors } from '../db/doctor-databases.ts';
+import { doctorDisplayName } from '../db/doctor-name.ts';
+import { readSetting, writeSetting } from '../db/settings.ts';
+import { createPerson, listPersons } from './offline/persons.ts';
+import { createReason } from './offline/reasons.ts';
+
+const MODE = 'calendarPracticeMode';
+/** When the doctor joined the offline agenda. It keeps the default person from being added twice. */
+const OPENED_AT = 'calendarOfflineOpenedAt';
+
+/** A doctor without a mode of his own follows his colleagues. */
+export function getDoctorCalendarMode(here: DoctorData): CalendarMode {
+  const own = storedMode(here.db);
+  return own === 'none' ? getCalendarPracticeMode(here) : own;
+}
+
+function getCalendarPracticeMode(here: DoctorData): CalendarMode {
+  const modes = [here, ...otherDoctors(here.doctor)].map(({ db }) => storedMode(db));
+  return (['transferring', 'offline', 'transferred'] as const).find((mode) => modes.includes(mode)) ?? 'none';
+}
+
+const storedMode = (db: Database): CalendarMode => {
+  const stored = readSetting(db, MODE);
+  return calendarModes.find((mode) => mode === stored) ?? 'none';
+};
+
+export const getCalendarPracticeStatus = (here: DoctorData): CalendarPracticeStatus => ({
+  mode: getCalendarPracticeMode(here),
+  doctorMode: getDoctorCalendarMode(here),
+  isServer: getIsServer(),
+});
+
+/** With `openCalendar`, a doctor who is new to a practice with an offline agenda joins it first. */
+export function getDoctorRegistrationStatus(
+  here: DoctorData,
+  openCalendar: boolean,
+): DoctorRegistrationStatus {
+  const { db, doctor } = here;
+  const practiceMode = getDoctorCalendarMode(here);
+  if (openCalendar && practiceMode === 'offline' && wantsOwnAgenda(db)) ensureOfflineDoctor(here);
+  const isOffline = practiceMode === 'offline' || practiceMode === 'transferring';
+  const offlineAgendaOpened = isOffline && readSetting(db, OPENED_AT) !== null;
+  const isDemo = isDemoDoctor(doctor);
+  return {
+    hasIcsLink: hasFeed(db) || isDemo,
+    icsLiteAndFull: liteAndFull(db),
+    practiceMode,
+    canChooseAgenda: getIsServer() && practiceMode === 'none',
+    offlineAgendaOpened,
+    offlineAgendaNeedsServer: !getIsServer() && !isDemo && isOffline && (offlineAgendaOpened || !hasFeed(db)),
+  };
+}
+
+const hasFeed = (db: Database): boolean => Boolean(readSetting(db, 'calendar-ics-url'));
+const liteAndFull = (db: Database) => readSetting(db, 'calendar-ics-lite-and-full');
+/** A doctor who works from another program's feed gets no column unless he asks for both agendas. */
+const wantsOwnAgenda = (db: Database): boolean => !hasFeed(db) || liteAndFull(db) === 'full';
+
+/** Gives every doctor on this computer the offline agenda. */
+export function chooseOfflineAgenda(here: DoctorData): void {
+  const mode = getCalendarPracticeMode(here);
+  if (mode === 'transferring' || mode === 'transferred') refuse('calendar_transferring');
+  ensureOfflineDoctor(here);
+  for (const colleague of otherDoctors(here.doctor)) {
+    if (wantsOwnAgenda(colleague.db)) ensureOfflineDoctor(colleague);
+    else announce('agendaMode', colleague.doctor);
+  }
+}
+
+/** Puts the doctor into the offline agenda, with one person and one reason to begin with. */
+export function ensureOfflineDoctor(here: DoctorData): void {
+  const { db, doctor } = here;
+  if (storedMode(db) !== 'none' && readSetting(db, OPENED_AT)) return;
+  db.transaction(() => {
+    if (!listPersons(here).length) {
+      createPerson(here, { name: doctorDisplayName(db) ?? doctor, isSelectableAsParent: true });
+      createReason(here, { reasonName: 'Consultation', isDefault: true });
+    }
+    writeSetting(db, doctor, MODE, 'offline');
+    writeSetting(db, doctor, OPENED_AT, new Date().toISOString());
+    announce('agendaMode', doctor);
+  });
+}

@@ -1,0 +1,148 @@
+import { birthDateFromMatricule, isCheckedRealMatricule } from '#shared/patients/matricule.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { refuse } from '../../core/refusal.ts';
+import {
+  cardOf,
+  type PatientCard,
+  type PatientRow,
+  readCard,
+  setPatientRemoteTempId,
+} from '../../patients/patients.ts';
+import { tempPatientColumns } from '../inputs.ts';
+import { announceEntries } from './entries.ts';
+import { insertCalendarRow, updateCalendarRow } from './rows.ts';
+
+type Field = keyof typeof tempPatientColumns;
+type Fields = Partial<Record<Field, string | null>>;
+
+/** Somebody whom the agenda knows. `external_patient_id` is his card, if he has one. */
+export type TempPatient = Record<Field, string | null> & { id: number; external_patient_id: number | null };
+
+const TABLE = 'calendar_temp_patients';
+const TEMP_PATIENT_FIELDS = Object.keys(tempPatientColumns) as Field[];
+const contactFields: Field[] = [
+  ...(['phone', 'additional_phone', 'email', 'language'] as const),
+  ...(['street', 'house_number', 'city', 'postal_code', 'country'] as const),
+];
+
+export const findTempPatient = (db: Database, id: number) =>
+  db.get<TempPatient>`SELECT * FROM calendar_temp_patients WHERE id = ${id}`;
+
+export const getTempPatient = (db: Database, id: number): TempPatient =>
+  findTempPatient(db, id) ?? refuse('agenda_patient_missing');
+
+export const listTempPatientsOfCard = (db: Database, cardId: number) =>
+  db.all<TempPatient>`SELECT * FROM calendar_temp_patients WHERE external_patient_id = ${cardId} ORDER BY id DESC`;
+
+export function createTempPatient({ db, doctor }: DoctorData, fields: Fields, cardId: number | null): number {
+  const id = insertCalendarRow(db, TABLE, { ...fields, external_patient_id: cardId });
+  announce('agendaPatients', doctor);
+  return id;
+}
+
+/** Writes the fields that are given; null clears one. */
+export function updateTempPatient(
+  here: DoctorData,
+  id: number,
+  changes: Partial<Omit<TempPatient, 'id'>>,
+): void {
+  const stored = getTempPatient(here.db, id);
+  const keys = Object.keys(changes) as (keyof typeof changes)[];
+  if (keys.every((key) => changes[key] === undefined || changes[key] === stored[key])) return;
+  updateCalendarRow(here.db, TABLE, id, changes);
+  announce('agendaPatients', here.doctor);
+  announceEntries(here, sql`patient_temp_id = ${id}`);
+}
+
+/** Links a patient of the agenda to a card. Pass null to remove the link. */
+export function linkTempPatient(here: DoctorData, id: number, cardId: number | null): void {
+  here.db.transaction(() => {
+    if (cardId) requireCard(here.db, cardId);
+    updateTempPatient(here, id, { external_patient_id: cardId });
+    setPatientRemoteTempId(here.db, cardId, id);
+  });
+}
+
+/** Returns the card's patient in the agenda, after creating him or bringing him up to date. */
+export function createTempPatientFromLocal(here: DoctorData, cardId: number): number {
+  const { db } = here;
+  return db.transaction(() => {
+    const card = requireCard(db, cardId);
+    const linked = listTempPatientsOfCard(db, cardId);
+    const known = linked.find(({ id }) => id === card.remote_temp_id) ?? linked[0];
+    if (known) updateTempPatient(here, known.id, fieldsOfRow(card));
+    const id = known?.id ?? createTempPatient(here, fieldsOfRow(card), cardId);
+    setPatientRemoteTempId(db, cardId, id);
+    return id;
+  });
+}
+
+/** Copies a changed card to its patients in the agenda, so that the secretary never dials an old number. */
+export function followCard(here: DoctorData, cardId: number): void {
+  const card = readCard(here.db, cardId);
+  if (!card || card.deleted_at) return;
+  for (const { id } of listTempPatientsOfCard(here.db, cardId))
+    updateTempPatient(here, id, fieldsOfRow(card));
+}
+
+export function followMerge(here: DoctorData, survivorId: number, goneId: number): void {
+  for (const { id } of listTempPatientsOfCard(here.db, goneId))
+    updateTempPatient(here, id, { external_patient_id: survivorId });
+}
+
+function requireCard(db: Database, id: number): PatientRow {
+  const card = readCard(db, id) ?? refuse('patient_missing');
+  return card.deleted_at ? refuse('patient_removed') : card;
+}
+
+const fieldsOfRow = (card: PatientRow) =>
+  fieldsOfCard({ ...cardOf(card), matricule: String(card.matricule) });
+
+export const fieldsOfCard = (card: PatientCard): Fields => ({
+  title: card.title || null,
+  name: card.name || null,
+  surname: card.surname || null,
+  maiden_name: card.maidenName || null,
+  matricule: card.matricule || null,
+  birth_date: card.birthDate || null,
+  sex: card.sex || null,
+  street: card.address || null,
+  house_number: card.houseNumber || null,
+  postal_code: card.postalCode || null,
+  city: card.city || null,
+  country: card.country || null,
+  phone: card.phone || null,
+  additional_phone: card.additionalPhone || null,
+  email: card.email || null,
+  insurance: card.insurance || null,
+  additional_insurance: card.additionalInsurance || null,
+});
+
+/** Brings another doctor's patient into this agenda. One who is here already under his national number is reused. */
+export function copyTempPatient(here: DoctorData, patient: TempPatient): number {
+  const filled = (fields: Field[]) =>
+    Object.fromEntries(fields.flatMap((field) => (patient[field] ? [[field, patient[field]]] : [])));
+  const known = here.db.value<number | null>`
+    SELECT max(id) FROM calendar_temp_patients WHERE matricule = ${patient.matricule} AND external_patient_id IS NULL`;
+  if (!known || !realMatricule(patient.matricule))
+    return createTempPatient(here, filled(TEMP_PATIENT_FIELDS), null);
+  updateTempPatient(here, known, filled(contactFields));
+  return known;
+}
+
+/** National numbers decide, then birth dates. Where neither can be compared, nothing speaks against it. */
+export function isSamePatient(one: TempPatient, other: TempPatient): boolean {
+  const [number, otherNumber] = [one, other].map(({ matricule }) => realMatricule(matricule));
+  if (number && otherNumber) return number === otherNumber;
+  const [born, otherBorn] = [one, other].map(
+    ({ birth_date, matricule }) =>
+      birth_date?.slice(0, 10) || birthDateFromMatricule(realMatricule(matricule)),
+  );
+  return !born || !otherBorn || born === otherBorn;
+}
+
+function realMatricule(typed: string | null): string | null {
+  const digits = typed?.replace(/\D/g, '') ?? '';
+  return isCheckedRealMatricule(digits) ? digits : null;
+}

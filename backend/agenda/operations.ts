@@ -1,0 +1,151 @@
+import { z } from 'zod';
+import type { MoveResult } from '#shared/agenda/appointment.ts';
+import { byName } from '#shared/agenda/persons.ts';
+import { flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
+import { type Call, operation } from '../core/operation.ts';
+import { Refusal } from '../core/refusal.ts';
+import { databaseOf, heldColleagues } from '../db/doctor-databases.ts';
+import { readSetting, writeSetting } from '../db/settings.ts';
+import { getPatientsWithUnpaidInvoices } from '../patients/patients.ts';
+import { agendaCalls } from './calls.ts';
+import { move, type Parsed } from './inputs.ts';
+import {
+  chooseOfflineAgenda,
+  getCalendarPracticeStatus,
+  getDoctorCalendarMode,
+  getDoctorRegistrationStatus,
+} from './mode.ts';
+import { offlineMoveAppointmentToPerson, refusedMove } from './offline/move.ts';
+
+const fastInvoiceKey = oneOf(
+  'calendarPracticeQueueViewFastInvoiceType',
+  'calendarDoctorQueueViewFastInvoiceType',
+);
+const PRACTICE_BUTTONS = 'calendarPracticeQueueViewPaymentButtonsType';
+const buttonsType = oneOf('topCnsCodes', 'prefactures');
+
+/** A list, or ids separated by commas. */
+const ids = z.preprocess(
+  (given) =>
+    typeof given === 'string' && !given.startsWith('[')
+      ? given
+          .split(',')
+          .map((each) => Math.trunc(Number(each)))
+          .filter((each) => each > 0)
+      : given,
+  listOf(rowId, 2000),
+) as unknown as z.ZodType<number[], number[]>;
+
+export const agendaOperations = {
+  ...agendaCalls,
+
+  'agenda-practice-status': operation('GET calendar/practice-mode', {
+    needs: 'token',
+    reads: 'agendaMode',
+    run: (_, call) => getCalendarPracticeStatus(call),
+  }),
+  'agenda-registration': operation('GET calendar/settings/doctor-registration', {
+    needs: 'user',
+    reads: ['agendaMode', 'settings', 'installation'],
+    input: { openCalendar: flag.default(false) },
+    run: ({ openCalendar }, call) => getDoctorRegistrationStatus(call, openCalendar),
+  }),
+  'choose-offline-agenda': operation('POST calendar/practice-mode/offline', {
+    needs: 'settings.access',
+    run: (_, call) => chooseOfflineAgenda(call),
+  }),
+
+  /** The persons of every doctor to whom the user has access, on whichever server. */
+  'agenda-practice-persons': operation('local', {
+    needs: 'delegated',
+    others: true,
+    reads: ['agendaSetup', 'agendaMode'],
+    run: (_, call) => listPracticePersons(call),
+  }),
+  'agenda-offline-practice-persons': operation('GET calendar/offline-practice-persons', {
+    needs: 'user',
+    others: true,
+    run: async (_, call) =>
+      (await listPracticePersons(call)).persons.map((person) => ({
+        ...person,
+        full_name: person.name,
+        doctor_code: person.doctorCode,
+        offline_agenda: 1,
+      })),
+  }),
+  'move-appointment': operation('PUT calendar/appointments/:id/person', {
+    needs: 'user',
+    others: true,
+    input: move,
+    run: moveAppointmentToPerson,
+  }),
+
+  /** The cards of the day's patients, with their unpaid invoices. */
+  'queue-patient-summaries': operation('GET calendar/patients/queue-summaries', {
+    needs: 'user',
+    reads: ['patients', 'invoices'],
+    input: { ids },
+    run: ({ ids }, { db }) =>
+      getPatientsWithUnpaidInvoices(db, ids).map((card) => ({
+        ...card,
+        unpaidInvoices: card.unpaidInvoices ?? [],
+      })),
+  }),
+  'get-queue-fast-invoice-type': operation('GET calendar/settings/fast-invoice-type', {
+    needs: 'user',
+    reads: 'settings',
+    input: { key: fastInvoiceKey },
+    run: ({ key }, { db }) => ({ key, value: readSetting(db, key) }),
+  }),
+  'save-queue-fast-invoice-type': operation('PUT calendar/settings/fast-invoice-type', {
+    needs: 'settings.access',
+    input: { key: fastInvoiceKey, value: shortText.nullable() },
+    run: ({ key, value }, { db, doctor }) => writeSetting(db, doctor, key, value),
+  }),
+  'get-queue-payment-buttons': operation('GET calendar/settings/payment-buttons', {
+    needs: 'user',
+    reads: 'settings',
+    input: { key: oneOf(PRACTICE_BUTTONS, 'calendarDoctorQueueViewPaymentButtonsType') },
+    run: ({ key }, { db }) => ({
+      key,
+      value: buttonsType
+        .catch('prefactures')
+        .parse(key === PRACTICE_BUTTONS ? readSetting(db, key) : 'topCnsCodes'),
+    }),
+  }),
+  'save-queue-payment-buttons': operation('PUT calendar/settings/payment-buttons', {
+    needs: 'settings.access',
+    input: { value: buttonsType },
+    run: ({ value }, { db, doctor }) => writeSetting(db, doctor, PRACTICE_BUTTONS, value),
+  }),
+};
+
+/** `failed` names the doctors who couldn't be asked. One who has no agenda isn't among them. */
+async function listPracticePersons(call: Call) {
+  const { answers, failed } = await call.ofPractice(agendaCalls['agenda-persons'], {});
+  return {
+    persons: answers.flatMap(({ answer }) => answer).sort(byName),
+    failed: failed.filter(({ code }) => code !== 'agenda_not_set_up'),
+  };
+}
+
+/** A move to another doctor needs the user's access to both, and both databases on this computer. */
+async function moveAppointmentToPerson(input: Parsed<typeof move>, call: Call): Promise<MoveResult> {
+  if (Math.min(input.id, input.fromPersonId, input.toPersonId) <= 0) return refusedMove('person_required');
+  const code = input.targetDoctorCode?.trim() || call.doctor;
+  const doctor = [call.doctor, ...heldColleagues(call.doctor)].find((each) => each === code);
+  if (!doctor) return refusedMove('target_doctor_not_on_server');
+  try {
+    if (doctor !== call.doctor) await call.ask(agendaCalls['agenda-persons'], {}, doctor);
+  } catch (error) {
+    if (!(error instanceof Refusal) || error.code.startsWith('database_')) throw error;
+    return refusedMove(
+      error.code === 'agenda_not_set_up' ? 'target_person_not_found' : 'target_doctor_unauthorized',
+    );
+  }
+  const target = { doctor, db: databaseOf(doctor) };
+  const modes = [call, target].map(getDoctorCalendarMode);
+  if (modes.includes('transferring')) return refusedMove('calendar_transferring');
+  if (modes.some((mode) => mode !== 'offline')) return refusedMove('not_found');
+  return offlineMoveAppointmentToPerson(call, target, input);
+}

@@ -1,0 +1,26 @@
+import { text } from '../data/text.ts';
+
+export const agendaRefusals = {
+  HAS_APPOINTMENTS: text(
+    'agendaRefusals.hasAppointments',
+    '{{name}} a encore des rendez-vous ou des notes : impossible de supprimer cette personne.',
+  ),
+  agenda_card_not_at_colleagues: text(
+    'agendaRefusals.cardNotAtColleagues',
+    'Dossier introuvable chez les autres médecins du cabinet.',
+  ),
+  agenda_end_before_start: text('agendaRefusals.endBeforeStart', 'La fin doit venir après le début.'),
+  agenda_not_set_up: text('agendaRefusals.notSetUp', 'Ce médecin n’a pas encore d’agenda.'),
+  agenda_note_type_missing: text('agendaRefusals.noteTypeMissing', 'Choisissez un type de note qui existe.'),
+  agenda_patient_missing: text(
+    'agendaRefusals.patientMissing',
+    'Ce patient n’est pas dans l’agenda de ce médecin.',
+  ),
+  agenda_person_missing: text('agendaRefusals.personMissing', 'Cette personne n’est plus dans l’agenda.'),
+  agenda_reason_missing: text('agendaRefusals.reasonMissing', 'Ce motif n’existe plus.'),
+  appointment_missing: text('agendaRefusals.appointmentMissing', 'Ce rendez-vous a été déplacé ou supprimé.'),
+  calendar_transferring: text(
+    'agendaRefusals.transferring',
+    'L’agenda est en cours de transfert en ligne. Réessayez ensuite.',
+  ),
+};

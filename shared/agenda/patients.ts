@@ -1,0 +1,27 @@
+import type { PatientSource } from './appointment.ts';
+
+/** A hit of the agenda's patient search. */
+export interface CalendarPatientCandidate {
+  /** "patients_local" is a card that the agenda doesn't know yet; its `id` is the card's. */
+  source: PatientSource | 'patients_local';
+  id: number;
+  name: string | null;
+  surname: string | null;
+  maidenName: string | null;
+  displayName: string;
+  matricule: string | null;
+  birthDate: string | null;
+  phone: string | null;
+  email: string | null;
+  hasPublicKey: boolean;
+  externalPatientId: number | null;
+}
+
+/** Returns "Surname First name (Maiden name)", or null if all are empty. */
+export function agendaPatientName(
+  surname: string | null,
+  name: string | null,
+  maidenName: string | null,
+): string | null {
+  return [surname, name, maidenName && `(${maidenName})`].filter(Boolean).join(' ') || null;
+}

@@ -1,0 +1,35 @@
+/** A column of the agenda: a doctor, an assistant or a room. */
+export interface CalendarPerson {
+  /** Unique in the whole practice. */
+  id: number;
+  name: string;
+  /** The doctor whose agenda holds the person. Every call about the person must go to this doctor. */
+  doctorCode: string;
+  /** 1 is a doctor, 2 an assistant. */
+  role: 1 | 2;
+  /** Whether the person can hold the first, or the second, of two linked appointments. */
+  isSelectableAsParent: boolean;
+  isSelectableAsChild: boolean;
+  showSchoolHolidays: boolean;
+}
+
+export interface WorkingHours {
+  id: number;
+  /** 1 is Monday, 7 is Sunday. */
+  dayOfWeek: number;
+  /** Wall-clock times, as "HH:MM:SS". */
+  startTime: string;
+  endTime: string;
+}
+
+/** A leave or an extra duty, between two ISO 8601 instants. */
+export interface WorkingHoursException {
+  id: number;
+  status: 'available' | 'unavailable';
+  startAt: string;
+  endAt: string;
+}
+
+const collator = new Intl.Collator('fr', { sensitivity: 'base' });
+export const byName = (one: { name: string }, other: { name: string }): number =>
+  collator.compare(one.name, other.name);
