@@ -1,3 +1,5 @@
+import { directPayments, paymentModels } from './cns/direct-payments.ts';
+import { startSoapStandIns } from './cns/soap.ts';
 import { esanteDirectory } from './esante-directory.ts';
 import { type Handler, startStandIn } from './harness.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
@@ -8,6 +10,8 @@ const doctors = [
   { n: 'Tom', s: 'Beispill', sp: ['Pédiatrie'], h_num: '14', p: '4000', c: 'Esch-sur-Alzette' },
   { n: 'Nora', s: 'Muster', sp: ['Dermatologie'], h_num: '27', p: '9000', c: 'Ettelbruck' },
 ].map((doctor, index) => ({ id: index + 1, t: 'Dr', st: 'rue de la Démonstration', ...doctor }));
+
+const payments = directPayments();
 
 /** The stand-ins of the demo, by the variable that holds their service's address. */
 const standIns: Record<string, Handler> = {
@@ -26,5 +30,7 @@ export async function startDemoStandIns(): Promise<Record<string, string>> {
   for (const [setting, handler] of Object.entries(standIns)) {
     if (!process.env[setting]) settings[setting] = (await startStandIn(handler)).address;
   }
+  if (!process.env.VUZO_MYSECU)
+    Object.assign(settings, (await startSoapStandIns(paymentModels(payments))).settings);
   return settings;
 }

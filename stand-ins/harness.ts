@@ -3,18 +3,23 @@ import http, { type IncomingHttpHeaders } from 'node:http';
 import https from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
+import type { TLSSocket } from 'node:tls';
 
 export interface StandInRequest {
   method: string;
   url: URL;
   headers: IncomingHttpHeaders;
   body: Buffer;
+  /** Base64 of the TLS client certificate, if one was shown. */
+  clientCertificate?: string;
 }
 
 export interface StandInResponse {
   status?: number;
   headers?: Record<string, string>;
   body?: string | Uint8Array;
+  /** Drops the connection instead of answering. */
+  cut?: boolean;
 }
 
 /** The protocol of one outside service. Returning nothing answers 404. */
@@ -41,11 +46,16 @@ export async function startStandIn(handler: Handler, tls?: https.ServerOptions):
 
   async function serve(incoming: http.IncomingMessage, outgoing: http.ServerResponse): Promise<void> {
     const { method = 'GET', url = '/', headers } = incoming;
-    const request = { method, url: new URL(url, address), headers, body: await buffer(incoming) };
+    const clientCertificate = (incoming.socket as TLSSocket)
+      .getPeerX509Certificate?.()
+      ?.raw.toString('base64');
+    const body = await buffer(incoming);
+    const request = { method, url: new URL(url, address), headers, body, clientCertificate };
     requests.push(request);
     const failure = failures.shift();
-    const response = failure === 'refuse' ? { status: 503 } : ((await handler(request)) ?? { status: 404 });
-    if (failure === 'cut') outgoing.destroy();
+    const response: StandInResponse =
+      failure === 'refuse' ? { status: 503 } : ((await handler(request)) ?? { status: 404 });
+    if (failure === 'cut' || response.cut) outgoing.destroy();
     else if (failure !== 'stall')
       outgoing.writeHead(response.status ?? 200, response.headers).end(response.body);
   }

@@ -63,7 +63,7 @@ export async function needBrowser() {
   );
 }
 
-/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes and make certificates, with their packages. */
+/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates and verify signatures, with their packages. */
 const testTools = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
@@ -72,6 +72,7 @@ const testTools = {
   pdftoppm: 'poppler-utils',
   qpdf: 'qpdf',
   openssl: 'openssl',
+  xmlsec1: 'xmlsec1',
 };
 
 export async function wantTestTools() {

@@ -1,2 +1,14 @@
 /* The public API of billing. */
+
+export { actLines } from './invoices/invoice-fields.ts';
+export { knownPatient } from './invoices/known-patient.ts';
+export { deleteInvoicePreviews } from './invoices/previews.ts';
+export {
+  addPIDInvoice,
+  checkConvertible,
+  convertInvoiceToPID,
+  insertPidHistory,
+  pidInvoiceFields,
+} from './invoices/write-direct-payment.ts';
+export { findInvoiceWriteRequest } from './invoices/write-once.ts';
 export { getInvoiceAddressees, type InvoiceAddressee } from './print/invoice-document.ts';

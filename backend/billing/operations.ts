@@ -22,6 +22,12 @@ import { invoiceChanges } from './invoices/invoice-changes.ts';
 import { actLine, actLines, classicData } from './invoices/invoice-fields.ts';
 import { addInvoicePreview, deleteInvoicePreviews, listPatientInvoicePreviews } from './invoices/previews.ts';
 import { writeClassicInvoice } from './invoices/write-classic.ts';
+import {
+  addPIDInvoice,
+  convertInvoiceToPID,
+  insertPidHistory,
+  pidInvoiceFields,
+} from './invoices/write-direct-payment.ts';
 import { findInvoiceWriteRequest } from './invoices/write-once.ts';
 import { payerOperations } from './payers/payer-operations.ts';
 import {
@@ -81,6 +87,28 @@ const invoiceWrites = {
     needs: 'user',
     input: classicInvoice,
     run: (invoice, call) => writeClassicInvoice(call, invoice, { payerId: AAA_PAYER_ID }),
+  }),
+  /** Records a payment that the CNS has validated. The screens do both at once, with `write-direct-payment`. */
+  'add-facture-pid': operation('POST invoices/pid', {
+    needs: 'user',
+    input: { ...pidInvoiceFields, requestKey },
+    run: (invoice, call) => ({ invoiceId: addPIDInvoice(call, invoice) }),
+  }),
+  'convert-invoice-to-pid': operation('PUT invoices/:id/convert-to-pid', {
+    needs: 'user',
+    input: { ...pidInvoiceFields, patient_id: rowId.optional(), id: rowId, requestKey },
+    run: ({ id, ...invoice }, call) => ({ invoiceId: convertInvoiceToPID(call, id, invoice) }),
+  }),
+  'add-pid-history': operation('POST pid-history', {
+    needs: 'user',
+    input: {
+      patient_id: rowId,
+      pid_id: filled,
+      data: classicData,
+      patient_amount: amount,
+      cns_amount: amount,
+    },
+    run: (attempt, call) => ({ id: insertPidHistory(call, attempt) }),
   }),
   /** Corrects the act lines of an invoice that hasn't been sent. */
   'update-invoice-codes': operation('PUT invoices/:invoiceId/codes', {

@@ -1,8 +1,19 @@
 import { sql } from '../core/database.ts';
 import { defineFeature } from '../core/feature.ts';
 import { patientTables } from '../patients/patients.ts';
+import { directPaymentOperations } from './direct-payment/operations.ts';
+import { resumeDirectPayments } from './direct-payment/write.ts';
+import { flushExchangeLog, pruneExchangeLog } from './exchange/exchange-log.ts';
+import { p12Operations } from './p12/operations.ts';
 
 export const cns = defineFeature({
+  operations: {
+    ...directPaymentOperations,
+    ...p12Operations,
+  },
+  start: resumeDirectPayments,
+  stop: flushExchangeLog,
+  jobs: [{ name: 'cns-exchange-log', when: '30 12 * * *', run: pruneExchangeLog }],
   extensions: [
     patientTables.add({
       table: 'cns_sends',
@@ -24,5 +35,12 @@ declare module '../core/events.ts' {
 declare module '../core/refusal.ts' {
   interface Refusals {
     cnsSends: 'cns_send_running' | 'cns_send_settled' | 'cns_send_accepted' | 'cns_sent_already';
+    directPayment:
+      | 'cns_failed'
+      | 'cns_key_missing'
+      | 'cns_health_id_missing'
+      | 'cns_matricule_mismatch'
+      | 'direct_payment_open';
+    p12: 'p12_auth_password' | 'p12_sign_password' | 'p12_not_readable_here';
   }
 }

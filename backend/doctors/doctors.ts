@@ -13,14 +13,22 @@ import {
 } from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
+import { askWorker } from '../core/worker.ts';
 import { markAsActive } from '../db/data-folder.ts';
 import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
 import { migrationContextOf } from '../db/migration-context.ts';
 import { forgetMachineKeys, saveMachineKeys } from './keys.ts';
 import type { DoctorKeys } from './pkcs12.ts';
+import type { pkcs12Tasks } from './pkcs12.worker.ts';
 
+export { getDoctorKeysAndCert } from './keys.ts';
 export type { DoctorKeys };
+
+const pkcs12 = askWorker<typeof pkcs12Tasks>('doctors-pkcs12');
+/** Opens a PKCS#12 file in a worker. Refuses an unusable one with the reason. */
+export const openPkcs12 = (file: Uint8Array, password: string): Promise<DoctorKeys> =>
+  pkcs12.extractP12KeyAndCert(file, password);
 
 /** A doctor as screens and other features see him, without key, certificate and chat token. */
 export interface DoctorRow {

@@ -11,6 +11,10 @@ const addressSettings = {
   /** Takes the place of the error service in end-to-end tests. */
   testReports: 'E2E_REPORTS_URL',
   esanteDirectory: 'VUZO_ESANTE_DIRECTORY',
+  /** The eHealth platform's SAML login. */
+  ehealth: 'VUZO_EHEALTH',
+  /** The trust service and the exchange of the CNS. */
+  mySecu: 'VUZO_MYSECU',
 };
 export type ServiceName = keyof typeof addressSettings;
 
@@ -27,6 +31,8 @@ export interface ServiceRequest {
   timeoutMs?: number;
   /** A client certificate with its key, and the authorities to trust instead of the system's, all as PEM. */
   tls?: Pick<https.RequestOptions, 'cert' | 'key' | 'ca'>;
+  /** The request does no harm if it arrives twice, so it may use a TLS connection that was kept open. */
+  isRepeatable?: boolean;
 }
 
 export interface ServiceResponse {
@@ -38,13 +44,15 @@ export interface ServiceResponse {
 
 export const isServiceSetUp = (name: ServiceName): boolean => Boolean(process.env[addressSettings[name]]);
 
+export const serviceAddress = (name: ServiceName): string =>
+  process.env[addressSettings[name]] || refuse('service_not_set_up', { service: name });
+
 /**
  * Sends one request to an outside service and returns its response, whatever the status. Without a response it
  * refuses with "service_not_sent" (safe to send again) or "service_outcome_unknown" (the service may have acted).
  */
 export async function callService(name: ServiceName, request: ServiceRequest = {}): Promise<ServiceResponse> {
-  const address = process.env[addressSettings[name]] || refuse('service_not_set_up', { service: name });
-  let url = new URL(request.path ?? '', address);
+  let url = new URL(request.path ?? '', serviceAddress(name));
   for (const [field, value] of Object.entries(request.query ?? {})) url.searchParams.set(field, value);
   const signal = AbortSignal.timeout(request.timeoutMs ?? 15_000);
   // Only plain downloads follow redirects: bodies and credentials go to the configured address alone.
@@ -63,6 +71,8 @@ export function textOf({ ok, status, body }: ServiceResponse): string {
   return ok ? new TextDecoder().decode(body) : refuse('service_refused', { status });
 }
 
+/** It keeps connections apart by client certificate and trusted authorities. */
+const keptConnections = new https.Agent({ keepAlive: true, timeout: 60_000 });
 const MAX_REDIRECTS = 5;
 const MAX_RESPONSE_BYTES = 100 * 1024 * 1024;
 /** With TLS 1.3 the server rejects a client certificate after the handshake seems complete. */
@@ -80,6 +90,7 @@ async function exchange(
   const isJson = request.json !== undefined;
   const isSecure = url.protocol === 'https:';
   let isConnected = false;
+  let isReused = false;
   try {
     const response = await new Promise<http.IncomingMessage>((resolve, reject) => {
       const options = {
@@ -88,21 +99,26 @@ async function exchange(
         headers: { ...(isJson && { 'content-type': 'application/json' }), ...request.headers },
         signal,
         // On a reused connection a failure wouldn't tell whether the request had left.
-        agent: false,
+        agent: isSecure && request.isRepeatable ? keptConnections : false,
       };
-      (isSecure ? https : http)
-        .request(url, options, resolve)
+      const outgoing = (isSecure ? https : http).request(url, options, resolve);
+      outgoing
         .on('error', reject)
-        .on('socket', (socket) =>
+        .on('socket', (socket) => {
+          isReused = isConnected = outgoing.reusedSocket;
+          if (isReused) return;
           socket.once(isSecure ? 'secureConnect' : 'connect', () => {
             isConnected = true;
-          }),
-        )
+          });
+        })
         .end(isJson ? JSON.stringify(request.json) : request.body);
     });
     const { statusCode: status = 0, headers } = response;
     return { status, ok: status >= 200 && status < 300, headers, body: await readBody(response) };
   } catch (error) {
+    // The service may have closed the kept connection meanwhile.
+    if (isReused && !signal.aborted)
+      return exchange(service, url, { ...request, isRepeatable: false }, signal);
     const { code, message } = error as NodeJS.ErrnoException;
     const reason = signal.aborted ? 'timeout' : (code ?? message);
     const mayHaveArrived = isConnected && !certificateAlert.test(reason);

@@ -55,6 +55,13 @@ export async function sendFullReport(report: FullReport, doctor: DoctorCode | nu
   await post('/api/report', reportOf(data, 'zuv-full-report', doctor), testService).catch(() => {});
 }
 
+/** Sends a log that the user asked to send, so no consent is looked up. Returns false without an error service. */
+export async function sendSupportLog(log: string, doctor: DoctorCode): Promise<boolean> {
+  if (!canReport()) return false;
+  await post('/api/report', reportOf(withoutPersonalData(log), 'zuv-report', doctor));
+  return true;
+}
+
 export const canReport = (): boolean => hasErrorService() && !isTest();
 /** Whether reports about this doctor may leave the practice; without one, about the whole installation. */
 export const mayReport = (doctor: DoctorCode | null): boolean =>

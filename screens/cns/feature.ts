@@ -3,6 +3,29 @@ import { defineFeature } from '../shell/feature.ts';
 
 export const cns = defineFeature({
   refusals: {
+    cns_failed: text('cnsSend.failed', 'L’échange avec la CNS n’a pas abouti.'),
+    cns_key_missing: text(
+      'cnsSend.keyMissing',
+      'Le certificat du médecin n’est pas installé sur l’ordinateur qui garde ses données.',
+    ),
+    cns_health_id_missing: text('cnsSend.healthIdMissing', 'L’identifiant eHealth du médecin manque.'),
+    cns_matricule_mismatch: text(
+      'invoicePIDStep2.matriculeMismatch',
+      'La CNS a répondu pour le matricule {{m2}} au lieu de {{m1}}. Rien n’a été payé.',
+    ),
+    direct_payment_open: text(
+      'cnsSend.paymentOpen',
+      'Un autre paiement direct de ce patient est en cours ou reste à vérifier.',
+    ),
+    p12_auth_password: text(
+      'p12.authPassword',
+      'Le mot de passe du certificat d’authentification est incorrect.',
+    ),
+    p12_sign_password: text('p12.signPassword', 'Le mot de passe du certificat de signature est incorrect.'),
+    p12_not_readable_here: text(
+      'p12.notReadableHere',
+      'Les certificats de l’eConnector ont été enregistrés sur un autre ordinateur. Chargez-les à nouveau.',
+    ),
     cns_send_running: text('cnsSend.running', 'Une transmission à la CNS est déjà en cours.'),
     cns_send_settled: text(
       'cnsSend.settled',

@@ -48,6 +48,13 @@ export interface PidSimulation {
   lines: PidSimulationLine[];
 }
 
+/** The CNS won't pay while one of these stands. */
+export const isBlocking = ({ type }: CnsAnomaly): boolean =>
+  ['Refus', 'Exclusion PID', 'INTERNAL_ERROR'].includes(type);
+
+export const anomaliesOf = ({ total, lines }: PidSimulation): CnsAnomaly[] =>
+  [total, ...lines].flatMap(({ anomalies }) => anomalies);
+
 /**
  * The CNS answer joined with what the doctor charges: the patient pays what goes beyond the tariff of the CNS, all of
  * an act that the CNS gives nothing for, and all acts that it doesn't know.

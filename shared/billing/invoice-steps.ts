@@ -45,7 +45,8 @@ export interface MedicalDetails {
 }
 
 /** The transport by which a direct payment reaches the CNS. */
-export type PidVariant = 'soap-v1' | 'soap-v2' | 'econnector' | 'saas';
+export const pidVariants = ['soap-v1', 'soap-v2', 'econnector', 'saas'] as const;
+export type PidVariant = (typeof pidVariants)[number];
 
 export function pidVariantOf({ v2, econnector, saas }: InvoiceStepState): PidVariant {
   if (!v2) return 'soap-v1';

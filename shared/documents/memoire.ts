@@ -49,19 +49,20 @@ export function classicMemoire(print: InvoicePrint): Html[] {
   });
 }
 
-/** The fee note of a direct payment, of which the patient has paid his part: form DMMHPID01. */
+/** The fee note of a direct payment: form DMMHPID01. */
 export function directPaymentMemoire(print: InvoicePrint): Html[] {
   const { invoice, totalResult } = print;
   if (!totalResult) throw new Error(`direct payment ${invoice.id} has no totals of the CNS`);
   const paidAt = invoice.paid_by_patient_at;
+  const patientPart = cents(totalResult.totalParticipationPersonelle);
   return memoire(print, {
     code: { form: 'DMMHPID01', id: totalResult.identifiantReponseSimulation, isPaid: true },
     hasCode: () => true,
     receipt: paidAt ? { day: paidAt, amount: invoice.patient_amount } : null,
     settlement: [
       ['Part caisse de maladie :', euros(cents(totalResult.totalPartStatutaire))],
-      ['Part patient payée :', euros(cents(totalResult.totalParticipationPersonelle))],
-      ['A PAYER :', euros(0), true],
+      ['Part patient payée :', euros(paidAt ? patientPart : 0)],
+      ['A PAYER :', euros(paidAt ? 0 : patientPart), true],
     ],
     notice: () => directPaymentNotice(print),
   });

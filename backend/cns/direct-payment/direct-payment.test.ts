@@ -1,0 +1,131 @@
+import { expect, test } from 'vitest';
+import { invoiceOf } from '../../billing/testing.ts';
+import { act, commandOf, soapPractice } from '../testing.ts';
+import { resumeDirectPayments } from './write.ts';
+
+test.each(['soap-v1', 'soap-v2'] as const)('%s: simulate, contest, validate and write', async (variant) => {
+  const { ask, db, payments } = await soapPractice();
+  const codesCNS = [
+    { ...act('C1<&'), suffixes: ['N'], timeOfService: '9h05', typeSeance: 'ambulatoire' },
+    act('C1<&'),
+  ];
+  const refused = await ask('simulate-direct-payment', {
+    variant,
+    patientId: 1,
+    codesCNS,
+    codesNotCNS: [act('X', '12,50')],
+  });
+  expect(refused.total).toMatchObject({
+    totalPartStatutaire: '44.00',
+    totalParticipationPersonelle: '68.50',
+    correlationID: expect.stringMatching(/^Id-/),
+  });
+  expect(db.all`SELECT invoice_id, total_amount, status FROM pid_history`).toEqual([
+    { invoice_id: 0, total_amount: 11250, status: 'failed' },
+  ]);
+  await ask('contest-direct-payment', {
+    variant,
+    idReponseSimulation: refused.total.identifiantReponseSimulation,
+    identifiantAnomalie: refused.lines[1]!.anomalies[0]!.id,
+    codeContestation: 1,
+    textContestation: 'Revenu le soir <é>\r\n',
+  });
+
+  const command = await commandOf(ask, variant, codesCNS);
+  const results = await Promise.all([1, 2, 3].map(() => ask('write-direct-payment', command)));
+  results.push(await ask('write-direct-payment', command));
+  expect(results).toEqual(Array(4).fill({ kind: 'saved', invoiceId: 1 }));
+  const underNewKey = { ...command, invoice: { ...command.invoice, requestKey: 'other' } };
+  await expect(ask('write-direct-payment', underNewKey)).rejects.toThrow('cns_sent_already');
+  expect(payments).toHaveLength(1);
+  expect(db.all`SELECT is_pid, cns_amount, patient_amount, cns_bank_account_id FROM invoices`).toEqual([
+    { is_pid: 1, cns_amount: 8800, patient_amount: 1200, cns_bank_account_id: 2 },
+  ]);
+});
+
+test.each(['cut', 'empty'] as const)(
+  'after a %s answer nothing is paid again until the user settles it',
+  async (mishap) => {
+    const { ask, soap, payments } = await soapPractice();
+    const [command, another] = [await commandOf(ask), await commandOf(ask)];
+    const { requestKey } = command.invoice;
+    soap.next(mishap);
+    expect(await ask('write-direct-payment', command)).toMatchObject({
+      kind: 'unknown',
+      failure: { outcomeUnknown: true },
+    });
+    expect(await ask('write-direct-payment', command)).toMatchObject({ kind: 'unknown' });
+    await expect(ask('write-direct-payment', another)).rejects.toThrow('direct_payment_open');
+    expect(await ask('get-open-direct-payments')).toMatchObject([
+      { requestKey, patient: 'Muller Élise', cnsAmount: 4400 },
+    ]);
+
+    expect(await ask('settle-direct-payment', { requestKey, received: true })).toEqual({
+      kind: 'saved',
+      invoiceId: 1,
+    });
+    await expect(ask('settle-direct-payment', { requestKey, received: false })).rejects.toThrow(
+      'cns_send_settled',
+    );
+    expect(payments).toHaveLength(1);
+  },
+);
+
+test('a refusal or an outage before the payment leaves it free to be tried again', async () => {
+  const { ask, db, soap, payments } = await soapPractice();
+  const command = await commandOf(ask);
+  const notPaid = (kind: string) => ({ kind: 'validation-error', failure: { kind, outcomeUnknown: false } });
+  soap.ehealth.next('refuse');
+  expect(await ask('write-direct-payment', command)).toMatchObject(notPaid('unavailable'));
+  soap.next({ fault: 'PROVIDER_NOT_ACTIVATED' });
+  expect(await ask('write-direct-payment', command)).toMatchObject(notPaid('code-not-activated'));
+  const unconfirmed = { ...command, validation: { ...command.validation, validationMedecin: false } };
+  expect(await ask('write-direct-payment', unconfirmed)).toMatchObject({
+    kind: 'anomalies',
+    anomalies: [{ type: 'Refus' }],
+  });
+  expect(await ask('write-direct-payment', { ...command, mode: 'retry-write' })).toMatchObject({
+    kind: 'validation-error',
+  });
+  expect([
+    payments,
+    db.value`SELECT count(*) FROM invoices`,
+    db.value`SELECT count(*) FROM pid_history`,
+  ]).toEqual([[], 0, 1]);
+  expect(await ask('write-direct-payment', command)).toMatchObject({ kind: 'saved' });
+});
+
+test('a payment whose invoice could not be written is finished at the next start', async () => {
+  const { ask, db, payments } = await soapPractice();
+  const command = await commandOf(ask);
+  db.script(`CREATE TRIGGER broken BEFORE INSERT ON invoices BEGIN SELECT raise(ABORT, 'disk'); END`);
+  expect(await ask('write-direct-payment', command)).toEqual({ kind: 'write-error' });
+  const { requestKey } = command.invoice;
+  await expect(ask('settle-direct-payment', { requestKey, received: false })).rejects.toThrow(
+    'cns_send_accepted',
+  );
+  db.script('DROP TRIGGER broken');
+  await resumeDirectPayments();
+  expect(await ask('get-direct-payment', { requestKey })).toEqual({ kind: 'saved', invoiceId: 1 });
+  expect(payments).toHaveLength(1);
+});
+
+test('a conversion is checked before the CNS pays, and again when it is written', async () => {
+  const { ask, db, soap, payments } = await soapPractice();
+  const classic = async () => (await ask('add-facture-classique', invoiceOf(['50,00']))).invoiceId;
+  const convert = async (convertInvoiceId: number) => ({ ...(await commandOf(ask)), convertInvoiceId });
+  const pay = (id: number) => ask('mark-invoice-as-paid-by-patient', { id, method: 'cash' });
+  const [open, paid, paidMeanwhile] = [await classic(), await classic(), await classic()];
+
+  await pay(paid);
+  await expect(ask('write-direct-payment', await convert(paid))).rejects.toThrow('invoice_paid');
+  expect(payments).toEqual([]);
+  expect(await ask('write-direct-payment', await convert(open))).toEqual({ kind: 'saved', invoiceId: open });
+
+  const late = await convert(paidMeanwhile);
+  soap.next('cut');
+  await ask('write-direct-payment', late);
+  await pay(paidMeanwhile);
+  await ask('settle-direct-payment', { requestKey: late.invoice.requestKey, received: true });
+  expect(db.value`SELECT group_concat(is_pid) FROM invoices`).toBe('1,0,0,1');
+});

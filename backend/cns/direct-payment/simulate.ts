@@ -1,0 +1,124 @@
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import {
+  anomaliesOf,
+  type CnsAnomaly,
+  mergeSimulation,
+  type PidSimulation,
+  type PidTotalResult,
+} from '#shared/billing/direct-payment.ts';
+import type { PidVariant } from '#shared/billing/invoice-steps.ts';
+import { directPaymentShares } from '#shared/billing/payments.ts';
+import { formatMatricule } from '#shared/patients/matricule.ts';
+import type { Xml } from '#shared/xml/write.ts';
+import { checkConvertible, insertPidHistory } from '../../billing/billing.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import { getNetworkTime } from '../../network/network-time.ts';
+import { sendFullReport } from '../../reports/reports.ts';
+import { type AnswerOf, exchange } from '../exchange/exchange.ts';
+import { classifyCnsFailure, ExchangeError } from '../exchange/failure.ts';
+import { reportFailure, transportOf } from '../transports.ts';
+import { contestationDocument, simulationDocument, validationDocument } from './documents.ts';
+import type { Contestation, SimulationRequest, Validation } from './inputs.ts';
+
+export interface InvoiceToSimulate {
+  variant: PidVariant;
+  patientId: number;
+  codesCNS: CnsCodeLine[];
+  codesNotCNS: CnsCodeLine[];
+  codeJustificationMedical?: string;
+  convertInvoiceId?: number;
+}
+
+/** Asks what the CNS pays of an invoice, and adds what the patient pays beyond. Anomalies go to the history. */
+export async function simulateInvoice(owner: DoctorData, invoice: InvoiceToSimulate): Promise<PidSimulation> {
+  const { db } = owner;
+  const { variant, patientId, codesCNS, codesNotCNS, codeJustificationMedical, convertInvoiceId } = invoice;
+  const matricule =
+    db.value<string>`SELECT CAST(matricule AS TEXT) FROM patients WHERE id = ${patientId}` ??
+    refuse('patient_not_found');
+  if (convertInvoiceId) checkConvertible(db, convertInvoiceId, patientId);
+  const invoiceId = String(
+    convertInvoiceId ?? db.value<number>`SELECT coalesce(max(id), 0) + 1 FROM invoices`,
+  );
+  const answer = await simulate(owner, variant, { matricule, codesCNS, codeJustificationMedical, invoiceId });
+
+  const received = answer.total.matricule.replace(/\D/g, '');
+  if (received && received !== matricule) {
+    void sendFullReport({ type: 'pid-matricule-mismatch' }, owner.doctor);
+    refuse('cns_matricule_mismatch', { m1: formatMatricule(matricule), m2: formatMatricule(received) });
+  }
+  const simulation = mergeSimulation(answer, codesCNS, codesNotCNS);
+  const anomalies = anomaliesOf(simulation);
+  if (anomalies.length) {
+    recordAnomalies(owner, 'web-sim-anomalies', patientId, {
+      codesCNS,
+      codesNotCNS,
+      totalResult: simulation.total,
+      anomalies,
+    });
+  }
+  return simulation;
+}
+
+export function recordAnomalies(
+  owner: DoctorData,
+  reportType: string,
+  patientId: number,
+  attempt: {
+    codesCNS: CnsCodeLine[];
+    codesNotCNS: CnsCodeLine[];
+    totalResult: PidTotalResult;
+    anomalies: CnsAnomaly[];
+  },
+): void {
+  const { patientAmount, cnsAmount } = directPaymentShares(attempt.totalResult);
+  insertPidHistory(owner, {
+    patient_id: patientId,
+    pid_id: attempt.totalResult.idMemoireHonoraire || '-',
+    data: JSON.stringify(attempt),
+    patient_amount: patientAmount,
+    cns_amount: cnsAmount,
+  });
+  const code = attempt.anomalies.map(({ type, code }) => `${type} ${code}`).join(', ');
+  void sendFullReport({ type: reportType, code }, owner.doctor);
+}
+
+export async function simulate(
+  owner: DoctorData,
+  variant: PidVariant,
+  request: SimulationRequest,
+): Promise<PidSimulation> {
+  const day = request.dateEtablissementMemoireHonoraires ?? (await getNetworkTime()).currentDate;
+  const { total, lines } = await ask(
+    owner,
+    variant,
+    'simulate',
+    simulationDocument(variant, request, owner.doctor, day),
+  );
+  return { total: { ...total, dateEtablissementMemoireHonoraire: day }, lines };
+}
+
+export const contest = (owner: DoctorData, variant: PidVariant, contestation: Contestation) =>
+  ask(owner, variant, 'contest', contestationDocument(variant, contestation));
+
+/** The bare exchange, for programs that write their invoice themselves. Our screens use `writeDirectPayment`. */
+export const validate = (owner: DoctorData, variant: PidVariant, validation: Validation) =>
+  ask(owner, variant, 'validate', validationDocument(variant, validation));
+
+/** Runs one exchange, and refuses with "cns_failed" if it fails. */
+async function ask<Name extends 'simulate' | 'contest' | 'validate'>(
+  owner: DoctorData,
+  variant: PidVariant,
+  name: Name,
+  document: Xml,
+): Promise<AnswerOf<Name>> {
+  try {
+    return await exchange(await transportOf(owner, variant), name, document);
+  } catch (error) {
+    if (!(error instanceof ExchangeError)) throw error;
+    const pidFailure = classifyCnsFailure(error);
+    reportFailure(owner.doctor, `cns-${name}-error`, pidFailure);
+    return refuse('cns_failed', { pidFailure });
+  }
+}

@@ -1,0 +1,193 @@
+import type { CnsAnomaly, PidPaymentResult } from '#shared/billing/direct-payment.ts';
+import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import type { CnsFailure } from '#shared/cns/failure.ts';
+import {
+  addPIDInvoice,
+  checkConvertible,
+  convertInvoiceToPID,
+  deleteInvoicePreviews,
+  findInvoiceWriteRequest,
+  knownPatient,
+} from '../../billing/billing.ts';
+import { logActivity } from '../../core/activity-log.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { getIsClient, heldDoctors } from '../../core/installation.ts';
+import type { Call } from '../../core/operation.ts';
+import { Refusal, refuse } from '../../core/refusal.ts';
+import { reportError } from '../../core/reports.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
+import { exchange } from '../exchange/exchange.ts';
+import { isSendRunning, type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';
+import { listOpenSends, storedSend } from '../exchange/stored-sends.ts';
+import { reportFailure, transportOf } from '../transports.ts';
+import { validationDocument } from './documents.ts';
+import type { PidWriteCommand } from './inputs.ts';
+import { recordAnomalies } from './simulate.ts';
+
+type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
+
+/** Where a direct payment stands. */
+export type PidWriteResult =
+  | { kind: 'validating' }
+  | { kind: 'saved'; invoiceId: number }
+  /** The CNS refused the payment. */
+  | { kind: 'anomalies'; anomalies: CnsAnomaly[] }
+  /** Nothing was paid. */
+  | { kind: 'validation-error'; failure: CnsFailure | null }
+  /** The CNS may have paid. The user settles it. */
+  | { kind: 'unknown'; failure: CnsFailure | null }
+  /** The CNS has paid, and the invoice remains to be written. */
+  | { kind: 'write-error' };
+
+/** Validates a simulation with the CNS at most once per request key, and writes its invoice. */
+export async function writeDirectPayment(here: Here, command: PidWriteCommand): Promise<PidWriteResult> {
+  const { variant, validation, invoice } = command;
+  const { requestKey, patient_id: patientId } = invoice;
+  const known = findInvoiceWriteRequest(here.db, requestKey);
+  if (known && known.patientId !== patientId) refuse('request_key_taken', { invoiceId: known.invoiceId });
+  const payment = paymentOf(here, requestKey, patientId);
+  if (known || (command.mode === 'retry-write' && !payment.read())) return getDirectPayment(here, requestKey);
+  const { lines = [], totalResult } = readInvoiceData(invoice.data) ?? {};
+  if (totalResult?.identifiantReponseSimulation !== validation.idReponseSimulation) {
+    refuse('invalid_input', { field: 'invoice.data', message: 'Not the simulation that is validated' });
+  }
+
+  const sent = await sendOnce(here, payment, {
+    requestId: requestKey,
+    payload: command,
+    async send(_, reserve) {
+      const transport = await transportOf(here, variant);
+      const answer = await exchange(transport, 'validate', validationDocument(variant, validation), reserve);
+      const { anomalies } = answer;
+      if (!isPaid(answer)) {
+        recordAnomalies(here, 'web-val-anomalies', patientId, {
+          codesCNS: lines,
+          codesNotCNS: [],
+          totalResult,
+          anomalies,
+        });
+      }
+      return answer;
+    },
+    judge: (answer) => (isPaid(answer) ? 'accepted' : 'refused'),
+  });
+  switch (sent.outcome) {
+    case 'complete':
+      return getDirectPayment(here, requestKey);
+    case 'refused':
+      return { kind: 'anomalies', anomalies: sent.answer.anomalies };
+    case 'accepted':
+      console.error('[cns] a paid invoice could not be written:', sent.error);
+      reportError(
+        sent.error,
+        command.convertInvoiceId ? 'convert-invoice-to-pid' : 'add-facture-pid',
+        here.doctor,
+      );
+      return { kind: 'write-error' };
+    default:
+      if (sent.failure) reportFailure(here.doctor, 'cns-validate-error', sent.failure);
+      return { kind: sent.outcome === 'failed' ? 'validation-error' : 'unknown', failure: sent.failure };
+  }
+}
+
+/** A payment may come with remarks. They don't undo it. */
+const isPaid = (answer: PidPaymentResult) => Boolean(answer.identifiantInitiationPaiement);
+
+/** What became of a request, for a window that lost its answer. */
+export function getDirectPayment(owner: DoctorData, requestKey: string): PidWriteResult {
+  const written = findInvoiceWriteRequest(owner.db, requestKey);
+  if (written) return { kind: 'saved', invoiceId: written.invoiceId };
+  const store = storedSend(owner, 'payment', requestKey, 0);
+  if (isSendRunning(owner, store.key)) return { kind: 'validating' };
+  const state = store.read()?.state;
+  if (state === 'accepted') return { kind: 'write-error' };
+  return { kind: state ? 'unknown' : 'validation-error', failure: null };
+}
+
+/** The payments that have no invoice and may have been made. */
+export function listOpenDirectPayments(owner: DoctorData) {
+  return listOpenSends<PidWriteCommand, PidPaymentResult>(owner, 'payment').map((send) => ({
+    requestKey: send.subject,
+    isAccepted: send.state === 'accepted',
+    sentAt: send.sentAt,
+    patientId: send.patientId,
+    patient:
+      owner.db.value<string>`SELECT surname || ' ' || name FROM patients WHERE id = ${send.patientId}` ?? '',
+    simulationId: send.payload.validation.idReponseSimulation,
+    cnsAmount: send.payload.invoice.cnsAmount,
+  }));
+}
+
+/** Writes the invoice if the CNS has paid, or frees the acts for another try if it hasn't. */
+export async function settleDirectPayment(
+  here: Here,
+  requestKey: string,
+  received: boolean,
+): Promise<PidWriteResult> {
+  await settleSend(here, paymentOf(here, requestKey, 0), received);
+  logActivity(here, 'invoices', 'settleDirectPayment', { requestKey, received });
+  return getDirectPayment(here, requestKey);
+}
+
+/** At start: writes the invoices of payments that the CNS accepted just before a crash. */
+export async function resumeDirectPayments(): Promise<void> {
+  for (const doctor of getIsClient() ? [] : heldDoctors()) {
+    try {
+      const here = { doctor, db: databaseOf(doctor), user: null };
+      for (const { requestKey, isAccepted } of listOpenDirectPayments(here)) {
+        if (isAccepted) await settleDirectPayment(here, requestKey, true);
+      }
+    } catch (error) {
+      // What remains is shown among the open payments.
+      if (!(error instanceof Refusal))
+        console.error(`[cns] payments of ${doctor} could not be resumed:`, error);
+    }
+  }
+}
+
+function paymentOf(
+  here: Here,
+  requestKey: string,
+  patientId: number,
+): Sendable<PidWriteCommand, PidPaymentResult> {
+  const { db } = here;
+  return {
+    ...storedSend(here, 'payment', requestKey, patientId),
+    check: (command) => checkPayable(db, command),
+    complete({ payload: { invoice, convertInvoiceId, invoicePreviewId } }) {
+      // The patient's card may have been merged into another since.
+      const patient_id = db.value<number>`
+        SELECT patient_id FROM cns_sends WHERE kind = 'payment' AND subject = ${requestKey}`!;
+      if (convertInvoiceId && isConvertible(db, convertInvoiceId, patient_id)) {
+        convertInvoiceToPID(here, convertInvoiceId, { ...invoice, patient_id });
+      } else {
+        // Also if the invoice to convert was paid or deleted meanwhile: the CNS's money needs one.
+        addPIDInvoice(here, { ...invoice, patient_id });
+      }
+      if (invoicePreviewId) deleteInvoicePreviews(here, [invoicePreviewId]);
+    },
+  };
+}
+
+/** A new request key must not get round an open outcome, or pay a simulation again. */
+function checkPayable(db: Database, { invoice, validation, convertInvoiceId }: PidWriteCommand): void {
+  const patientId = knownPatient(db, invoice.patient_id);
+  if (convertInvoiceId) checkConvertible(db, convertInvoiceId, patientId);
+  const state = db.value<string>`
+    SELECT state FROM cns_sends WHERE patient_id = ${patientId} AND kind = 'payment'
+      AND (state <> 'complete' OR payload ->> '$.validation.idReponseSimulation' = ${validation.idReponseSimulation})`;
+  if (state) refuse(state === 'complete' ? 'cns_sent_already' : 'direct_payment_open');
+  const isBeingDeposited = db.value`
+    SELECT 1 FROM cns_sends WHERE kind = 'memoire' AND subject = ${String(convertInvoiceId)}`;
+  if (isBeingDeposited) refuse('invoice_at_cns', { invoiceId: convertInvoiceId });
+}
+
+function isConvertible(db: Database, invoiceId: number, patientId: number): boolean {
+  try {
+    checkConvertible(db, invoiceId, patientId);
+    return true;
+  } catch (error) {
+    if (error instanceof Refusal) return false;
+    throw error;
+  }
+}
