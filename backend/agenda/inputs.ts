@@ -46,8 +46,14 @@ const time = z
 export const hours = { dayOfWeek: z.int().min(1).max(7), startTime: time, endTime: time };
 export const exception = { status: oneOf('available', 'unavailable'), startAt: instant, endAt: instant };
 
+const typedName = z.string().trim().max(200);
 const reasonName = z
-  .union([name, z.object({ fr: name, de: name, en: name, lb: name, fallback: z.enum(languages) }).partial()])
+  .union([
+    name,
+    z
+      .object({ fr: typedName, de: typedName, en: typedName, lb: typedName, fallback: z.enum(languages) })
+      .partial(),
+  ])
   .refine((texts) => reasonDisplayText(texts, 'fr') !== '');
 export const reasonChanges = {
   reasonName: reasonName.optional(),

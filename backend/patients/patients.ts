@@ -39,6 +39,7 @@ export {
 export {
   addTempPatient,
   copyPatientCard,
+  resolveAppointmentPatientName,
   setPatientRemoteTempId,
   updateAppointmentPatient,
 } from './matching/appointments.ts';

@@ -1,6 +1,7 @@
 import { addDays, localDay } from '#shared/dates.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { addDoctor, openInstallation } from '../app/testing.ts';
+import { figure } from '../app/testing-figures.ts';
 import { type Database, sql } from '../core/database.ts';
 import { insertRow } from '../core/demo-practice.ts';
 import { followUps, turningPoints } from './demo/visits.ts';
@@ -80,18 +81,3 @@ export async function bench() {
     await close();
   }
 }
-
-async function figure(name: string, work: () => unknown, bare: () => unknown) {
-  const rounds: [work: number, bare: number][] = [];
-  for (let round = 0; round < 51; round++) rounds.push([await timed(work), await timed(bare)]);
-  const [value, against] = [median(rounds.map(([work]) => work)), median(rounds.map(([, bare]) => bare))];
-  return { name, value, unit: 'ms', against, ratio: value / against };
-}
-
-async function timed(work: () => unknown): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
-
-const median = (times: number[]): number => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;

@@ -21,6 +21,16 @@ test.each([
   expect(touches(change, readers, [name, input, doctor])).toBe(expected);
 });
 
+test.each([
+  ['2025-03-03', '2025-03-10', true],
+  ['2025-02-24', '2025-03-03', false],
+  ['2025-03-10', '2025-03-17', false],
+])('a change on 4 March touches the range from %s to %s: %s', (from, to, expected) => {
+  const scope = { person: 7, from: '2025-03-04T08:00:00Z', to: '2025-03-04T09:00:00Z' };
+  const change = { kind: 'appointments', doctor: 'A', scope } as Change;
+  expect(touches(change, readers, ['own', { person: 7, from, to }, 'A'])).toBe(expected);
+});
+
 test('a burst of changes costs few requests, one at a time, and ends on the last value', async () => {
   const client = new QueryClient();
   const seen = { stored: 0, requests: 0, open: 0, mostOpen: 0 };

@@ -8,23 +8,26 @@ import { primaryPersonOf, recalculateQueueForPersonDay } from './queue-numbers.t
 import { DEFAULT_MINUTES, offeredDuration } from './reasons.ts';
 import { addMinutesDb, hasRow, timeOf, updateCalendarRow } from './rows.ts';
 
-/** Books an appointment or a note, with its new parent if it has one, once per request key. */
+/**
+ * Books an appointment or a note, with its new parent if it has one. `repeated` says that the request key was known,
+ * and that nothing was written.
+ */
 export function bookAppointment(here: DoctorData, input: Parsed<typeof booking>) {
   const { db } = here;
   const { parent, requestKey } = input;
-  const appointmentId = db.transaction(() => {
+  const booked = db.transaction(() => {
     const known = db.value<number>`
       SELECT appointment_id FROM calendar_booking_requests WHERE request_key = ${requestKey}`;
-    if (known) return known;
+    if (known) return { appointmentId: known, repeated: true };
     const parentId = parent ? bookEntry(here, parent, null) : (input.parentAppointmentId ?? input.parentId);
     const appointmentStatus = input.appointmentStatus ?? input.status;
     const id = bookEntry(here, { ...input, appointmentStatus }, parentId ?? null);
     if (requestKey) {
       db.run`INSERT INTO calendar_booking_requests (request_key, appointment_id) VALUES (${requestKey}, ${id})`;
     }
-    return id;
+    return { appointmentId: id, repeated: false };
   });
-  return { success: true, message: 'Appointment booked successfully', appointmentId };
+  return { success: true, message: 'Appointment booked successfully', ...booked };
 }
 
 function bookEntry(here: DoctorData, entry: NewEntry, parentId: number | null): number {

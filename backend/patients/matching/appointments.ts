@@ -1,5 +1,5 @@
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { isSamePerson } from '#shared/patients/names.ts';
+import { isSamePerson, type PersonName } from '#shared/patients/names.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -80,3 +80,20 @@ export function updateAppointmentPatient(
   if ('error' in answer) return refuse('matricule_in_use', { conflicts: answer.conflicts });
   return 'warning' in answer ? { success: false, patientId, ...answer } : { success: true, patientId };
 }
+
+/** Returns the names of an appointment's patient: the agenda's own, and the card's where those are empty. */
+export function resolveAppointmentPatientName(db: Database, known: PersonName | null, cardId: number | null) {
+  const card = cardId ? readCard(db, cardId) : undefined;
+  const people = [known ?? {}, card ? personOf(card) : {}];
+  const first = (read: (person: PersonName) => string) => people.map(read).find(Boolean) ?? null;
+  const patientFirstName = first(({ name }) => joined(name));
+  const patientLastName = first(({ surname, maidenName }) => joined(surname, maidenName));
+  return {
+    patientFirstName,
+    patientLastName,
+    patientName: joined(patientFirstName, patientLastName) || null,
+  };
+}
+
+const joined = (...names: (string | null | undefined)[]): string =>
+  names.flatMap((name) => name?.trim() || []).join(' ');
