@@ -36,6 +36,18 @@ const ids = z.preprocess(
   listOf(rowId, 2000),
 ) as unknown as z.ZodType<number[], number[]>;
 
+const offlinePracticePersons = operation('GET calendar/offline-practice-persons', {
+  needs: 'user',
+  others: true,
+  run: async (_, call) =>
+    (await listPracticePersons(call)).persons.map((person) => ({
+      ...person,
+      full_name: person.name,
+      doctor_code: person.doctorCode,
+      offline_agenda: 1,
+    })),
+});
+
 export const agendaOperations = {
   ...agendaCalls,
 
@@ -62,17 +74,12 @@ export const agendaOperations = {
     reads: ['agendaSetup', 'agendaMode'],
     run: (_, call) => listPracticePersons(call),
   }),
-  'agenda-offline-practice-persons': operation('GET calendar/offline-practice-persons', {
-    needs: 'user',
-    others: true,
-    run: async (_, call) =>
-      (await listPracticePersons(call)).persons.map((person) => ({
-        ...person,
-        full_name: person.name,
-        doctor_code: person.doctorCode,
-        offline_agenda: 1,
-      })),
-  }),
+  'agenda-offline-practice-persons': offlinePracticePersons,
+  /** An offline agenda is a single practice, whatever id is asked for. */
+  'agenda-persons-of-practice': {
+    ...offlinePracticePersons,
+    route: 'GET calendar/practices/:practiceId/persons' as const,
+  },
   'move-appointment': operation('PUT calendar/appointments/:id/person', {
     needs: 'user',
     others: true,

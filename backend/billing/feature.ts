@@ -9,6 +9,7 @@ import { seedDemo } from './demo/demo.ts';
 import { listBillingHistory } from './history/find-invoices.ts';
 import { billingOperations } from './operations.ts';
 import { getInvoiceAddressees } from './print/invoice-document.ts';
+import { queueOperations } from './queue-operations.ts';
 
 const tables: PatientTable[] = [
   { table: 'invoices', category: 'invoices', where: sql`fully_deleted_at IS NULL` },
@@ -19,7 +20,7 @@ const tables: PatientTable[] = [
 ];
 
 export const billing = defineFeature({
-  operations: billingOperations,
+  operations: { ...billingOperations, ...queueOperations },
   jobs: [{ name: 'cns-indexes', when: '0 6,12 * * *', run: takeOverPublishedIndexes }],
   demo: { step: 'invoices', weight: 9, seed: seedDemo },
   extensions: [

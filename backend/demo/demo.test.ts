@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { statusMarks } from '#shared/billing/invoice-status.ts';
+import { addDays, localDay, startOfDay } from '#shared/dates.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { countInvoicesByStatus } from '../billing/history/history-counts.ts';
 import { writeActivityLog } from '../core/activity-log.ts';
@@ -15,6 +16,7 @@ import { installFeatures } from '../core/feature.ts';
 import { getIsDemo, getIsServer, knownDoctors, setIsMulti, setUserDataFolder } from '../core/installation.ts';
 import { cancelWork, workState } from '../core/work.ts';
 import { closeAllDatabases, closeDatabase, databaseOf } from '../db/doctor-databases.ts';
+import { readSetting } from '../db/settings.ts';
 import { removeDataFolder, testMigrationContext } from '../db/testing.ts';
 import { createDoctor, getDoctorRow } from '../doctors/doctors.ts';
 import { features } from '../features.ts';
@@ -68,6 +70,13 @@ test('a practice that one would show, the same at each run', async () => {
   ).toBeGreaterThan(12 * 364);
   expect(db.value`SELECT count(*) FROM consultation_data JOIN patients ON patients.id = patient_id
     WHERE created_at NOT BETWEEN birth_date AND date('now')`).toBe(0);
+
+  expect(readSetting(db, 'calendarPracticeMode')).toBe('offline');
+  const dayStart = (offset: number) => startOfDay(addDays(localDay(), offset));
+  expect(
+    db.value`SELECT count(*) FROM calendar_appointments WHERE appointment_status = 'approved'
+      AND start_at BETWEEN ${dayStart(0)} AND ${dayStart(1)}`,
+  ).toBeGreaterThanOrEqual(8);
 
   // Invoice numbers ascend with the dates.
   expect(databaseOf(joris)
