@@ -6,6 +6,7 @@ import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
+import { letters } from './letters/feature.ts';
 import { patients } from './patients/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
 import { printing } from './printing/feature.ts';
@@ -33,6 +34,7 @@ export const features = [
   documents,
   files,
   prescriptions,
+  letters,
   agenda,
   billing,
   cns,

@@ -8,8 +8,15 @@ import { documentStore } from './store.ts';
 
 export const documents = defineFeature({
   operations: documentOperations,
+  changes: ['documentTemplates'],
   demo: { step: 'certificates', weight: 1, seed: seedDemo },
   extensions: (Object.keys(documentKinds) as DocumentKind[]).map((kind) =>
     historyReaders.add({ [recordKinds[kind].member]: documentStore(kind).list }),
   ),
 });
+
+declare module '../core/events.ts' {
+  interface Changes {
+    documentTemplates: undefined;
+  }
+}

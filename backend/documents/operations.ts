@@ -7,6 +7,7 @@ import { workLeaveDiagnosisCodes } from './diagnosis-codes.ts';
 import { kindOperations } from './kind-operations.ts';
 import { pageContext } from './registry.ts';
 import { documentStore } from './store.ts';
+import { templateOperations } from './templates.ts';
 import { readWordDocumentText } from './word/word-text.ts';
 
 const needs = 'patients.profile';
@@ -28,13 +29,14 @@ const [getFavourites, setFavourites] = doctorSetting<WorkLeaveFavourite[]>(
 /** What `renderRecord` needs besides the row. */
 const getContext = operation('GET documents/context/:patientId', {
   needs,
-  reads: ['patients', 'doctors', 'installation'],
+  reads: ['patients', 'doctors', 'documentTemplates', 'installation'],
   input: byPatient,
   run: ({ patientId }, { db }) => pageContext(db, patientId),
 });
 
 export const documentOperations = {
   ...kindOperations,
+  ...templateOperations,
   'get-document-context': getContext,
   'get-document-context-for-doctor': operation('local', {
     needs: 'delegated',

@@ -27,9 +27,7 @@ const details: LineTable = {
 
 /** A `MedicationLine` but for its parent's id, from a table called `line`. */
 export const lineColumns = sql`line.id AS medication_details_id, ${medicationColumns}, medication.extra_id,
-  extra.name AS extra_name, pair.num, priced.package, priced.price, priced.coverage`;
-export const lineJoins = sql`${medicationJoins}
-  LEFT JOIN medications_cns_registry AS priced ON priced.id = medication.cns_id`;
+  extra.name AS extra_name, pair.num, pack.package, pack.price, pack.coverage`;
 
 export const pairIdsOf = (db: Database, blocks: readonly MedicationBlock[]) =>
   namedBlocks(blocks).map((block) => ensureMedicationInstruction(db, block));
@@ -39,7 +37,7 @@ export const getMedicationsList = (db: Database, patientIds: readonly number[]):
   db.all`SELECT ${lineColumns}, medication_list_id, list.patient_id, list.created_at AS medication_created_at,
       incident_number AS medication_incident_number, incident_date AS medication_incident_date, list.meta,
       list.uploaded_at, list.backend_prescription_id
-    FROM medications_list AS list JOIN medication_details AS line ON medication_list_id = list.id ${lineJoins}
+    FROM medications_list AS list JOIN medication_details AS line ON medication_list_id = list.id ${medicationJoins}
     WHERE list.patient_id IN ${sql.list(patientIds)} AND list.deleted_at IS NULL ORDER BY list.id DESC, line.id`;
 
 interface ListBody extends HeadBody {

@@ -10,9 +10,9 @@ import { announce } from '../core/events.ts';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { medicationBlock } from '../record/record.ts';
+import { medicationBlock, medicationJoins } from '../record/record.ts';
 import { type LineTable, replaceLines } from './lines.ts';
-import { lineColumns, lineJoins, pairIdsOf } from './medication-lists.ts';
+import { lineColumns, pairIdsOf } from './medication-lists.ts';
 
 export const templateTables: Record<TemplateKind, { table: string; lines?: LineTable }> = {
   text: { table: 'texts_templates' },
@@ -121,7 +121,7 @@ const medicaments = templateOperationsOf(
   (db) => db.all<MedicationsTemplateRow>`SELECT ${lineColumns}, list.id AS medication_list_id,
       list.name AS medication_list_name, template_category_id AS medication_template_category_id
     FROM medications_list_templates AS list
-    JOIN medication_details_templates AS line ON medication_list_template_id = list.id ${lineJoins}
+    JOIN medication_details_templates AS line ON medication_list_template_id = list.id ${medicationJoins}
     WHERE instruction.id IS NOT NULL ORDER BY lower(list.name), list.id, line.id`,
   (db, { blocks }) => ({ itemIds: blocks && pairIdsOf(db, blocks) }),
 );

@@ -1,17 +1,16 @@
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import { type Database, sql } from '../core/database.ts';
+import { medicineName, registryJoins } from '../reference/reference.ts';
 
 /** Joins a table that has a `medication_instruction_id` to what `medicationColumns` reads. */
 export const medicationJoins = sql`
   LEFT JOIN medication_instructions AS pair ON pair.id = medication_instruction_id
   LEFT JOIN medication_instructions_text AS instruction ON instruction.id = pair.instruction_text_id
   LEFT JOIN medications AS medication ON medication.id = pair.medication_id
-  LEFT JOIN medications_extra_registry AS extra ON extra.id = medication.extra_id
-  LEFT JOIN medications_esante_registry AS esante ON esante.id = medication.esante_id
-  LEFT JOIN medications_b1cns_registry AS b1cns ON b1cns.cns_id = medication.cns_id`;
+  ${registryJoins}`;
 
 export const medicationColumns = sql`medication_instruction_id, pair.medication_id, medication.esante_id,
-  medication.cns_id, coalesce(extra.name, esante.name, b1cns.name) AS full_name, instruction.instructions`;
+  medication.cns_id, ${medicineName} AS full_name, instruction.instructions`;
 
 /** Finds or creates the pair of a medicine and an instruction text. Returns null for a line without a name. */
 export function ensureMedicationInstruction(db: Database, block: MedicationBlock): number | null {

@@ -1,23 +1,23 @@
 import type { DrugEntry } from '#shared/reference/entries.ts';
 import { type Database, sql } from '../core/database.ts';
 
-/** Joins the registries to a query's `medications`, under the names `esante`, `cns` and `extra`. */
+/** Joins the registries to a query's `medications AS medication`. */
 export const registryJoins = sql`
-  LEFT JOIN medications_esante_registry esante ON esante.id = medications.esante_id
-  LEFT JOIN medications_cns_registry cns ON cns.id = medications.cns_id
-  LEFT JOIN medications_b1cns_registry cns_name ON cns_name.cns_id = medications.cns_id
-  LEFT JOIN medications_extra_registry extra ON extra.id = medications.extra_id`;
+  LEFT JOIN medications_esante_registry AS esante ON esante.id = medication.esante_id
+  LEFT JOIN medications_cns_registry AS pack ON pack.id = medication.cns_id
+  LEFT JOIN medications_b1cns_registry AS cns_name ON cns_name.cns_id = medication.cns_id
+  LEFT JOIN medications_extra_registry AS extra ON extra.id = medication.extra_id`;
 
 /** A medicine's display name in a query with `registryJoins`: the typed name, or the product and its package. */
 export const medicineName = sql`coalesce(
-  extra.name, coalesce(esante.name, cns_name.name) || coalesce(', ' || nullif(cns.package, ''), ''), '')`;
+  extra.name, coalesce(esante.name, cns_name.name) || coalesce(', ' || nullif(pack.package, ''), ''))`;
 
 /** The medicines that can be searched, one for each name. The oldest row stands for a name: it has the history. */
 export function getDrugs(db: Database): DrugEntry[] {
   return db.all<DrugEntry>`
-    SELECT min(medications.id) AS medication_id, medications.esante_id, medications.cns_id, cns.price, cns.coverage,
+    SELECT min(medication.id) AS medication_id, medication.esante_id, medication.cns_id, pack.price, pack.coverage,
       CASE WHEN esante.vmp_id > 0 THEN esante.vmp_id END AS vmp_id, ${medicineName} AS full_name
-    FROM medications ${registryJoins}
+    FROM medications AS medication ${registryJoins}
     WHERE NOT coalesce(esante.is_removed, 0) AND NOT coalesce(extra.hidden_from_search, 0) AND full_name <> ''
     GROUP BY full_name`;
 }

@@ -11,6 +11,7 @@ import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { shownCount } from './history/amounts.ts';
+import { LetterheadField } from './letterhead-field.tsx';
 import { NomenclatureModal } from './nomenclature-modal.tsx';
 import { PrintedAccountField } from './payers/printed-account-field.tsx';
 
@@ -56,6 +57,9 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
           onSave={(bankDetailsAlert) => change.mutate({ bankDetailsAlert })}
         />
         <PrintedAccountField />
+      </Section>
+      <Section title={t('settingsInvoice.letterhead', 'En-tête')}>
+        <LetterheadField stored={doctor.details} />
       </Section>
       <Section title={t('headers.classicPrint', 'Mémoire')}>
         <Select

@@ -1,4 +1,4 @@
-import { formatPostalCode } from '../countries.ts';
+import { countryNameFr, formatPostalCode } from '../countries.ts';
 
 type Text = string | null | undefined;
 
@@ -85,4 +85,27 @@ export function practiceLines(doctor: PrintedDoctor): string[] {
 /** "123456-78": a provider code of eight digits in the form of the CNS. */
 export function formatProviderCode(code: Text): string {
   return (code ?? '').replace(/(\d{6})(\d{2})/, '$1-$2');
+}
+
+/** The name and the one-line address of a doctor, or of a person with the same fields. */
+export function recipientNameAndAddress(person: PrintedDoctor): { nomPrenom: string; adresse: string } {
+  const tidy = (text: Text) => (text ?? '').replace(/\s+/g, ' ').trim();
+  const country = tidy(person.codePays).toUpperCase() || 'LU';
+  const postalCode = tidy(person.codePostal);
+  const address = joined(
+    ', ',
+    tidy(person.numeroRue),
+    tidy(person.rue),
+    joined(
+      ' ',
+      /^\d+$/.test(postalCode) ? formatPostalCode(country, postalCode) : postalCode,
+      tidy(person.localite),
+    ),
+  );
+  return {
+    nomPrenom: joined(' ', tidy(person.surname).toUpperCase(), tidy(person.name)),
+    adresse: address
+      ? joined(', ', address, country === 'LU' ? '' : (countryNameFr(country) ?? country))
+      : joined(', ', ...(person.address ?? '').split(/\r?\n/)),
+  };
 }

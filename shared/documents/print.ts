@@ -30,6 +30,8 @@ body { margin: 0; background: #fff; color: #000; font: 11pt/1 ${printFont} }
 p { margin: 2px 0 }
 .sheet { position: relative; width: 210mm; height: 297mm; margin: 0 auto; overflow: hidden; break-after: page }
 .sheet:last-child { break-after: auto }
+.sheet:has(> .flowing), .flowing .sheet { height: auto; overflow: visible }
+.flowing .sheet { break-after: auto; box-decoration-break: clone }
 .box { position: absolute; box-sizing: border-box; border: 0 solid #000; overflow-wrap: anywhere }
 .middle { align-content: center }
 .list { width: 100%; border-collapse: collapse; table-layout: fixed; font-size: 9pt; line-height: 1.2 }

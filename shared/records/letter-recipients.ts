@@ -24,7 +24,7 @@ export interface LetterDoctorRecipient {
 }
 
 const USUAL_COPIES = 1;
-const MOST_COPIES = 10;
+export const MOST_COPIES = 10;
 /** What fits the window of an envelope. */
 export const MOST_ADDRESS_LINES = 6;
 

@@ -8,6 +8,8 @@ export interface PageContext extends PrintChoices {
   doctor: PrintedDoctor;
   cnsSoftwareIdentifier?: string;
   cnsAddresses?: typeof defaultCnsAddresses;
+  /** The practice's template "lettre". `isEdited` says that it differs from the shipped one. */
+  letterTemplate?: { html: string; isEdited: boolean };
   signature?: Signature | null;
 }
 

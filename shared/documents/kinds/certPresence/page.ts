@@ -7,9 +7,10 @@ import type { LayoutRow } from '../../records/columns.ts';
 import type { PageContext } from '../../records/context.ts';
 import { signing } from '../../records/plain-form.ts';
 import { dateOrToday, patientIdentifier } from '../../records/values.ts';
+import { templateSheet } from '../../template-sheet.ts';
 import type { layout } from './layout.ts';
 
-/** The attendance certificate, as a letter of the practice. */
+/** The attendance certificate, as a letter of the practice. A practice that has edited its letter template gets it in that. */
 export function render(row: LayoutRow<typeof layout>, context: PageContext): Html[] {
   const { patient, doctor } = context;
   const words = patient.sex === 'male' ? masculine : feminine;
@@ -21,11 +22,16 @@ export function render(row: LayoutRow<typeof layout>, context: PageContext): Htm
     title: html`<div style="text-align:center">CERTIFICAT DE PRÉSENCE</div>`,
     facts: [patientIdentifier(patient)],
   });
-  const text = box([17.5, 112, 175, 45], { style: 'text-align:center;line-height:1.4' }, [
+  const statement = [
     html`<p>Je certifie par la présente que ${words.came} en consultation aujourd'hui de ${hour(row.consultation_from_hour)} à ${hour(row.consultation_to_hour)}.</p>`,
     companion &&
       html`<p style="margin-top:5mm">${fitted(`${words.accompanied} de : ${companion}`, { width: 175, height: 26, size: 11, smallest: 6, pitch: 1.4 })}</p>`,
-  ]);
+  ];
+  if (context.letterTemplate?.isEdited) {
+    const text = html`<div style="text-align:center"><p style="margin-bottom:5mm;font-size:14pt;font-weight:bold">CERTIFICAT DE PRÉSENCE</p>${statement}</div>`;
+    return [templateSheet(context.letterTemplate.html, { text, created_at: row.created_at }, context)];
+  }
+  const text = box([17.5, 112, 175, 45], { style: 'text-align:center;line-height:1.4' }, statement);
   return [
     html`${head}${text}${box([17.5, 160, 175, 55], {}, signing(`Le ${dateOrToday(row.created_at)}`, context))}`,
   ];

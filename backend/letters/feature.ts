@@ -1,0 +1,11 @@
+import { defineFeature } from '../core/feature.ts';
+import { historyReaders } from '../record/record.ts';
+import { seedDemo } from './demo.ts';
+import { getAnalysesList, labRequestOperations } from './lab-requests.ts';
+
+/** Lab requests. Letters are stored as texts of the prescriptions, and filled into the documents' letter template. */
+export const letters = defineFeature({
+  operations: labRequestOperations,
+  demo: { step: 'letters', weight: 1, seed: seedDemo },
+  extensions: [historyReaders.add({ analysesList: getAnalysesList })],
+});

@@ -1,0 +1,89 @@
+import { z } from 'zod';
+import type { LabTestPrescriptionRow } from '#shared/letters/lab-requests.ts';
+import { type Database, type DoctorData, sql } from '../core/database.ts';
+import * as field from '../core/fields.ts';
+import { operation } from '../core/operation.ts';
+import { headInput, notUploaded, prescriptionStore, replaceLines } from '../prescriptions/prescriptions.ts';
+import { atColleague, byMatricule, byPatient, patientIdsOf } from '../record/record.ts';
+
+const requests = prescriptionStore('analyses_list');
+const details = { table: 'analyse_details', parentColumn: 'analyse_list_id', itemColumn: 'cns_code_id' };
+
+const body = { ...headInput, analysesBlocks: field.listOf(z.object({ cnsCodeId: field.whole.nullish() })) };
+type Body = z.output<z.ZodObject<typeof body>>;
+
+/** The newest request first, its tests in the order of entry. A request without tests is left out. */
+export const getAnalysesList = (db: Database, patientIds: readonly number[]): LabTestPrescriptionRow[] =>
+  db.all`SELECT list.patient_id, analyse_list_id, list.created_at AS analyse_created_at,
+      incident_number AS analyse_incident_number, incident_date AS analyse_incident_date, meta AS analyse_list_meta,
+      uploaded_at, backend_prescription_id, line.id AS analyse_details_id, test.id AS code_id,
+      coalesce(code, '') AS code, coalesce(label, '') AS label, printf('%s %s %s %s', code, label, info0, info1) AS "desc"
+    FROM analyses_list AS list JOIN analyse_details AS line ON analyse_list_id = list.id
+    LEFT JOIN cns_codes_official AS test ON test.id = cns_code_id
+    WHERE list.patient_id IN ${sql.list(patientIds)} AND list.deleted_at IS NULL ORDER BY list.id DESC, line.id`;
+
+const withTests = (db: Database, { analysesBlocks }: Body) => ({
+  writeLines: (id: number) =>
+    replaceLines(
+      db,
+      details,
+      id,
+      analysesBlocks.map(({ cnsCodeId }) => cnsCodeId),
+    ),
+});
+
+/** Returns the new request's id. */
+export const insertLabRequest = (here: DoctorData, patientId: number, request: Body): number =>
+  requests.insert(here, patientId, request, withTests(here.db, request));
+
+const needs = 'patients.profile';
+
+const listByMatricule = operation('GET analyses-list/by-matricule/:matricule', {
+  needs,
+  reads: 'record',
+  input: byMatricule,
+  run: (identity, { db }) => getAnalysesList(db, patientIdsOf(db, identity)),
+});
+
+export const labRequestOperations = {
+  'get-analyses-list-by-patient-id': operation('GET analyses-list/patient/:patientId', {
+    needs,
+    reads: 'record',
+    input: byPatient,
+    run: ({ patientId }, { db }) => getAnalysesList(db, [patientId]),
+  }),
+  'get-analyses-list-by-matricule': listByMatricule,
+  'get-analyses-list-by-matricule-for-doctor': operation('local', {
+    needs: 'delegated',
+    input: { ...byMatricule, doctorCode: atColleague.doctorCode.nullish() },
+    run: ({ doctorCode, ...identity }, call) =>
+      doctorCode ? call.ask(listByMatricule, identity, doctorCode) : [],
+  }),
+  'get-analyses-list-next-id': operation('GET analyses-list/next-id', {
+    needs,
+    reads: 'record',
+    run: (_, { db }) => requests.nextId(db),
+  }),
+  'add-analyses': operation('POST analyses-list/patient/:patientId', {
+    needs,
+    status: 201,
+    input: { ...byPatient, ...body },
+    run: ({ patientId, ...request }, call) => ({
+      id: insertLabRequest(call, patientId, request),
+      ...notUploaded,
+    }),
+  }),
+  'update-analyses': operation('PUT analyses-list/:id', {
+    needs,
+    input: { id: field.rowId, ...body },
+    run({ id, ...request }, call) {
+      requests.update(call, id, request, withTests(call.db, request));
+      return notUploaded;
+    },
+  }),
+  'delete-analyses-list': operation('DELETE analyses-list/:id', {
+    needs,
+    input: { id: field.rowId },
+    run: ({ id }, call) => requests.remove(call, id),
+  }),
+};

@@ -1,0 +1,89 @@
+import { Switch, Text } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { fullName } from '#shared/documents/people.ts';
+import { printable } from '#shared/documents/print.ts';
+import type { PageContext } from '#shared/documents/records/context.ts';
+import { letterJobs, patientAlone, recipientsOf, renderLetter } from '#shared/letters/letter.ts';
+import { type PrescriptionContent, prescriptionEntries } from '#shared/prescriptions/pages.ts';
+import { headOf, type PrescriptionHead, type TextEntry } from '#shared/prescriptions/prescription.ts';
+import { type LetterRecipients, manualAddressState } from '#shared/records/letter-recipients.ts';
+import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
+import { usePatient } from '../../patients/current-patient.ts';
+import { useComposer } from '../../prescriptions/composer/store.ts';
+import type { ComposerDialogProps } from '../../prescriptions/extension-points.ts';
+import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescriptions/print/print-dialog.tsx';
+import { LetterRecipientsPanel } from './recipients-panel.tsx';
+
+/** Stores the composer's text or medicines as a letter, and prints it for each recipient. */
+export function NewLetterDialog({ patientId, content, onClose }: ComposerDialogProps & { content: PrescriptionContent }) {
+  const request = useRequest();
+  const composer = useComposer(patientId);
+  const patient = usePatient(patientId).data;
+  // The history reads a text's lines trimmed, and a reprint must look like the first print.
+  const text = prescriptionEntries(content).join('\n').replace(/^[^\S\n]+|[^\S\n]+$/gm, '').trimEnd();
+  const { recipients, ...letter } = useLetter(text, patientAlone, patient ? fullName(patient) : '');
+  async function save(head: PrescriptionHead, id: number | null) {
+    const body = { ...head, valid_until: null, text, is_letter: true, letter_recipients: recipients };
+    if (id === null) return (await request('add-text', { patientId, ...body })).id;
+    await request('update-text', { id, ...body });
+    return id;
+  }
+  return (
+    <NewPrescriptionDialog
+      {...letter}
+      {...{ patientId, save, onClose }}
+      id={useAnswer('get-texts-next-id', {})}
+      onStored={() => composer.set({ ...(content.text.trim() && { textLines: [] }), ...(content.blocks.length > 0 && { blocks: [] }) })}
+    />
+  );
+}
+
+/** Reprints a letter of the history. A change of its recipients holds for this print only. */
+export function StoredLetterDialog({ entry, context, onClose }: { entry: TextEntry; context: PageContext; onClose(): void }) {
+  const { recipients: _, ...letter } = useLetter(entry.list.join('\n'), recipientsOf(entry), fullName(context.patient));
+  return <PrescriptionPrintDialog {...letter} id={entry.id} head={headOf(entry)} context={context} onClose={onClose} />;
+}
+
+/** What a letter adds to the prescriptions' print dialog. */
+function useLetter(text: string, initial: LetterRecipients, patientName: string) {
+  const { t } = useTranslation();
+  const [recipients, setRecipients] = useState(initial);
+  const [address, setAddress] = useState<string | null>(null);
+  const config = useAnswer('get-printers-config', {});
+  const keep = useAction('set-printers-config');
+  const isDuplex = keep.variables?.settings?.letter?.duplex ?? config.data?.settings.letter.duplex ?? false;
+  const { patient_copies: copies, doctors } = recipients;
+  const isPending = manualAddressState(address).pending;
+  const isForNobody = !copies && !doctors.length;
+  return {
+    recipients,
+    title: t('printOrdonnanceModal.letter', 'Lettre'),
+    isLetter: true,
+    isIncomplete: isPending,
+    isPrintDisabled: isForNobody,
+    render: (_: number, head: PrescriptionHead, context: PageContext) =>
+      renderLetter(text, head, context, copies || isForNobody ? [null, ...doctors] : doctors),
+    jobsOf: (head: PrescriptionHead, context: PageContext) =>
+      letterJobs(recipients, isDuplex).map(({ addressees, copies }) => ({
+        html: printable(renderLetter(text, head, context, addressees)),
+        copies,
+        duplex: isDuplex,
+      })),
+    children: (
+      <>
+        <LetterRecipientsPanel {...{ patientName, recipients, address }} onChange={setRecipients} onAddressChange={setAddress} />
+        {isPending && (
+          <Text size="xs" c="dimmed">
+            {t('printOrdonnanceModal.manualDoctorPending', 'Ajoutez cette adresse ou annulez-la avant d’imprimer.')}
+          </Text>
+        )}
+        <Switch
+          label={t('printOrdonnanceModal.duplex', 'Recto verso')}
+          checked={isDuplex}
+          onChange={(event) => keep.mutate({ settings: { letter: { duplex: event.currentTarget.checked } } })}
+        />
+      </>
+    ),
+  };
+}

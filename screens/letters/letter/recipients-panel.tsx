@@ -1,0 +1,238 @@
+import { ActionIcon, Button, CloseButton, Group, Stack, Text, Textarea } from '@mantine/core';
+import { IconMinus, IconPlus } from '@tabler/icons-react';
+import { useMemo, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { joined } from '#shared/documents/people.ts';
+import { recipientLines } from '#shared/letters/letter.ts';
+import {
+  type LetterDoctorRecipient,
+  type LetterRecipients,
+  MOST_ADDRESS_LINES,
+  MOST_COPIES,
+  manualAddressState,
+  normalizeLetterDoctorRecipient,
+} from '#shared/records/letter-recipients.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { SearchSelect } from '../../ui/search-select.tsx';
+
+interface Props {
+  patientName: string;
+  recipients: LetterRecipients;
+  onChange(recipients: LetterRecipients): void;
+  /** The address that is being typed by hand; null while its field is closed. */
+  address: string | null;
+  onAddressChange(address: string | null): void;
+}
+
+/** To whom a letter goes: copies for the patient, and colleagues from the directory or typed by hand. */
+export function LetterRecipientsPanel({
+  patientName,
+  recipients,
+  onChange,
+  address,
+  onAddressChange,
+}: Props) {
+  const { t } = useTranslation();
+  const { patient_copies: copies, doctors } = recipients;
+  const panel = useRef<HTMLDivElement>(null);
+  const searched = useRef('');
+  const title = t('printOrdonnanceModal.recipients', 'Destinataires');
+  // The control that had the focus is about to go.
+  const focusAdding = () =>
+    requestAnimationFrame(() =>
+      panel.current?.querySelector<HTMLElement>('input, textarea, [data-other]')?.focus(),
+    );
+  const setDoctors = (doctors: LetterDoctorRecipient[]) => {
+    onChange({ ...recipients, doctors });
+    searched.current = '';
+    focusAdding();
+  };
+
+  return (
+    <Stack ref={panel} gap="xs" role="group" aria-label={title}>
+      <Text fw={600}>{title}</Text>
+      <Group justify="space-between" wrap="nowrap">
+        <Text c={copies ? undefined : 'dimmed'} td={copies ? undefined : 'line-through'} truncate>
+          {patientName}
+        </Text>
+        <PatientCopiesStepper
+          value={copies}
+          onChange={(patient_copies) => onChange({ ...recipients, patient_copies })}
+        />
+      </Group>
+      {doctors.map((doctor) => {
+        const [name, ...rest] = recipientLines(doctor);
+        return (
+          <Group key={doctor.id} justify="space-between" wrap="nowrap" align="start">
+            <div style={{ overflowWrap: 'anywhere' }}>
+              <Text fw={600}>{name}</Text>
+              <Text size="xs" c="dimmed">
+                {rest.join(', ')}
+              </Text>
+            </div>
+            <CloseButton
+              aria-label={t('printOrdonnanceModal.removeRecipient', 'Retirer {{name}}', { name })}
+              onClick={() => setDoctors(doctors.filter((other) => other !== doctor))}
+            />
+          </Group>
+        );
+      })}
+      {address === null ? (
+        <>
+          <DirectorySearch
+            chosen={doctors}
+            onType={(typed) => {
+              searched.current = typed.trim();
+            }}
+            onChoose={(doctor) => setDoctors([...doctors, doctor])}
+          />
+          <Button
+            data-other
+            variant="subtle"
+            w="fit-content"
+            leftSection={<IconPlus size={16} />}
+            onClick={() => onAddressChange(searched.current && `${searched.current}\n`)}
+          >
+            {t('printOrdonnanceModal.otherDoctor', 'Autre destinataire')}
+          </Button>
+        </>
+      ) : (
+        <ManualAddress
+          value={address}
+          onChange={onAddressChange}
+          onEnd={(lines) => {
+            const id = Math.min(0, ...doctors.map(({ id }) => id)) - 1;
+            setDoctors(lines ? [...doctors, normalizeLetterDoctorRecipient({ id, lines })!] : doctors);
+            onAddressChange(null);
+          }}
+        />
+      )}
+    </Stack>
+  );
+}
+
+function PatientCopiesStepper({ value, onChange }: { value: number; onChange(copies: number): void }) {
+  const { t } = useTranslation();
+  return (
+    <Group gap="xs" wrap="nowrap">
+      <ActionIcon
+        aria-label={t('printOrdonnanceModal.fewerCopies', 'Un exemplaire de moins pour le patient')}
+        disabled={value <= 0}
+        onClick={() => onChange(value - 1)}
+      >
+        <IconMinus size={16} />
+      </ActionIcon>
+      <output>{value}</output>
+      <ActionIcon
+        aria-label={t('printOrdonnanceModal.moreCopies', 'Un exemplaire de plus pour le patient')}
+        disabled={value >= MOST_COPIES}
+        onClick={() => onChange(value + 1)}
+      >
+        <IconPlus size={16} />
+      </ActionIcon>
+    </Group>
+  );
+}
+
+interface SearchProps {
+  chosen: readonly LetterDoctorRecipient[];
+  onType(typed: string): void;
+  onChoose(doctor: LetterDoctorRecipient): void;
+}
+
+function DirectorySearch({ chosen, onType, onChoose }: SearchProps) {
+  const { t } = useTranslation();
+  function useFound(q: string) {
+    const { data, error } = useAnswer('search-doctor-directory', { q });
+    const found = useMemo(
+      () => (data === null ? [] : data?.filter(({ id }) => !chosen.some((doctor) => doctor.id === id))),
+      [data, chosen],
+    );
+    return { data: found, error };
+  }
+  // Without a directory, every recipient is typed by hand.
+  if (useAnswer('search-doctor-directory', { q: '' }).data === null) return null;
+  const nameOf = ({ t: title, s, n }: LetterDoctorRecipient) => joined(' ', title, s, n);
+  const label = t('printOrdonnanceModal.addDoctor', 'Ajouter un médecin');
+  return (
+    <SearchSelect<LetterDoctorRecipient>
+      aria-label={label}
+      placeholder={label}
+      value={null}
+      onChange={(doctor) => doctor && onChoose(doctor)}
+      onInput={(event) => onType(event.currentTarget.value)}
+      useFound={useFound}
+      keyOf={({ id }) => id}
+      nameOf={nameOf}
+      show={(doctor) => (
+        <>
+          {nameOf(doctor)}
+          <Text size="xs" c="dimmed">
+            {doctor.sp.join(', ')}
+          </Text>
+        </>
+      )}
+    />
+  );
+}
+
+interface AddressProps {
+  value: string;
+  onChange(text: string): void;
+  /** Null if the user cancels. */
+  onEnd(lines: string[] | null): void;
+}
+
+function ManualAddress({ value, onChange, onEnd }: AddressProps) {
+  const { t } = useTranslation();
+  const { lines, tooManyLines, pending } = manualAddressState(value);
+  const canAdd = pending && !tooManyLines;
+  const max = MOST_ADDRESS_LINES;
+  return (
+    <>
+      <Textarea
+        autoFocus
+        autosize
+        minRows={3}
+        maxRows={max}
+        aria-label={t('printOrdonnanceModal.manualDoctor', 'Nom et adresse')}
+        placeholder={t('printOrdonnanceModal.manualDoctor', 'Nom et adresse')}
+        error={tooManyLines}
+        value={value}
+        // Escape closes this field, not the dialog.
+        data-mantine-stop-propagation
+        onChange={(event) => onChange(event.currentTarget.value)}
+        onFocus={({ currentTarget }) => currentTarget.setSelectionRange(value.length, value.length)}
+        onKeyDown={({ key, ctrlKey, metaKey }) => {
+          if (key === 'Escape') onEnd(null);
+          if (key === 'Enter' && (ctrlKey || metaKey) && canAdd) onEnd(lines);
+        }}
+      />
+      <Text
+        size="xs"
+        c={tooManyLines ? 'var(--mantine-color-error)' : 'dimmed'}
+        role={tooManyLines ? 'alert' : undefined}
+      >
+        {t('printOrdonnanceModal.manualDoctorLines', '{{lines}} / {{max}} lignes', {
+          lines: lines.length,
+          max,
+        })}
+        {tooManyLines && <br />}
+        {tooManyLines &&
+          t(
+            'printOrdonnanceModal.manualDoctorTooManyLines',
+            'L’adresse ne tient pas dans la fenêtre de l’enveloppe : {{max}} lignes au maximum.',
+            { max },
+          )}
+      </Text>
+      <Group gap="xs" grow>
+        <Button variant="light" disabled={!canAdd} onClick={() => onEnd(lines)}>
+          {t('printOrdonnanceModal.addManualDoctor', 'Ajouter')}
+        </Button>
+        <Button variant="default" onClick={() => onEnd(null)}>
+          {t('ui.cancel', 'Annuler')}
+        </Button>
+      </Group>
+    </>
+  );
+}
