@@ -66,6 +66,7 @@ const columns = {
   healthId: 'health_id',
   specialty: 'specialty_v2',
   specialty_text: 'specialty_v2_text',
+  details: 'details',
   address: 'address',
   numeroRue: 'numeroRue',
   rue: 'rue',

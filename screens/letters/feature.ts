@@ -1,5 +1,6 @@
 import { IconTestPipe } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
+import { letterDialogs } from '../prescriptions/extension-points.ts';
 import { historyActions, recordForms } from '../record/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
@@ -9,6 +10,7 @@ const pickerLabel = text('headerPatientMenu.analysesPicker', 'Bon d’analyses')
 export const letters = defineFeature({
   extensions: [
     demoSteps.add({ step: 'letters', label: text('demo.letters', 'Leurs analyses et leurs lettres') }),
+    letterDialogs.add({ load: async () => (await import('./letter/letter-dialog.tsx')).NewLetterDialog }),
     recordForms.add({
       displayKey: 'analysesPicker',
       label: pickerLabel,

@@ -1,4 +1,5 @@
 import type { InvoiceHistoryRow } from '../billing/invoice-history.ts';
+import type { LabTestPrescriptionRow } from '../letters/lab-requests.ts';
 import type { MedicationsListRow, TextEntry } from '../prescriptions/prescription.ts';
 import type { ChronicTreatmentList } from './chronic-lists.ts';
 import type { Consultation, ConsultationDataType, Draft } from './consultations.ts';
@@ -6,12 +7,13 @@ import type { FixedDataRow, FixedDataType } from './fixed-data.ts';
 import type { recordKinds, unlistedRecordKinds } from './kinds.ts';
 
 type Kinds = typeof recordKinds & typeof unlistedRecordKinds;
-type ListMember = Exclude<Kinds[keyof Kinds]['member'], 'texts' | 'medicationsList'>;
+type ListMember = Exclude<Kinds[keyof Kinds]['member'], 'texts' | 'medicationsList' | 'analysesList'>;
 
 /** Every list of a patient's record, by member. */
 export interface HistoryMembers extends Record<ListMember, DocumentRow[]> {
   texts: Record<string, TextEntry>;
   medicationsList: MedicationsListRow[];
+  analysesList: LabTestPrescriptionRow[];
   consultations: Consultation[];
   /** All types, also those switched off. They name the consultations' texts, and differ between doctors. */
   consultationDataTypes: ConsultationDataType[];

@@ -16,12 +16,19 @@ import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescripti
 import { LetterRecipientsPanel } from './recipients-panel.tsx';
 
 /** Stores the composer's text or medicines as a letter, and prints it for each recipient. */
-export function NewLetterDialog({ patientId, content, onClose }: ComposerDialogProps & { content: PrescriptionContent }) {
+export function NewLetterDialog({
+  patientId,
+  content,
+  onClose,
+}: ComposerDialogProps & { content: PrescriptionContent }) {
   const request = useRequest();
   const composer = useComposer(patientId);
   const patient = usePatient(patientId).data;
   // The history reads a text's lines trimmed, and a reprint must look like the first print.
-  const text = prescriptionEntries(content).join('\n').replace(/^[^\S\n]+|[^\S\n]+$/gm, '').trimEnd();
+  const text = prescriptionEntries(content)
+    .join('\n')
+    .replace(/^[^\S\n]+|[^\S\n]+$/gm, '')
+    .trimEnd();
   const { recipients, ...letter } = useLetter(text, patientAlone, patient ? fullName(patient) : '');
   async function save(head: PrescriptionHead, id: number | null) {
     const body = { ...head, valid_until: null, text, is_letter: true, letter_recipients: recipients };
@@ -34,15 +41,40 @@ export function NewLetterDialog({ patientId, content, onClose }: ComposerDialogP
       {...letter}
       {...{ patientId, save, onClose }}
       id={useAnswer('get-texts-next-id', {})}
-      onStored={() => composer.set({ ...(content.text.trim() && { textLines: [] }), ...(content.blocks.length > 0 && { blocks: [] }) })}
+      onStored={() =>
+        composer.set({
+          ...(content.text.trim() && { textLines: [] }),
+          ...(content.blocks.length > 0 && { blocks: [] }),
+        })
+      }
     />
   );
 }
 
 /** Reprints a letter of the history. A change of its recipients holds for this print only. */
-export function StoredLetterDialog({ entry, context, onClose }: { entry: TextEntry; context: PageContext; onClose(): void }) {
-  const { recipients: _, ...letter } = useLetter(entry.list.join('\n'), recipientsOf(entry), fullName(context.patient));
-  return <PrescriptionPrintDialog {...letter} id={entry.id} head={headOf(entry)} context={context} onClose={onClose} />;
+export function StoredLetterDialog({
+  entry,
+  context,
+  onClose,
+}: {
+  entry: TextEntry;
+  context: PageContext;
+  onClose(): void;
+}) {
+  const { recipients: _, ...letter } = useLetter(
+    entry.list.join('\n'),
+    recipientsOf(entry),
+    fullName(context.patient),
+  );
+  return (
+    <PrescriptionPrintDialog
+      {...letter}
+      id={entry.id}
+      head={headOf(entry)}
+      context={context}
+      onClose={onClose}
+    />
+  );
 }
 
 /** What a letter adds to the prescriptions' print dialog. */
@@ -72,10 +104,17 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string)
       })),
     children: (
       <>
-        <LetterRecipientsPanel {...{ patientName, recipients, address }} onChange={setRecipients} onAddressChange={setAddress} />
+        <LetterRecipientsPanel
+          {...{ patientName, recipients, address }}
+          onChange={setRecipients}
+          onAddressChange={setAddress}
+        />
         {isPending && (
           <Text size="xs" c="dimmed">
-            {t('printOrdonnanceModal.manualDoctorPending', 'Ajoutez cette adresse ou annulez-la avant d’imprimer.')}
+            {t(
+              'printOrdonnanceModal.manualDoctorPending',
+              'Ajoutez cette adresse ou annulez-la avant d’imprimer.',
+            )}
           </Text>
         )}
         <Switch

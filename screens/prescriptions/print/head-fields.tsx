@@ -11,10 +11,12 @@ interface Props {
   onChange(head: PrescriptionHead): void;
   /** Only the form for medicines and texts has these boxes. */
   hasParticulars?: boolean;
+  /** A letter has no expiry and no remarks. */
+  isLetter?: boolean;
 }
 
 /** The dates, the accident and the remarks of a prescription. */
-export function HeadFields({ head, onChange, hasParticulars }: Props) {
+export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) {
   const { t } = useTranslation();
   const set = (changes: Partial<PrescriptionHead>) => onChange({ ...head, ...changes });
   const labels = {
@@ -32,12 +34,16 @@ export function HeadFields({ head, onChange, hasParticulars }: Props) {
           value={dayOf(head.created_at) || null}
           onChange={(day) => day && set({ created_at: day + time })}
         />
-        <DateField
-          label={t('editPrescription.expirationDate', 'Date d’expiration')}
-          after={dayOf(head.created_at) || undefined}
-          value={dayOf(head.valid_until) || null}
-          onChange={(day) => set({ valid_until: day && `${day} 00:00:00` })}
-        />
+        {isLetter ? (
+          <div />
+        ) : (
+          <DateField
+            label={t('editPrescription.expirationDate', 'Date d’expiration')}
+            after={dayOf(head.created_at) || undefined}
+            value={dayOf(head.valid_until) || null}
+            onChange={(day) => set({ valid_until: day && `${day} 00:00:00` })}
+          />
+        )}
         <TextInput
           label={t('editPrescription.accidentNumber', 'Numéro d’accident')}
           maxLength={40}
@@ -64,17 +70,19 @@ export function HeadFields({ head, onChange, hasParticulars }: Props) {
           </SimpleGrid>
         </Checkbox.Group>
       )}
-      <Textarea
-        autosize
-        maxRows={4}
-        label={t('prescriptions.remarks', 'Remarques')}
-        error={
-          !remarksFit(head.remarques) &&
-          t('prescriptions.remarksTooLong', 'Trop long pour la case du formulaire.')
-        }
-        value={head.remarques}
-        onChange={({ currentTarget }) => set({ remarques: currentTarget.value })}
-      />
+      {!isLetter && (
+        <Textarea
+          autosize
+          maxRows={4}
+          label={t('prescriptions.remarks', 'Remarques')}
+          error={
+            !remarksFit(head.remarques) &&
+            t('prescriptions.remarksTooLong', 'Trop long pour la case du formulaire.')
+          }
+          value={head.remarques}
+          onChange={({ currentTarget }) => set({ remarques: currentTarget.value })}
+        />
+      )}
     </>
   );
 }

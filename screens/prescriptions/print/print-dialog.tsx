@@ -13,6 +13,7 @@ import { notifySuccess } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import type { PrintJob } from '../../ui/print/fast-print.ts';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Failed } from '../../ui/states.tsx';
@@ -28,6 +29,13 @@ interface Props {
   /** For a new prescription: stores it and returns its id. After a failed print it gets that id, to update the row. */
   save?(head: PrescriptionHead, storedId: number | null): Promise<number>;
   hasParticulars?: boolean;
+  /** A letter has no expiry and no remarks. */
+  isLetter?: boolean;
+  /** For a document that goes out as several print jobs. */
+  jobsOf?(head: PrescriptionHead, context: PageContext): PrintJob[];
+  /** Something in `children` is half typed, so the document can be neither stored nor printed. */
+  isIncomplete?: boolean;
+  isPrintDisabled?: boolean;
   /** Called on closing once the prescription is stored, printed or not. */
   onStored?(): void;
   onClose(): void;
@@ -38,6 +46,7 @@ interface Props {
 /** The print step of all prescriptions. Enter stores a new one, then prints it under the id that it got. */
 export function PrescriptionPrintDialog(props: Props) {
   const { title, context, render, save, hasParticulars, onStored, onClose, children } = props;
+  const { isLetter, jobsOf, isIncomplete, isPrintDisabled } = props;
   const { t } = useTranslation();
   const [head, setHead] = useState(props.head);
   const [storedId, setStoredId] = useState<number | null>(null);
@@ -88,14 +97,15 @@ export function PrescriptionPrintDialog(props: Props) {
             prepare={save && store}
             htmlAfter={(stored) => printable(render(stored, head, context))}
             onPrinted={close}
-            isDisabled={saving.isPending}
+            jobs={jobsOf && (() => jobsOf(head, context))}
+            isDisabled={saving.isPending || isIncomplete || isPrintDisabled}
             setLocked={setPrinting}
           >
             {save && (
               <Button
                 variant="default"
                 leftSection={<IconDeviceFloppy size={16} />}
-                disabled={isPrinting}
+                disabled={isPrinting || isIncomplete}
                 loading={saving.isPending}
                 onClick={() => saving.mutate()}
               >
@@ -108,8 +118,9 @@ export function PrescriptionPrintDialog(props: Props) {
                 {errorText(saving.error)}
               </Alert>
             )}
-            {save && <HeadFields head={head} onChange={setHead} hasParticulars={hasParticulars} />}
-            {children}
+            {isLetter && children}
+            {save && <HeadFields {...{ head, hasParticulars, isLetter }} onChange={setHead} />}
+            {!isLetter && children}
           </PrintPanel>
         </SheetsWithPanel>
       )}

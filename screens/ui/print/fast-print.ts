@@ -5,7 +5,8 @@ import { type InputOf, makeRequest, useAction, useAnswer, WindowDoctor } from '.
 export const LAST_USED = 'default';
 export const SYSTEM_DIALOG = 'system';
 
-export type PrintOptions = Omit<InputOf<'fast-print'>, 'html'>;
+export type PrintJob = InputOf<'fast-print'> & { html: string };
+export type PrintOptions = Omit<PrintJob, 'html'>;
 
 /** Where a document goes and how often. A chosen printer is also the next document's. */
 export function useFastPrint() {
@@ -32,7 +33,7 @@ export function useFastPrint() {
 
 /** Rejects with the printer's reason. Returns "perhaps" after the system's dialog, which hides its outcome. */
 export async function printDocument(
-  job: InputOf<'fast-print'>,
+  job: PrintJob,
   doctor: string | undefined,
 ): Promise<'printed' | 'perhaps'> {
   const { dialog } = await makeRequest('fast-print', job, doctor);

@@ -3,9 +3,9 @@ import { IconDownload, IconPrinter } from '@tabler/icons-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { errorText } from '../../data/refusals.ts';
-import { useFastPrint } from './fast-print.ts';
+import { type PrintJob, useFastPrint } from './fast-print.ts';
 import { downloadPdfFromHtml } from './pdf-download.ts';
-import { PrinterControls } from './printer-controls.tsx';
+import { PrinterControls, PrinterSelect } from './printer-controls.tsx';
 
 interface Props<Prepared> {
   /** What is printed. A user who is quicker than its answer waits for it. */
@@ -14,6 +14,8 @@ interface Props<Prepared> {
   prepare?(): Promise<Prepared>;
   /** For a document that prints what `prepare` returned, such as its number. */
   htmlAfter?(prepared: Prepared): string;
+  /** For a document that goes out as several jobs, each with its own copies, in place of `paper`. */
+  jobs?(): readonly PrintJob[];
   onPrinted(outcome: 'printed' | 'perhaps', prepared?: Prepared): unknown;
   isDisabled?: boolean;
   /** Blocks leaving while a sheet is on its way to the printer. */
@@ -24,12 +26,13 @@ interface Props<Prepared> {
 
 /** Prints a document or saves it as a PDF. It starts with the focus on "Imprimer", and shows what the printer refuses. */
 export function PrintPanel<Prepared>(props: Props<Prepared>) {
-  const { paper, prepare, htmlAfter, onPrinted, isDisabled, setLocked, children } = props;
+  const { paper, prepare, htmlAfter, jobs, onPrinted, isDisabled, setLocked, children } = props;
   const { t } = useTranslation();
   const printing = useFastPrint();
   const [isBusy, setBusy] = useState(false);
   useEffect(() => setLocked?.(isBusy), [isBusy, setLocked]);
   const [printError, setPrintError] = useState<Error | null>(null);
+  const [isPartlyPrinted, setPartlyPrinted] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (printError && !isBusy) button.current?.focus();
@@ -40,12 +43,18 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
   const print = async () => {
     if (isBusy) return;
     setPrintError(null);
+    setPartlyPrinted(false);
     setBusy(true);
     try {
       const { html } = await paper();
       const prepared = await prepare?.();
       const final = prepared !== undefined && htmlAfter ? htmlAfter(prepared) : html;
-      await onPrinted(await printing.printHtml(final), prepared);
+      let outcome: 'printed' | 'perhaps' = 'printed';
+      for (const [index, { html, ...options }] of (jobs?.() ?? [{ html: final }]).entries()) {
+        setPartlyPrinted(index > 0);
+        outcome = await printing.printHtml(html, options);
+      }
+      await onPrinted(outcome, prepared);
     } catch (error) {
       setPrintError(error as Error);
     } finally {
@@ -82,11 +91,23 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
       </Button>
       {children}
       {printError && (
-        <Alert color="red" role="alert" title={t('printPanel.notPrinted', 'Rien n’a été imprimé')}>
+        <Alert
+          color="red"
+          role="alert"
+          title={
+            isPartlyPrinted
+              ? t('printPanel.partlyPrinted', 'Une partie seulement a été imprimée')
+              : t('printPanel.notPrinted', 'Rien n’a été imprimé')
+          }
+        >
           {errorText(printError)}
         </Alert>
       )}
-      <PrinterControls by={printing} />
+      {jobs ? (
+        <PrinterSelect value={printing.printer} onChange={printing.setPrinter} />
+      ) : (
+        <PrinterControls by={printing} />
+      )}
       <Button variant="default" leftSection={<IconDownload size={16} />} loading={isSaving} onClick={save}>
         {t('printOrdonnanceModal.downloadPDF', 'Enregistrer en PDF')}
       </Button>

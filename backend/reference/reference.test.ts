@@ -1,0 +1,117 @@
+import { Readable } from 'node:stream';
+import { zipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import type { ListProblem, LoadableList } from '#shared/reference/entries.ts';
+import { dispatch } from '../app/dispatch.ts';
+import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
+
+async function load({ doctor }: TestDoctor, list: LoadableList, content: string | Uint8Array) {
+  const transfer = { upload: Readable.from([Buffer.from(content)]) };
+  const caller = { window: 'test', address: null, doctor, password: null, transfer };
+  const answer = await dispatch('load-reference-list', { list, fileName: 'list.txt' }, caller);
+  return (answer as { problems: ListProblem[] }).problems;
+}
+
+const header = 'esante_id;nom;vmp_id;cns_id;conditionnement;prix;taux\n';
+const latin = (text: string) => Buffer.from(text, 'latin1');
+const street = (locality: string, name: string, code: string) =>
+  `${['D', 'C', 'Commune', locality, name].map((part) => part.padEnd(40)).join('')}${code} \r\n`;
+
+test('a loaded list of medicines serves every doctor, and old prescriptions keep their names', async () => {
+  const here = testPractice();
+  const { ask, db } = here;
+  const patientId =
+    db.run`INSERT INTO patients (title, surname, name, matricule) VALUES ('', 'Muller', 'Léa', '1985031512345')`
+      .id;
+  const prescribe = async (start: string) => {
+    const { full_name, medication_id } = (await ask('get-drugs')).find(({ full_name }) =>
+      full_name.startsWith(start),
+    )!;
+    await ask('add-medications-list', {
+      patientId,
+      medicationBlocks: [{ line1: full_name, medicationId: medication_id }],
+    });
+  };
+  await prescribe('Ramipril');
+
+  expect(
+    await load(here, 'drugs', `${header}1;Alpha;7;11;30 cp;12,5;80\n1;Alpha;7;12;90 cp;30;80\n2;Bêta`),
+  ).toEqual([]);
+  await prescribe('Alpha, 90');
+  expect(await addDoctor().ask('get-drugs')).toMatchObject([
+    { full_name: 'Alpha, 30 cp', price: 1250, coverage: 80, vmp_id: 7 },
+    { full_name: 'Alpha, 90 cp', price: 3000 },
+    { full_name: 'Bêta', price: null, vmp_id: null },
+  ]);
+
+  await load(here, 'drugs', `${header}2;Bêta`);
+  expect((await ask('get-drugs')).map(({ full_name }) => full_name)).toEqual(['Bêta']);
+  const lines = await ask('get-medications-list-by-patient-id', { patientId });
+  expect(lines.map(({ full_name }) => full_name)).toEqual(['Alpha, 90 cp', 'Ramipril 5 mg, comprimés']);
+  expect((await ask('get-reference-lists')).drugs).toMatchObject({
+    entries: 1,
+    sample: false,
+    fileName: 'list.txt',
+  });
+});
+
+test('the official layouts of diagnoses and addresses are read as they are', async () => {
+  const here = testPractice();
+  await load(
+    here,
+    'icd10-fr',
+    latin('J069  |0|NNNNNN|0|INF.|Infection aiguë\r\nB24+0 |0|N|0|X|Extension\r\n'),
+  );
+  expect(await here.ask('fetch-icd10-codes-data', { language: 'de' })).toEqual([
+    { code: 'J06.9', label: 'Infection aiguë' },
+  ]);
+  await load(here, 'icd10-de', '4;T;X;07;H65;H66.9;H66.9;H669;Mittelohrentzündung;x\n');
+  expect(await here.ask('fetch-icd10-codes-data', { language: 'de' })).toEqual([
+    { code: 'H66.9', label: 'Mittelohrentzündung' },
+  ]);
+
+  const register = latin(
+    street('Pétange', 'Rue Une', '4701').repeat(2) + street('Pétange', 'Rue Une', '4702'),
+  );
+  await load(here, 'addresses', zipSync({ RUE: latin('other'), 'TR.DICACOLO.RUCP': register }));
+  expect(await here.ask('fetch-addresses-data')).toEqual([
+    'Pétange, 4701, Rue Une',
+    'Pétange, 4702, Rue Une',
+  ]);
+});
+
+test('a bad file changes nothing, and says which line is wrong', async () => {
+  const here = testPractice();
+  const cases: [LoadableList, string | Uint8Array, Partial<ListProblem>][] = [
+    ['drugs', 'nom\nAlpha', { row: 1, column: 'esante_id', rule: 'column' }],
+    ['drugs', `${header}1;Alpha\n\n2;Bêta;;5;10 cp;cher;80`, { row: 4, column: 'prix', value: 'cher' }],
+    ['drugs', `${header}1;Alpha\n1;Bêta`, { row: 3, rule: 'once' }],
+    ['drugs', latin(`${header}1;Bêta`), { rule: 'utf8' }],
+    ['drugs', header, { rule: 'empty' }],
+    ['icd10-fr', 'J069|0|N|0|x|Infection\nJ070|0', { row: 2, rule: 'filled' }],
+    ['icd10-de', 'J069|0|N|0|x|Infection', { row: 1, rule: 'icd10' }],
+    [
+      'addresses',
+      street('Wiltz', 'Rue Une', '9530') + street('Wiltz', 'Rue Deux', '95'),
+      { row: 2, rule: 'postalCode' },
+    ],
+    ['addresses', 'PK and no archive', { rule: 'register' }],
+  ];
+  const before = await here.ask('get-reference-lists');
+  for (const [list, content, problem] of cases)
+    expect(await load(here, list, content)).toMatchObject([problem]);
+  expect(await here.ask('get-reference-lists')).toEqual(before);
+});
+
+test('the analyses follow the acts in use, and a code keeps its id', async () => {
+  const { ask, db } = testPractice();
+  const [first, second] = await ask('get-cns-codes-official-analyses');
+  const text = `version;1\nvalable_depuis;2026-01-01\ncode;libelle;coefficient;nomenclature\n${second!.code};Renamed;1;60\nZZ1;New;1;60\nC1;Visit;1;90`;
+  expect(await ask('load-nomenclature', { text })).toEqual({ problems: [] });
+
+  expect(await ask('get-cns-codes-official-analyses')).toMatchObject([
+    { id: second!.id, label: 'Renamed' },
+    { code: 'ZZ1' },
+  ]);
+  expect(db.value`SELECT label FROM cns_codes_official WHERE id = ${first!.id}`).toBe(first!.label);
+});
