@@ -1,12 +1,16 @@
 import { createInterface } from 'node:readline';
+import type { Desktop } from '#desktop/desktop.ts';
+import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { setUserDataFolder } from '../core/installation.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
+import { testMigrationContext } from '../db/testing.ts';
 import { dispatch } from './dispatch.ts';
 
 // A back end for tests that kill it. It reads JSON lines of [id, name, input] and writes [id, answer].
 const [folder, code] = process.argv.slice(2);
 setUserDataFolder(folder!);
+setDesktop({ secure: testMigrationContext.secure } as Desktop);
 const doctor = DoctorCode.from(code!);
 databaseOf(doctor);
 process.stdout.write('ready\n');

@@ -35,14 +35,19 @@ export async function soapPractice(models: Models = {}) {
 export const act = (code = 'C1', tarif = '50,00') => ({ ...blankCodeLine('1'), code, desc: 'Acte', tarif });
 
 /** Simulates acts, and returns the command that the screens would send to pay them. */
-export async function commandOf(ask: Ask, variant: PidVariant = 'soap-v2', codesCNS = [act()]) {
-  const simulation = await ask('simulate-direct-payment', { variant, patientId: 1, codesCNS });
+export async function commandOf(
+  ask: Ask,
+  variant: PidVariant = 'soap-v2',
+  codesCNS = [act()],
+  patientId = 1,
+) {
+  const simulation = await ask('simulate-direct-payment', { variant, patientId, codesCNS });
   return {
     mode: 'validate' as const,
     variant,
     validation: { idReponseSimulation: simulation.total.identifiantReponseSimulation },
     invoice: {
-      patient_id: 1,
+      patient_id: patientId,
       data: writeDirectPaymentData(codesCNS, simulation),
       ...directPaymentShares(simulation.total),
       paymentMethod: 'cash',

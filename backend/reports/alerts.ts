@@ -7,13 +7,15 @@ export function startAlertMessagePoller(): void {
 }
 
 /** The maker's site may publish a short message for all practices. */
-export async function fetchAlertMessage(): Promise<void> {
-  if (!isServiceSetUp('makerSite')) return;
+export async function fetchAlertMessage(): Promise<string | null> {
+  if (!isServiceSetUp('makerSite')) return null;
   try {
     const response = await callService('makerSite', { path: '/api/alert-message' });
     const { message } = JSON.parse(textOf(response)) as { message?: string };
     desktop().send('all', 'new-alert-message', message || null);
+    return message || null;
   } catch (error) {
     console.log('[alerts]', (error as { code?: string }).code ?? (error as Error).name);
+    return null;
   }
 }

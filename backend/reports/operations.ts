@@ -3,6 +3,7 @@ import { filled, flag, shortText, text } from '../core/fields.ts';
 import { isSendReports, setSendReports } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { FailedRequest, reportError } from '../core/reports.ts';
+import { fetchAlertMessage } from './alerts.ts';
 import { hasErrorService, sendErrorReport } from './error-reports.ts';
 
 /** Receives a workstation's error. The doctor's consent is stored here, so the server decides whether to report it. */
@@ -42,6 +43,7 @@ export const reportOperations = {
     },
   }),
   'report-error-of-workstation': reportErrorOfWorkstation,
+  'get-alert-message': operation('local', { needs: 'start-page', run: () => fetchAlertMessage() }),
   'report-error': operation('local', {
     needs: 'nothing',
     input: { type: filled, message: text(), stack: text('') },

@@ -102,6 +102,14 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
           checked={choices.paymentInModal}
           onChange={(event) => change.mutate({ paymentInModal: event.currentTarget.checked })}
         />
+        <Switch
+          label={t(
+            'settingsInvoice.hidePrintButton',
+            'Toujours marquer un paiement direct imprimé comme payé par la CNS',
+          )}
+          checked={choices.hidePrintButton}
+          onChange={(event) => change.mutate({ hidePrintButton: event.currentTarget.checked })}
+        />
       </Section>
     </Stack>
   );

@@ -1,7 +1,33 @@
+import { directPaymentSteps } from '../billing/entry/direct-payment-point.ts';
+import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
+import { alerts } from '../settings/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 
 export const cns = defineFeature({
+  pages: [
+    {
+      path: '/invoices/invoice-pid-step2',
+      title: text('invoiceStep1.directPayment', 'Paiement direct'),
+      under: '/invoices/invoice-step-1',
+      load: async () => (await import('./direct-payment/pages.tsx')).DirectPaymentPage,
+    },
+    {
+      path: '/invoices/invoice-pid-step3',
+      title: text('invoiceStep1.directPayment', 'Paiement direct'),
+      under: '/invoices/invoice-step-1',
+      load: async () => (await import('./direct-payment/pages.tsx')).DirectPaymentPage,
+    },
+  ],
+  extensions: [
+    directPaymentSteps.add({
+      load: async () => (await import('./direct-payment/steps.tsx')).DirectPaymentSteps,
+    }),
+    alerts.add({
+      useCount: () => useAnswer('get-open-direct-payments', {}).data?.length ?? 0,
+      load: async () => (await import('./direct-payment/open-payments.tsx')).OpenPaymentsSection,
+    }),
+  ],
   refusals: {
     cns_failed: text('cnsSend.failed', 'L’échange avec la CNS n’a pas abouti.'),
     cns_key_missing: text(

@@ -1,5 +1,4 @@
 import type { CnsCodeLine } from './act-line.ts';
-import type { PidSimulationLine, PidTotalResult } from './direct-payment.ts';
 
 /** What one step of making an invoice hands to the next: entry, then simulation or payment, then print. */
 export interface InvoiceStepState {
@@ -12,12 +11,6 @@ export interface InvoiceStepState {
   codesCNS?: CnsCodeLine[];
   /** Of a direct payment: acts that the patient pays in full. */
   codesNotCNS?: CnsCodeLine[];
-  codeJustificationMedical?: string;
-  medecinPrescripteur?: string;
-  dateOrdonnance?: string;
-  numeroOrdonnance?: string;
-  numeroTitre?: string;
-  /** Of a classic invoice. */
   medicalDetails?: MedicalDetails;
   customInvoiceNumber?: string;
   /** The idempotency key: retrying the write never creates a second invoice. */
@@ -44,6 +37,14 @@ export interface MedicalDetails {
   numero_titre: string;
 }
 
+export const noMedicalDetails: MedicalDetails = {
+  justification: '',
+  medecin_prescripteur: '',
+  date_ordonnance: '',
+  numero_ordonnance: '',
+  numero_titre: '',
+};
+
 /** The transport by which a direct payment reaches the CNS. */
 export const pidVariants = ['soap-v1', 'soap-v2', 'econnector', 'saas'] as const;
 export type PidVariant = (typeof pidVariants)[number];
@@ -54,15 +55,14 @@ export function pidVariantOf({ v2, econnector, saas }: InvoiceStepState): PidVar
   return econnector ? 'econnector' : 'soap-v2';
 }
 
-/** What the user confirmed and chose after the simulation. */
-export interface PidPaymentChoice {
-  idReponseSimulation: string;
-  validationMedecin: boolean;
-  validationPersonneProtegee: boolean;
-  acquittementParticipationPersonnelle: boolean;
-  lignesResult: PidSimulationLine[];
-  totalResult: PidTotalResult;
-  /** The name of a payment method, or "bank". */
-  paymentMethod: string;
-  bankAccountId: number | null;
-}
+export const pidVariantFlags = (variant: PidVariant) => ({
+  v2: variant !== 'soap-v1',
+  econnector: variant === 'econnector' || variant === 'saas',
+  saas: variant === 'saas',
+});
+
+/** The state with its acts in one list again, as the entry and the classic steps take them. */
+export const withAllActs = ({ codesNotCNS = [], ...state }: InvoiceStepState): InvoiceStepState => ({
+  ...state,
+  codesCNS: [...(state.codesCNS ?? []), ...codesNotCNS],
+});

@@ -1,13 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { build } from 'vite';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { buildProcess } from '../../app/testing-build.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
 
-const top = join(import.meta.dirname, '../../..');
 const KILLS = 15;
 
 test('a back end killed at any moment leaves one invoice with one number for each that was sent', async () => {
@@ -70,13 +67,4 @@ async function runBackEnd(
     expect(confirmed.get(key) ?? invoiceId).toBe(invoiceId);
     confirmed.set(key, invoiceId);
   }
-}
-
-async function buildProcess(): Promise<string> {
-  mkdirSync(join(top, '.data'), { recursive: true });
-  const outDir = mkdtempSync(join(top, '.data', 'billing-'));
-  onTestFinished(() => rmSync(outDir, { recursive: true }));
-  const entry = join(top, 'backend', 'app', 'testing-process.ts');
-  await build({ configFile: false, root: top, logLevel: 'error', build: { ssr: entry, outDir } });
-  return join(outDir, 'testing-process.js');
 }

@@ -9,6 +9,8 @@ export const invoicePages = {
   entry: '/invoices/invoice-step-1',
   payment: '/invoices/invoice-classic-step2',
   print: '/invoices/invoice-classic-step3',
+  simulation: '/invoices/invoice-pid-step2',
+  directPayment: '/invoices/invoice-pid-step3',
 };
 
 /** The initial state of a classic invoice's payment step. */

@@ -27,6 +27,7 @@ interface Props {
   replaceAll(text: string): void;
   /** Returns the focus to the lines. */
   goToLines(): void;
+  onOldClassic(): void;
 }
 
 /** The toolbar above the lines: frequent acts as buttons, rarer actions in a menu. */
@@ -86,6 +87,15 @@ export function EntryActions(props: Props) {
           <Menu.Item onClick={() => setOpen('details')}>
             {t('invoiceStep1.medicalDetails.open', 'Détails du mémoire')}
           </Menu.Item>
+          <Menu.Item
+            rightSection={state.complementInformation && <IconCheck size={14} />}
+            onClick={() => {
+              setState({ ...state, complementInformation: !state.complementInformation });
+              goToLines();
+            }}
+          >
+            {t('invoiceStep1.medicalDetails.defineComplementInfoWithCode009', 'Complément d’information 009')}
+          </Menu.Item>
           <Menu.Item onClick={() => setOpen('stay')}>
             {t('hospitalizationModal.title', 'Séjour à l’hôpital')}
           </Menu.Item>
@@ -102,6 +112,9 @@ export function EntryActions(props: Props) {
             {settings.showCodeDetails
               ? t('invoiceStep1.fewerColumns', 'Masquer dent, heure, séance et lieu')
               : t('invoiceStep1.moreColumns', 'Afficher dent, heure, séance et lieu')}
+          </Menu.Item>
+          <Menu.Item disabled={!acts.length} onClick={props.onOldClassic}>
+            {t('invoiceStep1.oldClassic', 'Facturer sur l’ancien modèle')}
           </Menu.Item>
           <Menu.Item color="red" disabled={!acts.length} onClick={() => replaceAll('')}>
             {t('invoiceStep1.removeAll', 'Retirer tous les actes')}

@@ -1,12 +1,14 @@
-import { Anchor, Button, Text } from '@mantine/core';
+import { Anchor, Button, Group, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import type { PidVariant } from '#shared/billing/invoice-steps.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
 import { MainAction } from '../../ui/main-action.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { NomenclatureModal } from '../nomenclature-modal.tsx';
+import { DirectPaymentButton } from './direct-payment-button.tsx';
 import classes from './steps.module.css';
 
 /** The total and the next step, always in view. */
@@ -22,7 +24,8 @@ export function EntryFooter({
   problem: string | null;
   /** Set when the prices come from an earlier read, because the last one failed. */
   staleTables: Error | null;
-  goOn(): void;
+  /** Goes to the direct payment by that transport, or else to the classic one. */
+  goOn(variant?: PidVariant): void;
   retry(): void;
 }) {
   const { t } = useTranslation();
@@ -55,7 +58,14 @@ export function EntryFooter({
         {shownAmount(totalOf(acts))} €
       </output>
       <MainAction>
-        <Button onClick={goOn}>{t('invoiceStep1.toPayment', 'Passer au paiement')}</Button>
+        <Group gap="sm" wrap="nowrap">
+          <DirectPaymentButton
+            label={t('invoiceStep1.directPayment', 'Paiement direct')}
+            shortcut={t('invoiceStep1.directPaymentKeys', 'Ctrl + Entrée')}
+            onChoose={goOn}
+          />
+          <Button onClick={() => goOn()}>{t('invoiceStep1.toPayment', 'Passer au paiement')}</Button>
+        </Group>
       </MainAction>
     </footer>
   );

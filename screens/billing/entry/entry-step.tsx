@@ -1,7 +1,7 @@
-import { use, useEffect, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, use, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isFilled } from '#shared/billing/act-line.ts';
-import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import type { InvoiceStepState, PidVariant } from '#shared/billing/invoice-steps.ts';
 import { hasSurcharge, type Pricing, repriceLine } from '#shared/billing/pricing.ts';
 import { localDay } from '#shared/dates.ts';
 import { notifyError } from '../../data/notifications.ts';
@@ -11,6 +11,7 @@ import { Failed, Loading } from '../../ui/states.tsx';
 import { isFastText, linesOfFastText, useActLines } from './act-lines.ts';
 import { pointAtProblem } from './act-problem.ts';
 import { classicInvoice } from './classic-invoice.ts';
+import { directPayment, lastPidVariant } from './direct-payment.ts';
 import { EntryActions } from './entry-actions.tsx';
 import { EntryFooter } from './entry-footer.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';
@@ -24,10 +25,11 @@ interface Props {
   /** The initial state when the patient has no draft. */
   given?: InvoiceStepState;
   onClassic(state: InvoiceStepState): void;
+  onDirect(state: InvoiceStepState): void;
 }
 
 /** The first step of an invoice: its acts. They are the patient's draft until the invoice is written. */
-export function EntryStep({ patientId, given, onClassic }: Props) {
+export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   const drafts = useInvoiceDrafts();
@@ -62,7 +64,7 @@ export function EntryStep({ patientId, given, onClassic }: Props) {
   const acts = useMemo(() => lines.filter(isFilled), [lines]);
   useEffect(() => drafts.set(patientId, { ...state, codesCNS: acts }), [drafts, patientId, state, acts]);
 
-  const goOn = async () => {
+  const goOn = async (way: PidVariant | 'classic' | 'classic-v1' = 'classic') => {
     // A fast typist gets here before the patient's card, and so the prices, have loaded.
     const patient = card ?? (await fetchAnswer('get-patient', { id: patientId }, doctor).catch(notifyError));
     if (patient === null) setProblem(t('patients.missing', 'Ce patient n’a plus de fiche.'));
@@ -74,7 +76,19 @@ export function EntryStep({ patientId, given, onClassic }: Props) {
     if (found || !pricing || !settings) return;
     const surcharge = hasSurcharge(settings.nonCnsInsuranceSurcharge, patient.insurance);
     const his = acts.map((line) => repriceLine(line, pricing, { ...pricing, surcharge }));
-    onClassic({ ...state, ...classicInvoice(patient, his) });
+    if (way === 'classic' || way === 'classic-v1') {
+      return onClassic({ ...state, ...classicInvoice(patient, his), v2: way === 'classic' });
+    }
+    const direct = directPayment(patient, his, pricing.codes, way);
+    if (typeof direct === 'string') setProblem(direct);
+    else onDirect({ ...state, ...direct });
+  };
+  const onShortcut = (event: KeyboardEvent<HTMLElement>) => {
+    const isInDialogAbove = !event.currentTarget.contains(event.target as Node);
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isInDialogAbove) return;
+    event.preventDefault();
+    event.stopPropagation();
+    void goOn(lastPidVariant.get(doctor));
   };
   const replaceAll = (text: string) => {
     if (!pricing) return;
@@ -83,11 +97,18 @@ export function EntryStep({ patientId, given, onClassic }: Props) {
   };
 
   return (
-    <div ref={step} className={classes.step} data-fills-page onInput={() => setProblem(null)}>
+    <div
+      ref={step}
+      className={classes.step}
+      data-fills-page
+      onKeyDownCapture={onShortcut}
+      onInput={() => setProblem(null)}
+    >
       {pricing && settings ? (
         <>
           <EntryActions
             {...{ state, setState, acts, pricing, change, shortcuts, settings, replaceAll }}
+            onOldClassic={() => goOn('classic-v1')}
             goToLines={() => setTurn(turn + 1)}
           />
           <LineEditor
@@ -95,7 +116,7 @@ export function EntryStep({ patientId, given, onClassic }: Props) {
             autoFocus
             {...{ lines, change, pricing }}
             shortcuts={shortcuts.all}
-            onDone={goOn}
+            onDone={() => goOn()}
             hint={t(
               'invoiceStep1.hint',
               'Tapez un code ou un mot du libellé, ou ↓ pour les actes habituels. Entrée sur la ligne vide mène au paiement.',

@@ -3,17 +3,14 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useLocation, useNavigate } from 'react-router';
 import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
-import { useOpenPatient } from '../../patients/current-patient.ts';
-import { RECORD_PATH, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { PatientHeader } from '../../patients/open/patient-header.tsx';
-import { usePermission } from '../../shell/context.ts';
-import { useMainPage } from '../../shell/main-page.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { invoicePages } from './classic-invoice.ts';
 import { ChoosePatient } from './entry-patient.tsx';
 import { EntryStep } from './entry-step.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';
 import { useInvoiceFlow } from './invoice-window.tsx';
+import { useLeaveInvoice } from './leave-invoice.ts';
 import { PaymentStep } from './payment-step.tsx';
 import { PrintStep } from './print-step.tsx';
 
@@ -32,6 +29,8 @@ export function InvoiceEntryPage() {
     setChosen({ key, patientId: id });
     void navigate(invoicePages.entry, { replace: true, state: { patientId: id } });
   };
+  const open = (flow: 'classic' | 'pid') => (next: InvoiceStepState) =>
+    openInvoice({ flow, state: next, onCompleted: () => navigate(invoicePages.entry, { replace: true }) });
   if (!patientId) {
     return (
       <WorkspacePage>
@@ -48,17 +47,7 @@ export function InvoiceEntryPage() {
         </Button>
       }
     >
-      <EntryStep
-        key={patientId}
-        patientId={patientId}
-        onClassic={(next) =>
-          openInvoice({
-            flow: 'classic',
-            state: next,
-            onCompleted: () => navigate(invoicePages.entry, { replace: true }),
-          })
-        }
-      />
+      <EntryStep key={patientId} patientId={patientId} onClassic={open('classic')} onDirect={open('pid')} />
       {paymentModal}
     </WorkspacePage>
   );
@@ -96,21 +85,12 @@ export function ClassicPaymentPage() {
 }
 
 export function ClassicPrintPage() {
-  const navigate = useNavigate();
-  const patients = useOpenPatients();
-  const openPatient = useOpenPatient();
-  const mayOpen = usePermission('patients.profile');
-  const main = useMainPage();
+  const leave = useLeaveInvoice();
   const { patientId, invoiceId }: StepState = useLocation().state ?? {};
   if (!patientId || !invoiceId) return <Navigate to={invoicePages.entry} replace />;
-  const leave = () => {
-    // The patient's tab no longer leads to this finished invoice.
-    patients.show(patientId, { path: mayOpen ? RECORD_PATH : invoicePages.entry, state: { patientId } });
-    return main === 'dossier' && mayOpen ? openPatient(patientId) : navigate('/');
-  };
   return (
     <WorkspacePage banner={<PatientHeader patientId={patientId} />}>
-      <PrintStep key={invoiceId} invoiceId={invoiceId} onDone={leave} />
+      <PrintStep key={invoiceId} invoiceId={invoiceId} onDone={() => leave(patientId)} />
     </WorkspacePage>
   );
 }

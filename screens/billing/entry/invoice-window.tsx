@@ -2,21 +2,29 @@ import { Breadcrumbs, UnstyledButton } from '@mantine/core';
 import { type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
-import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import { type InvoiceStepState, withAllActs } from '#shared/billing/invoice-steps.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { invoicePages } from './classic-invoice.ts';
+import { directPaymentSteps } from './direct-payment-point.ts';
 import { ChoosePatient, EntryPatient } from './entry-patient.tsx';
 import { EntryStep } from './entry-step.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';
 import classes from './invoice-window.module.css';
 import { PaymentStep } from './payment-step.tsx';
 import { PrintStep } from './print-step.tsx';
-import { type ClassicStep, useStepTitle } from './step-title.ts';
+import { type InvoiceStep, useStepTitle } from './step-title.ts';
 
-/** A request for a new invoice. It starts at the acts, or at the payment of given acts. */
+const starts = {
+  invoice: { step: 'entry', page: invoicePages.entry },
+  classic: { step: 'payment', page: invoicePages.payment },
+  pid: { step: 'direct', page: invoicePages.simulation },
+} as const;
+
+/** A request for a new invoice. It starts at the acts, or at the classic or direct payment of given acts. */
 export interface InvoiceFlowRequest {
-  flow: 'invoice' | 'classic';
+  flow: keyof typeof starts;
   state: InvoiceStepState;
   /** The doctor who owns the patient, if not the window's doctor. */
   doctor?: string;
@@ -66,7 +74,7 @@ export function useInvoiceFlow() {
         state = { patientId };
       }
       if (isInModal || doctor) openPaymentModal({ ...request, state });
-      else void navigate(flow === 'invoice' ? invoicePages.entry : invoicePages.payment, { state });
+      else void navigate(starts[flow].page, { state });
     },
   };
 }
@@ -82,15 +90,22 @@ function InvoiceWindow({
   const own = use(WindowDoctor);
   const doctor = request.doctor ?? own;
   const startsWithActs = request.flow === 'invoice';
-  const [step, setStep] = useState<ClassicStep>(startsWithActs ? 'entry' : 'payment');
+  const [step, setStep] = useState<InvoiceStep>(starts[request.flow].step);
   const [state, setState] = useState(request.state);
   const [invoiceId, setInvoiceId] = useState(0);
   const [isLocked, setLocked] = useState(false);
+  const [paymentKey, setPaymentKey] = useState<string>();
+  const [isPaidDirectly, setPaidDirectly] = useState(false);
+  const goTo = (next: InvoiceStep) => (nextState: InvoiceStepState, key?: string) => {
+    setState(nextState);
+    setPaymentKey(key);
+    setStep(next);
+  };
   const title = useStepTitle(step, state);
-  const canGoBack = startsWithActs && step === 'payment';
+  const canGoBack = startsWithActs && (step === 'payment' || (step === 'direct' && !paymentKey));
   return (
     <Dialog
-      onClose={isLocked ? undefined : () => onClose(step === 'print')}
+      onClose={isLocked ? undefined : () => onClose(step === 'print' || isPaidDirectly)}
       title={
         <Breadcrumbs separator="›" separatorMargin={6}>
           {canGoBack && (
@@ -113,11 +128,9 @@ function InvoiceWindow({
             <EntryPatient patientId={state.patientId} />
             <EntryStep
               patientId={state.patientId}
-              given={state}
-              onClassic={(next) => {
-                setState(next);
-                setStep('payment');
-              }}
+              given={withAllActs(state)}
+              onClassic={goTo('payment')}
+              onDirect={goTo('direct')}
             />
           </>
         )}
@@ -128,6 +141,18 @@ function InvoiceWindow({
             onWritten={(id) => {
               setInvoiceId(id);
               setStep('print');
+            }}
+          />
+        )}
+        {step === 'direct' && (
+          <Slots
+            point={directPaymentSteps}
+            props={{
+              ...{ state, paymentKey, setLocked },
+              go: goTo('direct'),
+              onClassic: goTo('payment'),
+              onInvoiceCreated: () => setPaidDirectly(true),
+              onDone: () => onClose(true),
             }}
           />
         )}

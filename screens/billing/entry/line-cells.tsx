@@ -14,7 +14,7 @@ type InputProps = Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange'>;
 /** A field of an act. It rejects keystrokes that can't lead to a valid value. */
 export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine; onChange: Change }) {
   const { column, line, onChange, ...input } = props;
-  const { field, admits, plain, isWrong } = column;
+  const { field, admits, plain, shown = String, isWrong } = column;
   const isPrice = field === 'tarif';
   const take = (typed: string) => {
     const text = plain?.(typed) ?? typed;
@@ -28,7 +28,7 @@ export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine
       autoComplete="off"
       spellCheck={field === 'desc'}
       aria-invalid={isWrong?.(line)}
-      value={field === 'suffixes' ? line.suffixes.join('') : String(line[field] ?? '')}
+      value={field === 'suffixes' ? line.suffixes.join('') : shown(String(line[field] ?? ''))}
       onFocus={(event) => event.currentTarget.select()}
       onChange={(event) => take(event.currentTarget.value)}
       onBlur={() => {

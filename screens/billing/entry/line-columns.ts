@@ -3,7 +3,7 @@ import { memoireRules } from '#shared/billing/line-checks.ts';
 import { isAmountBeingTyped } from '#shared/billing/payments.ts';
 import { type Text, text } from '../../data/text.ts';
 
-export type Field = Exclude<keyof CnsCodeLine & string, 'uuid' | 'typeSeance' | 'tarifPath' | 'baseTarif'>;
+export type Field = Exclude<keyof CnsCodeLine & string, 'uuid' | 'tarifPath' | 'baseTarif'>;
 
 export interface Column {
   field: Field;
@@ -14,6 +14,8 @@ export interface Column {
   align?: 'end';
   /** Strips formatting from the typed text. */
   plain?: (typed: string) => string;
+  /** Shortens the stored text. */
+  shown?: (value: string) => string;
   /** False rejects the keystroke. */
   admits?: (typed: string) => boolean;
   /** True when the value can't be printed on a memoire. */
@@ -61,6 +63,15 @@ const details: readonly Column[] = [
     hint: text('invoiceLines.sessionHint', 'Numéro de la séance du jour'),
     width: '4.25rem',
     admits: digits(1),
+  },
+  {
+    field: 'typeSeance',
+    title: text('invoiceLines.sessionType', 'Type'),
+    hint: text('invoiceLines.sessionTypeHint', 'Type de séance : A pour ambulatoire, S pour stationnaire'),
+    width: '3.25rem',
+    plain: (typed) => ({ a: 'ambulatoire', s: 'stationnaire' })[typed.slice(-1).toLowerCase()] ?? typed,
+    admits: (typed) => ['', 'ambulatoire', 'stationnaire'].includes(typed),
+    shown: (value) => value.slice(0, 1).toUpperCase(),
   },
   {
     field: 'lieuExecution',

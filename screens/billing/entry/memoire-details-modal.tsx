@@ -1,6 +1,10 @@
 import { Textarea, TextInput } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceStepState, MedicalDetails } from '#shared/billing/invoice-steps.ts';
+import {
+  type InvoiceStepState,
+  type MedicalDetails,
+  noMedicalDetails,
+} from '#shared/billing/invoice-steps.ts';
 import { parseDateInput, printedDay } from '#shared/dates.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
@@ -14,18 +18,10 @@ interface Props {
   setState(state: InvoiceStepState): void;
 }
 
-const none: MedicalDetails = {
-  justification: '',
-  medecin_prescripteur: '',
-  date_ordonnance: '',
-  numero_ordonnance: '',
-  numero_titre: '',
-};
-
 /** Edits the foot of a memoire: the prescription behind the acts, and the doctor's own number. */
 export function MemoireDetailsModal({ opened, onClose, state, setState }: Props) {
   const { t } = useTranslation();
-  const details = state.medicalDetails ?? none;
+  const details = state.medicalDetails ?? noMedicalDetails;
   const field = (name: keyof MedicalDetails, label: string) => ({
     label,
     value: details[name],

@@ -192,7 +192,7 @@ function offeredPayers(payers: readonly OtherPayer[]): OtherPayer[] {
 }
 
 /** The arrow keys move between the choices. A key still held from the previous step is ignored. */
-function moveBetweenButtons(event: KeyboardEvent<HTMLElement>): void {
+export function moveBetweenButtons(event: KeyboardEvent<HTMLElement>): void {
   if (event.key === 'Enter' && event.repeat) event.preventDefault();
   // The menu and the dialog that open from here handle their own keys.
   if (event.target instanceof HTMLButtonElement && event.currentTarget.contains(event.target))

@@ -12,6 +12,7 @@ import { usePermission } from '../../shell/context.ts';
 import { SidePanel } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { shownAmount } from './amounts.ts';
+import { CnsIds, ConvertToDirectPayment } from './direct-payment-facts.tsx';
 import classes from './history.module.css';
 import { useInvoiceNumber } from './history-rows.ts';
 import { ActList, InvoiceActs } from './invoice-acts.tsx';
@@ -71,12 +72,14 @@ function InvoiceDetails({ row }: { row: InvoiceHistoryRow }) {
   const invoice = useAnswer('get-invoice', { id: row.invoice_id! });
   return (
     <>
-      {row.invoice_is_pid === 0 && <InvoicePayments row={row} />}
+      <InvoicePayments row={row} />
       <InvoiceFacts row={row} accident={readInvoiceData(invoice.data?.invoice_data)?.accident} />
       <Answered by={invoice}>
         {(document) => (
           <>
             <InvoiceActs row={row} document={document} />
+            {row.invoice_is_pid === 1 && <CnsIds invoice={document} />}
+            {isConvertible(row) && <ConvertToDirectPayment invoice={document} />}
             <InvoiceChanges changes={document.invoice_changes_history} />
           </>
         )}
@@ -84,6 +87,12 @@ function InvoiceDetails({ row }: { row: InvoiceHistoryRow }) {
     </>
   );
 }
+
+const isConvertible = (row: InvoiceHistoryRow) =>
+  !row.invoice_is_pid &&
+  row.invoice_status !== 'deleted' &&
+  !row.invoice_paid_by_patient_at &&
+  !row.invoice_paid_by_cns_at;
 
 function PreviewActs({ id }: { id: number }) {
   const preview = useAnswer('get-invoice-preview', { id });

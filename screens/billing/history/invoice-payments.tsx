@@ -16,11 +16,13 @@ import { usePaymentName } from '../payment-names.ts';
 import { shownAmount } from './amounts.ts';
 import classes from './history.module.css';
 
-/** The payments of a classic invoice, and the form for a new one. */
+/** The payments of an invoice, and the form for a new one. */
 export function InvoicePayments({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const payments = paymentsOf(row);
   const isDeleted = row.invoice_status === 'deleted';
+  const dueByCns = row.invoice_paid_by_cns_at ? 0 : row.invoice_cns_amount;
+  const dueByPatient = row.invoice_due_amount - dueByCns;
   if (isDeleted && !payments.length) return null;
   return (
     <Stack gap="sm">
@@ -31,10 +33,11 @@ export function InvoicePayments({ row }: { row: InvoiceHistoryRow }) {
           row={row}
           payment={payment}
           // The second payment depends on the first, so only the last can be removed.
-          canGo={!isDeleted && payment === payments.at(-1)}
+          canGo={!isDeleted && (row.invoice_is_pid ? payment.amount > 0 : payment === payments.at(-1))}
         />
       ))}
-      {row.invoice_due_amount > 0 && !isDeleted && <NewPayment row={row} />}
+      {dueByPatient > 0 && !isDeleted && <NewPayment row={row} due={dueByPatient} />}
+      {dueByCns > 0 && !isDeleted && <NewPayment row={row} due={dueByCns} isOwedByCns />}
     </Stack>
   );
 }
@@ -68,7 +71,7 @@ function paymentsOf(row: InvoiceHistoryRow): Payment[] {
       place: 'cns',
       at: row.invoice_paid_by_cns_at,
       amount: row.invoice_cns_amount,
-      method: row.invoice_other_payer,
+      method: row.invoice_is_pid ? 'CNS' : row.invoice_other_payer,
       bankAccountId: null,
     },
   ];
@@ -100,7 +103,9 @@ function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; canGo: b
   const nameOf = usePaymentName();
   const accounts = useAnswer('get-doctor-bank-accounts', {}).data;
   const remove = useAction(
-    removals[payment.place],
+    row.invoice_is_pid && payment.place === 'first'
+      ? 'reset-pid-invoice-paid-by-patient-at'
+      : removals[payment.place],
     useOutcome(t('invoiceHistory.paymentRemoved', 'Paiement retiré.')),
   );
   const account = accounts?.find(({ id }) => id === payment.bankAccountId)?.short;
@@ -127,7 +132,15 @@ function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; canGo: b
 }
 
 /** One click on a payment method records the whole amount due, today or on the chosen day. */
-function NewPayment({ row }: { row: InvoiceHistoryRow }) {
+function NewPayment({
+  row,
+  due,
+  isOwedByCns,
+}: {
+  row: InvoiceHistoryRow;
+  due: Cents;
+  isOwedByCns?: boolean;
+}) {
   const { t } = useTranslation();
   const nameOf = usePaymentName();
   const today = useToday();
@@ -150,14 +163,13 @@ function NewPayment({ row }: { row: InvoiceHistoryRow }) {
     const rest = row.invoice_paid_by_patient_at ? second : first;
     rest.mutate({ id, time: timeOf(day), paymentMethod: method, bankAccountId, unlessPaid: true });
   };
-  const isOwedByCns = row.invoice_cns_amount > 0;
   const cnsAccount = accounts.find(({ is_cns }) => is_cns)?.id;
   return (
     <Stack gap="sm">
       <Group gap="sm" wrap="nowrap">
         <Text flex={1}>
           {t('invoiceHistory.receive', 'Encaisser {{amount}} € le', {
-            amount: shownAmount(row.invoice_due_amount),
+            amount: shownAmount(due),
           })}
         </Text>
         <DateField
@@ -176,19 +188,23 @@ function NewPayment({ row }: { row: InvoiceHistoryRow }) {
             disabled={!day || isBusy}
             onClick={() => day && byPayer.mutate({ id, time: timeOf(day), bankAccountId: cnsAccount })}
           >
-            {t('invoiceHistory.paidByPayer', 'Payé par {{payer}}', { payer: row.invoice_other_payer })}
+            {t('invoiceHistory.paidByPayer', 'Payé par {{payer}}', {
+              payer: row.invoice_is_pid ? 'CNS' : row.invoice_other_payer,
+            })}
           </Button>
         ) : (
-          paymentChoices(methods, accounts, 'history_classic').map((choice) => (
-            <Button
-              key={`${choice.method} ${choice.bankAccountId}`}
-              variant="default"
-              disabled={!day || isBusy}
-              onClick={() => pay(choice)}
-            >
-              {nameOf(choice.method, choice.label)}
-            </Button>
-          ))
+          paymentChoices(methods, accounts, row.invoice_is_pid ? 'history_pid' : 'history_classic').map(
+            (choice) => (
+              <Button
+                key={`${choice.method} ${choice.bankAccountId}`}
+                variant="default"
+                disabled={!day || isBusy}
+                onClick={() => pay(choice)}
+              >
+                {nameOf(choice.method, choice.label)}
+              </Button>
+            ),
+          )
         )}
       </Group>
     </Stack>

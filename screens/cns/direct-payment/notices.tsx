@@ -1,0 +1,137 @@
+import { Alert, Button, Group, Loader, Stack, Text, TextInput } from '@mantine/core';
+import { type ReactNode, use, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import type { CnsAnomaly } from '#shared/billing/direct-payment.ts';
+import type { CnsFailure, CnsFailureKind } from '#shared/cns/failure.ts';
+import { Refusal } from '../../data/bridge.ts';
+import { useAction, WindowDoctor } from '../../data/operations.ts';
+import { errorText } from '../../data/refusals.ts';
+import { text, type Text as Words } from '../../data/text.ts';
+import { OnEsantePortal } from '../../doctors/on-esante-portal.tsx';
+import { Form } from '../../ui/form.tsx';
+
+/** What happened, and what to do about it. */
+const failureTexts: Record<CnsFailureKind, Words> = {
+  'certificate-expired': text(
+    'cnsFailure.certificateExpired',
+    'Le certificat du médecin a expiré. Installez son nouveau certificat dans les réglages.',
+  ),
+  'code-not-activated': text(
+    'invoicePIDStep2.codeNotActive',
+    'Le code prestataire {{code}} n’est pas activé pour le paiement direct. Demandez son activation à la CNS.',
+  ),
+  unavailable: text(
+    'cnsFailure.unavailable',
+    'Le service de la CNS ne répond pas. Réessayez dans un moment, ou faites une facture classique.',
+  ),
+  'code-refused': text(
+    'cnsFailure.codeRefused',
+    'La CNS refuse le code prestataire {{code}}. Vérifiez auprès d’elle qu’il va avec ce certificat.',
+  ),
+  'invoice-refused': text(
+    'cnsFailure.invoiceRefused',
+    'La CNS refuse ce mémoire. Vérifiez le matricule et les actes, ou faites une facture classique.',
+  ),
+  'esante-refused': text(
+    'cnsFailure.esanteRefused',
+    'eSanté refuse la connexion. Vérifiez l’identifiant eSanté et le certificat du médecin.',
+  ),
+  unknown: text(
+    'cnsFailure.unknown',
+    'L’échange avec la CNS n’a pas abouti. Réessayez ; si cela se répète, envoyez un rapport d’erreur.',
+  ),
+};
+
+/** A failure after which no money has moved. */
+export function NotPaid({ reason, children }: { reason: CnsFailure | Error | null; children: ReactNode }) {
+  const { t } = useTranslation();
+  const code = use(WindowDoctor);
+  const failure = reason instanceof Error ? failureOf(reason) : reason;
+  const words = failure && failureTexts[failure.kind];
+  return (
+    <Alert color="red" role="alert" title={t('invoicePIDStep2.errorTitle', 'Rien n’a été payé')}>
+      <Stack gap="sm">
+        {reason && <Text>{words ? t(words.key, words.french, { code }) : errorText(reason)}</Text>}
+        <FailureDetail failure={failure} />
+        <Group gap="sm">{children}</Group>
+      </Stack>
+    </Alert>
+  );
+}
+
+const failureOf = (error: Error) =>
+  error instanceof Refusal ? (error.detail.pidFailure as CnsFailure | undefined) : null;
+
+export const FailureDetail = ({ failure }: { failure?: CnsFailure | null }) =>
+  failure?.detail && (
+    <Text size="sm" style={{ overflowWrap: 'anywhere' }}>
+      {failure.detail}
+    </Text>
+  );
+
+export function SimulationFailure({ error, retry }: { error: Error; retry(): void }) {
+  const { t } = useTranslation();
+  const code = error instanceof Refusal && error.code;
+  if (code === 'cns_health_id_missing') return <EHealthIdForm onSaved={retry} />;
+  return (
+    <NotPaid reason={error}>
+      <Button variant="default" autoFocus onClick={retry}>
+        {t('ui.retry', 'Réessayer')}
+      </Button>
+      {(code === 'cns_key_missing' || failureOf(error)?.kind === 'certificate-expired') && (
+        <Button variant="default" component={Link} to="/settings/add-doctor-key">
+          {t('invoicePIDStep2.installKey', 'Installer le certificat')}
+        </Button>
+      )}
+    </NotPaid>
+  );
+}
+
+function EHealthIdForm({ onSaved }: { onSaved(): void }) {
+  const { t } = useTranslation();
+  const [healthId, setHealthId] = useState('');
+  const save = useAction('update-doctor-health-id', { onSuccess: onSaved });
+  return (
+    <Form
+      submit={t('eHealthIdModal.save', 'Enregistrer et simuler')}
+      isBusy={save.isPending}
+      onSubmit={() => save.mutate({ healthId })}
+    >
+      <Text fw={600}>{t('eHealthIdModal.title', 'La CNS demande l’identifiant eSanté du médecin.')}</Text>
+      <TextInput
+        label={t('doctorForm.eHealthId', 'Identifiant eSanté')}
+        description={
+          <OnEsantePortal>
+            {t('doctorForm.eHealthIdDescription', 'Il figure sur le portail eSanté.')}
+          </OnEsantePortal>
+        }
+        required
+        autoFocus
+        value={healthId}
+        onChange={(event) => setHealthId(event.currentTarget.value.replace(/\D/g, ''))}
+      />
+    </Form>
+  );
+}
+
+const CODE_NOT_ACTIVE = '320';
+
+export function AnomalyText({ anomaly: { type, code, motif } }: { anomaly: CnsAnomaly }) {
+  const { t } = useTranslation();
+  const doctor = use(WindowDoctor);
+  const { key, french } = failureTexts['code-not-activated'];
+  return (
+    <div>
+      <b>{type}</b> {code && `(${code})`} {motif}
+      {code === CODE_NOT_ACTIVE && <div>{t(key, french, { code: doctor })}</div>}
+    </div>
+  );
+}
+
+export const Waiting = ({ children }: { children: ReactNode }) => (
+  <Stack align="center" role="status" pt="xl">
+    <Loader />
+    <Text c="dimmed">{children}</Text>
+  </Stack>
+);

@@ -1,0 +1,10 @@
+import { pidVariantOf } from '#shared/billing/invoice-steps.ts';
+import type { DirectPaymentHost } from '../../billing/entry/direct-payment-point.ts';
+import { PidFinalizeStep } from './finalize-step.tsx';
+import { PidSimulationStep } from './simulation-step.tsx';
+
+export function DirectPaymentSteps(host: DirectPaymentHost) {
+  const { paymentKey, state } = host;
+  if (paymentKey) return <PidFinalizeStep key={paymentKey} {...host} paymentKey={paymentKey} />;
+  return <PidSimulationStep key={pidVariantOf(state)} {...host} />;
+}

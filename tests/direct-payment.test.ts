@@ -1,0 +1,129 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { testPkcs12 } from '#backend/doctors/testing.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
+import { directPayments, paymentModels } from '#stand-ins/cns/direct-payments.ts';
+import { startSoapStandIns } from '#stand-ins/cns/soap.ts';
+import type { Application } from './application.ts';
+import { startServer, startWorkstation } from './practice.ts';
+import { testPrinter } from './printer.ts';
+
+const printer = testPrinter();
+const cns = directPayments();
+const soap = await startSoapStandIns(paymentModels(cns));
+Object.assign(process.env, soap.settings);
+
+let server: Application;
+let workstation: Application;
+let db: Database;
+let page: Page;
+beforeAll(async () => {
+  const port = await freePort();
+  [server, workstation] = await Promise.all([startServer(port), startWorkstation(port)]);
+  db = new Database(join(server.data, 'multi-corvan-tide', '90000001', 'db.db'));
+  db.run`UPDATE doctors SET health_id = ''`;
+  page = await workstation.openPage('/settings/add-doctor-key');
+  page.on('dialog', (leave) => leave.accept());
+  const file = join(server.data, 'doctor.p12');
+  writeFileSync(file, testPkcs12().file);
+  await (await page.waitForSelector('input[type=file]'))!.uploadFile(file);
+  await page.locator('input[type=password]').fill('secret');
+  await press('Enter');
+  await see('Le certificat est en place');
+  printer.works();
+});
+afterAll(async () => {
+  db.close();
+  await Promise.all([workstation.stop(), server.stop(), soap.close()]);
+  printer.remove();
+});
+
+const open = (path: string) => page.goto(new URL(path, page.url()).href, { waitUntil: 'networkidle0' });
+const press = (key: Parameters<Page['keyboard']['press']>[0]) => page.keyboard.press(key);
+const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
+const click = (text: string) => page.locator(`button:enabled ::-p-text(${text})`).click();
+async function confirm(button: string) {
+  await page.waitForSelector(`button:focus ::-p-text(${button})`);
+  await press('Enter');
+}
+async function fill(text: string) {
+  await page.waitForSelector('input:focus:required');
+  await page.keyboard.type(`${text}\n`);
+}
+async function enterActs(patient: string, street: string, acts: string) {
+  await open('/misc');
+  await open('/invoices/invoice-step-1');
+  await page.keyboard.type(`${patient}\n`);
+  await see(street);
+  await page.waitForSelector('[data-field=code]:focus');
+  if (acts) await page.keyboard.type(`${acts}\n`);
+}
+async function payDirectly() {
+  await page.keyboard.down('Control');
+  await press('Enter');
+  await page.keyboard.up('Control');
+}
+const invoices = () =>
+  db.all`SELECT is_pid AS direct, cns_amount AS cns, paid_by_cns_at IS NOT NULL AS marked FROM invoices`;
+
+test('a workstation simulates, contests a line, validates and prints by keyboard', async () => {
+  await enterActs('mul', 'rue Haute', 'c1+c1');
+  await payDirectly();
+  await see('demande l’identifiant eSanté');
+  await fill('9900000001');
+  await see('Acte déjà mis en compte');
+  await fill('Revenue le soir');
+  await see('a reçu la contestation');
+  await confirm('Simuler à nouveau');
+  await see('La CNS paie 92,14 € sur 104,70 €');
+  await confirm('Espèces');
+  await confirm('Imprimer');
+  await see('Enregistrer la consultation');
+  expect((await printer.sheets())[0]).toMatch(/Muller Élise.*Part caisse de maladie : 92,14.*payée : 12,56/);
+  expect(invoices()).toEqual([{ direct: 1, cns: 9214, marked: 1 }]);
+});
+
+test('a lost answer is settled, and typing the invoice again doesn’t pay it again', async () => {
+  await enterActs('thi', 'rue Basse', 'c1');
+  soap.next({ fault: 'SERVICE_UNAVAILABLE' });
+  await payDirectly();
+  await see('Le service de la CNS ne répond pas');
+  await confirm('Réessayer');
+  await see('La CNS paie');
+  soap.next('cut');
+  await confirm('Espèces');
+  await see('La CNS a peut-être payé');
+  await page.reload();
+  await see('La CNS a peut-être payé');
+
+  await enterActs('thi', 'rue Basse', '');
+  await payDirectly();
+  await click('La CNS a payé');
+  await click('l’imprimer');
+  await click('Marquer payée sans imprimer');
+  await see('Enregistrer la consultation');
+  expect([cns.payments.length, invoices().length]).toEqual([2, 2]);
+});
+
+test('an unpaid classic invoice is converted from the history', async () => {
+  await enterActs('thi', 'rue Basse', 'c2');
+  await press('Enter');
+  await click('Non payé');
+  await click('Terminer sans imprimer');
+  await open('/invoices/history');
+  await page.locator('tbody ::-p-text(À envoyer)').click();
+  await click('Convertir en paiement direct');
+  await confirm('Espèces');
+  await see('La CNS a validé le paiement');
+  expect(invoices().slice(2)).toMatchObject([{ direct: 1, marked: 0 }]);
+
+  await open('/invoices/history');
+  await page.locator('tbody ::-p-text(Attendue de la CNS)').click();
+  await see('identifiantReponseSimulation');
+  await click('Payé par CNS');
+  await see('Paiement enregistré');
+  expect(invoices().slice(2)).toMatchObject([{ marked: 1 }]);
+});
