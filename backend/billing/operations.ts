@@ -169,7 +169,7 @@ const invoiceReads = {
     input: { id: rowId, externalDocumentId: filled.optional() },
     // Imported on first use: the 2D code library is large.
     run: async ({ id, ...choice }, { db }) =>
-      (await import('./print/printed-invoice.ts')).printedInvoice(db, id, choice),
+      (await import('./print/printed-invoice.ts')).printedInvoice(db, id, { ...choice, isSigned: true }),
   }),
   /** What is billed most often, to be offered while an invoice is entered. */
   'get-top-codes': operation('GET invoices/top-codes', {

@@ -1202,6 +1202,7 @@ CREATE INDEX idx_files_backup_id ON files (regibox_backup_id) WHERE regibox_back
 CREATE INDEX idx_files_cns_document_id ON files (cns_document_id) WHERE cns_document_id IS NOT NULL;
 CREATE INDEX idx_files_parent_id ON files (parent_id);
 CREATE INDEX idx_files_patient_id ON files (patient_id);
+CREATE INDEX idx_files_root_date ON files (created_at, patient_id, parent_id) WHERE parent_id IS NULL;
 CREATE UNIQUE INDEX idx_files_uuid ON files (uuid);
 CREATE INDEX idx_regibox_files_name ON files (name) WHERE source = 'regibox';
 CREATE INDEX idx_regibox_files_sha256 ON files (regibox_sha256) WHERE source = 'regibox' AND regibox_sha256 IS NOT NULL;
@@ -1467,6 +1468,7 @@ CREATE TABLE notifications (
   status TEXT
 );
 CREATE INDEX idx_notifications_file_id ON notifications (file_id);
+CREATE INDEX idx_notifications_state ON notifications (file_id, read_at, status);
 
 CREATE TABLE ordonnance_aides_visuelles (
   id INTEGER PRIMARY KEY AUTOINCREMENT,

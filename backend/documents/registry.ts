@@ -7,7 +7,7 @@ import { recordKinds } from '#shared/records/kinds.ts';
 import type { Database } from '../core/database.ts';
 import { refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
-import { getCnsAddresses, getCnsIdentifiers } from '../printing/printing.ts';
+import { documentSignature, getCnsAddresses, getCnsIdentifiers } from '../printing/printing.ts';
 import { documentStore, printedPatient } from './store.ts';
 import { letterTemplateOf } from './templates.ts';
 
@@ -18,7 +18,7 @@ export interface RegisteredKind {
   list(db: Database, patientId: number): StoredRow<DocumentKind>[];
   /** Returns null for a document that is missing or belongs to another patient. */
   load(db: Database, id: number | string, patientId: number): StoredRow<DocumentKind> | null;
-  /** Returns the complete page, ready for the printer or a PDF. */
+  /** Returns the complete page with the doctor's signature, ready for the printer or a PDF. */
   render(db: Database, row: StoredRow<DocumentKind>): Promise<string>;
 }
 
@@ -39,7 +39,10 @@ function register(kind: DocumentKind): RegisteredKind {
       const row = store.get(db, Number(id));
       return row?.patient_id === patientId ? row : null;
     },
-    render: async (db, row) => printable(await renderRecord(kind, row, pageContext(db, row.patient_id))),
+    async render(db, row) {
+      const context = { ...pageContext(db, row.patient_id), signature: documentSignature(db) };
+      return printable(await renderRecord(kind, row, context));
+    },
   };
 }
 

@@ -2,13 +2,26 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { heldDoctors } from '../core/installation.ts';
 import { copyOperations, removeTemporaryCopies } from './copies.ts';
+import { seedDemo } from './demo/demo.ts';
 import type { FileRow } from './file-rows.ts';
+import { incomingOperations } from './incoming/operations.ts';
+import { copyLabelsToNewDoctor, labelOperations } from './labels.ts';
+import { mobileCategoryOperations } from './mobile-categories.ts';
 import { fileOperations, noticeOperations } from './operations.ts';
 import { removePartialFiles } from './stored-bytes.ts';
 
 export const files = defineFeature({
-  operations: { ...fileOperations, ...noticeOperations, ...copyOperations },
-  changes: ['files', 'notices'],
+  operations: {
+    ...fileOperations,
+    ...noticeOperations,
+    ...copyOperations,
+    ...incomingOperations,
+    ...labelOperations,
+    ...mobileCategoryOperations,
+  },
+  changes: ['files', 'notices', 'file-labels'],
+  hooks: [copyLabelsToNewDoctor],
+  demo: { step: 'scans', weight: 1, seed: seedDemo },
   async prepare() {
     await Promise.allSettled([removeTemporaryCopies(), ...heldDoctors().map(removePartialFiles)]);
   },
@@ -20,6 +33,7 @@ declare module '../core/events.ts' {
     files: { fileId: number };
     /** A notice of an incoming document was made or marked. */
     notices: undefined;
+    'file-labels': undefined;
   }
 }
 
@@ -36,6 +50,7 @@ declare module '../core/refusal.ts' {
       | 'File not found'
       | 'Stored file is not available'
       | 'cnsOriginals.deleteRefused'
+      | 'fileType'
       | 'file_empty'
       | 'file_not_opened'
       | 'patient_file_blocked'

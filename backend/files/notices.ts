@@ -1,4 +1,4 @@
-import type { Database, DoctorData } from '../core/database.ts';
+import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';
 
@@ -36,7 +36,7 @@ export interface Notice {
   child_file_type: string | null;
 }
 
-export const listNotifications = (db: Database): Notice[] =>
+export const listNotifications = (db: Database, ids?: readonly number[]): Notice[] =>
   db.all`SELECT notice.id AS notification_id, file.created_at, notice.read_at, notice.status,
       file.id AS file_id, file.name AS file_name, file.title AS file_title, file.type AS file_type,
       file.source AS file_source, file.content_type, file.regibox_reference, file.regibox_lab,
@@ -53,7 +53,8 @@ export const listNotifications = (db: Database): Notice[] =>
     FROM notifications AS notice
     JOIN files AS file ON file.id = notice.file_id AND file.parent_id IS NULL
     LEFT JOIN patients AS patient ON patient.id = file.patient_id
-    LEFT JOIN files AS child ON child.parent_id = file.id`;
+    LEFT JOIN files AS child ON child.parent_id = file.id
+    WHERE ${ids ? sql`notice.id IN ${sql.list(ids)}` : sql`TRUE`}`;
 
 /** Clears each reference that names several results, so that a reader who groups by it can't mix up patients. */
 export function dropAmbiguousReferences(notices: readonly Notice[]): Notice[] {

@@ -1,8 +1,9 @@
 import { defineFeature } from '../core/feature.ts';
 import { printingOperations } from './operations.ts';
+import { signatureOperations } from './signature.ts';
 
 export const printing = defineFeature({
-  operations: printingOperations,
+  operations: { ...printingOperations, ...signatureOperations },
 });
 
 declare module '../core/refusal.ts' {

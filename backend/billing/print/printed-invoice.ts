@@ -5,7 +5,7 @@ import type { InvoicePrintChoice } from '#shared/documents/printed-invoice.ts';
 import type { Database } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
-import { getCnsIdentifiers } from '../../printing/printing.ts';
+import { getCnsIdentifiers, invoiceSignature } from '../../printing/printing.ts';
 import { listOtherPayers } from '../payers/payers.ts';
 import { billingSettings } from '../settings.ts';
 import { getInvoiceForDocument } from './invoice-document.ts';
@@ -16,23 +16,28 @@ export interface PrintedPage {
   fileName: string;
 }
 
+interface Choice extends InvoicePrintChoice {
+  /** Adds the signature, if the doctor has it on invoices. What is deposited with the CNS goes without. */
+  isSigned?: boolean;
+}
+
 /** This software's identifiers at the CNS. A worker gets them from the main thread. */
 export type CnsIdentifiers = ReturnType<typeof getCnsIdentifiers>;
 
 /** The paper of an invoice as a complete page: the same for the preview, the printer and a PDF. */
-export function printedInvoice(db: Database, id: number, choice?: InvoicePrintChoice): PrintedPage {
+export function printedInvoice(db: Database, id: number, choice?: Choice): PrintedPage {
   const { document, number } = documentOf(db, id, getCnsIdentifiers(), choice);
   return { html: printable(document), fileName: `Facture_${number}` };
 }
 
 /** The papers of several invoices one after the other, to be printed in one go. */
 export const printedInvoices = (db: Database, ids: readonly number[], cns: CnsIdentifiers): string =>
-  printable(...ids.map((id) => documentOf(db, id, cns).document));
+  printable(...ids.map((id) => documentOf(db, id, cns, { isSigned: true }).document));
 
-function documentOf(db: Database, id: number, cns: CnsIdentifiers, choice: InvoicePrintChoice = {}) {
+function documentOf(db: Database, id: number, cns: CnsIdentifiers, { isSigned, ...choice }: Choice = {}) {
   const invoice = getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id });
   const doctor = getDoctorRow(db) ?? refuse('no_doctor');
-  const settings = { ...billingSettings(db), ...cns };
+  const settings = { ...billingSettings(db), ...cns, signature: isSigned ? invoiceSignature(db) : null };
   const child = invoice.invoice_child_id ? getInvoiceForDocument(db, invoice.invoice_child_id) : undefined;
   return {
     document: buildInvoiceDocument(invoice, doctor, listOtherPayers(db), settings, { ...choice, child }),

@@ -1,7 +1,7 @@
 import { Alert, Button } from '@mantine/core';
 import { IconDeviceFloppy } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import { pdfFileNameForPatient } from '#shared/documents/pdf-file-name.ts';
@@ -16,6 +16,7 @@ import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx'
 import { Failed } from '../../ui/states.tsx';
 import { screenOf } from '../kinds.ts';
 import { KindControl } from './kind-controls.tsx';
+import { useSignatureChoice } from './signature-choice.tsx';
 import { useRendered } from './use-rendered.ts';
 
 interface Props {
@@ -35,7 +36,9 @@ interface Props {
 export function RecordPrintModal({ kind, row, context, id, save, onDone, onClose }: Props) {
   const { t } = useTranslation();
   const [choices, setChoices] = useState<PrintChoices>({});
-  const { html, error, latest } = useRendered(kind, row, context, choices);
+  const { signature, control } = useSignatureChoice(context.doctor);
+  const signed = useMemo(() => ({ ...context, signature }), [context, signature]);
+  const { html, error, latest } = useRendered(kind, row, signed, choices);
   const [isPrinting, setPrinting] = useState(false);
   const savedText = t('recordForms.saved', 'Le document est enregistré dans le dossier.');
   const [isStored, setStored] = useState(false);
@@ -48,7 +51,7 @@ export function RecordPrintModal({ kind, row, context, id, save, onDone, onClose
   const fileName = pdfFileNameForPatient({
     patient: context.patient,
     documentId: id,
-    label: recordKinds[kind].title,
+    label: recordKinds[kind].title + (signature ? ' signé' : ''),
   });
   return (
     <Dialog
@@ -86,6 +89,7 @@ export function RecordPrintModal({ kind, row, context, id, save, onDone, onClose
               </Alert>
             )}
             <KindControl kind={kind} choices={choices} onChange={setChoices} />
+            {control}
           </PrintPanel>
         </SheetsWithPanel>
       )}

@@ -1,0 +1,7 @@
+import { serveTasks } from '../../core/worker.ts';
+import { readingConnection } from '../../db/reading.ts';
+import { findNotices, type NoticeSearch } from './find-notices.ts';
+
+export const incomingTasks = serveTasks({
+  find: (file: string, search: NoticeSearch) => findNotices(readingConnection(file), search),
+});

@@ -1,0 +1,15 @@
+/** A category of documents, the same at every doctor of the practice. */
+export interface FileLabel {
+  id: number;
+  name: string;
+  /** A name from `shared/icon-names.ts`, or "" for none. */
+  icon: string;
+  color: string;
+  sort_order: number;
+}
+
+/** The labels that every database starts with can be changed, but not removed. */
+export const isBuiltInLabel = (id: number): boolean => id <= 3;
+
+/** The history category of the files that carry a label. */
+export const labelCategory = (id: number): string => `fileLabel:${id}`;
