@@ -1,9 +1,11 @@
 import { sql } from '../core/database.ts';
 import { defineFeature } from '../core/feature.ts';
 import { patientTables } from '../patients/patients.ts';
+import { checkCertificates } from '../prescriptions/prescriptions.ts';
 import { directPaymentOperations } from './direct-payment/operations.ts';
 import { resumeDirectPayments } from './direct-payment/write.ts';
 import { flushExchangeLog, pruneExchangeLog } from './exchange/exchange-log.ts';
+import { clientCertificate } from './p12/client-certificate.ts';
 import { p12Operations } from './p12/operations.ts';
 
 export const cns = defineFeature({
@@ -15,6 +17,7 @@ export const cns = defineFeature({
   stop: flushExchangeLog,
   jobs: [{ name: 'cns-exchange-log', when: '30 12 * * *', run: pruneExchangeLog }],
   extensions: [
+    checkCertificates.add(clientCertificate),
     patientTables.add({
       table: 'cns_sends',
       category: 'other',

@@ -10,6 +10,9 @@ const addressSettings = {
   errorService: 'VUZO_ERROR_SERVICE',
   /** Takes the place of the error service in end-to-end tests. */
   testReports: 'E2E_REPORTS_URL',
+  /** The prescription check, and the pages that describe a virtual product by its id. Both end in a slash. */
+  vidal: 'VUZO_VIDAL',
+  vidalMonographs: 'VUZO_VIDAL_MONOGRAPHS',
   esanteDirectory: 'VUZO_ESANTE_DIRECTORY',
   /** The eHealth platform's SAML login. */
   ehealth: 'VUZO_EHEALTH',

@@ -1,6 +1,8 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { historyReaders } from '../record/record.ts';
+import { checkOperations } from './check.ts';
+import { seedDemo } from './demo.ts';
 import { getMedicationsList, medicationOperations } from './medication-lists.ts';
 import { settingsOperations } from './settings.ts';
 import type { PrescriptionTable } from './store.ts';
@@ -8,7 +10,14 @@ import { templateOperations } from './templates.ts';
 import { getTexts, textOperations } from './texts.ts';
 
 export const prescriptions = defineFeature({
-  operations: { ...textOperations, ...medicationOperations, ...templateOperations, ...settingsOperations },
+  operations: {
+    ...textOperations,
+    ...medicationOperations,
+    ...templateOperations,
+    ...settingsOperations,
+    ...checkOperations,
+  },
+  demo: { step: 'prescriptions', weight: 1, seed: seedDemo },
   changes: ['prescriptionTemplates'],
   extensions: [historyReaders.add({ texts: getTexts, medicationsList: getMedicationsList })],
 });

@@ -29,8 +29,8 @@ const details: LineTable = {
 export const lineColumns = sql`line.id AS medication_details_id, ${medicationColumns}, medication.extra_id,
   extra.name AS extra_name, pair.num, pack.package, pack.price, pack.coverage`;
 
-export const pairIdsOf = (db: Database, blocks: readonly MedicationBlock[]) =>
-  namedBlocks(blocks).map((block) => ensureMedicationInstruction(db, block));
+export const pairIdsOf = (here: DoctorData, blocks: readonly MedicationBlock[]) =>
+  namedBlocks(blocks).map((block) => ensureMedicationInstruction(here, block));
 
 /** The newest prescription first, its lines in the order of entry. */
 export const getMedicationsList = (db: Database, patientIds: readonly number[]): MedicationsListRow[] =>
@@ -47,9 +47,9 @@ interface ListBody extends HeadBody {
 }
 
 const linesOf =
-  (db: Database, { medicationBlocks }: ListBody) =>
+  (here: DoctorData, { medicationBlocks }: ListBody) =>
   (id: number) =>
-    replaceLines(db, details, id, pairIdsOf(db, medicationBlocks));
+    replaceLines(here.db, details, id, pairIdsOf(here, medicationBlocks));
 
 /** Returns the new prescription's id. */
 export const insertMedicationsList = (here: DoctorData, patientId: number, body: ListBody): number =>
@@ -57,7 +57,7 @@ export const insertMedicationsList = (here: DoctorData, patientId: number, body:
     const attached_text_id = attachText(here, patientId, lists.nextId(here.db), body);
     return lists.insert(here, patientId, body, {
       meta: { attached_text_id },
-      writeLines: linesOf(here.db, body),
+      writeLines: linesOf(here, body),
     });
   });
 
@@ -70,7 +70,7 @@ function replaceMedicationsList(here: DoctorData, id: number, body: ListBody): v
       if (text) texts.update(here, text.id, body, { columns: { text: body.attached_text } });
       else attached_text_id = attachText(here, list.patient_id, id, body);
     }
-    lists.update(here, id, body, { meta: { attached_text_id }, writeLines: linesOf(here.db, body) });
+    lists.update(here, id, body, { meta: { attached_text_id }, writeLines: linesOf(here, body) });
   });
 }
 

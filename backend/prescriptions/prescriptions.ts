@@ -1,5 +1,6 @@
 /* What other features may use of the prescriptions. */
 
+export { checkCertificates } from './check.ts';
 export { replaceLines } from './lines.ts';
 export { headInput, notUploaded, prescriptionStore } from './store.ts';
 export { saveTemplate } from './templates.ts';

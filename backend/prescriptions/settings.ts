@@ -41,12 +41,15 @@ export const settingsOperations = {
     needs: 'settings.access',
     input: {
       id: field.rowId.nullish(),
-      template_type_id: z.literal([0, 1, 2]).nullable(),
-      name: z.string().trim().max(5).nullable(),
+      template_type_id: z.number().int().min(0).max(2).optional(),
+      name: z.string().trim().max(5).optional(),
       icon: field.shortText.nullish(),
       color: field.shortText.nullish(),
     },
-    run({ id, template_type_id, name, icon, color }, { db, doctor }) {
+    /** Adds a category, or changes the fields that are given. Returns its id. */
+    run({ id, ...changes }, { db, doctor }) {
+      const stored = db.get<TemplateCategory>`SELECT * FROM settings_interface_template_categories WHERE id = ${id}`;
+      const { template_type_id, name, icon, color } = { ...stored, ...changes };
       const saved = db.run`REPLACE INTO settings_interface_template_categories (id, template_type_id, name, icon, color)
         VALUES (${id}, ${template_type_id}, ${name}, ${icon}, ${color})`;
       announce('prescriptionTemplates', doctor);

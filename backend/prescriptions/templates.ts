@@ -53,11 +53,11 @@ export function saveTemplate(
   { db, doctor }: DoctorData,
   kind: TemplateKind,
   body: TemplateBody,
-  contentOf: (db: Database) => Content,
+  contentOf: () => Content,
 ): number {
   const { table, lines } = templateTables[kind];
   return db.transaction(() => {
-    const { columns = sql.none, itemIds } = contentOf(db);
+    const { columns = sql.none, itemIds } = contentOf();
     const id = body.id ?? db.run`INSERT INTO ${sql.named(table)} (name) VALUES (${body.name})`.id;
     const { changes } = db.run`UPDATE ${sql.named(table)}
       SET name = ${body.name}, template_category_id = ${body.categoryId} ${columns} WHERE id = ${id}`;
@@ -74,14 +74,14 @@ function templateOperationsOf<Row, Shape extends z.ZodRawShape>(
   kind: TemplateKind,
   shape: Shape,
   list: (db: Database) => Row[],
-  contentOf: (db: Database, body: z.output<z.ZodObject<Shape>>) => Content,
+  contentOf: (here: DoctorData, body: z.output<z.ZodObject<Shape>>) => Content,
 ) {
   // Other programs know the route in this spelling.
   const route = `presciption-templates/${kind}`;
   const input = { ...shape, name: field.filled, categoryId: field.rowId.nullish() };
   const save = (body: unknown, call: DoctorData) =>
-    saveTemplate(call, kind, body as TemplateBody, (db) =>
-      contentOf(db, body as z.output<z.ZodObject<Shape>>),
+    saveTemplate(call, kind, body as TemplateBody, () =>
+      contentOf(call, body as z.output<z.ZodObject<Shape>>),
     );
   return {
     get: operation(`GET ${route}`, { needs, reads: 'prescriptionTemplates', run: (_, { db }) => list(db) }),
@@ -123,7 +123,7 @@ const medicaments = templateOperationsOf(
     FROM medications_list_templates AS list
     JOIN medication_details_templates AS line ON medication_list_template_id = list.id ${medicationJoins}
     WHERE instruction.id IS NOT NULL ORDER BY lower(list.name), list.id, line.id`,
-  (db, { blocks }) => ({ itemIds: blocks && pairIdsOf(db, blocks) }),
+  (here, { blocks }) => ({ itemIds: blocks && pairIdsOf(here, blocks) }),
 );
 
 const analyses = templateOperationsOf(

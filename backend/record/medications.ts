@@ -1,5 +1,6 @@
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
-import { type Database, sql } from '../core/database.ts';
+import { type Database, type DoctorData, sql } from '../core/database.ts';
+import { announce } from '../core/events.ts';
 import { medicineName, registryJoins } from '../reference/reference.ts';
 
 /** Joins a table that has a `medication_instruction_id` to what `medicationColumns` reads. */
@@ -13,14 +14,15 @@ export const medicationColumns = sql`medication_instruction_id, pair.medication_
   medication.cns_id, ${medicineName} AS full_name, instruction.instructions`;
 
 /** Finds or creates the pair of a medicine and an instruction text. Returns null for a line without a name. */
-export function ensureMedicationInstruction(db: Database, block: MedicationBlock): number | null {
+export function ensureMedicationInstruction(here: DoctorData, block: MedicationBlock): number | null {
+  const { db } = here;
   if (!block.line1) return null;
   const instructions = block.line2 ?? '';
   const textId =
     db.value<number>`SELECT id FROM medication_instructions_text WHERE instructions = ${instructions}` ??
     db.run`INSERT INTO medication_instructions_text (instructions) VALUES (${instructions})`.id;
   const medicationId =
-    block.medicationId || findByRegistryIds(db, block) || ensureTypedMedication(db, block.line1, block);
+    block.medicationId || findByRegistryIds(db, block) || ensureTypedMedication(here, block.line1, block);
   return (
     db.value<number>`SELECT id FROM medication_instructions
       WHERE medication_id = ${medicationId} AND instruction_text_id = ${textId}` ??
@@ -37,10 +39,12 @@ function findByRegistryIds(db: Database, { esanteId, cnsId }: MedicationBlock): 
 
 /** A name that an import hid from the search becomes searchable once a user types it. */
 function ensureTypedMedication(
-  db: Database,
+  { db, doctor }: DoctorData,
   name: string,
   { hideFromSearch = false }: MedicationBlock,
 ): number {
+  const isListed = db.value`SELECT 1 FROM medications_extra_registry WHERE name = ${name} AND NOT hidden_from_search`;
+  if (!isListed && !hideFromSearch) announce('drugs', doctor);
   const extraId = db.value<number>`INSERT INTO medications_extra_registry (name, hidden_from_search)
     VALUES (${name}, ${hideFromSearch})
     ON CONFLICT (name) DO UPDATE SET hidden_from_search = hidden_from_search AND excluded.hidden_from_search

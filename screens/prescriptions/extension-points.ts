@@ -24,3 +24,9 @@ export interface ComposerDialogProps {
   patientId: number;
   onClose(): void;
 }
+
+/** Lets the doctor add the certificates that the prescription check needs. */
+export const certificateDialogs = extensionPoint<Slot<{ onClose(): void }>>();
+
+/** The kinds of prescription for which the doctor can set a default expiry; see `defaultExpiry`. */
+export const documentExpirationTypes = extensionPoint<{ key: string; label: Text }>();

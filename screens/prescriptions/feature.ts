@@ -1,9 +1,148 @@
+import {
+  IconAlignLeft,
+  IconCalendarDue,
+  IconCategory,
+  IconEraser,
+  IconFilterSearch,
+  IconPill,
+  IconRepeat,
+  IconShieldCheck,
+  IconTemplate,
+  IconTextPlus,
+} from '@tabler/icons-react';
 import { text } from '../data/text.ts';
+import {
+  type ActionHost,
+  chronicListTools,
+  chronicMedicationEditors,
+  historyActions,
+  historyKinds,
+  recordBlocks,
+  recordForms,
+} from '../record/extension-points.ts';
+import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/hub-groups.ts';
+import { composerTabs, documentExpirationTypes } from './extension-points.ts';
+import { MEDICATIONS, TEXTS } from './history/categories.ts';
+
+const listed = { under: '/misc', group: hubGroups.record, needs: 'settings.access' } as const;
+const medications = text('historyColumn.medications', 'Médicaments');
+const templates = text('templates.title', 'Modèles d’ordonnance');
+const printing = {
+  printLabel: text('commonButtons.print', 'Imprimer'),
+  printDialog: { load: async () => (await import('./print/composer-print.tsx')).ComposerPrintDialog },
+};
+const action = (key: keyof typeof import('./composer/actions.tsx')) => ({
+  key,
+  run: async (host: ActionHost) => (await import('./composer/actions.tsx'))[key](host),
+});
 
 export const prescriptions = defineFeature({
+  pages: [
+    {
+      ...listed,
+      path: '/settings/patient-layout/template-categories',
+      title: text('pages.templateCategories', 'Catégories de modèles'),
+      about: text('about.templateCategories', 'Ranger les modèles d’ordonnance'),
+      icon: IconCategory,
+      order: 87,
+      load: async () => (await import('./settings/categories-page.tsx')).TemplateCategoriesPage,
+    },
+    {
+      ...listed,
+      path: '/settings/patient-layout/search-settings',
+      title: text('pages.searchSettings', 'Recherche'),
+      about: text('about.searchSettings', 'La tolérance aux fautes de frappe dans les ordonnances'),
+      icon: IconFilterSearch,
+      order: 88,
+      load: async () => (await import('./settings/search-page.tsx')).SearchSettingsPage,
+    },
+    {
+      ...listed,
+      path: '/settings/patient-layout/expiration',
+      title: text('pages.expiration', 'Validité des ordonnances'),
+      about: text('about.expiration', 'La date d’expiration proposée'),
+      icon: IconCalendarDue,
+      order: 89,
+      load: async () => (await import('./settings/expiry-page.tsx')).ExpirySettingsPage,
+    },
+  ],
   refusals: {
     prescription_missing: text('prescriptions.missing', 'Ce document a été supprimé entre-temps.'),
     prescription_template_missing: text('templates.missing', 'Ce modèle n’existe plus.'),
   },
+  extensions: [
+    demoSteps.add({ step: 'prescriptions', label: text('demo.prescriptions', 'Leurs ordonnances') }),
+    documentExpirationTypes.add({
+      key: 'ordonnanceMedicale',
+      label: text('documentExpirationDefaults.types.ordonnanceMedicale', 'Ordonnance médicale'),
+    }),
+    recordBlocks.add({
+      component: 'historyComposer',
+      label: text('composer.prescription', 'Ordonnance'),
+      load: async () => (await import('./composer/composer-block.tsx')).ComposerBlock,
+    }),
+    composerTabs.add({
+      ...printing,
+      key: 'text',
+      isFilled: ({ textLines }) => textLines.some(({ line_text }) => line_text.trim()),
+      editor: { load: async () => (await import('./composer/editors.tsx')).TextComposer },
+    }),
+    composerTabs.add({
+      ...printing,
+      key: 'medications',
+      isFilled: ({ blocks }) => blocks.some(({ line1 }) => line1?.trim()),
+      editor: { load: async () => (await import('./composer/editors.tsx')).MedicationComposer },
+    }),
+    historyActions.add({ key: 'text', label: text('composer.text', 'Texte'), icon: IconAlignLeft }),
+    historyActions.add({ key: 'medications', label: medications, icon: IconPill }),
+    historyActions.add({
+      ...action('clearInputs'),
+      label: text('composer.clearInputs', 'Effacer la saisie'),
+      icon: IconEraser,
+    }),
+    historyActions.add({
+      key: 'toggleTemplates',
+      label: templates,
+      icon: IconTemplate,
+      opens: { form: 'toggleTemplates', isToggle: true },
+    }),
+    historyActions.add({
+      ...action('addPrescriptionTemplate'),
+      label: text('templates.saveAs', 'Garder comme modèle'),
+      icon: IconTextPlus,
+      opens: { form: 'toggleTemplates' },
+    }),
+    historyActions.add({
+      ...action('saveAsChronicTreatment'),
+      label: text('historyRowMenu.saveAsChronic', 'Garder comme traitement chronique'),
+      icon: IconRepeat,
+    }),
+    historyActions.add({
+      ...action('vidalCheck'),
+      label: text('vidalCheck.button', 'Vérifier avec VIDAL'),
+      icon: IconShieldCheck,
+    }),
+    recordForms.add({
+      displayKey: 'toggleTemplates',
+      label: templates,
+      isAlwaysPanel: true,
+      load: async () => (await import('./templates/templates-panel.tsx')).PrescriptionTemplatesBlock,
+    }),
+    historyKinds.add({
+      categories: [{ key: MEDICATIONS, label: medications }],
+      load: async () => (await import('./history/rows.tsx')).medicationRows,
+    }),
+    historyKinds.add({
+      categories: [{ key: TEXTS, label: text('historyColumn.medicalPrescription', 'Ordonnances en texte') }],
+      load: async () => (await import('./history/rows.tsx')).textRows,
+    }),
+    chronicMedicationEditors.add({
+      load: async () => (await import('./lines/checked-lines.tsx')).CheckedLines,
+    }),
+    chronicListTools.add({
+      load: async () => (await import('./composer/prescribe-list.tsx')).PrescribeListButton,
+    }),
+  ],
 });

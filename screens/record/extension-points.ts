@@ -1,9 +1,10 @@
 import type { Icon } from '@tabler/icons-react';
 import type { ComponentType, ReactNode } from 'react';
 import type { FixedDataMembers } from '#shared/records/aggregate.ts';
+import type { ChronicTreatmentList, MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { LayoutItem } from '#shared/records/layout/layout.ts';
 import type { Text } from '../data/text.ts';
-import { extensionPoint } from '../shell/extensions.tsx';
+import { extensionPoint, type Slot } from '../shell/extensions.tsx';
 import type { RecordForm } from './forms/record-form.ts';
 import type { HistoryKind, RowHost } from './history/history-kind.ts';
 import type { LayoutVocabulary } from './layout/vocabulary.ts';
@@ -19,6 +20,20 @@ export const historyActions = extensionPoint<HistoryAction>();
 
 /** The forms that open beside the record, in the order of their panels. */
 export const recordForms = extensionPoint<RecordForm>();
+
+/** The medicine lines of a chronic list, with the drug search. */
+export const chronicMedicationEditors =
+  extensionPoint<
+    Slot<{
+      patientId: number;
+      blocks: readonly MedicationBlock[];
+      onChange(blocks: readonly MedicationBlock[]): void;
+    }>
+  >();
+
+/** Small buttons on the card of a chronic list. */
+export const chronicListTools =
+  extensionPoint<Slot<{ patientId: number; list: ChronicTreatmentList; isColleagues: boolean }>>();
 
 export interface HistoryAction {
   /** One of `historyActionKeys` or `composerTabKeys`, or "protocoleCns-" and a protocol's key. */

@@ -1,13 +1,36 @@
-import { box, row } from '../documents/form-page.ts';
+import {
+  box,
+  formBlockCode,
+  formBlockDoctor,
+  formBlockPage,
+  formBlockPatient,
+  formBlockProviderCode,
+  formBlockReceiver,
+  formPage,
+  row,
+} from '../documents/form-page.ts';
 import { html, type Printable } from '../documents/html.ts';
+import { addressLines, joined } from '../documents/people.ts';
 import type { PrintedDocument } from '../documents/print.ts';
+import { band } from '../documents/records/cns-certificate.ts';
 import type { PageContext } from '../documents/records/context.ts';
 import { type Act, actCell, actPages, prescriptionSheets } from '../documents/records/prescription-form.ts';
+import { dateText, dayOf } from '../documents/records/values.ts';
+import { signatureSlot } from '../documents/signature.ts';
 import type { MedicationBlock } from '../records/chronic-lists.ts';
 import { recordKinds } from '../records/kinds.ts';
 import { fillPrescriptionFreeText } from './free-text.ts';
 import { paginateTextLines } from './paginate.ts';
-import { namedBlocks, type Particular, type PrescriptionHead, withLineBreaks } from './prescription.ts';
+import {
+  blockOf,
+  headOf,
+  type MedicationGroup,
+  namedBlocks,
+  type Particular,
+  type PrescriptionHead,
+  type TextEntry,
+  withLineBreaks,
+} from './prescription.ts';
 
 /** Medicines, free text, or both. */
 export interface PrescriptionContent {
@@ -100,4 +123,66 @@ function deliveriesTable(top: number): Printable {
       widths.map((width, column) => [width, texts[column]]),
     ),
   );
+}
+
+/** A lab request that was written as text goes on the practice's own sheet, which has no 2D code. */
+export function renderPracticeSheet(
+  head: PrescriptionHead,
+  text: string,
+  context: PageContext,
+): PrintedDocument {
+  const { doctor, patient, signature } = context;
+  const entries = prescriptionEntries({ blocks: [], text: fillPrescriptionFreeText(text, context) });
+  const pages = paginateTextLines(entries, { first: 48, next: 48, width: 186, characters: 103 });
+  const accident = { number: head.incident_number, date: dayOf(head.incident_date) };
+  const cell = { padding: '2mm', style: 'font-size:9pt;white-space:pre-wrap;overflow:hidden' };
+  const dates = joined(
+    '\n',
+    `Date : ${dateText(head.created_at)}`,
+    head.valid_until && `Valable jusqu’au : ${dateText(head.valid_until)}`,
+    head.remarques,
+  );
+  const sheets = (pages.length ? pages : [[]]).map((lines, page, { length }) =>
+    formPage([
+      formBlockDoctor(doctor, { labelled: true }),
+      formBlockProviderCode(doctor, 'médecin'),
+      formBlockPage(page + 1, length),
+      formBlockCode(),
+      formBlockPatient(patient, accident.number || accident.date ? accident : null),
+      formBlockReceiver(addressLines(patient)),
+      band(
+        72.5,
+        13,
+        { middle: true, style: 'font-size:14pt;font-weight:bold;text-align:center' },
+        'Ordonnance médicale',
+      ),
+      band(85.5, 161, cell, lines.join('\n')),
+      row([0, 246.5, 37], { ...cell, lines: 'rb' }, [
+        [126, dates, { lines: 'lrb' }],
+        [
+          65,
+          html`<div class="signed"><p>Signature et cachet du médecin</p>${signatureSlot(signature)}</div>`,
+        ],
+      ]),
+    ]),
+  );
+  return { title: recordKinds.analyses.title, sheets };
+}
+
+/** A stored prescription of medicines, as it was first printed. */
+export const renderMedicationsPrescription = (
+  group: MedicationGroup,
+  context: PageContext,
+): PrintedDocument => renderPrescription(group.id, headOf(group), contentOf(group), context);
+
+export const contentOf = ({ items, attachedText }: MedicationGroup): PrescriptionContent => ({
+  blocks: items.map((item) => blockOf(item)),
+  text: attachedText?.list.join('\n') ?? '',
+});
+
+export function renderTextPrescription(entry: TextEntry, context: PageContext): PrintedDocument {
+  const text = entry.list.join('\n');
+  return entry.is_analys
+    ? renderPracticeSheet(headOf(entry), text, context)
+    : renderPrescription(entry.id, headOf(entry), { blocks: [], text }, context);
 }

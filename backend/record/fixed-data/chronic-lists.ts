@@ -41,7 +41,7 @@ export function createChronicTreatmentList(
       position: sql`(SELECT coalesce(max(position), 0) + 1 FROM chronic_treatment_lists
         WHERE patient_id = ${patientId})`,
     });
-    writeLines(here.db, id, body);
+    writeLines(here, id, body);
     return id;
   });
 }
@@ -58,7 +58,7 @@ export function saveChronicTreatmentList(
     const before = requireList(db, id, ofPatient);
     const name = body.name === undefined ? before.name : body.name?.trim() || null;
     lists.update(here, id, { name, updated_at: NOW });
-    if (body.blocks || body.texts) writeLines(db, id, body);
+    if (body.blocks || body.texts) writeLines(here, id, body);
     const historyRecorded = contentOf(before) !== contentOf({ name, lines: linesOfList(db, id) });
     if (historyRecorded) recordVersion(db, id, before);
     return { success: true, historyRecorded };
@@ -114,11 +114,12 @@ const readLines = (db: Database, table: string, which: Sql): ChronicTreatmentLin
     FROM ${sql.named(table)} AS line ${medicationJoins} WHERE ${which} ORDER BY line.position, line.id`;
 
 /** Replaces the lines: first the medications, then the texts. Blank ones are skipped. */
-function writeLines(db: Database, listId: number, { blocks = [], texts = [] }: ChronicListBody): void {
+function writeLines(here: DoctorData, listId: number, { blocks = [], texts = [] }: ChronicListBody): void {
+  const { db } = here;
   const lines: { pairId?: number | null; text?: string }[] = [
     ...blocks
       .filter(({ line1 }) => line1?.trim())
-      .map((block) => ({ pairId: ensureMedicationInstruction(db, block) })),
+      .map((block) => ({ pairId: ensureMedicationInstruction(here, block) })),
     ...texts.filter((text) => text.trim()).map((text) => ({ text: text.trim() })),
   ];
   db.run`DELETE FROM chronic_treatment_lines WHERE list_id = ${listId}`;

@@ -1,8 +1,10 @@
 import { ActionIcon, Group, Text } from '@mantine/core';
 import { IconAlignLeft, IconPencil, IconPill } from '@tabler/icons-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChronicTreatmentList } from '#shared/records/chronic-lists.ts';
+import { Slots } from '../../shell/extensions.tsx';
+import { chronicListTools } from '../extension-points.ts';
 import { useIsDietitian } from '../layout/record-layout.ts';
 import type { ColleagueGroup } from '../store/colleagues.ts';
 import { ChronicTreatmentListModal } from './chronic-list-modal.tsx';
@@ -23,14 +25,27 @@ export function ChronicListCards(props: {
   return (
     <>
       {lists.map((list) => (
-        <ListCard key={list.id} list={list} onEdit={mayEdit ? () => setEdited(list) : undefined} />
+        <ListCard key={list.id} list={list} onEdit={mayEdit ? () => setEdited(list) : undefined}>
+          <Slots
+            point={chronicListTools}
+            props={{ patientId: whose.patientId, list, isColleagues: !!whose.owner }}
+          />
+        </ListCard>
       ))}
       {edited && <ChronicTreatmentListModal {...whose} list={edited} onClose={() => setEdited(null)} />}
     </>
   );
 }
 
-function ListCard({ list, onEdit }: { list: ChronicTreatmentList; onEdit?(): void }) {
+function ListCard({
+  list,
+  onEdit,
+  children,
+}: {
+  list: ChronicTreatmentList;
+  onEdit?(): void;
+  children: ReactNode;
+}) {
   const { t } = useTranslation();
   const medications = list.lines.filter(({ kind }) => kind === 'med');
   const texts = list.lines.filter(({ kind }) => kind !== 'med');
@@ -43,6 +58,7 @@ function ListCard({ list, onEdit }: { list: ChronicTreatmentList; onEdit?(): voi
         <Text size="xs" fw={600} flex={1} truncate>
           {list.name?.trim()}
         </Text>
+        {children}
         {onEdit && (
           <ActionIcon size="sm" title={editLabel} aria-label={editLabel} onClick={onEdit}>
             <IconPencil size={14} />

@@ -1,39 +1,33 @@
-import {
-  Alert,
-  Button,
-  CloseButton,
-  Group,
-  Input,
-  ScrollArea,
-  Stack,
-  Textarea,
-  TextInput,
-} from '@mantine/core';
+import { Alert, Button, Input, Textarea, TextInput } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChronicTreatmentList, MedicationBlock } from '#shared/records/chronic-lists.ts';
 import { useRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
+import { chronicMedicationEditors } from '../extension-points.ts';
 import type { ColleagueGroup } from '../store/colleagues.ts';
 
 interface Props {
   patientId: number;
   /** The list to edit. Without it, a new one is created. */
   list?: ChronicTreatmentList;
+  /** What a new list starts with. */
+  content?: { blocks: readonly MedicationBlock[]; text: string };
   /** The colleague whose list it is. */
   owner?: ColleagueGroup;
   onClose(): void;
 }
 
-export function ChronicTreatmentListModal({ patientId, list, owner, onClose }: Props) {
+export function ChronicTreatmentListModal({ patientId, list, content, owner, onClose }: Props) {
   const { t } = useTranslation();
   const request = useRequest();
-  const [initial] = useState(() => valuesOf(list));
+  const [initial] = useState(() => ({ ...valuesOf(list, !!owner), ...content }));
   const [values, setValues] = useState(initial);
   const { giveUp } = useUnsaved(values !== initial);
   const body = {
@@ -103,7 +97,16 @@ export function ChronicTreatmentListModal({ patientId, list, owner, onClose }: P
           value={values.name}
           onChange={({ currentTarget }) => setValues({ ...values, name: currentTarget.value })}
         />
-        <MedicationLines blocks={values.blocks} onChange={(blocks) => setValues({ ...values, blocks })} />
+        <Input.Wrapper label={t('chronicTreatmentList.medicationsLabel', 'Médicaments')} labelElement="div">
+          <Slots
+            point={chronicMedicationEditors}
+            props={{
+              patientId,
+              blocks: values.blocks,
+              onChange: (blocks) => setValues((before) => ({ ...before, blocks })),
+            }}
+          />
+        </Input.Wrapper>
         <Textarea
           autosize
           minRows={3}
@@ -126,64 +129,18 @@ export function ChronicTreatmentListModal({ patientId, list, owner, onClose }: P
   );
 }
 
-function valuesOf(list: ChronicTreatmentList | undefined) {
+function valuesOf(list: ChronicTreatmentList | undefined, isColleagues: boolean) {
   const lines = list?.lines ?? [];
-  const blocks = lines
+  const blocks: readonly MedicationBlock[] = lines
     .filter(({ kind }) => kind === 'med')
     .map(
       (line): MedicationBlock => ({
         line1: line.full_name,
         line2: line.instructions ?? '',
-        medicationId: line.medication_id,
+        medicationId: isColleagues ? null : line.medication_id,
         esanteId: line.esante_id,
         cnsId: line.cns_id,
       }),
     );
   return { name: list?.name ?? '', blocks, text: lines.flatMap(({ text }) => text ?? []).join('\n') };
-}
-
-/** There is always one empty line at the end. */
-function MedicationLines({
-  blocks,
-  onChange,
-}: {
-  blocks: MedicationBlock[];
-  onChange(blocks: MedicationBlock[]): void;
-}) {
-  const { t } = useTranslation();
-  const name = t('chronicTreatmentList.medicationName', 'Médicament');
-  const instructions = t('chronicTreatmentList.instructions', 'Posologie');
-  const put = (index: number, block: MedicationBlock) => onChange(blocks.toSpliced(index, 1, block));
-  return (
-    <Input.Wrapper label={t('chronicTreatmentList.medicationsLabel', 'Médicaments')} labelElement="div">
-      <ScrollArea.Autosize mah="20rem">
-        <Stack gap="xs">
-          {[...blocks, {}].map(({ line1, line2 }: MedicationBlock, index) => (
-            <Group key={index} gap="xs" wrap="nowrap">
-              {/* Another name is another medicine, so the line loses its ids. */}
-              <TextInput
-                flex={3}
-                aria-label={name}
-                placeholder={name}
-                value={line1 ?? ''}
-                onChange={({ currentTarget }) => put(index, { line1: currentTarget.value, line2 })}
-              />
-              <TextInput
-                flex={2}
-                aria-label={instructions}
-                placeholder={instructions}
-                value={line2 ?? ''}
-                onChange={({ currentTarget }) => put(index, { ...blocks[index], line2: currentTarget.value })}
-              />
-              <CloseButton
-                aria-label={t('consultationIcd10.removeLine', 'Retirer cette ligne')}
-                style={{ visibility: index < blocks.length ? undefined : 'hidden' }}
-                onClick={() => onChange(blocks.toSpliced(index, 1))}
-              />
-            </Group>
-          ))}
-        </Stack>
-      </ScrollArea.Autosize>
-    </Input.Wrapper>
-  );
 }

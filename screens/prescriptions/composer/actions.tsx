@@ -1,0 +1,58 @@
+import i18next from 'i18next';
+import { namedBlocks } from '#shared/prescriptions/prescription.ts';
+import { makeRequest } from '../../data/operations.ts';
+import { ExplainedError } from '../../data/refusals.ts';
+import type { ActionHost } from '../../record/extension-points.ts';
+import { ChronicTreatmentListModal } from '../../record/fixed-data/chronic-list-modal.tsx';
+import { confirm } from '../../ui/confirm.tsx';
+import { VidalCheckModal } from '../check/check-dialog.tsx';
+import { editedTemplate } from '../templates/edited-template.ts';
+import { composerOf, emptyContent } from './store.ts';
+
+/* The history's actions on what the composer holds. */
+
+export async function clearInputs({ doctor, patientId }: ActionHost) {
+  const question = {
+    title: i18next.t('composer.clearQuestion', 'Effacer l’ordonnance en cours ?'),
+    message: i18next.t(
+      'composer.clearMessage',
+      'Le texte, les médicaments et les analyses saisis seront perdus.',
+    ),
+    yes: i18next.t('composer.clear', 'Effacer'),
+  };
+  if (await confirm(question)) composerOf(doctor, patientId).set(emptyContent);
+}
+
+/** The new template opens for editing, so that it gets its name at once. */
+export async function addPrescriptionTemplate({ doctor, patientId }: ActionHost) {
+  const { state, text } = composerOf(doctor, patientId);
+  const name = i18next.t('templates.new', 'Nouveau modèle');
+  const blocks = namedBlocks(state.blocks);
+  if (state.tab === 'text' && text.trim())
+    editedTemplate.set(`text-${await makeRequest('add-prescription-template-text', { name, text }, doctor)}`);
+  else if (state.tab === 'medications' && blocks.length)
+    editedTemplate.set(
+      `medicaments-${await makeRequest('add-prescription-template-medicaments', { name, blocks }, doctor)}`,
+    );
+  else if (state.tab === 'analyses' && state.analyses.length)
+    editedTemplate.set(
+      `analyses-${await makeRequest('add-prescription-template-analyses', { name, blocks: [...state.analyses] }, doctor)}`,
+    );
+  else
+    throw new ExplainedError(
+      i18next.t('templates.nothingToSave', 'Écrivez d’abord ce que le modèle doit contenir.'),
+    );
+}
+
+export function saveAsChronicTreatment({ doctor, patientId, openDialog }: ActionHost) {
+  const { state, text } = composerOf(doctor, patientId);
+  const blocks = namedBlocks(state.blocks).map(({ tmp: _, ...block }) => block);
+  openDialog((close) => (
+    <ChronicTreatmentListModal patientId={patientId} content={{ blocks, text }} onClose={close} />
+  ));
+}
+
+export function vidalCheck({ doctor, patientId, openDialog }: ActionHost) {
+  const { blocks } = composerOf(doctor, patientId).state;
+  openDialog((close) => <VidalCheckModal patientId={patientId} blocks={blocks} onClose={close} />);
+}

@@ -1,0 +1,124 @@
+import { ActionIcon, Button, Indicator } from '@mantine/core';
+import { useHotkeys, useWindowEvent } from '@mantine/hooks';
+import { IconPrinter } from '@tabler/icons-react';
+import { useQuery } from '@tanstack/react-query';
+import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { useTranslation } from 'react-i18next';
+import { shownComposerTabs } from '#shared/records/layout/history-actions.ts';
+import { type BlockProps, historyActions } from '../../record/extension-points.ts';
+import { useRecordSettings } from '../../record/layout/record-layout.ts';
+import { ReadFailure } from '../../record/page/read-failure.tsx';
+import { useSlice } from '../../record/store/observable.ts';
+import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
+import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
+import { type ComposerTab, composerTabs } from '../extension-points.ts';
+import classes from './composer.module.css';
+import { type Composer, useComposer } from './store.ts';
+
+/** Where prescriptions are written. F4 goes there, and again to the next tab; Ctrl+P prints. */
+export function ComposerBlock({ patientId }: BlockProps) {
+  const { t } = useTranslation();
+  const composer = useComposer(patientId);
+  const drafts = useDrafts(composer);
+  const config = useRecordSettings().data?.historyActions;
+  const actions = useExtensions(historyActions);
+  const all = useExtensions(composerTabs);
+  const chosen = useSlice(composer, (state) => state.tab);
+  const filled = useSlice(composer, (state) =>
+    all.flatMap((tab) => (tab.isFilled(state) ? tab.key : [])).join(),
+  ).split(',');
+  // A tab that the doctor has hidden still shows while it holds something, such as lines ticked in the history.
+  const keys = new Set([...(config ? shownComposerTabs(config) : []), ...filled]);
+  const tabs = [...keys].flatMap((key) => all.find((tab) => tab.key === key) ?? []);
+  const current = tabs.find(({ key }) => key === chosen) ?? tabs[0];
+  const canPrint = !!current && filled.includes(current.key);
+  const [printed, setPrinted] = useState<ComposerTab | null>(null);
+  const box = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    if (current && current.key !== chosen && config) composer.set({ tab: current.key });
+  }, [composer, current, chosen, config]);
+  // Each editor is mounted, so that its field can take the focus at once.
+  function show(tab: ComposerTab | undefined) {
+    if (tab) flushSync(() => composer.set({ tab: tab.key }));
+    box.current?.querySelector<HTMLElement>('[data-current] [data-composer-focus]')?.focus();
+  }
+  const isFree = () => !document.querySelector('[aria-modal=true]');
+  const next = () => tabs[(tabs.indexOf(current!) + 1) % tabs.length];
+  useHotkeys(
+    [
+      ['F4', () => isFree() && show(box.current?.contains(document.activeElement) ? next() : current)],
+      ['mod+P', () => isFree() && canPrint && setPrinted(current)],
+    ],
+    [],
+  );
+
+  const actionOf = ({ key }: ComposerTab) => actions.find((action) => action.key === key)!;
+  const labelOf = (tab: ComposerTab) => t(actionOf(tab).label.key, actionOf(tab).label.french);
+  if (!current) return null;
+  return (
+    <div ref={box} className={classes.composer}>
+      <div className={classes.bar}>
+        {tabs.map((tab) => {
+          const { icon: Icon } = actionOf(tab);
+          return (
+            <Indicator key={tab.key} size={7} offset={4} zIndex={1} disabled={!filled.includes(tab.key)}>
+              <ActionIcon
+                variant={tab === current ? 'light' : undefined}
+                color={tab === current ? 'var(--accent-text)' : undefined}
+                aria-pressed={tab === current}
+                aria-label={labelOf(tab)}
+                title={`${labelOf(tab)} (F4)`}
+                onClick={() => show(tab)}
+              >
+                <Icon size={18} color={config?.iconColors?.[tab.key]} />
+              </ActionIcon>
+            </Indicator>
+          );
+        })}
+        <h2>{labelOf(current)}</h2>
+        <Button
+          variant="default"
+          size="compact-sm"
+          flex="none"
+          title="Ctrl+P"
+          aria-keyshortcuts="Control+P"
+          leftSection={<IconPrinter size={16} />}
+          disabled={!canPrint}
+          onClick={() => setPrinted(current)}
+        >
+          {t(current.printLabel.key, current.printLabel.french)}
+        </Button>
+      </div>
+      {drafts.error && (
+        <ReadFailure part={t('composer.drafts', 'l’ordonnance en cours')} retry={drafts.refetch} />
+      )}
+      {tabs.map((tab) => (
+        <div
+          key={tab.key}
+          className={classes.composer}
+          data-current={tab === current ? '' : undefined}
+          style={{ display: tab === current ? undefined : 'none' }}
+        >
+          <SlotContent slot={tab.editor} props={{ patientId }} />
+        </div>
+      ))}
+      {printed && (
+        <SlotContent slot={printed.printDialog} props={{ patientId, onClose: () => setPrinted(null) }} />
+      )}
+    </div>
+  );
+}
+
+/** Reads the drafts when the record opens, and stores them on every way out of it. */
+function useDrafts(composer: Composer) {
+  useSaveBeforeClose(() => composer.drafts.flush());
+  useWindowEvent('pagehide', () => composer.drafts.flushQuietly());
+  useEffect(() => () => composer.drafts.flushQuietly(), [composer]);
+  return useQuery({
+    queryKey: ['composer-drafts', { patientId: composer.patientId }, composer.doctor ?? null],
+    queryFn: () => composer.load().then(() => true),
+    refetchOnMount: 'always',
+  });
+}

@@ -1,0 +1,163 @@
+import { ActionIcon, CloseButton, Combobox, useCombobox } from '@mantine/core';
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { useTranslation } from 'react-i18next';
+import type { DrugEntry } from '#shared/reference/entries.ts';
+import { VidalMonographModal } from '../check/monograph-dialog.tsx';
+import type { EditedBlock } from '../composer/store.ts';
+import classes from './lines.module.css';
+import { PinnedInstructionButton } from './pin-button.tsx';
+import { priceText } from './price.ts';
+
+interface Props {
+  block: EditedBlock;
+  search?(name: string): DrugEntry[];
+  onChange(block: EditedBlock): void;
+  /** Enter in the instructions. */
+  onDone(): void;
+  /** The line being typed has none. */
+  onRemove?(): void;
+}
+
+const isPlainEnter = (event: KeyboardEvent) =>
+  event.key === 'Enter' &&
+  !(event.shiftKey || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing);
+
+/** A medicine and its instructions. Enter takes the highlighted product; after Escape it keeps the name as typed. */
+export function MedicationLine({ block, search, onChange, onDone, onRemove }: Props) {
+  const { t } = useTranslation();
+  const name = block.line1 ?? '';
+  const [isSearching, setSearching] = useState(false);
+  const [wasInInstructions, setWasInInstructions] = useState(false);
+  const [monograph, setMonograph] = useState<DrugEntry | null>(null);
+  const instructions = useRef<HTMLTextAreaElement>(null);
+  const options = useMemo(() => (isSearching && search?.(name)) || [], [isSearching, search, name]);
+  const isOpen = options.length > 0;
+  const list = useCombobox({ opened: isOpen, onOpenedChange: (opened) => opened || setSearching(false) });
+  useEffect(() => {
+    if (isOpen) list.selectFirstOption();
+    else list.resetSelectedOption();
+  }, [options]);
+
+  function goToInstructions(drug?: DrugEntry) {
+    flushSync(() => {
+      setSearching(false);
+      if (drug)
+        onChange({
+          line1: drug.full_name,
+          line2: block.line2,
+          medicationId: drug.medication_id,
+          esanteId: drug.esante_id,
+          cnsId: drug.cns_id,
+        });
+    });
+    instructions.current?.focus();
+  }
+  function onNameKey(event: KeyboardEvent) {
+    if (!isPlainEnter(event)) return;
+    event.preventDefault();
+    if (list.getSelectedOptionIndex() >= 0 && isOpen) return;
+    // Enter can be quicker than the list's first highlight.
+    if (name.trim()) goToInstructions(options[0]);
+  }
+
+  const nameLabel = t('chronicTreatmentList.medicationName', 'Médicament');
+  const addLabel = t('newDrugCombobox.placeholder', 'Ajouter un médicament');
+  const instructionsLabel = t('chronicTreatmentList.instructions', 'Posologie');
+  return (
+    <div className={classes.line}>
+      <Combobox
+        store={list}
+        position="bottom-start"
+        width="min(36rem, 90vw)"
+        shadow="md"
+        keepMounted={false}
+        preventPositionChangeWhenVisible={false}
+        onOptionSubmit={(index) => goToInstructions(options[Number(index)])}
+      >
+        <Combobox.Target withExpandedAttribute>
+          <input
+            className={classes.name}
+            aria-label={onRemove ? nameLabel : addLabel}
+            placeholder={onRemove ? nameLabel : addLabel}
+            title={name}
+            data-composer-focus={onRemove ? undefined : ''}
+            data-mantine-stop-propagation={isOpen || undefined}
+            value={name}
+            onChange={({ currentTarget }) => {
+              setSearching(true);
+              // Another name is another medicine, so the line loses its ids.
+              onChange({ line1: currentTarget.value, line2: block.line2, medicationId: null });
+            }}
+            onKeyDown={onNameKey}
+            onBlur={() => setSearching(false)}
+          />
+        </Combobox.Target>
+        <Combobox.Dropdown>
+          <Combobox.Options mah="16rem" style={{ overflowY: 'auto' }}>
+            {options.map((drug, index) => (
+              <Combobox.Option key={drug.medication_id} value={String(index)} className={classes.option}>
+                {drug.full_name}
+                {priceText(drug) && ` (${priceText(drug)})`}
+                {drug.vmp_id && (
+                  <ActionIcon
+                    size="xs"
+                    variant="default"
+                    title="Vidal"
+                    tabIndex={-1}
+                    onClick={(event) => {
+                      event.stopPropagation();
+                      setMonograph(drug);
+                    }}
+                  >
+                    V
+                  </ActionIcon>
+                )}
+              </Combobox.Option>
+            ))}
+          </Combobox.Options>
+        </Combobox.Dropdown>
+      </Combobox>
+      {(onRemove || name || block.line2) && (
+        <textarea
+          ref={instructions}
+          rows={1}
+          className={classes.instructions}
+          aria-label={instructionsLabel}
+          placeholder={instructionsLabel}
+          value={block.line2 ?? ''}
+          onChange={({ currentTarget }) => onChange({ ...block, line2: currentTarget.value })}
+          onFocus={() => setWasInInstructions(true)}
+          onKeyDown={(event) => {
+            if (!isPlainEnter(event)) return;
+            event.preventDefault();
+            onDone();
+          }}
+        />
+      )}
+      {wasInInstructions && block.medicationId && (
+        <PinnedInstructionButton
+          key={block.medicationId}
+          medicationId={block.medicationId}
+          drugName={name}
+          instructions={block.line2 ?? ''}
+        />
+      )}
+      {onRemove && (
+        <CloseButton
+          size="sm"
+          style={{ gridArea: '1 / 2' }}
+          aria-label={t('consultationIcd10.removeLine', 'Retirer cette ligne')}
+          onClick={onRemove}
+        />
+      )}
+      {monograph?.vmp_id && (
+        <VidalMonographModal
+          vmpId={monograph.vmp_id}
+          drugName={monograph.full_name}
+          onClose={() => setMonograph(null)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,29 @@
+import { useMemo } from 'react';
+import { type FuzzySearch, fuzzySearch } from '#shared/fuzzy-search.ts';
+import { defaultSearchThresholds, type SearchThresholds } from '#shared/prescriptions/settings.ts';
+import type { DrugEntry } from '#shared/reference/entries.ts';
+import { useAnswer } from '../../data/operations.ts';
+
+/** The defaults stand in while the doctor's own can't be read. */
+export const useSearchThresholds = (): SearchThresholds =>
+  useAnswer('get-search-thresholds', {}).data ?? defaultSearchThresholds;
+
+const indexes = new WeakMap<object, FuzzySearch<DrugEntry>>();
+
+/** The drug list is loaded and indexed once for the window, and again only after it has changed. */
+export function useDrugSearch() {
+  const drugs = useAnswer(
+    'get-drugs',
+    {},
+    { staleTime: Infinity, gcTime: Infinity, structuralSharing: false },
+  );
+  const threshold = useSearchThresholds().medications;
+  const { data } = drugs;
+  const search = useMemo(() => {
+    if (!data) return undefined;
+    const index = indexes.get(data) ?? fuzzySearch(data, ({ full_name }) => full_name);
+    indexes.set(data, index);
+    return (name: string) => index(name, threshold);
+  }, [data, threshold]);
+  return { search, error: drugs.error, retry: drugs.refetch };
+}

@@ -1,0 +1,106 @@
+import { Button, Checkbox } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { joined } from '#shared/documents/people.ts';
+import { renderPracticeSheet, renderPrescription } from '#shared/prescriptions/pages.ts';
+import { namedBlocks, type PrescriptionHead } from '#shared/prescriptions/prescription.ts';
+import { useAnswer, useRequest } from '../../data/operations.ts';
+import { useRecordSettings } from '../../record/layout/record-layout.ts';
+import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
+import { textOf, useComposer } from '../composer/store.ts';
+import { type ComposerDialogProps, letterDialogs } from '../extension-points.ts';
+import { NewPrescriptionDialog } from './print-dialog.tsx';
+import { useRecordTokens } from './record-tokens.ts';
+
+/** Stores and prints the medicines, with the text if the doctor wants it, or the text alone. */
+export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const composer = useComposer(patientId);
+  const [written] = useState(composer.state);
+  const hasMedicines = written.tab === 'medications';
+  const blocks = hasMedicines ? namedBlocks(written.blocks) : [];
+  const nextId = useAnswer(
+    hasMedicines ? 'get-medications-list-next-id' : 'get-texts-next-id',
+    {},
+    { staleTime: 0 },
+  );
+  const context = useAnswer('get-document-context', { patientId }).data;
+  const { fill, latestWeight } = useRecordTokens(patientId);
+  const [withWeight, setWithWeight] = useState<boolean>(
+    useRecordSettings().data?.historyActions.addWeightByDefault ?? false,
+  );
+  // A text that was ticked with a renewed treatment belongs to it; one that was typed may be meant for a letter.
+  const [withText, setWithText] = useState(
+    !hasMedicines || written.textLines.every(({ line_id }) => line_id),
+  );
+  const [isAnalys, setAnalys] = useState(!hasMedicines && written.isAnalys);
+  const [letterDialog] = useExtensions(letterDialogs);
+  const [isLetter, setLetter] = useState(false);
+
+  const typed = withText && context ? fill(textOf(written), context) : '';
+  // The store returns lines trimmed, and the first print must look like every later one.
+  const text = joined(
+    '\n\n',
+    typed.replace(/^[ \t]+|[ \t]+$/gm, ''),
+    withWeight && latestWeight ? `Poids : ${latestWeight} kg` : '',
+  );
+
+  async function save(head: PrescriptionHead, id: number | null): Promise<number> {
+    if (hasMedicines) {
+      const body = { ...head, medicationBlocks: blocks, attached_text: text };
+      if (id) return request('update-medications-list', { id, ...body }).then(() => id);
+      return (await request('add-medications-list', { patientId, ...body })).id;
+    }
+    const body = { ...head, text, is_analys: isAnalys };
+    if (id) return request('update-text', { id, ...body }).then(() => id);
+    return (await request('add-text', { patientId, ...body })).id;
+  }
+
+  if (isLetter && letterDialog)
+    return <SlotContent slot={letterDialog} props={{ patientId, onClose, content: { blocks, text } }} />;
+  return (
+    <NewPrescriptionDialog
+      {...{ patientId, save, onClose }}
+      id={nextId}
+      title={t('composer.prescription', 'Ordonnance')}
+      hasParticulars={!isAnalys}
+      render={(id, head, context) =>
+        isAnalys
+          ? renderPracticeSheet(head, text, context)
+          : renderPrescription(id, head, { blocks, text }, context)
+      }
+      onStored={() => {
+        composer.set({ ...(hasMedicines && { blocks: [] }), ...(withText && { textLines: [] }) });
+        composer.drafts.flushQuietly();
+      }}
+    >
+      {hasMedicines && textOf(written).trim() && (
+        <Checkbox
+          label={t('composer.includeText', 'Joindre le texte')}
+          checked={withText}
+          onChange={({ currentTarget }) => setWithText(currentTarget.checked)}
+        />
+      )}
+      {!hasMedicines && (
+        <Checkbox
+          label={t('composer.asLabRequest', 'Demande d’analyses, sur papier du cabinet')}
+          checked={isAnalys}
+          onChange={({ currentTarget }) => setAnalys(currentTarget.checked)}
+        />
+      )}
+      {latestWeight && (
+        <Checkbox
+          label={t('composer.addWeight', 'Indiquer le poids ({{weight}} kg)', { weight: latestWeight })}
+          checked={withWeight}
+          onChange={({ currentTarget }) => setWithWeight(currentTarget.checked)}
+        />
+      )}
+      {letterDialog && (
+        <Button variant="default" onClick={() => setLetter(true)}>
+          {t('composer.asLetter', 'En faire une lettre')}
+        </Button>
+      )}
+    </NewPrescriptionDialog>
+  );
+}

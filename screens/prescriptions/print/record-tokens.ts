@@ -1,0 +1,38 @@
+import type { PageContext } from '#shared/documents/records/context.ts';
+import { fillPrescriptionFreeText } from '#shared/prescriptions/free-text.ts';
+import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
+import { parseConsultationData } from '#shared/records/consultations.ts';
+import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
+import { parseMeasurements } from '#shared/records/measures.ts';
+import { fillTemplateFields } from '#shared/records/template-fields.ts';
+import { useOwnHistory } from '../../record/store/history.ts';
+import { useRecordData, useRecordStore } from '../../record/store/record.ts';
+
+const [CURRENT_PROBLEMS_TYPE, ALLERGIES_TYPE] = [1, 3];
+
+/** What a text can take from the open record. It is filled before it is stored, so a reprint reads the same. */
+export function useRecordTokens(patientId: number) {
+  const { visit, fixed } = useRecordStore(patientId);
+  const { consultationDataTypes: types = [], chronicTreatmentLists: lists = [] } =
+    useRecordData(patientId).data ?? {};
+  const past = (useOwnHistory(patientId).data?.consultations ?? [])
+    .map(({ created_at, data }) => ({ created_at, texts: parseConsultationData(data) }))
+    .sort((one, other) => (other.created_at ?? '').localeCompare(one.created_at ?? ''));
+  const current = visit.state.texts;
+  const measuresType = types.find(({ is_health_parameters }) => is_health_parameters)?.id ?? 0;
+  const treatments = [
+    fixed.field(CHRONIC_TREATMENT_TYPE).text,
+    ...lists.flatMap(({ lines }) => chronicLineTexts(lines)),
+  ];
+  return {
+    latestWeight: [current, ...past.map(({ texts }) => texts)]
+      .map((texts) => parseMeasurements(texts[measuresType] ?? '').poi)
+      .find(Boolean),
+    fill: (text: string, context: PageContext) =>
+      fillPrescriptionFreeText(fillTemplateFields(text, context.patient, { types, current, past }), context, {
+        currentProblems: fixed.field(CURRENT_PROBLEMS_TYPE).text,
+        chronicTreatments: treatments.filter(Boolean).join('\n'),
+        allergies: fixed.field(ALLERGIES_TYPE).text,
+      }),
+  };
+}

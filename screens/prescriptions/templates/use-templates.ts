@@ -1,0 +1,79 @@
+import { useMemo } from 'react';
+import { blockOf, groupsOf } from '#shared/prescriptions/prescription.ts';
+import type { TemplateKind } from '#shared/prescriptions/templates.ts';
+import { assignTextLineIds } from '#shared/records/text-lines.ts';
+import { useAnswer } from '../../data/operations.ts';
+import type { QueryState } from '../../ui/states.tsx';
+import type { Pickable } from '../composer/selection.ts';
+import { priceText } from '../lines/price.ts';
+
+export interface Template {
+  /** The kind and the id, such as "text-3". */
+  key: string;
+  kind: TemplateKind;
+  id: number;
+  name: string;
+  categoryId: number | null;
+  withoutCheckboxes?: boolean;
+  lines: (Pickable & { label: string; details?: string[] })[];
+}
+
+/** The templates of all three kinds in one shape, by name. */
+export function useTemplates(): QueryState<Template[]> {
+  const texts = useAnswer('get-prescription-template-text', {});
+  const medicines = useAnswer('get-prescription-template-medicaments', {});
+  const analyses = useAnswer('get-prescription-template-analyses', {});
+  const data = useMemo(() => {
+    if (!texts.data || !medicines.data || !analyses.data) return undefined;
+    const named = (kind: TemplateKind, id: number, name: string, categoryId: number | null) => ({
+      key: `${kind}-${id}`,
+      kind,
+      id,
+      name,
+      categoryId,
+    });
+    const templates: Template[] = [
+      ...texts.data.map(({ id, name, text, template_category_id, without_checkboxes }) => ({
+        ...named('text', id, name, template_category_id),
+        withoutCheckboxes: !!without_checkboxes,
+        lines: assignTextLineIds((text ?? '').split(/\r?\n/), `template-${id}`).map((textLine) => ({
+          textLine,
+          label: textLine.line_text,
+        })),
+      })),
+      ...groupsOf(medicines.data, (row) => row.medication_list_id).map((rows) => ({
+        ...named(
+          'medicaments',
+          rows[0].medication_list_id,
+          rows[0].medication_list_name,
+          rows[0].medication_template_category_id,
+        ),
+        lines: rows.map((row) => ({
+          block: blockOf(row),
+          label: row.full_name ?? '',
+          details: [row.instructions ?? '', priceText(row)].filter(Boolean),
+        })),
+      })),
+      ...groupsOf(analyses.data, (row) => row.analyse_list_id).map((rows) => ({
+        ...named(
+          'analyses',
+          rows[0].analyse_list_id,
+          rows[0].analyse_list_name,
+          rows[0].analyse_template_category_id,
+        ),
+        lines: rows.map(({ code_id, code, label, desc }) => ({
+          analysis: { cnsCodeId: code_id, code: code ?? '', label: label ?? '', desc },
+          label: desc,
+        })),
+      })),
+    ];
+    return templates.sort((one, other) => one.name.localeCompare(other.name));
+  }, [texts.data, medicines.data, analyses.data]);
+  const answers = [texts, medicines, analyses];
+  return {
+    data,
+    error: texts.error ?? medicines.error ?? analyses.error,
+    isFetching: answers.some(({ isFetching }) => isFetching),
+    refetch: () => Promise.all(answers.map(({ refetch }) => refetch())),
+  };
+}
