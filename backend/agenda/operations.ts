@@ -16,6 +16,7 @@ import {
   getDoctorRegistrationStatus,
 } from './mode.ts';
 import { offlineMoveAppointmentToPerson, refusedMove } from './offline/move.ts';
+import { viewStateOperations } from './view-state.ts';
 
 const fastInvoiceKey = oneOf(
   'calendarPracticeQueueViewFastInvoiceType',
@@ -50,6 +51,7 @@ const offlinePracticePersons = operation('GET calendar/offline-practice-persons'
 
 export const agendaOperations = {
   ...agendaCalls,
+  ...viewStateOperations,
 
   'agenda-practice-status': operation('GET calendar/practice-mode', {
     needs: 'token',

@@ -24,6 +24,11 @@ export function writeSetting(
   key: string,
   value: string | number | null,
 ): void {
-  db.run`INSERT OR REPLACE INTO settings (key, value) VALUES (${key}, ${value})`;
+  storeSetting(db, key, value);
   announce('settings', doctor, { key });
+}
+
+/** Writes a setting that no screen follows, without making them refetch their settings. */
+export function storeSetting(db: Database, key: string, value: string | number | null): void {
+  db.run`INSERT OR REPLACE INTO settings (key, value) VALUES (${key}, ${value})`;
 }

@@ -8,13 +8,13 @@ const directions: Record<string, [right: number, down: number]> = {
 };
 
 /** Arrow-key navigation for a list or grid of buttons or links. */
-export function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+export function moveFocus(event: KeyboardEvent<HTMLElement>, among = 'a, button'): void {
   const direction = directions[event.key];
   const here = document.activeElement?.getBoundingClientRect();
   if (!direction || !here) return;
   event.preventDefault();
   const [right, down] = direction;
-  const distances = [...event.currentTarget.querySelectorAll<HTMLElement>('a, button')].map((there) => {
+  const distances = [...event.currentTarget.querySelectorAll<HTMLElement>(among)].map((there) => {
     const { x, y } = there.getBoundingClientRect();
     const [across, along] = right ? [y - here.y, (x - here.x) * right] : [x - here.x, (y - here.y) * down];
     return { there, distance: along > 0 ? along + 4 * Math.abs(across) : Infinity };

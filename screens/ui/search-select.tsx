@@ -21,6 +21,8 @@ interface Search<Item> {
 interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onChange'> {
   value: Item | null;
   onChange(item: NoInfer<Item> | null): void;
+  /** For a field that is narrower than its results. */
+  listWidth?: string;
 }
 
 /** The list with its frame, in pixels. */
@@ -35,6 +37,7 @@ export function SearchSelect<Item>({
   nameOf,
   show,
   onCreate,
+  listWidth = 'target',
   ...input
 }: Props<Item>) {
   const [typed, setTyped] = useState<string | null>(null);
@@ -63,7 +66,7 @@ export function SearchSelect<Item>({
   };
 
   return (
-    <Combobox store={list} position={position}>
+    <Combobox store={list} position={position} width={listWidth}>
       <Combobox.Target>
         <TextInput
           leftSection={<IconSearch size={16} />}

@@ -11,7 +11,8 @@ export function pdfFileNameForPatient({
   label: string;
 }): string {
   const name = joined(' - ', joined(' ', patient.surname, patient.name), label) || 'document';
-  return joined(' - ', name, documentId?.toString())
-    .replace(/[/\\?%*:|"<>]/g, '-')
-    .replace(/\s+/g, ' ');
+  return sanitizeFileNamePart(joined(' - ', name, documentId?.toString()));
 }
+
+export const sanitizeFileNamePart = (text: string): string =>
+  text.replace(/[/\\?%*:|"<>]/g, '-').replace(/\s+/g, ' ');

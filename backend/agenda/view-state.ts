@@ -1,0 +1,20 @@
+import { z } from 'zod';
+import { oneOf } from '../core/fields.ts';
+import { operation } from '../core/operation.ts';
+import { readJsonSetting, storeSetting } from '../db/settings.ts';
+
+const KEY = 'calendar-state';
+const viewState = z.object({ view: oneOf('day', 'week', 'month'), date: z.iso.datetime({ offset: true }) });
+
+/** Where the agenda page was left. Whoever turns its pages saves it, and the other windows don't follow. */
+export const viewStateOperations = {
+  'get-calendar-state': operation('GET settings/calendar-state', {
+    needs: 'user',
+    run: (_, { db }) => viewState.nullable().catch(null).parse(readJsonSetting(db, KEY)),
+  }),
+  'save-calendar-state': operation('PUT settings/calendar-state', {
+    needs: 'user',
+    input: { value: viewState },
+    run: ({ value }, { db }) => storeSetting(db, KEY, JSON.stringify(value)),
+  }),
+};

@@ -1,0 +1,76 @@
+import {
+  type Icon,
+  IconCash,
+  IconCheck,
+  IconHourglass,
+  IconStethoscope,
+  IconUserX,
+} from '@tabler/icons-react';
+import i18next from 'i18next';
+import { type AppointmentStatus, agendaEventTitle } from '#shared/agenda/appointment.ts';
+import { reasonDisplayText } from '#shared/agenda/reasons.ts';
+import { joined } from '#shared/documents/people.ts';
+import { type Text, text } from '../data/text.ts';
+import type { MarkedAppointment } from './appointments.ts';
+
+/** Each status's name and colour. Those with an icon stand out in the grid. */
+export const statusLooks: Record<AppointmentStatus, { label: Text; colour: string; icon?: Icon }> = {
+  approved: { label: text('calendar.status.approved', 'Confirmé'), colour: 'petrol' },
+  waiting: { label: text('calendar.status.waiting', 'À confirmer'), colour: 'yellow', icon: IconHourglass },
+  in_progress: {
+    label: text('calendar.status.inProgress', 'En consultation'),
+    colour: 'blue',
+    icon: IconStethoscope,
+  },
+  paying: { label: text('calendar.status.paying', 'Au paiement'), colour: 'orange', icon: IconCash },
+  finished: { label: text('calendar.status.finished', 'Terminé'), colour: 'green', icon: IconCheck },
+  no_show: { label: text('calendar.status.noShow', 'Pas venu'), colour: 'red', icon: IconUserX },
+  cancelled: { label: text('calendar.status.cancelled', 'Annulé'), colour: 'gray' },
+  rejected: { label: text('calendar.status.rejected', 'Annulé par le cabinet'), colour: 'gray' },
+  busy: { label: text('calendar.status.busy', 'Occupé'), colour: 'gray' },
+};
+
+export type AppointmentFacts = ReturnType<typeof appointmentFacts>;
+
+/** What every view says of an appointment or a note, in the user's language. What is blank is null. */
+export function appointmentFacts(entry: MarkedAppointment) {
+  const { language } = i18next;
+  const isNote = entry.appointmentType === 'note';
+  const { label, colour, icon } = statusLooks[entry.appointmentStatus] ?? statusLooks.approved;
+  const address = joined(
+    ', ',
+    joined(' ', entry.patientStreet, entry.patientHouseNumber),
+    joined(' ', entry.patientPostalCode, entry.patientCity),
+  );
+  return {
+    isNote,
+    title: agendaEventTitle(entry, language),
+    reason: reasonDisplayText(entry.reasonName, language) || null,
+    /** Safe to put into a style. */
+    colour: entry.eventColor?.trim().match(safeColour)?.[0] ?? null,
+    status: entry.appointmentStatus,
+    statusLabel: i18next.t(label.key, label.french),
+    statusColour: colour,
+    StatusIcon: icon,
+    firstVisit: isNote ? null : firstVisitOf(entry),
+    phone: trimmed(entry.patientPhone),
+    address: address || null,
+    doctorNote: trimmed(entry.doctorNote),
+    patientNote: trimmed(entry.patientNote),
+    noteText: trimmed(entry.noteText),
+    noteType: trimmed(entry.noteTypeName),
+  };
+}
+
+function firstVisitOf({ isNewPatient, isNewToDoctor }: MarkedAppointment) {
+  if (isNewPatient)
+    return { label: i18next.t('calendar.newPatient.badge', 'Nouveau patient'), colour: 'grape' };
+  if (!isNewToDoctor) return null;
+  return {
+    label: i18next.t('calendar.newPatient.newToDoctor', 'Première visite chez ce médecin'),
+    colour: 'orange',
+  };
+}
+
+const safeColour = /^(#[\da-f]{3,8}|rgba?\([\d\s.,%]+\)|[a-z]+)$/i;
+const trimmed = (value: string | null) => value?.trim() || null;

@@ -1,0 +1,34 @@
+import i18next from 'i18next';
+import type { DayRange } from '#shared/agenda/grid/periods.ts';
+import { dayOf, type Times, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
+
+/** A day in the user's language. */
+export const dayText = (day: string, options: Intl.DateTimeFormatOptions): string =>
+  formatOf(options).format(noonOf(day));
+
+/** "Lundi 4 janvier 2027" */
+export const longDay = (day: string): string => capitalised(dayText(day, { dateStyle: 'full' }));
+
+/** "Janvier 2027" */
+export const monthText = (day: string): string =>
+  capitalised(dayText(day, { month: 'long', year: 'numeric' }));
+
+/** "4–10 janv. 2027" */
+export const daysText = ({ first, last }: DayRange): string =>
+  formatOf({ dateStyle: 'medium' }).formatRange(noonOf(first), noonOf(last));
+
+/** "Lundi 4 janvier 2027, 09:00 – 09:30" */
+export const timesText = (times: Times): string => `${longDay(dayOf(times.startAt))}, ${timeRangeOf(times)}`;
+
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** Making a format takes far longer than using it. Browsers without Luxembourgish fall back to German. */
+function formatOf(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const locales = i18next.language === 'en' ? ['en-GB'] : [i18next.language, 'de'];
+  const key = JSON.stringify([locales, options]);
+  if (!formats.has(key)) formats.set(key, new Intl.DateTimeFormat(locales, options));
+  return formats.get(key)!;
+}
+
+const noonOf = (day: string) => new Date(`${day}T12:00:00`);
+const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);

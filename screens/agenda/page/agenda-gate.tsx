@@ -1,0 +1,122 @@
+import { Alert, Button, Group } from '@mantine/core';
+import { type ReactNode, use, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { useDoctorName } from '../../patients/not-all-answered.tsx';
+import { usePermission } from '../../shell/context.ts';
+import { Answered, Empty } from '../../ui/states.tsx';
+import { PasswordPrompt } from '../../users/password-prompt.tsx';
+import { usePersons } from '../persons.ts';
+
+interface Props {
+  /** Gets at least one person. */
+  children(persons: readonly CalendarPerson[]): ReactNode;
+}
+
+/** Shows the agenda once there is one, and otherwise the step that is missing. */
+export function AgendaGate(props: Props) {
+  return use(WindowDoctor) ? <DoctorGate {...props} /> : <WithPersons {...props} />;
+}
+
+function DoctorGate(props: Props) {
+  const registration = useAnswer('agenda-registration', { openCalendar: true });
+  return (
+    <Answered by={registration}>
+      {({ offlineAgendaNeedsServer, canChooseAgenda, practiceMode }) => {
+        if (canChooseAgenda) return <AgendaChoice />;
+        if (offlineAgendaNeedsServer || practiceMode === 'none') return <OfflineAgendaServerOffNotice />;
+        return <WithPersons {...props} />;
+      }}
+    </Answered>
+  );
+}
+
+function WithPersons({ children }: Props) {
+  const { t } = useTranslation();
+  const persons = usePersons();
+  const doctorName = useDoctorName();
+  const [isSigningIn, setSigningIn] = useState(false);
+  const lost = persons.failed.filter(({ code }) => !code.endsWith('_user_password'));
+  const isStranger = persons.failed.length > lost.length;
+  const empty = isStranger ? (
+    <Empty
+      action={
+        <Button onClick={() => setSigningIn(true)}>{t('multiDb.enterPassword', 'S’identifier')}</Button>
+      }
+    >
+      {t('calendar.signInFirst', 'Identifiez-vous pour voir l’agenda du cabinet.')}
+    </Empty>
+  ) : (
+    lost.length === 0 && <Empty>{t('calendar.noPersons', 'Personne n’a encore d’agenda ici.')}</Empty>
+  );
+  return (
+    <>
+      {lost.length > 0 && (
+        <Alert color="red" role="alert" mb="sm" flex="none">
+          <Group justify="space-between">
+            {t('calendar.notAllAnswered', 'Pas de réponse pour l’agenda de {{doctors}}', {
+              doctors: lost.map(({ doctor }) => doctorName(doctor)).join(', '),
+            })}
+            <Button variant="default" loading={persons.isFetching} onClick={() => persons.refetch()}>
+              {t('ui.retry', 'Réessayer')}
+            </Button>
+          </Group>
+        </Alert>
+      )}
+      <Answered by={persons} empty={empty}>
+        {children}
+      </Answered>
+      {isSigningIn && (
+        <PasswordPrompt
+          onClose={() => {
+            setSigningIn(false);
+            persons.refetch();
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+function AgendaChoice() {
+  const { t } = useTranslation();
+  const choose = useAction('choose-offline-agenda');
+  const button = usePermission('settings.access') && (
+    <Button loading={choose.isPending} onClick={() => choose.mutate({})}>
+      {t('calendar.choice.offline', 'Ouvrir l’agenda du cabinet')}
+    </Button>
+  );
+  return (
+    <Empty action={button}>
+      {t(
+        'calendar.choice.about',
+        'Le cabinet n’a pas encore d’agenda. Il sera tenu sur le serveur du cabinet et partagé par tous les postes.',
+      )}
+    </Empty>
+  );
+}
+
+function OfflineAgendaServerOffNotice() {
+  const { t } = useTranslation();
+  const enable = useAction('set-is-server');
+  const button = usePermission('settings.access') && (
+    <Button
+      data-testid="offline-agenda-enable-server"
+      loading={enable.isPending}
+      onClick={() => enable.mutate({ value: true })}
+    >
+      {t('systemPage.enableServer', 'Activer le serveur')}
+    </Button>
+  );
+  return (
+    <div data-testid="offline-agenda-server-off">
+      <Empty action={button}>
+        {t(
+          'systemPage.agendaOffline',
+          'L’agenda est tenu sur le serveur du cabinet, qui n’est pas activé sur cet ordinateur.',
+        )}
+      </Empty>
+    </div>
+  );
+}

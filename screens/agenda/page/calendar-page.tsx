@@ -1,0 +1,47 @@
+import { useTranslation } from 'react-i18next';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { SlotContent } from '../../shell/extensions.tsx';
+import { WorkspacePage } from '../../ui/layouts.tsx';
+import { Loading } from '../../ui/states.tsx';
+import { AgendaCalendar } from '../grid/agenda-calendar.tsx';
+import { useShownPersons } from '../persons.ts';
+import { useViewSlice } from '../view-store.ts';
+import { AgendaGate } from './agenda-gate.tsx';
+import { CalendarHeader } from './calendar-header.tsx';
+import classes from './page.module.css';
+import { useSavedView } from './saved-view.ts';
+import { Sidebar } from './sidebar.tsx';
+
+const dayList = {
+  load: async () => (await import('../print/day-agenda-print-modal.tsx')).DayAgendaPrintModal,
+};
+const visits = { load: async () => (await import('./visit-history-panel.tsx')).PatientVisitHistoryPanel };
+
+/** The agenda: the header, the sidebar, and the calendars of the shown persons. */
+export function CalendarPage() {
+  const { t } = useTranslation();
+  const isRestored = useSavedView();
+  return (
+    <WorkspacePage isCompact title={t('pages.calendar', 'Agenda')}>
+      <AgendaGate>{(persons) => (isRestored ? <Agenda persons={persons} /> : <Loading />)}</AgendaGate>
+    </WorkspacePage>
+  );
+}
+
+function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
+  const { shown, selected } = useShownPersons(persons);
+  const isSidebarShown = useViewSlice((state) => state.isSidebarShown);
+  const printing = useViewSlice((state) => state.printing);
+  const history = useViewSlice((state) => state.history);
+  return (
+    <>
+      <CalendarHeader shown={shown} selected={selected} />
+      <div className={classes.body}>
+        {isSidebarShown && <Sidebar persons={persons} selected={selected} />}
+        <AgendaCalendar persons={shown} />
+        {history && <SlotContent slot={visits} props={{ patient: history, persons }} />}
+      </div>
+      {printing && <SlotContent slot={dayList} props={printing} />}
+    </>
+  );
+}

@@ -1,0 +1,71 @@
+import { Text } from '@mantine/core';
+import { useQuery } from '@tanstack/react-query';
+import { useTranslation } from 'react-i18next';
+import type { CalendarPatientCandidate } from '#shared/agenda/patients.ts';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { joined } from '#shared/documents/people.ts';
+import { formatMatricule } from '#shared/patients/matricule.ts';
+import { makeRequest } from '../../data/operations.ts';
+import { useDoctorName } from '../../patients/not-all-answered.tsx';
+import { SearchSelect } from '../../ui/search-select.tsx';
+import { useAgendaView } from '../view-store.ts';
+import classes from './page.module.css';
+
+/** A patient of the agenda, and the doctor at whom he was found. */
+export type SearchedPatient = CalendarPatientCandidate & { doctorCode: string };
+
+/** Finds a patient at the doctors of the shown persons, and lists his visits. */
+export function PatientSearch({ shown }: { shown: readonly CalendarPerson[] }) {
+  const { t } = useTranslation();
+  const agenda = useAgendaView();
+  const doctorName = useDoctorName();
+  const doctors = [...new Set(shown.map(({ doctorCode }) => doctorCode))];
+  return (
+    <div className={classes.search}>
+      <SearchSelect<SearchedPatient>
+        aria-label={t('calendar.search.label', 'Chercher les rendez-vous d’un patient')}
+        aria-keyshortcuts="/"
+        placeholder={t('calendar.search.placeholder', 'Cherchez')}
+        listWidth="20rem"
+        value={null}
+        onChange={(history) => history && agenda.set({ history })}
+        useFound={(typed) => useCalendarPatientSearch(typed, doctors)}
+        keyOf={({ doctorCode, source, id }) => `${doctorCode}:${source}:${id}`}
+        nameOf={({ displayName }) => displayName}
+        show={({ displayName, matricule, doctorCode }) => (
+          <>
+            <Text fw={500}>{displayName}</Text>
+            <Text size="xs" c="dimmed">
+              {joined(
+                ' · ',
+                matricule && formatMatricule(matricule),
+                doctors.length > 1 ? doctorName(doctorCode) : null,
+              )}
+            </Text>
+          </>
+        )}
+      />
+    </div>
+  );
+}
+
+function useCalendarPatientSearch(typed: string, doctors: readonly string[]) {
+  const input = { query: typed.trim() };
+  const { data, error } = useQuery({
+    queryKey: ['agenda-header-search', input, doctors],
+    gcTime: 0,
+    async queryFn() {
+      if (!input.query) return [];
+      const found = await Promise.all(
+        doctors.map(async (doctorCode) =>
+          (await makeRequest('search-agenda-patients', input, doctorCode)).map((hit) => ({
+            ...hit,
+            doctorCode,
+          })),
+        ),
+      );
+      return found.flat().sort((a, b) => a.displayName.localeCompare(b.displayName));
+    },
+  });
+  return { data, error };
+}

@@ -1,0 +1,103 @@
+import { ActionIcon, Text, UnstyledButton } from '@mantine/core';
+import { Calendar } from '@mantine/dates';
+import { IconPin, IconPinFilled } from '@tabler/icons-react';
+import { memo, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { mondayOf } from '#shared/agenda/grid/periods.ts';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { PersonAvatar } from '../../ui/person-avatar.tsx';
+import { dayText, longDay, monthText } from '../day-texts.ts';
+import { useAgendaView, useViewSlice } from '../view-store.ts';
+import classes from './page.module.css';
+
+/** A small month to move through dates, and the persons. A pinned person stays beside the selected one. */
+export function Sidebar({
+  persons,
+  selected,
+}: {
+  persons: readonly CalendarPerson[];
+  selected: CalendarPerson;
+}) {
+  const { t } = useTranslation();
+  const agenda = useAgendaView();
+  const pinnedIds = useViewSlice((state) => state.pinnedPersonIds);
+  return (
+    <aside className={classes.sidebar} aria-label={t('calendar.sidebar', 'Dates et personnes')}>
+      <SmallMonth />
+      <ul className={classes.persons}>
+        {persons.map((person) => {
+          const isPinned = pinnedIds.includes(person.id);
+          const pin = t('calendar.pinPerson', 'Garder {{name}} à l’écran', { name: person.name });
+          return (
+            <li
+              key={person.id}
+              data-calendar-sidebar-person-id={person.id}
+              data-selected={person === selected || undefined}
+            >
+              <UnstyledButton
+                aria-pressed={person === selected}
+                onClick={() => agenda.set({ selectedPersonId: person.id })}
+              >
+                <PersonAvatar name={person.name} size={28} />
+                <div>
+                  <Text fw={600} truncate title={person.name}>
+                    {person.name}
+                  </Text>
+                  <Text size="xs" c="dimmed">
+                    {person.role === 1
+                      ? t('calendar.role.doctor', 'Médecin')
+                      : t('calendar.role.assistant', 'Assistant')}
+                  </Text>
+                </div>
+              </UnstyledButton>
+              <ActionIcon
+                c={isPinned ? 'var(--accent-text)' : 'dimmed'}
+                title={pin}
+                aria-label={pin}
+                aria-pressed={isPinned}
+                data-testid="calendar-person-pin"
+                onClick={() => agenda.togglePin(person.id)}
+              >
+                {isPinned ? <IconPinFilled size={16} /> : <IconPin size={16} />}
+              </ActionIcon>
+            </li>
+          );
+        })}
+      </ul>
+    </aside>
+  );
+}
+
+const SmallMonth = memo(function SmallMonth() {
+  const { t } = useTranslation();
+  const agenda = useAgendaView();
+  const day = useViewSlice((state) => state.day);
+  const isWeek = useViewSlice(({ panel, view }) => panel === 'schedule' && view === 'week');
+  const [month, setMonth] = useState(day);
+  useEffect(() => setMonth(day), [day]);
+  const isShown = (each: string) => (isWeek ? mondayOf(each) === mondayOf(day) : each === day);
+  return (
+    <Calendar
+      className={classes.smallMonth}
+      data-by-week={isWeek || undefined}
+      size="xs"
+      date={month}
+      onDateChange={setMonth}
+      maxLevel="month"
+      weekendDays={[]}
+      withCellSpacing={false}
+      highlightToday
+      monthLabelFormat={monthText}
+      weekdayFormat={(each) => dayText(each.slice(0, 10), { weekday: 'narrow' })}
+      getDayAriaLabel={longDay}
+      ariaLabels={{
+        previousMonth: t('calendar.previousMonth', 'Mois précédent'),
+        nextMonth: t('calendar.nextMonth', 'Mois suivant'),
+      }}
+      getDayProps={(each) => ({
+        'aria-pressed': isShown(each),
+        onClick: () => agenda.go(isWeek ? 'week' : 'day', each),
+      })}
+    />
+  );
+});

@@ -1,0 +1,125 @@
+import { use } from 'react';
+import type { Appointment } from '#shared/agenda/appointment.ts';
+import { stepPeriod, type View } from '#shared/agenda/grid/periods.ts';
+import { instantAt, minuteOn, type Times } from '#shared/agenda/grid/wall-clock.ts';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { localDay } from '#shared/dates.ts';
+import { WindowDoctor } from '../data/operations.ts';
+import { Observable, useSlice } from '../record/store/observable.ts';
+import { useInstallation } from '../shell/context.ts';
+import type { SearchedPatient } from './page/patient-search.tsx';
+
+/** What the editor is open on. `isDrawn`: the user dragged out the length, so a reason's usual one shouldn't replace it. */
+export type Editing =
+  | ({ kind: 'new'; person: CalendarPerson; isDrawn: boolean } & Times)
+  | { kind: 'existing'; person: CalendarPerson; appointment: Appointment };
+
+interface ViewState {
+  panel: 'schedule' | 'queue';
+  view: View;
+  /** A day of the period that is shown. */
+  day: string;
+  showWeekends: boolean;
+  /** An index into `zoomLevels`. */
+  zoom: number;
+  /** A minute of the day that the time grid is asked to scroll to its middle. */
+  centring: number | null;
+  /** Null until the user chooses: the first person is then shown. */
+  selectedPersonId: number | null;
+  pinnedPersonIds: readonly number[];
+  isSidebarShown: boolean;
+  /** The saved view and day have been read, or couldn't be. */
+  isRestored: boolean;
+  editing: Editing | null;
+  printing: { person: CalendarPerson; day: string } | null;
+  /** The patient whose visits are listed beside the calendars. */
+  history: SearchedPatient | null;
+}
+
+export const zoomLevels = [
+  { minutesPerRow: 30, labelIntervalMinutes: 60 },
+  { minutesPerRow: 15, labelIntervalMinutes: 30 },
+  { minutesPerRow: 10, labelIntervalMinutes: 30 },
+  { minutesPerRow: 5, labelIntervalMinutes: 15 },
+] as const;
+
+/** What the agenda page shows. It outlives the page, so the agenda is where it was after a record or an invoice. */
+export class AgendaView extends Observable<ViewState> {
+  /** The minute at the top of the time grid. It changes with every scroll, and nothing is drawn from it. */
+  topMinute = 7.5 * 60;
+
+  constructor(private readonly pinsKey: string) {
+    super({
+      panel: 'schedule',
+      view: 'week',
+      day: localDay(),
+      showWeekends: true,
+      zoom: 1,
+      centring: null,
+      selectedPersonId: null,
+      pinnedPersonIds: localStorage.getItem(pinsKey)?.match(/\d+/g)?.map(Number) ?? [],
+      isSidebarShown: true,
+      isRestored: false,
+      editing: null,
+      printing: null,
+      history: null,
+    });
+  }
+
+  set(changes: Partial<ViewState>): void {
+    this.update(changes);
+  }
+
+  /** Shows the calendars in a view, at a day. */
+  go(view: View, day = this.state.day): void {
+    this.update({ panel: 'schedule', view, day });
+  }
+
+  goToToday(): void {
+    const day = localDay();
+    this.update({ day, centring: this.state.view === 'day' ? minuteOn(day, new Date()) : null });
+  }
+
+  step(direction: 1 | -1): void {
+    const { view, day } = this.state;
+    this.go(view, stepPeriod(view, day, direction));
+  }
+
+  togglePin(personId: number): void {
+    const before = this.state.pinnedPersonIds;
+    const pinnedPersonIds = before.includes(personId)
+      ? before.filter((id) => id !== personId)
+      : [...before, personId];
+    this.update({ pinnedPersonIds });
+    localStorage.setItem(this.pinsKey, pinnedPersonIds.join());
+  }
+
+  /** Opens the editor on a new slot: by default, half an hour from the next five minutes on. */
+  book(person: CalendarPerson, times = nextSlot(), isDrawn = false): void {
+    this.update({ editing: { kind: 'new', person, isDrawn, ...times } });
+  }
+
+  edit(person: CalendarPerson, appointment: Appointment): void {
+    this.update({ editing: { kind: 'existing', person, appointment } });
+  }
+}
+
+function nextSlot(): Times {
+  const day = localDay();
+  const minute = Math.ceil(minuteOn(day, new Date()) / 5) * 5;
+  return { startAt: instantAt(day, minute), endAt: instantAt(day, minute + 30) };
+}
+
+const views = new Map<string, AgendaView>();
+
+/** Returns the view of the signed-in person at the window's doctor, or of the whole practice while there is none. */
+export function useAgendaView(): AgendaView {
+  const doctor = use(WindowDoctor) ?? 'practice';
+  const key = `${doctor} ${useInstallation().user?.userId ?? ''}`;
+  if (!views.has(key)) views.set(key, new AgendaView(`agenda-pins ${doctor}`));
+  return views.get(key)!;
+}
+
+/** Subscribes to a slice of the view. `select` must not build a new object. */
+export const useViewSlice = <Slice>(select: (state: ViewState) => Slice): Slice =>
+  useSlice(useAgendaView(), select);

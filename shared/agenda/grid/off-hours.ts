@@ -1,0 +1,58 @@
+import { weekdayOf } from './periods.ts';
+import { DAY_MINUTES, type Interval, intervalOn, type Times } from './wall-clock.ts';
+
+/** A person's weekly hours ("08:00" or "08:00:00"), and the dated exceptions to them. */
+export interface Schedule {
+  hours: readonly { dayOfWeek: number; startTime: string; endTime: string }[];
+  exceptions: readonly (Times & { status: string })[];
+}
+
+/** The parts of a day in which a person doesn't work. Without weekly hours, only his absences count. */
+export function offHoursOf({ hours, exceptions }: Schedule, day: string): Interval[] {
+  const weekday = weekdayOf(day);
+  const usual = hours.length
+    ? hours
+        .filter(({ dayOfWeek }) => dayOfWeek === weekday)
+        .map((row) => ({ startMinutes: minutesOf(row.startTime), endMinutes: minutesOf(row.endTime) }))
+    : [{ startMinutes: 0, endMinutes: DAY_MINUTES }];
+  return uncoveredIntervals(applyWorkingHoursExceptions(usual, exceptions, day));
+}
+
+export const isDayOff = ([first]: readonly Interval[]): boolean =>
+  first?.startMinutes === 0 && first.endMinutes === DAY_MINUTES;
+
+/** An absence wins over extra hours, whatever their order. */
+function applyWorkingHoursExceptions(
+  intervals: readonly Interval[],
+  exceptions: Schedule['exceptions'],
+  day: string,
+): Interval[] {
+  const withStatus = (wanted: string) =>
+    exceptions
+      .filter(({ status }) => status === wanted)
+      .map((times) => intervalOn(day, times))
+      .filter(hasLength);
+  let working = [...intervals, ...withStatus('available')];
+  for (const absence of withStatus('unavailable')) {
+    working = working
+      .flatMap(({ startMinutes, endMinutes }) => [
+        { startMinutes, endMinutes: Math.min(endMinutes, absence.startMinutes) },
+        { startMinutes: Math.max(startMinutes, absence.endMinutes), endMinutes },
+      ])
+      .filter(hasLength);
+  }
+  return working;
+}
+
+function uncoveredIntervals(intervals: readonly Interval[]): Interval[] {
+  const uncovered: Interval[] = [];
+  let cursor = 0;
+  for (const covered of intervals.filter(hasLength).sort((a, b) => a.startMinutes - b.startMinutes)) {
+    uncovered.push({ startMinutes: cursor, endMinutes: Math.min(covered.startMinutes, DAY_MINUTES) });
+    cursor = Math.max(cursor, covered.endMinutes);
+  }
+  return [...uncovered, { startMinutes: cursor, endMinutes: DAY_MINUTES }].filter(hasLength);
+}
+
+const hasLength = ({ startMinutes, endMinutes }: Interval) => endMinutes > startMinutes;
+const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
