@@ -1,4 +1,5 @@
 import { agenda } from './agenda/feature.ts';
+import { agreements } from './agreements/feature.ts';
 import { billing } from './billing/feature.ts';
 import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
@@ -7,6 +8,7 @@ import { documents } from './documents/feature.ts';
 import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
 import { letters } from './letters/feature.ts';
+import { online } from './online/feature.ts';
 import { patients } from './patients/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
 import { printing } from './printing/feature.ts';
@@ -27,6 +29,8 @@ export const features = [
   doctors,
   users,
   sessions,
+  online,
+  agreements,
   esante,
   reference,
   patients,

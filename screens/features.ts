@@ -1,4 +1,5 @@
 import { agenda } from './agenda/feature.ts';
+import { agreements } from './agreements/feature.ts';
 import { billing } from './billing/feature.ts';
 import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
@@ -27,6 +28,7 @@ export const features = [
   record,
   documents,
   files,
+  agreements,
   prescriptions,
   letters,
   billing,

@@ -3,6 +3,7 @@ import { startSoapStandIns } from './cns/soap.ts';
 import { esanteDirectory } from './esante-directory.ts';
 import { type Handler, startStandIn } from './harness.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
+import { onlineBackend } from './online/backend.ts';
 
 /** Sample data: these people don't exist. */
 const doctors = [
@@ -21,6 +22,9 @@ const standIns: Record<string, Handler> = {
     doctors.map((doctor) => ({ ...doctor, healthId: `990000${doctor.id}` })),
   ),
   VUZO_MAKER_SITE: makerSite(),
+  VUZO_ONLINE_BACKEND: onlineBackend({
+    sendMail: ({ to, subject, code = '' }) => console.log(`[demo mail to ${to}] ${subject} ${code}`),
+  }),
   VUZO_ERROR_SERVICE: errorService,
 };
 

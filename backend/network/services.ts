@@ -7,6 +7,8 @@ const addressSettings = {
   /** The maker's published files: the directory of doctors and the CNS indexes. */
   fileHost: 'VUZO_FILE_HOST',
   makerSite: 'VUZO_MAKER_SITE',
+  /** Witnesses signatures, and holds the online agenda. */
+  onlineBackend: 'VUZO_ONLINE_BACKEND',
   errorService: 'VUZO_ERROR_SERVICE',
   /** Takes the place of the error service in end-to-end tests. */
   testReports: 'E2E_REPORTS_URL',

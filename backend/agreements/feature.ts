@@ -1,0 +1,28 @@
+import { defineFeature } from '../core/feature.ts';
+import { seedDemo } from './demo.ts';
+import { agreementOperations } from './operations.ts';
+
+export const agreements = defineFeature({
+  operations: agreementOperations,
+  changes: ['agreements'],
+  demo: { step: 'agreements', weight: 1, seed: seedDemo },
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** A document was signed or postponed. */
+    agreements: undefined;
+  }
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    agreements:
+      | 'Acceptance evidence is invalid'
+      | 'Archiving refused'
+      | 'Current pending agreement not found'
+      | 'DPA proof unavailable'
+      | 'Invalid server receipt'
+      | 'Signing service unreachable';
+  }
+}

@@ -1,0 +1,178 @@
+import { Alert, Badge, Button, Center, Group, Paper, Stack, Text, Title } from '@mantine/core';
+import { lazy, type PropsWithChildren, Suspense, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
+import { makeRequest, useAction, useAnswer } from '../data/operations.ts';
+import { text } from '../data/text.ts';
+import { useInstallation } from '../shell/context.ts';
+import { Loading } from '../ui/states.tsx';
+import { isPostponed } from './postponement.ts';
+import type { Agreement } from './use-signing.ts';
+
+const SigningDialog = lazy(async () => ({
+  default: (await import('./signing-dialog.tsx')).AgreementSigningDialog,
+}));
+
+const kinds = [
+  {
+    type: 'agenda',
+    title: text('agreements.agenda', 'Conditions du service « Agenda en ligne »'),
+    summary: text('agreements.agendaSummary', 'Ce que le service offre, et ce à quoi chacun s’engage.'),
+  },
+  {
+    type: 'agenda-dpa',
+    title: text('agreements.agendaDpa', 'Accord de traitement des données (art. 28 RGPD) – Agenda en ligne'),
+    summary: text(
+      'agreements.agendaDpaSummary',
+      'Comment l’éditeur traite les données de vos patients pour votre compte.',
+    ),
+  },
+];
+
+/** The doctors for whom this window has already opened the dialog unasked. */
+const offeredTo = new Set<string | null>();
+
+/** Wraps the agenda's pages. It offers the unsigned documents beside the page, or instead of it. */
+export function AgendaAgreementsGate({ children }: PropsWithChildren) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const { doctor, isClient } = useInstallation();
+  const state = useAnswer('get-agenda-agreements', {}, { staleTime: Infinity });
+  const { pending = [], isActivated = false, mustSignFirst = false } = state.data ?? {};
+  const isBlocking = mustSignFirst && !isClient && pending.some((each) => !each.hasPriorAcceptance);
+  const isDue = pending[0] !== undefined && !isPostponed(pending[0]);
+  const [isOpen, setIsOpen] = useState(false);
+
+  useEffect(() => {
+    if (!isDue || (!isBlocking && offeredTo.has(doctor))) return;
+    offeredTo.add(doctor);
+    setIsOpen(true);
+  }, [isDue, isBlocking, doctor]);
+  useEffect(() => {
+    if (isActivated && !isBlocking && !isClient)
+      makeRequest('send-pending-agenda-agreements', {}, doctor ?? undefined).catch(() => {});
+  }, [isActivated, isBlocking, isClient, doctor]);
+
+  if (state.isPending) return <Loading />;
+  const leave = () => navigate('/patients/patient-search');
+  const later = () => {
+    setIsOpen(false);
+    if (isBlocking) void leave();
+  };
+  const signNow = (
+    <Button variant={isBlocking ? 'filled' : 'default'} onClick={() => setIsOpen(true)}>
+      {t('agreements.signNow', 'Lire et signer maintenant')}
+    </Button>
+  );
+  return (
+    <>
+      {!isBlocking && pending.length > 0 && (
+        <Alert color="yellow" radius={0} py="xs" flex="none">
+          <Group justify="space-between">
+            {t('agreements.banner', 'Documents de l’agenda en ligne à signer : {{total}}', {
+              total: pending.length,
+            })}
+            {signNow}
+          </Group>
+        </Alert>
+      )}
+      {isBlocking ? (
+        <AgendaAgreementsNotice pending={pending}>
+          <Button variant="default" onClick={leave}>
+            {t('agreements.later', 'Plus tard')}
+          </Button>
+          {signNow}
+        </AgendaAgreementsNotice>
+      ) : (
+        children
+      )}
+      {isOpen && <AgendaAgreementDialog pending={pending} onLater={later} />}
+    </>
+  );
+}
+
+/** Signs the pending documents one after the other. The list shrinks as the signatures are announced. */
+export function AgendaAgreementDialog({
+  pending,
+  doctor,
+  onLater,
+}: {
+  pending: readonly Agreement[];
+  doctor?: string;
+  onLater(): void;
+}) {
+  const { t } = useTranslation();
+  const { isClient } = useInstallation();
+  const postpone = useAction('postpone-agenda-agreement', { doctor, onError: console.error });
+  const [signed, setSigned] = useState<number[]>([]);
+  const left = pending.filter(({ id }) => !signed.includes(id));
+  const [agreement] = left;
+  if (!agreement) return null;
+  const { title } = kinds.find(({ type }) => type === agreement.type)!;
+  function later() {
+    if (!isClient) postpone.mutate({ type: agreement!.type, documentId: agreement!.id });
+    onLater();
+  }
+  return (
+    <Suspense>
+      <SigningDialog
+        key={agreement.id}
+        agreement={agreement}
+        title={t(title.key, title.french)}
+        remaining={left.length}
+        doctor={doctor}
+        secondary={{ label: t('agreements.later', 'Plus tard'), onClick: later }}
+        onAccepted={() => setSigned([...signed, agreement.id])}
+      />
+    </Suspense>
+  );
+}
+
+function AgendaAgreementsNotice({ pending, children }: PropsWithChildren<{ pending: readonly Agreement[] }>) {
+  const { t } = useTranslation();
+  return (
+    <Center h="100%" p="lg">
+      <Paper withBorder p="xl" maw="44rem">
+        <Stack>
+          <Title order={1} size="h3">
+            {t('agreements.noticeTitle', 'Agenda en ligne – documents à signer')}
+          </Title>
+          <Text>
+            {t(
+              'agreements.notice',
+              'L’agenda en ligne enregistre des données de vos patients, dont des données de santé, sur l’infrastructure de l’éditeur et les communique hors du cabinet. Son activation suppose la signature des deux documents ci-dessous, dont le contrat de sous-traitance exigé par l’article 28 du RGPD.',
+            )}
+          </Text>
+          {kinds.map(({ type, title, summary }) => (
+            <Group key={type} justify="space-between" wrap="nowrap">
+              <div>
+                <Text fw={600}>{t(title.key, title.french)}</Text>
+                <Text c="dimmed" size="sm">
+                  {t(summary.key, summary.french)}
+                </Text>
+              </div>
+              {pending.some((each) => each.type === type) ? (
+                <Badge flex="none" variant="light" color="yellow">
+                  {t('agreements.toSign', 'À signer')}
+                </Badge>
+              ) : (
+                <Badge flex="none" variant="light" color="green">
+                  {t('agreements.isSigned', 'Signé')}
+                </Badge>
+              )}
+            </Group>
+          ))}
+          <Text c="dimmed" size="sm">
+            {t(
+              'agreements.noticeLater',
+              'Si vous n’avez pas le temps maintenant, vous pouvez reporter : l’agenda restera inactif et la demande réapparaîtra à votre prochaine visite.',
+            )}
+          </Text>
+          <Group justify="end" gap="xs">
+            {children}
+          </Group>
+        </Stack>
+      </Paper>
+    </Center>
+  );
+}

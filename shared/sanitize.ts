@@ -1,0 +1,52 @@
+import sanitizeHtml from 'sanitize-html';
+
+/** What may survive of foreign HTML. Scripts, event handlers and comments never do. */
+export interface HtmlRules {
+  /** Other elements are unwrapped: their text stays. */
+  elements: readonly string[];
+  /** By element, or "*" for all. */
+  attributes?: Record<string, string[]>;
+  /** The properties kept in `style` attributes. */
+  styles?: RegExp;
+}
+
+/** Dropped with everything inside them. */
+const removedElements =
+  'script style title textarea option noscript iframe object embed template svg math xmp'.split(' ');
+
+/** The one HTML sanitiser. The result is balanced, so that it can't reach out of its place. */
+export function sanitize(html: string, { elements, attributes = {}, styles }: HtmlRules): string {
+  return sanitizeHtml(html, {
+    allowedTags: [...elements],
+    allowedAttributes: {
+      ...attributes,
+      '*': [...(attributes['*'] ?? []), 'style'],
+      a: [...(attributes.a ?? []), 'target', 'rel'],
+    },
+    allowedSchemes: ['https', 'http', 'mailto', 'tel'],
+    allowProtocolRelative: false,
+    nonTextTags: removedElements,
+    parseStyleAttributes: false,
+    transformTags: {
+      '*': (tagName, { style = '', ...others }) => {
+        const kept = styles ? filterDeclarations(style, styles) : '';
+        const link = tagName === 'a' && { target: '_blank', rel: 'noopener noreferrer' };
+        return { tagName, attribs: { ...others, ...(kept && { style: kept }), ...link } };
+      },
+    },
+  });
+}
+
+/** Keeps the declarations of these properties, unless their value could load or hide something. */
+export function filterDeclarations(declarations: string, properties: RegExp): string {
+  return declarations
+    .split(';')
+    .flatMap((declaration) => {
+      const colon = declaration.indexOf(':');
+      const property = declaration.slice(0, Math.max(colon, 0)).trim().toLowerCase();
+      const value = declaration.slice(colon + 1).trim();
+      const isPlain = /^[\w\s#%.,'"!+/-]+$/.test(value.replace(/\b(?:rgb|hsl)a?\([\d\s%.,/]*\)/gi, '0'));
+      return isPlain && properties.test(property) ? `${property}:${value}` : [];
+    })
+    .join(';');
+}
