@@ -8,6 +8,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, printedDay } from '#shared/dates.ts';
 import { typedDay, typedLaterDay, typedRecentDay } from './date-typing.ts';
+import { useHoldBack } from './hold-back.ts';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   /** "2026-04-03", or null. */
@@ -38,16 +39,7 @@ export function DateField({ value, onChange, past = false, after, onUnread, erro
   }, [value]);
 
   const isWrong = wrong !== null && !input.readOnly && !input.disabled;
-  useEffect(() => {
-    const form = isWrong ? field.current?.form : null;
-    const holdBack = (event: Event) => {
-      event.preventDefault();
-      event.stopPropagation();
-      field.current?.focus();
-    };
-    form?.addEventListener('submit', holdBack);
-    return () => form?.removeEventListener('submit', holdBack);
-  }, [isWrong]);
+  useHoldBack(field, isWrong);
 
   const dayOf = (text: string) => {
     if (after) return typedLaterDay(text, localDay(), after);

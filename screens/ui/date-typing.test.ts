@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { typedDay, typedLaterDay, typedRecentDay } from './date-typing.ts';
+import { typedDay, typedLaterDay, typedRecentDay, typedTime } from './date-typing.ts';
 
 const today = '2026-03-14';
 
@@ -51,4 +51,20 @@ test.each([
   ['h', '2026-12-26'],
 ])('the end "%s" of a period from 28/12/2026 is %s', (typed, day) => {
   expect(typedLaterDay(typed, '2026-12-26', '2026-12-28')).toBe(day);
+});
+
+test.each([
+  ['9', '09:00'],
+  ['14', '14:00'],
+  ['930', '09:30'],
+  ['1405', '14:05'],
+  ['9h30', '09:30'],
+  [' 14 H ', '14:00'],
+  ['24', '24:00'],
+  ['9:5', null],
+  ['975', null],
+  ['25', null],
+  ['midi', null],
+])('the time "%s" is %s', (typed, time) => {
+  expect(typedTime(typed)).toBe(time);
 });

@@ -47,8 +47,12 @@ export function Form({
   const onKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
     const target = event.target as HTMLElement;
     if (event.defaultPrevented || !event.currentTarget.contains(target)) return;
-    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) send(event);
-    else if (event.key === 'Enter' && target instanceof HTMLSelectElement) {
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
+      event.preventDefault();
+      event.stopPropagation();
+      // After the render: a date or time field has only just passed on what was typed, or found it unreadable.
+      queueMicrotask(() => form.current?.requestSubmit());
+    } else if (event.key === 'Enter' && target instanceof HTMLSelectElement) {
       // The browser would open the list instead.
       event.preventDefault();
       event.currentTarget.requestSubmit();
