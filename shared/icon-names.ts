@@ -20,6 +20,7 @@ const iconSearchKeywords: Record<string, string> = {
   IconPill: 'medicament, tablet, drug',
   IconMicroscope: 'lab, analysis, test',
   IconTestPipe: 'lab, analysis, tube',
+  IconRadioactive: 'x-ray, imaging, radiology',
   IconDna: 'genetics, lab',
   IconReportMedical: 'report, summary',
   IconMedicalCross: 'clinic, hospital',

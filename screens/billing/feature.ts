@@ -7,6 +7,7 @@ import {
   IconUserDollar,
 } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
+import { incomingDocumentActions } from '../files/extension-points.ts';
 import { patientFooter } from '../patients/extension-points.ts';
 import { recordBlocks } from '../record/extension-points.ts';
 import { useInstallation } from '../shell/context.ts';
@@ -107,6 +108,9 @@ export const billing = defineFeature({
       component: 'invoices',
       label: text('invoicesBlock.title', 'Factures'),
       load: async () => (await import('./record/invoices-block.tsx')).InvoicesBlock,
+    }),
+    incomingDocumentActions.add({
+      load: async () => (await import('./entry/document-billing.tsx')).DocumentBillingButtons,
     }),
     patientFooter.add({
       load: async () => (await import('./entry/patient-invoice-footer.tsx')).PatientInvoiceFooter,

@@ -10,7 +10,10 @@ export const fileRefusals = {
     'cnsOriginals.deleteRefused',
     'Les documents originaux retournés par la CNS ne peuvent pas être supprimés.',
   ),
-  fileType: text('fileLabels.errors.missing', 'Cette catégorie n’existe plus ou ne peut pas être supprimée.'),
+  fileType: text(
+    'fileLabels.errors.missing',
+    'Ce type de document n’existe plus ou ne peut pas être supprimé.',
+  ),
   file_empty: text('files.refusal.empty', 'Ce fichier est vide. Il n’a pas été enregistré.'),
   file_not_opened: text('chat.fileDownloadError', 'Impossible d’ouvrir le fichier.'),
   patient_file_blocked: text(

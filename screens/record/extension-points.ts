@@ -18,6 +18,12 @@ export const historyKinds = extensionPoint<HistoryKind>();
 /** The actions and composer tabs of the history column. The doctor chooses in the settings where each is offered. */
 export const historyActions = extensionPoint<HistoryAction>();
 
+/** Buttons in the toolbar of the history list. */
+export const historyTools = extensionPoint<Slot<{ patientId: number }>>();
+
+/** What lies over the whole record, such as the drop zone for files. */
+export const recordOverlays = extensionPoint<Slot<{ patientId: number }>>();
+
 /** The forms that open beside the record, in the order of their panels. */
 export const recordForms = extensionPoint<RecordForm>();
 

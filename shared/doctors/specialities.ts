@@ -139,3 +139,9 @@ export const isDentist = (doctor: {
 
 export const isDietitianDoctor = (doctor: Parameters<typeof isDentist>[0]): boolean =>
   /dietet/.test(folded(doctor.specialty_v2_text || specialityLabel(doctor.specialty_v2) || ''));
+
+/** A practitioner who isn't a physician, and so orders neither medicines nor analyses. */
+export const isParamedical = (doctor: Parameters<typeof isDentist>[0]): boolean =>
+  /kinesi|orthophon|infirmier|sage femme|psychomot|dietet|^psychotherap/.test(
+    folded(doctor.specialty_v2_text || specialityLabel(doctor.specialty_v2) || ''),
+  );

@@ -72,7 +72,7 @@ export interface PatientFile {
   source: string | null;
   title: string | null;
   description: string | null;
-  content_type: string | null;
+  content_type: number | null;
   created_at: string | null;
   uploaded_at: string | null;
   backend_file_id: number | null;

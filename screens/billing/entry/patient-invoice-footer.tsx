@@ -1,31 +1,16 @@
 import { Button, Group } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import { awaitsDistance } from '#shared/billing/travel.ts';
-import { localDay } from '#shared/dates.ts';
-import { usePatient } from '../../patients/current-patient.ts';
-import { linesOfFastText } from './act-lines.ts';
-import { classicInvoice } from './classic-invoice.ts';
-import { useInvoiceFlow } from './invoice-window.tsx';
-import { usePricing, useShortcuts } from './reference-data.ts';
+import { useFastBilling } from './fast-billing.ts';
+import { useShortcuts } from './reference-data.ts';
 import classes from './steps.module.css';
 import { TemplatesMenu } from './templates-menu.tsx';
 
 /** The footer of a patient's record. Its frequent acts lead straight to the payment. */
 export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
-  const { data: patient } = usePatient(patientId);
-  const { pricing } = usePricing(patient?.insurance);
   const { frequent, templates } = useShortcuts();
-  const { openInvoice, paymentModal } = useInvoiceFlow();
-
-  const bill = (text: string) => {
-    if (!patient || !pricing) return;
-    const lines = linesOfFastText(text, localDay(), pricing);
-    const needsTyping = lines.some((line) => !line.tarif || awaitsDistance(line));
-    if (needsTyping) openInvoice({ flow: 'invoice', state: { patientId, codesCNS: lines } });
-    else openInvoice({ flow: 'classic', state: classicInvoice(patient, lines) });
-  };
+  const { bill, openInvoice, paymentModal } = useFastBilling(patientId);
   return (
     <div className={classes.atFoot}>
       <Group gap="xs" className={classes.frequent}>

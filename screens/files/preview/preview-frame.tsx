@@ -73,7 +73,7 @@ export function ViewerActions({ children }: { children: ReactNode }) {
   return slot && createPortal(children, slot);
 }
 
-type ButtonProps = { icon: Icon; label: string; loading?: boolean } & Pick<
+type ButtonProps = { icon: Icon; label: string; loading?: boolean; color?: string } & Pick<
   ComponentProps<'button'>,
   'onClick' | 'onContextMenu' | 'disabled'
 >;

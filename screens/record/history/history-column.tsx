@@ -6,8 +6,10 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { ALL_CATEGORIES, limitedCategories } from '#shared/records/layout/categories.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { Empty, Failed, Loading } from '../../ui/states.tsx';
-import type { BlockProps } from '../extension-points.ts';
+import { type BlockProps, historyTools } from '../extension-points.ts';
+import { useIsDietitian } from '../layout/record-layout.ts';
 import { ReadFailure } from '../page/read-failure.tsx';
 import { useHistoryCategories } from './categories.ts';
 import classes from './history.module.css';
@@ -51,6 +53,14 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
       count: admitted?.filter(({ categories }) => categories.includes(option.key)).length,
     }))
     .filter(({ key, count }) => count || key === category);
+  const entriesOf = (ofOwn: boolean) =>
+    options
+      .filter(({ isOwn = false }) => isOwn === ofOwn)
+      .map(({ key, label, count = 0 }) => ({ value: key, label: `${label} (${count})` }));
+  const ownEntries = entriesOf(true);
+  const ownGroup = useIsDietitian()
+    ? t('historyColumn.taggedFiles', 'Fichiers par type')
+    : t('historyColumn.regiboxAndTaggedFiles', 'Résultats et fichiers par type');
   const all = t('historyColumn.allOverview', 'Tout l’historique');
   const scope = options.find(({ key }) => key === category)?.label ?? all;
   const isNarrowed = category !== ALL_CATEGORIES || day !== null;
@@ -74,13 +84,17 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
             value={category}
             data={[
               { value: ALL_CATEGORIES, label: all },
-              ...options.map(({ key, label, count = 0 }) => ({ value: key, label: `${label} (${count})` })),
+              ...entriesOf(false),
+              ...(ownEntries.length ? [{ group: ownGroup, items: ownEntries }] : []),
             ]}
             onChange={({ currentTarget: { value } }) => {
               setCategory(value);
               if (value !== ALL_CATEGORIES) setDay(null);
             }}
           />
+          <div className={classes.tools}>
+            <Slots point={historyTools} props={{ patientId }} />
+          </div>
         </Toolbar>
       )}
       {day && (

@@ -7,6 +7,8 @@ import type { Text } from '../../data/text.ts';
 export interface HistoryKind {
   /** The entries that it adds to the category selector. */
   categories: readonly { key: string; label: Text }[];
+  /** A hook: the categories that the practice has named itself. They come last, as a group. */
+  useOwnCategories?(): { key: string; label: string }[];
   load(): Promise<HistoryRows>;
 }
 
@@ -15,6 +17,8 @@ export interface HistoryRows<Record = unknown> {
   entries(history: PatientAggregateHistory, context: RowContext): HistoryEntry<Record>[];
   /** A hook that runs while a row's menu is open. `menuOf` then decides which of the actions the row allows. */
   useActions(item: HistoryItem<Record>, host: RowHost): RowActions;
+  /** Drawn under the row's lines, such as a file's thumbnail. */
+  Attachment?(props: { item: HistoryItem<Record>; host: RowHost }): ReactNode;
   /** A check box before the row's date, or before the line of this index. */
   Tick?(props: { item: HistoryItem<Record>; host: RowHost; line?: number; tabIndex: number }): ReactNode;
 }
@@ -65,6 +69,7 @@ export interface RowHost {
 }
 
 export type RowAction =
+  | 'open'
   | 'restore'
   | 'copy'
   | 'edit'

@@ -22,7 +22,7 @@ export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabSto
   const snippet = words.length ? hiddenMatchSnippet(item, words) : null;
   const shown = item.lines().filter(({ isHidden }) => !isHidden);
   const lines: HistoryLine[] = snippet ? [...shown, snippet] : shown;
-  const { Tick } = item.rows;
+  const { Tick, Attachment } = item.rows;
   const tick = { item, host, tabIndex: isTabStop ? 0 : -1 };
   return (
     <>
@@ -68,6 +68,7 @@ export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabSto
           </p>
         </div>
       ))}
+      {Attachment && <Attachment {...{ item, host }} />}
     </>
   );
 });

@@ -15,6 +15,7 @@ interface Rule {
 
 /** The row menu's entries in their order, and on which rows each is allowed. */
 const rules: Record<RowAction, Rule> = {
+  open: { label: text('historyRowMenu.open', 'Ouvrir') },
   restore: { label: text('historyRowMenu.restore', 'Reprendre dans la consultation'), only: 'own' },
   copy: { label: text('historyRowMenu.copy', 'Copier') },
   edit: { label: text('historyRowMenu.edit', 'Modifier'), only: 'unlocked' },

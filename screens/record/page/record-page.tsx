@@ -12,6 +12,7 @@ import { WorkspacePage } from '../../ui/layouts.tsx';
 import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
 import { Answered, Loading } from '../../ui/states.tsx';
 import { DraftStatus, SaveVisitButton } from '../consultation/save-visit.tsx';
+import { recordOverlays } from '../extension-points.ts';
 import { useUnsavedConsultationGuard } from '../guard/unsaved-consultation-guard.tsx';
 import { PatientLabelButton } from '../labels/label-button.tsx';
 import { useRecordSettings } from '../layout/record-layout.ts';
@@ -59,6 +60,7 @@ function PatientRecord({ patient }: { patient: Patient }) {
       }
     >
       <FirstLayoutChoice />
+      <Slots point={recordOverlays} props={{ patientId }} />
       <PrefetchHistory patientId={patientId} />
       <RecordFailures patientId={patientId} />
       <Answered by={settings}>

@@ -1,0 +1,139 @@
+import { ActionIcon, Text } from '@mantine/core';
+import {
+  type Icon,
+  IconArrowRight,
+  IconCircleCheck,
+  IconCircleCheckFilled,
+  IconFlag,
+  IconFlagFilled,
+  IconPencil,
+  IconUserPlus,
+} from '@tabler/icons-react';
+import type { ComponentProps } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAction } from '../../data/operations.ts';
+import { PatientName } from '../../patients/patient-name.tsx';
+import { PatientPicker } from '../../patients/patient-picker.tsx';
+import { NamedIcon } from '../../ui/named-icon.tsx';
+import { useFileLabels } from '../labels.ts';
+import { type DocumentView, displayTitle } from '../stored/stored-document.ts';
+import { LabStatus, ViewBadges } from '../stored/view-badges.tsx';
+import classes from './incoming.module.css';
+import { documentOf, identityFileOf, type Notice, patientNameOf } from './notice.ts';
+import type { Filing } from './use-filing.ts';
+
+export function DocumentCell({ notice, onOpen }: { notice: Notice; onOpen(view: DocumentView): void }) {
+  const { t } = useTranslation();
+  const label = useFileLabels().labelsById.get(notice.content_type ?? 0);
+  const importance = useImportance(notice);
+  const mark = useAction('mark-notifications');
+  const document = documentOf(notice);
+  const isRead = notice.read_at !== null;
+  const disabled = importance.disabled || mark.isPending;
+  return (
+    <div className={classes.cell}>
+      <span title={displayTitle(document)}>{displayTitle(document)}</span>
+      <ViewBadges tabIndex={-1} {...{ document, onOpen }} />
+      <LabStatus status={notice.regibox_examination_status} />
+      {label && <NamedIcon name={label.icon} color={label.color} title={label.name} />}
+      <div className={classes.buttons}>
+        <RowButton {...importance} disabled={disabled} />
+        <RowButton
+          icon={isRead ? IconCircleCheckFilled : IconCircleCheck}
+          label={
+            isRead
+              ? t('notificationsPage.markUnread', 'Marquer comme non lu')
+              : t('notificationsPage.markRead', 'Marquer comme lu')
+          }
+          disabled={disabled}
+          onClick={() => mark.mutate({ ids: [notice.notification_id], isRead: !isRead })}
+        />
+      </div>
+    </div>
+  );
+}
+
+/** The props of the button that marks a document as important, or no longer. */
+export function useImportance({ notification_id: id, status }: Notice) {
+  const { t } = useTranslation();
+  const change = useAction('set-notification-status');
+  const isImportant = status === 'important';
+  return {
+    icon: isImportant ? IconFlagFilled : IconFlag,
+    color: isImportant ? 'red' : undefined,
+    label: isImportant
+      ? t('notificationsPage.unmarkImportant', 'Ne plus marquer comme important')
+      : t('notificationsPage.markImportant', 'Marquer comme important'),
+    disabled: change.isPending,
+    onClick: () => change.mutate({ id, status: isImportant ? null : 'important' }),
+  };
+}
+
+interface PatientProps {
+  notice: Notice;
+  filing: Filing;
+  isEditing: boolean;
+  setEditing(isEditing: boolean): void;
+}
+
+export function PatientCell({ notice, filing, isEditing, setEditing }: PatientProps) {
+  const { t } = useTranslation();
+  const choose = t('notificationsPage.editPatient', 'Choisir le patient');
+  const { patient_id: patientId } = notice;
+  if (isEditing) {
+    return (
+      // biome-ignore lint/a11y/noStaticElementInteractions: keeps a click on an option from opening the row
+      <div
+        onClick={(event) => event.stopPropagation()}
+        onKeyDown={({ key }) => key === 'Escape' && setEditing(false)}
+      >
+        <PatientPicker
+          autoFocus
+          size="xs"
+          aria-label={choose}
+          value={patientId}
+          onChange={(chosen) => {
+            if (chosen !== null && chosen !== patientId) filing.assign(notice, chosen);
+            setEditing(false);
+          }}
+        />
+      </div>
+    );
+  }
+  return (
+    <div className={classes.cell}>
+      {patientId === null ? (
+        <Text span c="dimmed">
+          {t('notificationsPage.noPatient', 'Sans patient')}
+        </Text>
+      ) : (
+        <span title={notice.patient_full_name ?? undefined}>
+          <PatientName surname={notice.patient_surname} fullName={patientNameOf(notice)} />
+        </span>
+      )}
+      <div className={classes.buttons}>
+        {identityFileOf(notice) && (
+          <RowButton
+            icon={IconUserPlus}
+            label={t('notificationsPage.addPatient', 'Créer le patient')}
+            onClick={() => filing.createPatient(notice)}
+          />
+        )}
+        <RowButton icon={IconPencil} label={choose} onClick={() => setEditing(true)} />
+        {patientId !== null && <RowButton icon={IconArrowRight} {...filing.linkTo(patientId)} />}
+      </div>
+    </div>
+  );
+}
+
+type ButtonProps = { icon: Icon; label: string; color?: string } & Pick<
+  ComponentProps<'button'>,
+  'onClick' | 'onContextMenu' | 'disabled'
+>;
+
+/** The table is one tab stop. The keyboard reaches the same actions in the preview. */
+const RowButton = ({ icon: Shape, label, ...button }: ButtonProps) => (
+  <ActionIcon size={26} tabIndex={-1} aria-label={label} title={label} {...button}>
+    <Shape size={16} />
+  </ActionIcon>
+);

@@ -1,0 +1,93 @@
+import { Button, Checkbox, Group, Stack, Textarea, TextInput } from '@mantine/core';
+import type { FormEvent, KeyboardEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import { PatientPicker } from '../../patients/patient-picker.tsx';
+import { Slots } from '../../shell/extensions.tsx';
+import { NamedIcon } from '../../ui/named-icon.tsx';
+import { incomingDocumentActions } from '../extension-points.ts';
+import { useFileLabels } from '../labels.ts';
+import { displayTitle } from '../stored/stored-document.ts';
+import { documentOf, type Notice } from './notice.ts';
+import type { FileNote } from './use-file-note.ts';
+
+/** The foot of an incoming document's preview. The focus starts on what is left to do: its patient, or "read". */
+export function FileNotePanel({ note, notice }: { note: FileNote; notice: Notice }) {
+  const { t } = useTranslation();
+  const { labels } = useFileLabels();
+  const { values, change } = note;
+  const isFiled = notice.patient_id !== null;
+  const submit = (event: FormEvent | KeyboardEvent) => {
+    // React events bubble from a dialog that a button here has opened.
+    if (!event.currentTarget.contains(event.target as Node)) return;
+    event.preventDefault();
+    note.save();
+  };
+  const named = (name: string) => ({ 'aria-label': name, placeholder: name });
+  return (
+    <form
+      onSubmit={submit}
+      onKeyDown={(event) => event.key === 'Enter' && (event.ctrlKey || event.metaKey) && submit(event)}
+    >
+      <Stack gap="sm">
+        <Group gap="xs" role="group" aria-label={t('notificationsPage.fileLabel', 'Type')}>
+          {labels.map(({ id, name, icon, color }) => {
+            const isChosen = id === values.contentType;
+            return (
+              <Button
+                key={id}
+                size="xs"
+                radius="xl"
+                variant={isChosen ? 'filled' : 'default'}
+                aria-pressed={isChosen}
+                leftSection={<NamedIcon name={icon} color={isChosen ? undefined : color} />}
+                onClick={() => change({ contentType: isChosen ? 0 : id })}
+              >
+                {name}
+              </Button>
+            );
+          })}
+        </Group>
+        <Group gap="sm" wrap="nowrap">
+          <PatientPicker
+            flex={1}
+            data-autofocus={isFiled ? undefined : true}
+            {...named(t('notificationsPage.searchPatient', 'Rechercher le patient'))}
+            value={values.patientId}
+            onChange={(patientId) => change({ patientId: patientId ?? notice.patient_id })}
+          />
+          <TextInput
+            flex={1}
+            aria-label={t('notificationsPage.fileTitle', 'Titre')}
+            placeholder={
+              displayTitle({ ...documentOf(notice), title: null }) ||
+              t('notificationsPage.fileTitle', 'Titre')
+            }
+            maxLength={1000}
+            value={values.title}
+            onChange={({ currentTarget }) => change({ title: currentTarget.value })}
+          />
+          <Slots point={incomingDocumentActions} props={{ patientId: values.patientId }} />
+        </Group>
+        <Group gap="md" wrap="nowrap">
+          <Textarea
+            flex={1}
+            autosize
+            maxRows={8}
+            {...named(t('notificationsPage.fileNote', 'Note'))}
+            value={values.description}
+            onChange={({ currentTarget }) => change({ description: currentTarget.value })}
+          />
+          <Checkbox
+            data-autofocus={isFiled ? true : undefined}
+            label={t('notificationsPage.read', 'Lu')}
+            checked={values.isRead}
+            onChange={({ currentTarget }) => change({ isRead: currentTarget.checked })}
+          />
+          <Button type="submit" disabled={!note.isChanged} loading={note.isSaving}>
+            {t('historyColumn.save', 'Enregistrer')}
+          </Button>
+        </Group>
+      </Stack>
+    </form>
+  );
+}

@@ -1,0 +1,109 @@
+import { Text } from '@mantine/core';
+import { IconArrowRight, IconUserPlus } from '@tabler/icons-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { joined } from '#shared/documents/people.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { type AnswerOf, useAnswer } from '../../data/operations.ts';
+import { Answered } from '../../ui/states.tsx';
+import { PreviewButton } from '../preview/preview-frame.tsx';
+import { type DocumentView, firstView } from '../stored/stored-document.ts';
+import { StoredPreview } from '../stored/stored-preview.tsx';
+import { useImportance } from './cells.tsx';
+import { FileNotePanel } from './file-note-panel.tsx';
+import classes from './incoming.module.css';
+import { documentOf, identityFileOf, type Notice, patientNameOf } from './notice.ts';
+import { useFileNote } from './use-file-note.ts';
+import type { Filing } from './use-filing.ts';
+
+interface Props {
+  noticeId: number;
+  startView?: DocumentView;
+  filing: Filing;
+  onClose(): void;
+}
+
+/** An incoming document, with the fields that file it. It stays open when its row leaves the list. */
+export function IncomingDocumentPreview({ noticeId, ...props }: Props) {
+  const rows = useAnswer('get-notification-rows', { ids: [noticeId] });
+  const notice = rows.data?.at(-1);
+  const file = useAnswer('get-file', { fileId: notice?.file_id ?? 0 }, { enabled: notice !== undefined });
+  const error = (!rows.data && rows.error) || (!file.data && file.error);
+  const isGone = rows.data?.length === 0;
+  useEffect(() => {
+    if (error) notifyError(error);
+    if (error || isGone) props.onClose();
+  }, [error, isGone]);
+  return notice && file.data && <LoadedPreview {...props} notice={notice} file={file.data} />;
+}
+
+type LoadedProps = Omit<Props, 'noticeId'> & { notice: Notice; file: AnswerOf<'get-file'> };
+
+function LoadedPreview({ notice, file, startView, filing, onClose }: LoadedProps) {
+  const { t } = useTranslation();
+  const document = documentOf(notice);
+  const [view, setView] = useState(startView ?? firstView(document));
+  const note = useFileNote(notice, file);
+  const importance = useImportance(notice);
+  const { patient_id: patientId } = notice;
+  return (
+    <StoredPreview
+      {...{ document, view, patientId }}
+      onView={setView}
+      onClose={async () => (await note.giveUp()) && onClose()}
+      subtitle={
+        <Text c="dimmed">
+          {patientId === null
+            ? t('notificationsPage.noPatient', 'Sans patient')
+            : joined(' · ', patientNameOf(notice), notice.patient_phone, notice.patient_email)}
+        </Text>
+      }
+      actions={
+        <>
+          <PreviewButton {...importance} />
+          {patientId !== null && <PreviewButton icon={IconArrowRight} {...filing.linkTo(patientId)} />}
+          {identityFileOf(notice) && (
+            <PreviewButton
+              icon={IconUserPlus}
+              label={t('notificationsPage.addPatient', 'Créer le patient')}
+              onClick={() => filing.createPatient(notice)}
+            />
+          )}
+        </>
+      }
+      footer={<FileNotePanel note={note} notice={notice} />}
+    >
+      {view.isText && (
+        <OcrText
+          fileId={view.fileId}
+          typed={note.values.ocr?.content}
+          onChange={(content) => note.change({ ocr: { fileId: view.fileId, content } })}
+        />
+      )}
+    </StoredPreview>
+  );
+}
+
+function OcrText({
+  fileId,
+  typed,
+  onChange,
+}: {
+  fileId: number;
+  typed?: string;
+  onChange(text: string): void;
+}) {
+  const { t } = useTranslation();
+  return (
+    <Answered by={useAnswer('get-file', { fileId })}>
+      {({ content }) => (
+        <textarea
+          className={classes.ocrText}
+          aria-label={t('notificationsPage.ocrText', 'Texte reconnu')}
+          value={typed ?? content ?? ''}
+          onChange={({ currentTarget }) => onChange(currentTarget.value)}
+        />
+      )}
+    </Answered>
+  );
+}
