@@ -9,3 +9,18 @@ const combiningMarks = /[\u0300-\u036f]/g;
 
 /** The text without accents and in lower case, as searches compare it. */
 export const fold = (text: string): string => removeDiacritics(text).toLowerCase();
+
+/**
+ * Reads a file's text. Declarations are often wrong, so the bytes decide: UTF-16 by its mark, UTF-8 if it is valid,
+ * else Windows-1252.
+ */
+export function decodeText(bytes: Uint8Array): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
+  try {
+    // As a stream, so that the start of a file may end in the middle of a character.
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
+}

@@ -1,3 +1,4 @@
+import { decodeText } from '../text.ts';
 import { parseXml } from '../xml/read.ts';
 import { allBelow, dateBelow, firstBelow, type Parent, textBelow } from './elements.ts';
 import { type LabResultSection, readSections } from './sections.ts';
@@ -39,7 +40,7 @@ export interface LabReport {
 export function readLabReport(xml: string | Uint8Array): LabReport | null {
   let document: Parent;
   try {
-    document = parseXml(typeof xml === 'string' ? xml : decode(xml));
+    document = parseXml(typeof xml === 'string' ? xml : decodeText(xml));
   } catch {
     return null;
   }
@@ -92,14 +93,3 @@ const readAddress = (owner: Parent): LabAddress => ({
   zipCode: textBelow(owner, 'Address', 'ZipCode'),
   town: textBelow(owner, 'Address', 'Town'),
 });
-
-/** Declarations are often wrong, so the bytes decide: UTF-16 by its mark, UTF-8 if it is valid, else Windows-1252. */
-function decode(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
-  }
-}

@@ -1,6 +1,6 @@
 import { use, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { decodeXml } from '#shared/labs/elements.ts';
+import { decodeText } from '#shared/text.ts';
 import { fetchFile } from '../../data/bridge.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { fileUrl, useAction, WindowDoctor } from '../../data/operations.ts';
@@ -29,7 +29,7 @@ export function useFiling() {
 
   const createPatient = async (notice: Notice) => {
     const xml = await fetchFile(fileUrl('read-file', { fileId: identityFileOf(notice)! }, doctor));
-    const values = parsePatientIdentityXml(decodeXml(new Uint8Array(await xml.arrayBuffer())));
+    const values = parsePatientIdentityXml(decodeText(new Uint8Array(await xml.arrayBuffer())));
     if (!values)
       throw new ExplainedError(t('notificationsPage.noIdentity', 'Ce résultat ne nomme aucun patient.'));
     waitingFileId.current = notice.file_id;

@@ -1,6 +1,7 @@
 import { Alert } from '@mantine/core';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { decodeText } from '#shared/text.ts';
 import classes from './preview.module.css';
 import type { ViewerProps } from './viewer.ts';
 
@@ -11,7 +12,12 @@ export function TextView({ blob, onUnreadable }: ViewerProps) {
   const { t } = useTranslation();
   const [text, setText] = useState('');
   useEffect(
-    () => void blob.slice(0, MAX_BYTES).arrayBuffer().then(decode).then(setText, onUnreadable),
+    () =>
+      void blob
+        .slice(0, MAX_BYTES)
+        .arrayBuffer()
+        .then((buffer) => decodeText(new Uint8Array(buffer)))
+        .then(setText, onUnreadable),
     [blob],
   );
   return (
@@ -22,16 +28,4 @@ export function TextView({ blob, onUnreadable }: ViewerProps) {
       <pre className={classes.text}>{text}</pre>
     </div>
   );
-}
-
-/** Older Windows programs don't write UTF-8. */
-function decode(buffer: ArrayBuffer): string {
-  const bytes = new Uint8Array(buffer);
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
-  try {
-    // As a stream, so that a character cut in half at the end is no error.
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
-  } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
-  }
 }

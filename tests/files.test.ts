@@ -1,0 +1,186 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { PDFDocument } from '@cantoo/pdf-lib';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { pdfFromTextPages } from '#backend/files/files.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
+import type { Application } from './application.ts';
+import { startServer, startWorkstation } from './practice.ts';
+import { testPrinter } from './printer.ts';
+
+// Everything happens at a client workstation, so the bytes travel the whole way.
+const printer = testPrinter();
+let server: Application;
+let workstation: Application;
+let db: Database;
+let page: Page;
+beforeAll(async () => {
+  const port = await freePort();
+  [server, workstation] = await Promise.all([startServer(port), startWorkstation(port)]);
+  db = new Database(join(server.data, 'multi-corvan-tide', '90000001', 'db.db'));
+  page = await workstation.openPage('/patients/patient-search');
+});
+afterAll(async () => {
+  db?.close();
+  printer.remove();
+  await Promise.all([workstation?.stop(), server?.stop()]);
+});
+
+const shows = (text: string, within = '') => page.waitForSelector(`${within} ::-p-text(${text})`);
+const click = (selector: string) => page.locator(selector).click();
+const go = (path: string) => page.goto(new URL(path, page.url()).href);
+const stored = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000 });
+const PREVIEW = '[data-document-preview]';
+
+async function closeDialog(): Promise<void> {
+  await page.waitForSelector('[role=dialog]:focus-within');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+}
+
+function onDisk(name: string, bytes: Uint8Array | string): string {
+  const folder = join(workstation.data, 'dropped');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, name), bytes);
+  return join(folder, name);
+}
+
+async function drop(name: string, bytes: Uint8Array | string): Promise<void> {
+  const session = await page.createCDPSession();
+  const data = { items: [], files: [onDisk(name, bytes)], dragOperationsMask: 1 };
+  const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
+    session.send('Input.dispatchDragEvent', { type, x: 600, y: 60, data });
+  await drag('dragEnter');
+  await drag('dragOver');
+  await shows('Déposez les fichiers');
+  await drag('drop');
+}
+
+const flatWord = `<pkg:package xmlns:pkg="http://schemas.microsoft.com/office/2006/xmlPackage">
+<pkg:part pkg:name="/_rels/.rels"><pkg:xmlData>
+<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="r1"
+Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/>
+</Relationships></pkg:xmlData></pkg:part><pkg:part pkg:name="/word/document.xml"><pkg:xmlData>
+<document xmlns="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><body><p><r><t>Cher confrère</t></r></p>
+</body></document></pkg:xmlData></pkg:part></pkg:package>`;
+
+test('a dropped letter is shown, printed whole, described and deleted', async () => {
+  await page.keyboard.type('thill');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('button[aria-label="Ajouter un fichier"]');
+  await drop(
+    'Lettre.pdf',
+    await pdfFromTextPages(Array.from({ length: 9 }, (_, at) => [`Feuille ${at + 1}`])),
+  );
+  await page.waitForSelector(`${PREVIEW} [aria-label="Page 1 sur 9"] canvas`);
+  printer.works();
+  await click('[role=dialog] button[aria-label=Imprimer]');
+  await shows('envoyé à l’imprimante');
+  expect((await printer.sheets()).at(-1)).toBe('Feuille 9');
+  await click('[role=dialog] button[aria-label=Fermer]');
+
+  await click('ol[aria-label=Historique] button[aria-label$=Lettre]');
+  await click('[role=menuitem] ::-p-text(Modifier)');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('Avis du cardiologue\n');
+  await click('ol[aria-label=Historique] button[aria-label$=cardiologue]');
+  await click('[role=menuitem] ::-p-text(Supprimer)');
+  await click('[role=dialog] button ::-p-text(Supprimer)');
+  await shows('Rien pour l’instant');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+});
+
+test('each file is shown or explained, and none of them runs', async () => {
+  const letter = await pdfFromTextPages([['Lettre']]);
+  const locked = await PDFDocument.load(letter);
+  locked.encrypt({ userPassword: 'secret', ownerPassword: 'secret' });
+  for (const [name, bytes, text] of [
+    ['cut.pdf', letter.subarray(0, 200), 'endommagé ou incomplet'],
+    ['locked.pdf', await locked.save(), 'protégé par un mot de passe'],
+    ['doctype.xml', '<!DOCTYPE a [<!ENTITY b "c">]><a>&b;</a>', 'pas un résultat de laboratoire lisible'],
+    ['page.html', '<script>document.title = "ran"</script>', 'document.title'],
+    ['old.doc', Buffer.from('d0cf11e0a1b11ae1'.repeat(100), 'hex'), 'Word est illisible'],
+    ['archive.zip', 'PK', 'n’affiche pas les fichiers'],
+  ] as const) {
+    await drop(name, bytes);
+    await shows(text, PREVIEW);
+    await closeDialog();
+  }
+  await drop('word.xml', flatWord);
+  const frame = await (await page.waitForSelector(`${PREVIEW} iframe`, { visible: true }))!.contentFrame();
+  expect(await frame!.$eval('section.docx', (sheet) => sheet.textContent)).toBe('Cher confrère');
+  await closeDialog();
+
+  await drop('empty.pdf', '');
+  await shows('Ce fichier est vide', '[role=alert]');
+  expect(db.value`SELECT count(*) FROM files`).toBe(7);
+});
+
+test('an incoming document is filed by keyboard, and a lab result makes its patient', async () => {
+  await drop(
+    'result.xml',
+    `<File><Record><Header><SSNPatient>1893120105732</SSNPatient></Header><Body><Patient><Person>
+    <LastName>Reding</LastName><FirstName>Zoé</FirstName></Person></Patient></Body></Record></File>`,
+  );
+  await shows('Résultats de laboratoire', PREVIEW);
+  db.script(`
+    UPDATE files SET patient_id = NULL, source = 'regibox', created_at = '2020-01-01' WHERE name = 'result.xml';
+    UPDATE files SET patient_id = NULL, content = 'Texte lu' WHERE name = 'page.html';
+    INSERT INTO notifications (file_id) SELECT id FROM files WHERE patient_id IS NULL`);
+  await go('/notifications');
+  await page.waitForSelector('[role=grid]:focus');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('input[aria-label="Rechercher le patient"]:focus');
+  await page.keyboard.type('muller\n');
+  await page.waitForSelector('[role=dialog] button[type=submit]:enabled');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('Courrier\n');
+  await shows('621 000 001', '[role=dialog]');
+  expect(db.get`SELECT patient_id, content FROM files WHERE title = 'Courrier'`).toEqual({
+    patient_id: 1,
+    content: 'Texte lu',
+  });
+  await page.waitForSelector('[role=dialog] button[type=submit]:disabled:not([data-loading])');
+  await closeDialog();
+  await page.waitForSelector('[role=grid]:focus');
+  await page.keyboard.press('Space');
+  await click('main button ::-p-text(Marquer comme lu)');
+  await page.waitForSelector('[role=grid][aria-rowcount="2"]');
+
+  await click('button[aria-label="Créer le patient"]');
+  await page.waitForSelector('[role=dialog] input[value="Zoé"]');
+});
+
+test('a stamp is cropped, saved without its white, and a new label is made', async () => {
+  await go('/settings/document-signature');
+  const stamp = `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="100">
+    <rect width="200" height="100" fill="white"/><circle cx="100" cy="50" r="30"/></svg>`;
+  await (await page.waitForSelector('input[type=file]'))!.uploadFile(onDisk('stamp.svg', stamp));
+  await click('button ::-p-text(Recadrer)');
+  await page.waitForSelector('img[alt="Aperçu du cachet"]');
+  await click('label ::-p-text(fond blanc)');
+  await click('main button ::-p-text(Enregistrer)');
+  await shows('Le réglage est enregistré');
+  const pixels = await page.$eval('img[alt="Aperçu du cachet"]', (image) => {
+    const context = new OffscreenCanvas(180, 90).getContext('2d')!;
+    context.drawImage(image, 0, 0);
+    return [image.naturalWidth, ...[1, 90].map((x) => context.getImageData(x, 45, 1, 1).data[3])];
+  });
+  expect(pixels).toEqual([180, 0, 255]);
+
+  await go('/practice/file-labels');
+  await click('button:enabled ::-p-text(Ajouter un type)');
+  await page.waitForSelector('tbody input:focus');
+  await page.keyboard.type('Cardiologie\n');
+  await shows('Choisissez une icône');
+  await click('tbody tr:last-child button[aria-label=Icône]');
+  await click('button[title=Heart]');
+  await click('button ::-p-text(Créer)');
+  await stored(() => db.get`SELECT icon, sort_order FROM file_labels WHERE id = 4`).toEqual({
+    icon: 'IconHeart',
+    sort_order: 40,
+  });
+});
