@@ -1,12 +1,11 @@
 import { areColleagues, practiceOf } from '../core/demo-practice.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { heldDoctors, knownDoctors } from '../core/installation.ts';
 import type { Call, Caller, OfPractice } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 
 /** Calls an operation at every doctor of the practice in parallel, each with the caller's password there. */
 export function ofPractice(
-  { doctor: own, others }: Caller,
+  { doctor: own, others, address }: Caller,
   { ask, passwordsAt }: Pick<Call, 'ask' | 'passwordsAt'>,
 ): Call['ofPractice'] {
   return async (operation, input, { colleaguesOnly = false } = {}) => {
@@ -17,13 +16,14 @@ export function ofPractice(
     const outcome: OfPractice<Awaited<ReturnType<typeof operation.run>>> = { answers: [], failed: [] };
     const asking = [...doctors].map(async (doctor) => {
       const [password = null] = passwordsAt(doctor);
-      if (isStranger(doctor, password)) return { doctor, code: 'invalid_user_password' };
+      const key = `${address}/${doctor}`;
+      if (isStranger(key, password)) return { doctor, code: 'invalid_user_password' };
       try {
         return { doctor, answer: await ask(operation, input, doctor, password) };
       } catch (error) {
         if (!(error instanceof Refusal)) console.error(`Doctor ${doctor} could not be asked:`, error);
         const code = error instanceof Refusal ? error.code : 'fault';
-        if (ofStrangers.includes(code)) strangers.set(doctor, { password, since: Date.now() });
+        if (ofStrangers.includes(code)) strangers.set(key, { password, since: Date.now() });
         return { doctor, code };
       }
     });
@@ -36,11 +36,14 @@ export function ofPractice(
 }
 
 const ofStrangers = ['invalid_user_password', 'target_doctor_unauthorized'];
-/** Caches recently refused passwords: retrying them at every keystroke would trigger the rate limiter. */
-const strangers = new Map<DoctorCode, { password: string | null; since: number }>();
+/**
+ * Caches recently refused passwords: retrying them at every keystroke would trigger the rate limiter. The cache is per
+ * workstation, because the fault may be that workstation's token.
+ */
+const strangers = new Map<string, { password: string | null; since: number }>();
 const MINUTE = 60_000;
 
-function isStranger(doctor: DoctorCode, password: string | null): boolean {
-  const stranger = strangers.get(doctor);
+function isStranger(key: string, password: string | null): boolean {
+  const stranger = strangers.get(key);
   return stranger?.password === password && Date.now() - stranger.since < 5 * MINUTE;
 }
