@@ -7,6 +7,7 @@ import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
+import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
 import { online } from './online/feature.ts';
 import { patients } from './patients/feature.ts';
@@ -37,6 +38,7 @@ export const features = [
   record,
   documents,
   files,
+  labs,
   prescriptions,
   letters,
   agenda,

@@ -7,6 +7,7 @@ import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
+import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
 import { patients } from './patients/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
@@ -29,6 +30,7 @@ export const features = [
   documents,
   files,
   agreements,
+  labs,
   prescriptions,
   letters,
   billing,

@@ -110,7 +110,11 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   /** The HTTP status of success, where other programs expect one other than 200. 204 sends no body. */
   status?: 201 | 204;
   /** The call carries a file, which `run` reads from `call.upload`. A larger one is refused as "too_large". */
-  upload?: { maxBytes: number };
+  upload?: {
+    maxBytes: number;
+    /** The file fields of a form with several. They are joined in this order, and each size is given as "FIELDSize". */
+    files?: readonly string[];
+  };
   /** The input carries a whole file or document as text or list, so the usual size limits don't apply. */
   largeInput?: true;
   /** The client's time-out. The default is 30 seconds. */

@@ -23,6 +23,7 @@ import { reportError } from '../core/reports.ts';
 import { work } from '../core/work.ts';
 import { closeDatabase, databaseOf } from '../db/doctor-databases.ts';
 import { createDoctor, type DoctorCard } from '../doctors/doctors.ts';
+import { forgetRegiboxDoctors } from '../labs/labs.ts';
 import { getMultiPorts, setMultiPortsConfig } from '../network/ports.ts';
 import { forgetRecentPatients } from '../patients/patients.ts';
 import { newKeys } from './new-keys.ts';
@@ -138,6 +139,7 @@ export function removeDueDemoDoctors(): void {
     return !['doctors', 'multi-corvan-tide', 'files', 'logs'].every((folder) => removeFolder(folder, doctor));
   });
   forgetRecentPatients(due);
+  forgetRegiboxDoctors(due);
   const ports = getMultiPorts();
   const others = ports.filter(({ codePrestataire }) => !isDemoDoctor(codePrestataire));
   if (others.length < ports.length) setMultiPortsConfig(others);

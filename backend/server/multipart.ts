@@ -1,4 +1,5 @@
-import { createReadStream } from 'node:fs';
+import { createReadStream, statSync } from 'node:fs';
+import { Readable } from 'node:stream';
 import multipart, { type MultipartFields } from '@fastify/multipart';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { Transfer } from '#desktop/file-answer.ts';
@@ -17,14 +18,23 @@ export async function readMultipart(
   { upload }: Operation,
 ): Promise<{ fields: Record<string, unknown>; transfer: Transfer }> {
   if (!upload) refuse('invalid_input', { field: 'upload', message: 'This route takes no file' });
-  const limits = { files: 1, fields: 100, fileSize: upload.maxBytes };
+  const limits = { files: upload.files?.length ?? 1, fields: 100, fileSize: upload.maxBytes };
   const { files, values } = await request.saveRequestFiles({ limits });
-  const [file] = files;
+  const taken =
+    upload.files?.flatMap((name) => files.find(({ fieldname }) => fieldname === name) ?? []) ?? files;
+  const file = taken.at(-1);
   if (!file) return { fields: {}, transfer: {} };
   const texts = Object.entries(values as MultipartFields).flatMap(([name, part]) =>
     part && !Array.isArray(part) && part.type === 'field' ? [[name, part.value]] : [],
   );
-  // If the call is refused, the file is removed unread.
-  const bytes = createReadStream(file.filepath).on('error', () => {});
-  return { fields: { fileName: file.filename, ...Object.fromEntries(texts) }, transfer: { upload: bytes } };
+  const sizes = taken.map(({ fieldname, filepath }) => [`${fieldname}Size`, statSync(filepath).size]);
+  async function* joined() {
+    for (const { filepath } of taken) yield* createReadStream(filepath);
+  }
+  // If the call is refused, the files are removed unread.
+  const bytes = Readable.from(joined()).on('error', () => {});
+  return {
+    fields: { fileName: file.filename, ...Object.fromEntries([...texts, ...sizes]) },
+    transfer: { upload: bytes },
+  };
 }

@@ -1,9 +1,10 @@
-import { type InputWrapperProps, Textarea, TextInput } from '@mantine/core';
+import { Textarea, TextInput, type TextInputProps } from '@mantine/core';
 import { type ChangeEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
-interface Props extends Pick<InputWrapperProps, 'id' | 'label' | 'aria-label' | 'error'> {
+interface Props
+  extends Pick<TextInputProps, 'id' | 'label' | 'aria-label' | 'error' | 'disabled' | 'rightSection'> {
   placeholder?: string;
   autoFocus?: boolean;
   value: string;

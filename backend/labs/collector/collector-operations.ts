@@ -1,0 +1,116 @@
+import { existsSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { providerCodesIn } from '#shared/labs/folders.ts';
+import { desktop } from '../../core/desktop.ts';
+import { day, flag, listOf, shortText } from '../../core/fields.ts';
+import { operation } from '../../core/operation.ts';
+import { collectSoon, doctorsOfThisComputer, getLastRound } from './collector.ts';
+import { getLabExchange, openExchangeForm } from './exchange.ts';
+import { subFoldersOf } from './folders.ts';
+import { getRegiboxLaunchConfig, setRegiboxLaunchConfig } from './launch.ts';
+import {
+  folderRow,
+  getRegiboxConfig,
+  type RegiboxConfig,
+  regiboxOnThisProfile,
+  setRegiboxConfig,
+} from './settings.ts';
+
+const needs = 'settings.access';
+
+/** The settings of this computer's collector. A client answers them itself. */
+export const collectorOperations = {
+  'get-regibox-collection': operation('local', {
+    needs: 'start-page',
+    reads: 'installation',
+    run: collectionView,
+  }),
+
+  'set-regibox-collection': operation('local', {
+    needs,
+    input: {
+      enabled: flag.optional(),
+      path: shortText.trim().optional(),
+      startFrom: day.optional(),
+      rows: listOf(folderRow, 200).optional(),
+    },
+    run: change,
+  }),
+
+  'set-regibox-doctor-excluded': operation('local', {
+    needs,
+    input: { code: shortText, excluded: flag },
+    run({ code, excluded }) {
+      const others = getRegiboxConfig().excluded.filter((each) => each !== code);
+      return change({ excluded: excluded ? [...others, code] : others });
+    },
+  }),
+
+  /** The paths of failed files may hold patients' names. */
+  'get-regibox-last-round': operation('local', { needs, reads: 'lab-collector', run: getLastRound }),
+
+  'choose-regibox-folder': operation('local', { needs, run: () => desktop().dialogs.folder({}) }),
+
+  'get-regibox-launch': operation('local', { needs: 'start-page', reads: 'installation', run: launchView }),
+
+  'set-regibox-launch': operation('local', {
+    needs,
+    input: { enabled: flag.optional(), exePath: shortText.trim().optional() },
+    run(changes) {
+      setRegiboxLaunchConfig({ ...getRegiboxLaunchConfig(), ...changes });
+      return launchView();
+    },
+  }),
+
+  'choose-regibox-program': operation('local', {
+    needs,
+    async run() {
+      const filters = [
+        { name: 'Regibox', extensions: ['exe'] },
+        { name: '*', extensions: ['*'] },
+      ];
+      const [path] = await desktop().dialogs.open({ filters });
+      return path ?? null;
+    },
+  }),
+
+  'get-regibox-exchange': operation('local', { needs: 'start-page', run: getLabExchange }),
+  'open-regibox-exchange-form': operation('local', { needs: 'start-page', run: openExchangeForm }),
+};
+
+function change(changes: Partial<RegiboxConfig>) {
+  setRegiboxConfig(changes);
+  collectSoon();
+  return collectionView();
+}
+
+async function collectionView() {
+  const { enabled, path, startFrom, rows, excluded } = getRegiboxConfig();
+  // A network folder that doesn't answer counts as not found.
+  const names = path
+    ? await Promise.race([subFoldersOf(path).catch(() => null), sleep(3000, null, { ref: false })])
+    : null;
+  const doctors = doctorsOfThisComputer().map((code) => ({
+    code,
+    folders: names?.filter((name) => providerCodesIn(name).includes(code)) ?? [],
+  }));
+  const isOthers = (name: string) =>
+    providerCodesIn(name).length > 0 && !doctors.some(({ folders }) => folders.includes(name));
+  const others = names?.filter(isOthers) ?? [];
+  return {
+    isAvailable: regiboxOnThisProfile(),
+    enabled,
+    path,
+    startFrom,
+    rows,
+    excluded,
+    found: names !== null,
+    doctors,
+    others,
+  };
+}
+
+function launchView() {
+  const config = getRegiboxLaunchConfig();
+  return { ...config, exeExists: existsSync(config.exePath), isAvailable: process.platform === 'win32' };
+}

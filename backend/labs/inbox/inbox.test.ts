@@ -1,0 +1,198 @@
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { resultFiles, type SentResult } from '#stand-ins/lab-program.ts';
+import { type Ask, askAs } from '../../app/testing.ts';
+import { filesRootOfDoctor, readDocument, storeDocument } from '../../files/files.ts';
+import { type ServedDoctor, startTestServer } from '../../server/testing.ts';
+
+const ELISE = { matricule: '1985031512345' };
+const JOS = { matricule: '1962110754321', surname: 'THILL' };
+
+let server: Awaited<ReturnType<typeof startTestServer>>;
+let here: ServedDoctor;
+let ask: Ask;
+
+beforeEach(async () => {
+  server = await startTestServer();
+  [here] = server.doctors;
+  ask = askAs(here.doctor, null);
+  const cards = [
+    ['Müller', ELISE.matricule],
+    ['Thill', JOS.matricule],
+    ['Thill', '1962110711111'],
+    ['Parti', '1950010122222'],
+  ];
+  for (const [surname, matricule] of cards)
+    here.db.run`INSERT INTO patients (surname, matricule, title, name, address)
+      VALUES (${surname}, ${matricule}, '', '', '')`;
+  here.db.run`UPDATE patients SET deleted_at = '2026-01-01' WHERE surname = 'Parti'`;
+  mkdirSync(filesRootOfDoctor(here.doctor), { recursive: true });
+});
+afterEach(() => server.stop());
+
+/** Posts a delivery as another program would: a multipart form, with the token alone. */
+async function post(
+  files: { pdf?: Buffer; xml?: Buffer },
+  more: Record<string, string> = {},
+  token = here.token,
+) {
+  const form = new FormData();
+  if (files.pdf) form.set('file', new Blob([new Uint8Array(files.pdf)]), 'a.pdf');
+  if (files.xml) form.set('xmlFile', new Blob([new Uint8Array(files.xml)]), 'a.xml');
+  const fields = {
+    fileName: 'a.pdf',
+    xmlFileName: 'a.xml',
+    regiboxPath: 'C:\\in',
+    regiboxOrigin: 'C:\\in',
+    ...more,
+  };
+  for (const [name, value] of Object.entries(fields)) form.set(name, value);
+  const address = `http://127.0.0.1:${here.port}/api/files/regibox`;
+  const response = await fetch(address, { method: 'POST', body: form, headers: { authorization: token } });
+  return { status: response.status, ...((await response.json()) as { id: number; changed: boolean }) };
+}
+const send = (result: SentResult, more?: Record<string, string>) => post(resultFiles(result), more);
+const rows = () => here.db.all<Record<string, unknown>>`SELECT * FROM files ORDER BY id`;
+const filesOnDisk = () =>
+  readdirSync(filesRootOfDoctor(here.doctor), { recursive: true, withFileTypes: true }).filter((entry) =>
+    entry.isFile(),
+  );
+const notices = () => ask('get-notifications', {});
+
+test('a delivery reaches its patient once, however often and under whatever name it comes', async () => {
+  const { id } = await send(ELISE);
+  const repeats = await Promise.all([
+    send(ELISE),
+    send(ELISE, { fileName: 'b.pdf', regiboxOrigin: 'D:\\copy' }),
+  ]);
+  expect(repeats).toMatchObject(Array(2).fill({ id, changed: false }));
+  expect(await notices()).toMatchObject([
+    { patient_id: 1, child_file_type: 'xml', regibox_reference: 'R-1', regibox_titles: '["HEMATOLOGIE"]' },
+  ]);
+  expect(readFileSync((await readDocument(here, id)).path)).toEqual(resultFiles(ELISE).pdf);
+  expect(filesOnDisk()).toHaveLength(2);
+  expect(await ask('get-patient-analyses', { patientId: 1 })).toMatchObject([
+    { content: expect.stringContaining('Hémoglobine') },
+  ]);
+  expect(await ask('get-regibox-files', { unread: true, months: 1 })).toMatchObject([
+    { id, hasLabData: true },
+  ]);
+  expect(await ask('get-regibox-known-names', { receipts: '2' })).toMatchObject({
+    receipts: [{ stem: 'a' }, { stem: 'b' }],
+  });
+});
+
+test('refuses a stranger and a form without files', async () => {
+  expect(await post(resultFiles(ELISE), {}, 'wrong')).toMatchObject({ status: 403 });
+  for (const files of [{}, { pdf: Buffer.alloc(0) }])
+    expect(await post(files)).toEqual({ status: 400, error: 'No file uploaded' });
+  expect(rows()).toEqual([]);
+});
+
+test('never guesses a patient', async () => {
+  const { pdf, xml } = resultFiles(ELISE);
+  const other = `<Record><Header><SSNPatient>${JOS.matricule}</SSNPatient></Header></Record></File>`;
+  const cases: [files: Parameters<typeof post>[0], fields: Record<string, string>, owner: number | null][] = [
+    [resultFiles({ matricule: '1999010100000' }), { matricule: ELISE.matricule }, null],
+    [resultFiles({ matricule: '1950010122222' }), {}, null],
+    [{ xml: Buffer.from(xml.toString('latin1').replace('</File>', other)) }, {}, null],
+    [{ pdf, xml: Buffer.from('<!DOCTYPE File><File/>') }, { matricule: ELISE.matricule }, null],
+    [{ pdf: Buffer.from('1') }, { matriculePrefix: '19621107', surname: 'THILL' }, null],
+    [{ pdf: Buffer.from('2') }, { matriculePrefix: '%', surname: 'MÜLLER' }, null],
+    [{ pdf: Buffer.from('3') }, { matriculePrefix: '19850315', surname: 'MÜLLER' }, 1],
+    // Another patient's result under the same name and reference replaces nothing.
+    [resultFiles({ ...ELISE, value: 14 }), {}, 1],
+    [resultFiles(JOS), {}, 2],
+  ];
+  for (const [files, fields] of cases) await post(files, fields);
+  expect((await notices()).map((notice) => notice.patient_id)).toEqual(cases.map(([, , owner]) => owner));
+});
+
+test('a final result replaces the partial one and keeps what users chose, but never the reverse', async () => {
+  const { id } = await send({ ...ELISE, status: 'Partiel', value: 11 });
+  const { notification_id } = (await notices())[0]!;
+  await ask('mark-notification-read', { id: notification_id });
+  await ask('set-notification-status', { id: notification_id, status: 'important' });
+  await ask('move-file', { fileId: id, patientId: 2 });
+  await ask('update-file', { fileId: id, contentType: 3 });
+
+  expect(await send(ELISE)).toMatchObject({ id, changed: true });
+  expect(await notices()).toMatchObject([
+    {
+      read_at: null,
+      status: 'important',
+      patient_id: 2,
+      content_type: 3,
+      regibox_examination_status: 'Complet',
+    },
+  ]);
+  expect(filesOnDisk()).toHaveLength(2);
+  expect((await send({ ...ELISE, status: 'Partiel', value: 10 })).id).toBeGreaterThan(
+    Number(rows()[1]!.regibox_backup_id),
+  );
+  expect(readFileSync((await readDocument(here, id)).path)).toEqual(resultFiles(ELISE).pdf);
+});
+
+test('a result completed with an old modification time is dated by its arrival', async () => {
+  const times = (day: string) => ({
+    fileCreatedAt: `2026-03-${day} 10:00:00`,
+    pdfFileCreatedAt: '2026-03-05 10:00:00',
+    xmlModifiedAt: '2026-03-05T09:00:00',
+    pdfModifiedAt: '2026-03-05T09:00:00',
+  });
+  await send({ ...ELISE, status: 'Partiel' }, times('05'));
+  expect(rows()[0]).toMatchObject({ created_at: '2026-03-05 09:00:00' });
+  await send(ELISE, times('08'));
+  expect(rows()[0]).toMatchObject({
+    created_at: '2026-03-08 10:00:00',
+    regibox_seen_at: '2026-03-05 10:00:00',
+  });
+});
+
+test.each(['pdf', 'xml'] as const)('the %s that came first is joined by its twin', async (first) => {
+  const { id } = await post({ [first]: resultFiles(ELISE)[first] }, { namesPath: 'Radiologie' });
+  expect(rows()).toMatchObject([{ content_type: first === 'pdf' ? 2 : 1 }]);
+  await ask('update-file', { fileId: id, title: 'Bilan' });
+  await send(ELISE, { namesPath: 'Radiologie' });
+  expect(await notices()).toMatchObject([
+    { file_type: 'pdf', child_file_type: 'xml', file_title: 'Bilan', patient_id: 1, content_type: 1 },
+  ]);
+});
+
+test('a deleted delivery stays deleted', async () => {
+  const { id } = await send(ELISE);
+  await ask('delete-file', { fileId: id });
+  expect(await send(ELISE, { regiboxOrigin: 'D:\\copy' })).toMatchObject({ id, uuid: null, changed: false });
+  expect([rows(), filesOnDisk()]).toEqual([[], []]);
+});
+
+test('recognises deliveries from before there were receipts, stored or deleted', async () => {
+  const fileCreatedAt = '2020-01-02 03:04:05';
+  const storeOld = (result: SentResult) => {
+    const { pdf, xml } = resultFiles(result);
+    const parts = [
+      { name: 'a.pdf', bytes: pdf },
+      { name: 'a.xml', bytes: xml },
+    ] as const;
+    return storeDocument(here, { source: 'regibox', parts, details: { createdAt: fileCreatedAt } });
+  };
+  const id = await storeOld(ELISE);
+  expect(await send(ELISE)).toMatchObject({ id, changed: false });
+  await ask('delete-file', { fileId: await storeOld(JOS) });
+  expect(await send(JOS, { fileCreatedAt, pdfFileCreatedAt: fileCreatedAt })).toMatchObject({
+    id: null,
+    changed: false,
+  });
+});
+
+test('the practice’s first matching rule gives the label, whichever doctor made it', async () => {
+  const colleague = askAs(server.doctors[1].doctor, null);
+  const add = (word: string, fileTypeId: number) =>
+    colleague('change-regibox-type-rules', { change: { kind: 'regibox-rule-add', word, fileTypeId } });
+  await Promise.all([add('lns', 2), add('HÔPITAL', 3)]);
+  await expect(add('a/b', 1)).rejects.toMatchObject({ code: 'type_rule_invalid' });
+  const ruleUuid = (await ask('get-regibox-type-rules', {})).rules[1]!.uuid;
+  await ask('change-regibox-type-rules', { change: { kind: 'regibox-rule-move', ruleUuid, direction: -1 } });
+  await send(ELISE, { rulesPath: 'LNS/Hôpital'.normalize('NFD'), contentType: '1' });
+  expect(rows()[0]).toMatchObject({ content_type: 3 });
+});

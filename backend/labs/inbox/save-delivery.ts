@@ -1,0 +1,107 @@
+import type { Readable } from 'node:stream';
+import { localMoment } from '#shared/dates.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { type StoredPart, storeDocument } from '../../files/files.ts';
+import { cardOfMatricule } from '../../patients/patients.ts';
+import { reportReader } from '../reports.ts';
+import { type Delivery, type DeliveryPart, metadataOf } from './delivery.ts';
+import { completeOlderRows } from './older-rows.ts';
+import { type Placing, placeDelivery } from './place-delivery.ts';
+import { importScope, type RegiboxScope, stemOf } from './scope.ts';
+
+interface PostedPart<Bytes> {
+  name: string;
+  bytes: Bytes;
+  /** When the file appeared in the folder, and when it was last written, in local time. */
+  arrivedAt?: string | null;
+  modifiedAt?: string | null;
+}
+
+export interface PostedDelivery extends Placing {
+  document?: PostedPart<Uint8Array | Readable> & { type: string };
+  xml?: PostedPart<Uint8Array>;
+  /** Without a scope, the delivery counts as imported. */
+  scope?: RegiboxScope;
+  /** The owner, whomever the delivery names. */
+  patientId?: number;
+  /** Hints at the patient, for a delivery without an XML. */
+  matricule?: string | null;
+  matriculePrefix?: string | null;
+  surname?: string | null;
+}
+
+/** Stores a lab delivery of at least one part: as a new one, as the next version of a stored one, or not at all if it is a repeat. */
+export async function saveRegiboxFileFromClient(data: DoctorData, posted: PostedDelivery) {
+  const { document, xml } = posted;
+  const report = xml && (await reportReader.readBytes(xml.bytes));
+  // A collector's guess from a file name never stands in for what the XML should say.
+  const metadata = metadataOf(report, posted.scope && xml ? null : posted.matricule);
+  const parts = [document ?? [], xml ? { ...xml, type: 'xml' } : []]
+    .flat()
+    .map((part) => ({ ...part, withDigest: true }));
+  await completeOlderRows(
+    data,
+    parts.map(({ name }) => name),
+    metadata.reference,
+  );
+
+  return storeDocument(data, {
+    source: 'regibox',
+    parts: [parts[0]!, ...parts.slice(1)],
+    place(stored) {
+      const patientId = posted.patientId ?? findPatient(data.db, metadata.matricule, posted);
+      const scope = posted.scope ?? importScope(posted.folder, patientId);
+      const xmlPart = xml && dated(stored.at(-1)!, xml, localMoment());
+      const documentPart = document && dated(stored[0]!, document, xmlPart?.date ?? localMoment());
+      const delivery: Delivery = {
+        document: documentPart,
+        xml: xmlPart,
+        scope,
+        metadata,
+        labKey: metadata.lab ?? scope.origin,
+        patientId,
+        isPatientFixed: posted.patientId !== undefined,
+        receipt: {
+          origin: scope.origin,
+          stem: stemOf(stored[0]!.name),
+          pdf: documentPart?.sha256 ?? '',
+          xml: xmlPart?.sha256 ?? '',
+          pdfSize: documentPart?.size ?? null,
+          xmlSize: xmlPart?.size ?? null,
+        },
+      };
+      const { id, changed } = placeDelivery(data, delivery, posted);
+      const uuid = data.db.value<string>`SELECT lower(hex(uuid)) FROM files WHERE id = ${id}` || null;
+      return { id, uuid, receipt: delivery.receipt, changed };
+    },
+  });
+}
+
+const dated = (
+  part: StoredPart,
+  { arrivedAt, modifiedAt }: PostedPart<unknown>,
+  fallback: string,
+): DeliveryPart => ({
+  ...part,
+  date: arrivedAt ?? fallback,
+  hasArrivalDate: Boolean(arrivedAt),
+  modifiedAt: modifiedAt ?? null,
+});
+
+/** Removed cards and made-up numbers never match: such a result waits among the incoming documents. */
+function findPatient(
+  db: Database,
+  matricule: string | null,
+  { xml, matriculePrefix, surname }: PostedDelivery,
+) {
+  if (matricule) {
+    const card = cardOfMatricule(db, matricule);
+    return card && !card.deleted_at && card.no_matricule !== 1 ? card.id : null;
+  }
+  if (xml || !matriculePrefix || !surname) return null;
+  const [card, other] = db.all<{ id: number; surname: string | null }>`SELECT id, surname FROM patients
+    WHERE instr(matricule, ${matriculePrefix}) = 1 AND deleted_at IS NULL`.filter(
+    (each) => each.surname?.toUpperCase() === surname.toUpperCase(),
+  );
+  return card && !other ? card.id : null;
+}

@@ -1,0 +1,3 @@
+/* What other features may use of the lab results. */
+
+export { forgetRegiboxDoctors } from './collector/settings.ts';

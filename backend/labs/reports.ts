@@ -1,0 +1,38 @@
+import type { LabReport } from '#shared/labs/report.ts';
+import type { DoctorData } from '../core/database.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { askWorker } from '../core/worker.ts';
+import { resolveStoredFile } from '../files/files.ts';
+import type { tasks } from './reports.worker.ts';
+
+export const reportReader = askWorker<typeof tasks>('labs-reports');
+
+const CACHED_REPORTS = 2000;
+/** Keyed by the stored path, which holds the uuid. New bytes get a new uuid, so an entry is never stale. */
+const cache = new Map<string, LabReport | null>();
+
+/** Returns the report in a stored XML file, or null if its bytes are missing or malformed. Don't change it: it is cached. */
+export async function storedLabReport(
+  doctor: DoctorCode,
+  file: Parameters<typeof resolveStoredFile>[1],
+): Promise<LabReport | null> {
+  const path = await resolveStoredFile(doctor, file);
+  if (!path) return null;
+  const report = cache.has(path) ? cache.get(path)! : await reportReader.readPath(path);
+  cache.delete(path);
+  cache.set(path, report);
+  if (cache.size > CACHED_REPORTS) cache.delete(cache.keys().next().value!);
+  return report;
+}
+
+/** Lists a patient's lab reports as JSON texts, newest first. Older results have no XML, and hold theirs in `content`. */
+export async function listPatientAnalyses({ db, doctor }: DoctorData, patientId: number) {
+  const rows = db.all<{ id: number; uuid: Buffer | null; type: string | null; content: string | null }>`
+    SELECT id, uuid, type, content FROM files WHERE patient_id = ${patientId} AND content_type = 1 ORDER BY id DESC`;
+  const xmlRows = rows.filter(({ type }) => type === 'xml');
+  if (!xmlRows.length) return rows.flatMap(({ id, content }) => (content === null ? [] : { id, content }));
+  const reports = await Promise.all(xmlRows.map((row) => storedLabReport(doctor, row)));
+  return xmlRows.flatMap(({ id }, index) =>
+    reports[index]?.sections.length ? { id, content: JSON.stringify(reports[index]) } : [],
+  );
+}
