@@ -1,9 +1,11 @@
+import { serverCertificate } from './cns/certificates.ts';
 import { directPayments, paymentModels } from './cns/direct-payments.ts';
 import { startSoapStandIns } from './cns/soap.ts';
 import { esanteDirectory } from './esante-directory.ts';
 import { type Handler, startStandIn } from './harness.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
 import { onlineBackend } from './online/backend.ts';
+import { monographs, prescriptionCheck } from './vidal.ts';
 
 /** Sample data: these people don't exist. */
 const doctors = [
@@ -21,6 +23,7 @@ const standIns: Record<string, Handler> = {
   VUZO_ESANTE_DIRECTORY: esanteDirectory(
     doctors.map((doctor) => ({ ...doctor, healthId: `990000${doctor.id}` })),
   ),
+  VUZO_VIDAL_MONOGRAPHS: monographs,
   VUZO_MAKER_SITE: makerSite(),
   VUZO_ONLINE_BACKEND: onlineBackend({
     sendMail: ({ to, subject, code = '' }) => console.log(`[demo mail to ${to}] ${subject} ${code}`),
@@ -36,5 +39,14 @@ export async function startDemoStandIns(): Promise<Record<string, string>> {
   }
   if (!process.env.VUZO_MYSECU)
     Object.assign(settings, (await startSoapStandIns(paymentModels(payments))).settings);
+  if (!process.env.VUZO_VIDAL) {
+    const { ca, ...identity } = serverCertificate();
+    const check = await startStandIn(prescriptionCheck, {
+      ...identity,
+      requestCert: true,
+      rejectUnauthorized: false,
+    });
+    Object.assign(settings, { VUZO_VIDAL: check.address, VUZO_VIDAL_CA: ca });
+  }
   return settings;
 }

@@ -131,7 +131,11 @@ const analyses = templateOperationsOf(
   // A line is named as the composer has it, or as the list returned it.
   {
     blocks: z
-      .array(z.object({ cnsCodeId: field.whole.nullish(), code_id: field.whole.nullish() }))
+      .array(
+        z
+          .object({ cnsCodeId: field.whole.nullish(), code_id: field.whole.nullish() })
+          .refine((block) => block.code_id || block.cnsCodeId),
+      )
       .optional(),
   },
   (db) => db.all<AnalysesTemplateRow>`SELECT line.id AS analyse_details_id, list.id AS analyse_list_id,

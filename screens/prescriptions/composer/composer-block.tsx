@@ -16,7 +16,7 @@ import { type ComposerTab, composerTabs } from '../extension-points.ts';
 import classes from './composer.module.css';
 import { type Composer, useComposer } from './store.ts';
 
-/** Where prescriptions are written. F4 goes there, and again to the next tab; Ctrl+P prints. */
+/** Where prescriptions are written. F8 goes there, and again to the next tab; Ctrl+P prints. */
 export function ComposerBlock({ patientId }: BlockProps) {
   const { t } = useTranslation();
   const composer = useComposer(patientId);
@@ -48,7 +48,7 @@ export function ComposerBlock({ patientId }: BlockProps) {
   const next = () => tabs[(tabs.indexOf(current!) + 1) % tabs.length];
   useHotkeys(
     [
-      ['F4', () => isFree() && show(box.current?.contains(document.activeElement) ? next() : current)],
+      ['F8', () => isFree() && show(box.current?.contains(document.activeElement) ? next() : current)],
       ['mod+P', () => isFree() && canPrint && setPrinted(current)],
     ],
     [],
@@ -69,7 +69,7 @@ export function ComposerBlock({ patientId }: BlockProps) {
                 color={tab === current ? 'var(--accent-text)' : undefined}
                 aria-pressed={tab === current}
                 aria-label={labelOf(tab)}
-                title={`${labelOf(tab)} (F4)`}
+                title={`${labelOf(tab)} (F8)`}
                 onClick={() => show(tab)}
               >
                 <Icon size={18} color={config?.iconColors?.[tab.key]} />

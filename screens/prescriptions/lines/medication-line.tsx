@@ -82,7 +82,6 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
             placeholder={onRemove ? nameLabel : addLabel}
             title={name}
             data-composer-focus={onRemove ? undefined : ''}
-            data-mantine-stop-propagation={isOpen || undefined}
             value={name}
             onChange={({ currentTarget }) => {
               setSearching(true);

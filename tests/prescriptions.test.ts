@@ -1,0 +1,145 @@
+import { join } from 'node:path';
+import type { KeyInput, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+import { testPrinter } from './printer.ts';
+
+const printer = testPrinter();
+let application: Application;
+let page: Page;
+
+beforeAll(async () => {
+  application = await startApplication(addPractice);
+  page = await application.openPage('/patients/patient-search');
+  page.on('dialog', (leave) => leave.accept());
+  await page.keyboard.type('thill\n');
+  await page.waitForSelector('textarea:focus');
+  await page.waitForSelector(newLine);
+});
+afterAll(async () => {
+  await application.stop();
+  printer.remove();
+});
+
+const newLine = '[aria-label="Ajouter un médicament"]';
+const press = async (...keys: KeyInput[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+async function withControl(key: KeyInput) {
+  await page.keyboard.down('Control');
+  await press(key);
+  await page.keyboard.up('Control');
+}
+const dialogIsClosed = () => page.waitForSelector('[role=dialog]', { hidden: true });
+async function pressPrint() {
+  await page.waitForFunction(
+    () => document.querySelector('[role=dialog] button:focus')?.textContent === 'Imprimer',
+  );
+  await press('Enter');
+}
+async function choose(typed: string, product: string) {
+  await page.waitForSelector(`${newLine}:focus`);
+  await page.keyboard.type(typed);
+  await page.waitForSelector(`[data-combobox-selected]::-p-text(${product})`);
+  await press('Enter');
+  await page.waitForSelector('[aria-label=Posologie]:focus');
+}
+async function fromMenu(opener: string, entry: string) {
+  await page.locator(opener).click();
+  await page.locator(`[role=menuitem] ::-p-text(${entry})`).click();
+}
+const firstRow = 'ol[aria-label=Historique] li';
+const composerHolds = (count: number) =>
+  page.waitForFunction(
+    (lines) => document.querySelectorAll('[data-current] [aria-label=Médicament]').length === lines,
+    {},
+    count,
+  );
+
+function count(table: 'medications_list' | 'auto_savings') {
+  const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'), {
+    readonly: true,
+  });
+  try {
+    return db.connection.prepare(`SELECT count(*) FROM ${table}`).pluck().get();
+  } finally {
+    db.close();
+  }
+}
+
+test('three medicines are printed by keyboard, and stored once although the printer refused them first', async () => {
+  await press('F8');
+  await choose('amlo', 'Amlodipine 5');
+  await page.keyboard.type('1 le matin\n');
+  await choose('paracetmol 1g', 'Paracétamol 1 g');
+  await page.keyboard.type('Si douleur\nTisane <b>maison</b>\nLe soir');
+
+  await expect.poll(() => count('auto_savings')).toBe(1);
+  await page.evaluate(() => dispatchEvent(new Event('pagehide')));
+  await page.reload({ waitUntil: 'networkidle0' });
+  await composerHolds(2);
+
+  printer.fails('no paper');
+  await withControl('p');
+  await pressPrint();
+  await page.waitForSelector('::-p-text(Rien n’a été imprimé)');
+  printer.works();
+  await pressPrint();
+  await dialogIsClosed();
+  const [sheet] = await printer.sheets();
+  expect(sheet).toMatch(
+    /Amlodipine 5 mg, comprimés 1 le matin Paracétamol 1 g.* Si douleur Tisane <b>maison<\/b> Le soir/,
+  );
+  expect(sheet).toContain('0000000TE1');
+  expect(count('medications_list')).toBe(1);
+  await expect.poll(() => count('auto_savings')).toBe(0);
+});
+
+test('a prescription is renewed with one tick, and a medicine proposes its usual instructions', async () => {
+  await page.locator(`${firstRow} input`).click();
+  await composerHolds(3);
+  await withControl('p');
+  await pressPrint();
+  await dialogIsClosed();
+  expect((await printer.sheets())[0]).toMatch(/TE2.*Amlodipine.*Paracétamol.*Tisane/);
+
+  await press('F8');
+  await choose('tisa', 'Tisane');
+  await page.waitForFunction(() => (document.activeElement as HTMLTextAreaElement).value === 'Le soir');
+  await press('Enter');
+  await composerHolds(1);
+});
+
+test('the composer is kept as a template and as a chronic list, and filled again from each', async () => {
+  await fromMenu('[aria-keyshortcuts=F3]', 'Garder comme modèle');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('Sommeil\n');
+  await dialogIsClosed();
+  await fromMenu('[aria-keyshortcuts=F3]', 'Garder comme traitement');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await press('Enter');
+  await dialogIsClosed();
+
+  for (const source of ['button ::-p-text(Sommeil)', 'button ::-p-text(Prescrire)']) {
+    await page.focus('[data-current] [aria-label=Médicament]');
+    await page.locator('[data-current] [aria-label="Retirer cette ligne"]').click();
+    await composerHolds(0);
+    await page.locator(source).click();
+    await composerHolds(1);
+  }
+});
+
+test('an edit changes its own prescription, and the reprint shows it', async () => {
+  await fromMenu(`${firstRow} button`, 'Modifier');
+  await page.locator('[role=dialog] [aria-label=Posologie]').fill('2 le matin');
+  await withControl('Enter');
+  await dialogIsClosed();
+  await page.waitForSelector('small::-p-text(2 le matin)');
+  await page.waitForSelector('small::-p-text(1 le matin)');
+  await fromMenu(`${firstRow} button`, 'Imprimer');
+  await pressPrint();
+  await dialogIsClosed();
+  expect((await printer.sheets())[0]).toMatch(/TE2.*2 le matin/);
+});
