@@ -46,7 +46,7 @@ export const zoomLevels = [
 /** What the agenda page shows. It outlives the page, so the agenda is where it was after a record or an invoice. */
 export class AgendaView extends Observable<ViewState> {
   /** The minute at the top of the time grid. It changes with every scroll, and nothing is drawn from it. */
-  topMinute = 7.5 * 60;
+  topMinute = 7.75 * 60;
 
   constructor(private readonly pinsKey: string) {
     super({

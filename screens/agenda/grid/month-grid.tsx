@@ -128,6 +128,7 @@ const MonthCell = memo(function MonthCell({ person, personDay, isToday, isOutsid
           {Number(day.slice(8))}
         </button>
         {person.showSchoolHolidays && <SchoolHolidayMark day={day} size={14} />}
+        {appointments.length > 0 && <span className={classes.count}>{appointments.length}</span>}
       </div>
       <div className={classes.cellEntries}>
         {appointments.map((appointment) => (
