@@ -1,0 +1,113 @@
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { userDataFile } from '../../core/installation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { type EconnectorSaasP12Settings, readP12Settings } from '../p12-settings.ts';
+import { download } from './releases.ts';
+import type { Runtime } from './runtime.ts';
+
+const IMAGE = 'econnector';
+const INNER_PORT = 8080;
+const nameOf = (doctor: DoctorCode) => `econnector-${doctor}`;
+const certificateFolder = (doctor: DoctorCode) => userDataFile('econnector-p12', doctor);
+
+/** The eConnector in a container, through the `docker` command. Its labels say what it was started with. */
+export const container: Runtime = {
+  channel: 'container',
+
+  async isInstalled(version) {
+    if (!(await dockerPrerequisites()).dockerRunning) refuse('docker_not_running');
+    return (await run('docker', ['image', 'inspect', `${IMAGE}:${version}`])).ok;
+  },
+
+  async install(release, progress) {
+    const archive = userDataFile('econnector', `image-${crypto.randomUUID()}.tar`);
+    await download(release, archive, progress);
+    progress.progress(null, 'install');
+    await mustRun('docker', ['load', '--input', archive]).finally(() => rmSync(archive));
+  },
+
+  async find({ doctor, db }) {
+    const labels = ['port', 'version', 'certificates'].map((name) => `{{.Label "${name}"}}`).join(' ');
+    const { ok, output } = await run('docker', ['ps', '--filter', `name=^${nameOf(doctor)}$`, '--format', labels]);
+    const [port, version, certificates] = output.trim().split(' ');
+    if (!ok || !version) return null;
+    return { port: Number(port), version, isStale: certificates !== fingerprint(readP12Settings(db)) };
+  },
+
+  async start({ doctor, db }, version, port) {
+    const settings = readP12Settings(db) ?? refuse('econnector_certificates_missing');
+    const folder = certificateFolder(doctor);
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const mounts = Object.entries({ auth: settings.p12AuthBase64, sign: settings.p12SignBase64 }).flatMap(
+      ([kind, base64]) => {
+        const file = `${folder}/econnector-${kind}-${port}.p12`;
+        writeFileSync(file, Buffer.from(base64, 'base64'));
+        return ['--volume', `${file}:/certificates/${kind}.p12:ro`];
+      },
+    );
+    const labels = Object.entries({ port, version, certificates: fingerprint(settings) });
+    // Values on a command line would show in every user's process list.
+    const secrets = { P12_AUTH_PASSWORD: settings.p12AuthPassword, P12_SIGN_PASSWORD: settings.p12SignPassword };
+    const options = [
+      ...['--detach', '--pull', 'never', '--name', nameOf(doctor)],
+      ...['--publish', `127.0.0.1:${port}:${INNER_PORT}`, ...mounts],
+      ...labels.flatMap(([name, value]) => ['--label', `${name}=${value}`]),
+      ...Object.keys(secrets).flatMap((name) => ['--env', name]),
+    ];
+    await mustRun('docker', ['run', ...options, `${IMAGE}:${version}`], secrets);
+  },
+
+  async stop(doctor) {
+    await run('docker', ['rm', '--force', nameOf(doctor)]);
+    rmSync(certificateFolder(doctor), { recursive: true, force: true });
+  },
+
+  logs: async (doctor) => (await run('docker', ['logs', '--tail', '500', nameOf(doctor)])).output,
+};
+
+const fingerprint = (settings: EconnectorSaasP12Settings | null) =>
+  createHash('sha256').update(`${settings?.p12AuthBase64} ${settings?.p12SignBase64}`).digest('hex');
+
+export async function dockerPrerequisites() {
+  const { ok, isMissing } = await run('docker', ['info', '--format', '{{.ServerVersion}}']);
+  const isWindows = process.platform === 'win32';
+  return {
+    isWindows,
+    wslEnabled: !isWindows || (await run('wsl.exe', ['--status'])).ok,
+    dockerInstalled: !isMissing,
+    dockerRunning: ok,
+  };
+}
+
+const windowsSteps = {
+  enableWsl: ['wsl.exe', '--install', '--no-distribution'],
+  installDocker: ['winget.exe', 'install', '--exact', '--id', 'Docker.DockerDesktop'],
+  startDesktop: ['docker', 'desktop', 'start'],
+  restartDesktop: ['docker', 'desktop', 'restart'],
+} as const;
+export type WindowsStep = keyof typeof windowsSteps;
+
+/** Elsewhere, Docker is installed and started with the system's own tools. */
+export async function runWindowsStep(step: WindowsStep): Promise<{ success: true }> {
+  if (process.platform !== 'win32') refuse('econnector_windows_only');
+  const [program, ...options] = windowsSteps[step];
+  await mustRun(program, options);
+  return { success: true };
+}
+
+async function mustRun(program: string, options: readonly string[], env = {}): Promise<void> {
+  const { ok, output } = await run(program, options, env, 25 * 60);
+  if (!ok) refuse('econnector_command_failed', { reason: output.trim().slice(-300) });
+}
+
+function run(program: string, options: readonly string[], env = {}, seconds = 20) {
+  const how = { env: { ...process.env, ...env }, timeout: seconds * 1000, windowsHide: true };
+  return new Promise<{ ok: boolean; isMissing: boolean; output: string }>((resolve) =>
+    execFile(program, options, how, (error, stdout, stderr) =>
+      resolve({ ok: !error, isMissing: error?.code === 'ENOENT', output: stdout + stderr }),
+    ),
+  );
+}

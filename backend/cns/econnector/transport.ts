@@ -1,0 +1,63 @@
+import { readJson } from '#shared/billing/invoice-data.ts';
+import { cnsAnswerErrorTexts } from '#shared/cns/anomalies.ts';
+import { withDeclaration } from '#shared/xml/write.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import { callService, type ServiceRequest, type ServiceResponse } from '../../network/services.ts';
+import { exchanges, type Transport } from '../exchange/exchange.ts';
+import { writeExchangeLog } from '../exchange/exchange-log.ts';
+import { ExchangeError, networkFailure } from '../exchange/failure.ts';
+import { callRuntime, resolveSaasContainerPort, watchRuntimes } from './deployment.ts';
+import { getValidSaasAccessToken, refreshSaasTokens } from './sign-in.ts';
+
+/** The way to the CNS through the eConnector: the program on this computer, or with `saas` the doctor's own runtime. */
+export function econnectorTransport(here: DoctorData, saas: boolean): Transport {
+  return {
+    async send(name, document, beforeSend) {
+      const { paths, timeoutMs } = exchanges[name];
+      const path = paths[saas ? 'saas' : 'econnector'].replace(':code', here.doctor);
+      const body = saas && name === 'deposit' ? String(document) : withDeclaration(document);
+      const post = saas ? await deployed(here) : local;
+      const tag = `econnector-${here.doctor}-${name}`;
+      beforeSend?.();
+      writeExchangeLog(tag, body);
+
+      const headers = { 'X-CNS': 'CNS', 'Content-Type': 'application/xml' };
+      const response = await post({ path, headers, body, timeoutMs }).catch((error) => {
+        writeExchangeLog(`${tag}-error`, String(error));
+        throw networkFailure(error, 'cns');
+      });
+      const text = String(response.body);
+      writeExchangeLog(
+        `${tag}-${response.ok ? 'response' : 'error'}`,
+        `Response Headers: ${JSON.stringify(response.headers, null, 2)}\n\nResponse Body: ${text}`,
+      );
+      if (response.ok) return readJson(text);
+      const [message = ''] = cnsAnswerErrorTexts(readJson(text));
+      throw new ExchangeError(message, { stage: 'cns', httpStatus: response.status, body: text });
+    },
+  };
+}
+
+type Post = (request: ServiceRequest) => Promise<ServiceResponse>;
+
+const local: Post = (request) => callService('econnector', request);
+
+/** Refuses before anything is reserved if the doctor is signed out or the runtime isn't running. */
+async function deployed(here: DoctorData): Promise<Post> {
+  const token = (await getValidSaasAccessToken(here)) ?? refuse('econnector_signed_out');
+  const port = await resolveSaasContainerPort(here);
+  return async (request) => {
+    const post = (bearer: string) =>
+      callRuntime(port, {
+        ...request,
+        headers: { ...request.headers, Accept: '*/*', Authorization: `Bearer ${bearer}` },
+      }).catch((error) => {
+        void watchRuntimes();
+        throw error;
+      });
+    const response = await post(token);
+    const fresh = response.status === 401 && (await refreshSaasTokens(here, token).catch(() => null));
+    return fresh ? post(fresh) : response;
+  };
+}

@@ -1,0 +1,153 @@
+import { Button, Group, Stack, Text, TextInput } from '@mantine/core';
+import { IconExternalLink } from '@tabler/icons-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Refusal } from '../../data/bridge.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
+import { text } from '../../data/text.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { Answered, Failed, Loading } from '../../ui/states.tsx';
+import { WorkProgress } from '../../ui/work-progress.tsx';
+import { EconnectorSaasP12Form } from './certificates-form.tsx';
+
+/** Leads through whatever the deployed eConnector still needs: certificates, installation, activation, sign-in. */
+export function EconnectorSaasDockerModal({ onReady, onClose }: { onReady(): void; onClose(): void }) {
+  const { t } = useTranslation();
+  const check = useAnswer('econnector-saas-quick-check', {}, { gcTime: 0, staleTime: 0 });
+  const isReady = check.data?.step === 'ready';
+  useEffect(() => {
+    if (isReady) onReady();
+  }, [isReady]);
+  return (
+    <Dialog size="lg" title={t('econnectorSaasDockerModal.title', 'Préparer l’eConnector')} onClose={onClose}>
+      <Answered by={check}>
+        {({ step }) =>
+          ({
+            certificates: <EconnectorSaasP12Form onCancel={onClose} />,
+            runtime: <Installation />,
+            activation: <Activation />,
+            signIn: <SignIn />,
+            ready: <Loading height="4rem" />,
+          })[step]
+        }
+      </Answered>
+    </Dialog>
+  );
+}
+
+const stages = {
+  check: text('econnectorSaasDockerModal.check', 'Vérification'),
+  download: text('econnectorSaasDockerModal.download', 'Téléchargement de l’eConnector'),
+  install: text('econnectorSaasDockerModal.install', 'Installation'),
+  start: text('econnectorSaasDockerModal.start', 'Démarrage de l’eConnector'),
+};
+
+function Installation() {
+  const { mutate, error } = useAction('econnector-saas-docker-ensure', { onError() {} });
+  useEffect(() => mutate({}), [mutate]);
+  if (!error) return <WorkProgress work="econnector-setup" steps={stages} />;
+  return (
+    <Stack gap="md">
+      <Failed error={error} retry={() => mutate({})} />
+      {error instanceof Refusal && error.code === 'docker_not_running' && <DockerRemedies onDone={() => mutate({})} />}
+    </Stack>
+  );
+}
+
+const windowsSteps = {
+  'econnector-saas-docker-enable-wsl': text('econnectorSaasDockerModal.enableWsl', 'Activer WSL'),
+  'econnector-saas-docker-install-docker': text('econnectorSaasDockerModal.installDocker', 'Installer Docker'),
+  'econnector-saas-docker-start-desktop': text('econnectorSaasDockerModal.startDocker', 'Démarrer Docker'),
+};
+
+function DockerRemedies({ onDone }: { onDone(): void }) {
+  const { t } = useTranslation();
+  const { data: host, refetch } = useAnswer('econnector-saas-docker-prerequisites', {}, { gcTime: 0 });
+  const missing = !host?.wslEnabled ? 'enable-wsl' : host.dockerInstalled ? 'start-desktop' : 'install-docker';
+  const step = `econnector-saas-docker-${missing}` as const;
+  const repair = useAction(step, { onSuccess: () => refetch().then(onDone) });
+  const goNative = useAction('econnector-saas-native-set', { onSuccess: onDone });
+  return (
+    <Group justify="end" gap="sm">
+      <Button variant="default" loading={goNative.isPending} onClick={() => goNative.mutate({ enabled: true })}>
+        {t('econnectorSaasDockerModal.goNative', 'Continuer sans Docker')}
+      </Button>
+      {host?.isWindows && (
+        <Button loading={repair.isPending} onClick={() => repair.mutate({})}>
+          {t(windowsSteps[step].key, windowsSteps[step].french)}
+        </Button>
+      )}
+    </Group>
+  );
+}
+
+function Activation() {
+  const { t } = useTranslation();
+  const [code, setCode] = useState('');
+  const ask = useAction('econnector-saas-native-activation-request', {
+    done: t('econnectorSaasDockerModal.codeAsked', 'Le code d’activation est demandé.'),
+  });
+  const verify = useAction('econnector-saas-native-activation-verify');
+  return (
+    <Form
+      submit={t('econnectorSaasDockerModal.activate', 'Activer')}
+      isBusy={verify.isPending}
+      onSubmit={() => verify.mutate({ code })}
+      beside={
+        <Button variant="default" loading={ask.isPending} onClick={() => ask.mutate({})}>
+          {t('econnectorSaasDockerModal.askCode', 'Demander un code')}
+        </Button>
+      }
+    >
+      <Text>{t('econnectorSaasDockerModal.nativeActivation', 'L’eConnector attend son activation.')}</Text>
+      <TextInput
+        required
+        autoFocus
+        data-autofocus
+        label={t('econnectorSaasDockerModal.code', 'Code d’activation')}
+        value={code}
+        onChange={(event) => setCode(event.currentTarget.value)}
+      />
+    </Form>
+  );
+}
+
+function SignIn() {
+  const { t } = useTranslation();
+  const finish = useAction('finish-econnector-sign-in', { onError() {} });
+  const begin = useAction('begin-econnector-sign-in', { onError() {}, onSuccess: () => finish.mutate({}) });
+  const start = () => {
+    finish.reset();
+    begin.mutate({});
+  };
+  useEffect(start, []);
+  const error = begin.error ?? finish.error;
+  if (error) return <Failed error={error} retry={start} />;
+  return (
+    <Stack gap="md">
+      <Text>
+        {t(
+          'esanteAuth.intro',
+          'La CNS demande votre connexion eSanté. Connectez-vous dans le navigateur : la suite reprend toute seule.',
+        )}
+      </Text>
+      <Group justify="end" mih="2rem">
+        {begin.data && (
+          <Button
+            component="a"
+            href={begin.data.authUrl}
+            target="_blank"
+            ref={focus}
+            data-autofocus
+            rightSection={<IconExternalLink size={16} />}
+          >
+            {t('esanteAuth.signIn', 'Se connecter à eSanté')}
+          </Button>
+        )}
+      </Group>
+    </Stack>
+  );
+}
+
+const focus = (link: HTMLAnchorElement | null) => link?.focus();
