@@ -3,7 +3,9 @@
 import type { PdfAOptions } from './pdf-a/pdf-a.ts';
 
 export { patientDocumentRegistry } from './registry.ts';
-export { documentStore } from './store.ts';
+export { documentBody } from './kind-operations.ts';
+export { documentStore, printedPatient } from './store.ts';
+export { transmissionStore } from './transmission.ts';
 
 /** Rewrites a PDF as PDF/A-1b. The PDF library is loaded on first use. */
 export const convertToPdfA1b = async (pdf: Uint8Array, options?: PdfAOptions): Promise<Uint8Array> =>

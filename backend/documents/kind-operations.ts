@@ -106,6 +106,10 @@ function operationsOf(kind: DocumentKind): Operations {
   };
 }
 
+/** The schema of a kind's add and update. */
+export const documentBody = <Kind extends DocumentKind>(kind: Kind) =>
+  z.object(bodyInput(kind)) as unknown as z.ZodType<BodyOf<Kind>, BodyOf<Kind>>;
+
 function bodyInput(kind: DocumentKind): Record<never, never> {
   const layout = layoutOf(kind);
   if (!layout) return { createdAt: columnInputs.day.nullish(), data: z.looseObject({}).nullish() };

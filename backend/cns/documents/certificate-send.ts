@@ -1,0 +1,157 @@
+import { readJson } from '#shared/billing/invoice-data.ts';
+import { asData } from '#shared/cns/anomalies.ts';
+import { type CertificateKind } from '#shared/cns/certificates.ts';
+import { type BodyOf, canUpdate, type RowOf, rowOf } from '#shared/documents/records/row-of.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import { getDoctorRow } from '../../doctors/doctors.ts';
+import { documentStore, printedPatient, transmissionStore } from '../../documents/documents.ts';
+import { econnectorTransport } from '../econnector/transport.ts';
+import { readDocumentAnswer } from '../exchange/answers.ts';
+import { exchange } from '../exchange/exchange.ts';
+import { type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';
+import { certificateDocument } from './certificate-document.ts';
+import { certificateArchive, keepOriginals, withoutOriginals } from './originals.ts';
+import { completedSend, type StoredAnswer, type Withdrawal, withdraw } from './outcomes.ts';
+
+export interface Certificate {
+  kind: CertificateKind;
+  id: number;
+  patientId: number;
+}
+
+interface SendRequest {
+  /** Repeating a request returns its first result. */
+  requestId: string;
+  saas: boolean;
+}
+
+/** Sends a stored certificate at most once. What is sent is the stored row, after `edit` if there is one. */
+export async function sendCertificate(
+  here: DoctorData,
+  certificate: Certificate,
+  { requestId, saas }: SendRequest,
+  edit?: BodyOf<CertificateKind>,
+) {
+  const { kind, id, patientId } = certificate;
+  const store = documentStore(kind);
+  const thing = sendableCertificate(here, certificate);
+  if (edit && !thing.read()) {
+    documentOfBody(here.db, kind, patientId, edit);
+    store.update(here, id, edit);
+  }
+  const row = store.get(here.db, id) ?? refuse('cns_certificate_changed');
+  const { write, warningNoMatricule } = documentOf(here.db, kind, patientId, row);
+  const check = () => {
+    const isUnchanged = JSON.stringify(store.get(here.db, id)) === JSON.stringify(row);
+    if (!isUnchanged || !canUpdate(row) || row.revoked_at) refuse('cns_certificate_changed');
+  };
+  const sent = await sendOnce(here, { ...thing, check }, {
+    requestId,
+    payload: null,
+    send: async (documentId, reserve) =>
+      (await exchange(econnectorTransport(here, saas), 'certificate', write(documentId), reserve)).data,
+    judge(answer) {
+      const { statut, errors } = readDocumentAnswer(answer);
+      return statut === false ? 'refused' : errors.length ? 'unknown' : 'accepted';
+    },
+  });
+  return {
+    ...withoutOriginals(completedSend(here.doctor, sent).answer),
+    warningNoMatricule,
+    savedCertificate: { lastInsertRowId: id, changes: 1 },
+  };
+}
+
+/** Stores a certificate, then sends it. It is removed again if the CNS provably doesn't have it. */
+export async function sendNewCertificate(
+  here: DoctorData,
+  { kind, patientId }: Omit<Certificate, 'id'>,
+  request: SendRequest,
+  body: BodyOf<CertificateKind>,
+) {
+  const store = documentStore(kind);
+  documentOfBody(here.db, kind, patientId, body);
+  const id = transmissionStore(kind).idOfRequest(here.db, request.requestId) ?? store.add(here, patientId, body);
+  return sendCertificate(here, { kind, id, patientId }, request).catch((error) => {
+    if (!transmissionStore(kind).read(here.db, id)?.cns_send_state) store.remove(here, id);
+    throw error;
+  });
+}
+
+export const resolveCertificateSend = (here: DoctorData, certificate: Certificate, received: boolean) =>
+  settleSend(here, sendableCertificate(here, certificate), received);
+
+interface Revocation extends Withdrawal {
+  certificateId?: number | null;
+  replacedById?: number | null;
+  saas: boolean;
+}
+
+/** Revokes a deposited certificate, and marks its record once the CNS has confirmed. */
+export async function revokeCertificate(here: DoctorData, kind: CertificateKind, request: Revocation) {
+  const { certificateId, replacedById } = request;
+  const store = documentStore(kind);
+  const holds = (id: number, documentId: string | null | undefined) =>
+    !!documentId && store.get(here.db, id)?.identifiant_externe_document === documentId;
+  if (certificateId && !holds(certificateId, request.identifiantExterneDocumentAnnule)) refuse('cns_document_not_held');
+  const { statut, errors, data } = await withdraw(here.doctor, econnectorTransport(here, request.saas), 'revoke', request);
+  if (!statut) refuse('cns_document_refused', { reasons: errors.join('\n') });
+  const isReplaced = replacedById && holds(replacedById, request.identifiantExterneDocumentRemplacant);
+  if (certificateId) store.revoke(here, certificateId, isReplaced ? replacedById : null);
+  return data;
+}
+
+const documentOf = (db: Database, kind: CertificateKind, patientId: number, row: RowOf<CertificateKind>) =>
+  certificateDocument(
+    kind,
+    row,
+    printedPatient(db, patientId) ?? refuse('patient_not_found'),
+    getDoctorRow(db) ?? refuse('no_doctor'),
+  );
+
+/** Refuses a body that couldn't be sent, before it is stored. */
+const documentOfBody = (db: Database, kind: CertificateKind, patientId: number, body: BodyOf<CertificateKind>) =>
+  documentOf(db, kind, patientId, rowOf(kind, body, printedPatient(db, patientId)));
+
+/** A certificate's send lives in its own row. The row is frozen meanwhile, so the send needs no payload. */
+function sendableCertificate(here: DoctorData, { kind, id, patientId }: Certificate): Sendable<null, StoredAnswer> {
+  const store = transmissionStore(kind);
+  if (store.read(here.db, id)?.patient_id !== patientId) refuse('cns_certificate_changed');
+  const asJson = (value: object | null) => value && JSON.stringify(value);
+  return {
+    key: `${kind} ${id}`,
+    read() {
+      const row = store.read(here.db, id);
+      if (!row?.cns_send_state) return null;
+      return {
+        state: row.sent_at ? 'complete' : row.cns_send_state,
+        requestId: row.cns_send_request_id ?? '',
+        documentId: row.cns_send_document_id ?? '',
+        payload: null,
+        answer: (readJson(row.cns_send_response) as StoredAnswer) ?? null,
+        sentAt: row.cns_send_sent_at ?? String(asData(readJson(row.cns_send_payload)).reservedAt),
+      };
+    },
+    write(send) {
+      const isComplete = send?.state === 'complete';
+      store.write(here, id, {
+        cns_send_state: send && (send.state === 'complete' ? 'accepted' : send.state),
+        cns_send_request_id: send?.requestId ?? null,
+        cns_send_document_id: send?.documentId ?? null,
+        cns_send_payload: asJson(send && { reservedAt: send.sentAt }),
+        cns_send_response: asJson(send && (isComplete ? withoutOriginals(send.answer) : send.answer)),
+        cns_send_sent_at: isComplete || send?.state === 'accepted' ? send.sentAt : null,
+      });
+    },
+    async beforeComplete({ answer, documentId, sentAt }) {
+      await keepOriginals(here, answer, { ...certificateArchive(kind, patientId, documentId), sentAt });
+    },
+    complete: ({ documentId, sentAt, answer }) =>
+      store.write(here, id, {
+        identifiant_externe_document: documentId,
+        sent_at: sentAt,
+        cns_response: asJson(withoutOriginals(answer)),
+      }),
+  };
+}

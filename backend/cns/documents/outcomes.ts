@@ -1,0 +1,109 @@
+import { cnsAnswerErrorTexts } from '#shared/cns/anomalies.ts';
+import type { CnsFailure } from '#shared/cns/failure.ts';
+import { element, optional, type Xml } from '#shared/xml/write.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { refuse } from '../../core/refusal.ts';
+import { reportError } from '../../core/reports.ts';
+import type { DocumentAnswer } from '../exchange/answers.ts';
+import { exchange, type Transport } from '../exchange/exchange.ts';
+import { classifyCnsFailure, ExchangeError } from '../exchange/failure.ts';
+import { cnsNamespace } from '../exchange/namespaces.ts';
+import type { Send, SendOutcome } from '../exchange/send-once.ts';
+
+/** A document's answer as it is stored: the CNS's own data. */
+export type StoredAnswer = Record<string, unknown>;
+
+/** Returns the completed send. Any other outcome becomes the refusal that tells the user what to do. */
+export function completedSend<Payload>(
+  doctor: DoctorCode,
+  sent: SendOutcome<Payload, StoredAnswer>,
+): Send<Payload, StoredAnswer> {
+  switch (sent.outcome) {
+    case 'complete':
+      return sent.send;
+    case 'refused':
+      return refuse('cns_document_refused', { reasons: cnsAnswerErrorTexts(sent.answer).join('\n') });
+    case 'failed':
+      return refuseFailure(doctor, sent.failure);
+    case 'unknown':
+      if (sent.failure) report(doctor, sent.failure);
+      return refuse('cns_document_unconfirmed');
+    case 'accepted':
+      reportError(sent.error, 'econnector-record-document-error', doctor);
+      return refuse('cns_document_unrecorded');
+  }
+}
+
+export interface Withdrawal {
+  identifiantExterneDocumentAnnule: string;
+  identifiantExterneDocumentRemplacant?: string | null;
+  motif: string;
+}
+
+/** Cancels a memoire or revokes a certificate. Refuses unless the CNS answers yes or no. */
+export async function withdraw(
+  doctor: DoctorCode,
+  transport: Transport,
+  name: 'cancel' | 'revoke',
+  withdrawal: Withdrawal,
+): Promise<DocumentAnswer> {
+  const answer = await exchange(transport, name, annulation(withdrawal)).catch((error) => {
+    if (!(error instanceof ExchangeError)) throw error;
+    return refuseFailure(doctor, classifyCnsFailure(error));
+  });
+  return answer.statut === null && !answer.errors.length ? refuse('cns_withdrawal_unconfirmed') : answer;
+}
+
+const annulation = (withdrawal: Withdrawal): Xml =>
+  element(
+    'annulation',
+    [
+      element('identifiantExterneAnnulation', crypto.randomUUID()),
+      element('identifiantExterneDocumentAnnule', withdrawal.identifiantExterneDocumentAnnule),
+      optional('identifiantExterneDocumentRemplacant', withdrawal.identifiantExterneDocumentRemplacant),
+      element('type', withdrawal.identifiantExterneDocumentRemplacant ? 2 : 1),
+      element('motif', withdrawal.motif),
+    ],
+    { xmlns: cnsNamespace('/annulation') },
+  );
+
+function refuseFailure(doctor: DoctorCode, failure: CnsFailure): never {
+  report(doctor, failure);
+  if (failure.outcomeUnknown) refuse('cns_withdrawal_unconfirmed');
+  const detail = failure.detail ?? '';
+  if (failure.kind === 'unavailable') refuse('cns_document_unreachable', { detail });
+  if (failure.kind === 'invoice-refused') refuse('cns_document_refused', { reasons: detail });
+  return refuse(failure.kind === 'unknown' ? 'cns_document_failed' : 'cns_sender_refused', { detail });
+}
+
+/** The failure's detail may quote the patient, so it stays out. */
+const report = (doctor: DoctorCode, { stage, kind, code }: CnsFailure) =>
+  reportError(new Error(`${stage} ${kind} ${code ?? ''}`), 'econnector-document-error', doctor);
+
+declare module '../../core/refusal.ts' {
+  interface Refusals {
+    cnsDocuments:
+      | 'cns_certificate_accident'
+      | 'cns_certificate_birth_date'
+      | 'cns_certificate_changed'
+      | 'cns_certificate_country'
+      | 'cns_certificate_dates'
+      | 'cns_certificate_diagnosis'
+      | 'cns_certificate_matricule'
+      | 'cns_certificate_period'
+      | 'cns_certificate_relative'
+      | 'cns_document_failed'
+      | 'cns_document_not_held'
+      | 'cns_document_refused'
+      | 'cns_document_unconfirmed'
+      | 'cns_document_unreachable'
+      | 'cns_document_unrecorded'
+      | 'cns_memoire_invalid'
+      | 'cns_memoire_not_sendable'
+      | 'cns_memoire_number'
+      | 'cns_memoire_pdf'
+      | 'cns_originals_damaged'
+      | 'cns_sender_refused'
+      | 'cns_withdrawal_unconfirmed';
+  }
+}
