@@ -1,5 +1,7 @@
 import { serverCertificate } from './cns/certificates.ts';
 import { directPayments, paymentModels } from './cns/direct-payments.ts';
+import { depositedDocuments, documentModels } from './cns/documents.ts';
+import { startEconnectorStandIns } from './cns/econnector.ts';
 import { startSoapStandIns } from './cns/soap.ts';
 import { esanteDirectory } from './esante-directory.ts';
 import { type Handler, startStandIn } from './harness.ts';
@@ -14,7 +16,7 @@ const doctors = [
   { n: 'Nora', s: 'Muster', sp: ['Dermatologie'], h_num: '27', p: '9000', c: 'Ettelbruck' },
 ].map((doctor, index) => ({ id: index + 1, t: 'Dr', st: 'rue de la Démonstration', ...doctor }));
 
-const payments = directPayments();
+const cns = { ...directPayments(), ...depositedDocuments() };
 
 /** The stand-ins of the demo, by the variable that holds their service's address. */
 const standIns: Record<string, Handler> = {
@@ -48,5 +50,11 @@ export async function startDemoStandIns(): Promise<Record<string, string>> {
     });
     Object.assign(settings, { VUZO_VIDAL: check.address, VUZO_VIDAL_CA: ca });
   }
+  Object.assign(
+    settings,
+    (await startSoapStandIns({ ...paymentModels(cns), ...documentModels(cns) })).settings,
+  );
+  if (!process.env.VUZO_ECONNECTOR_SIGN_IN)
+    Object.assign(settings, (await startEconnectorStandIns(cns)).settings);
   return settings;
 }

@@ -1,5 +1,10 @@
 /* The public API of billing. */
 
+export {
+  invoiceEconnectorResponse,
+  markInvoiceAsFullyDeleted,
+  setInvoiceEconnectorResponse,
+} from './invoices/deposit.ts';
 export { actLines } from './invoices/invoice-fields.ts';
 export { knownPatient } from './invoices/known-patient.ts';
 export { deleteInvoicePreviews } from './invoices/previews.ts';
@@ -11,4 +16,10 @@ export {
   pidInvoiceFields,
 } from './invoices/write-direct-payment.ts';
 export { findInvoiceWriteRequest } from './invoices/write-once.ts';
-export { getInvoiceAddressees, type InvoiceAddressee } from './print/invoice-document.ts';
+export {
+  getInvoiceAddressees,
+  getInvoiceForDocument,
+  type InvoiceAddressee,
+} from './print/invoice-document.ts';
+export { printedInvoice } from './print/printed-invoice.ts';
+export { billingSettings } from './settings.ts';

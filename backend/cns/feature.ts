@@ -4,6 +4,9 @@ import { patientTables } from '../patients/patients.ts';
 import { checkCertificates } from '../prescriptions/prescriptions.ts';
 import { directPaymentOperations } from './direct-payment/operations.ts';
 import { resumeDirectPayments } from './direct-payment/write.ts';
+import { documentOperations } from './documents/operations.ts';
+import { stopRuntimes, watchRuntimes } from './econnector/deployment.ts';
+import { econnectorOperations } from './econnector/operations.ts';
 import { flushExchangeLog, pruneExchangeLog } from './exchange/exchange-log.ts';
 import { clientCertificate } from './p12/client-certificate.ts';
 import { p12Operations } from './p12/operations.ts';
@@ -12,10 +15,15 @@ export const cns = defineFeature({
   operations: {
     ...directPaymentOperations,
     ...p12Operations,
+    ...econnectorOperations,
+    ...documentOperations,
   },
   start: resumeDirectPayments,
-  stop: flushExchangeLog,
-  jobs: [{ name: 'cns-exchange-log', when: '30 12 * * *', run: pruneExchangeLog }],
+  stop: () => stopRuntimes().then(flushExchangeLog),
+  jobs: [
+    { name: 'cns-exchange-log', when: '30 12 * * *', run: pruneExchangeLog },
+    { name: 'econnector-watchdog', when: '* * * * *', run: watchRuntimes },
+  ],
   extensions: [
     checkCertificates.add(clientCertificate),
     patientTables.add({

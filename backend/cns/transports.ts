@@ -2,14 +2,13 @@ import type { PidVariant } from '#shared/billing/invoice-steps.ts';
 import type { CnsFailure } from '#shared/cns/failure.ts';
 import type { DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { refuse } from '../core/refusal.ts';
 import { sendFullReport } from '../reports/reports.ts';
+import { econnectorTransport } from './econnector/transport.ts';
 import type { Transport } from './exchange/exchange.ts';
 
 /** A doctor's way to the CNS. Transports load on first use, because their packages are large. */
 export async function transportOf(owner: DoctorData, variant: PidVariant): Promise<Transport> {
-  if (variant === 'econnector' || variant === 'saas')
-    return refuse('service_not_set_up', { service: variant });
+  if (variant === 'econnector' || variant === 'saas') return econnectorTransport(owner, variant === 'saas');
   const { soapTransport } = await import('./soap/soap-transport.ts');
   return soapTransport(owner, variant === 'soap-v1' ? 'v1' : 'v2');
 }

@@ -2,8 +2,8 @@
 
 import type { PdfAOptions } from './pdf-a/pdf-a.ts';
 
-export { patientDocumentRegistry } from './registry.ts';
 export { documentBody } from './kind-operations.ts';
+export { patientDocumentRegistry } from './registry.ts';
 export { documentStore, printedPatient } from './store.ts';
 export { transmissionStore } from './transmission.ts';
 

@@ -18,7 +18,9 @@ export function transmissionStore(kind: DocumentKind) {
   const rows = patientStore(table);
   return {
     read: (db: Database, id: number) =>
-      db.get<TransmissionColumns & { patient_id: number }>`SELECT * FROM ${sql.named(table)} WHERE id = ${id}`,
+      db.get<
+        TransmissionColumns & { patient_id: number }
+      >`SELECT * FROM ${sql.named(table)} WHERE id = ${id}`,
     idOfRequest: (db: Database, requestId: string) =>
       db.value<number>`SELECT id FROM ${sql.named(table)} WHERE cns_send_request_id = ${requestId}`,
     write: (here: DoctorData, id: number, columns: Partial<TransmissionColumns>): void =>

@@ -20,10 +20,16 @@ const addressSettings = {
   ehealth: 'VUZO_EHEALTH',
   /** The trust service and the exchange of the CNS. */
   mySecu: 'VUZO_MYSECU',
+  /** The CNS's connector program on this computer. */
+  econnector: 'VUZO_ECONNECTOR',
+  econnectorDownloads: 'VUZO_ECONNECTOR_DOWNLOADS',
+  econnectorSignIn: 'VUZO_ECONNECTOR_SIGN_IN',
 };
 export type ServiceName = keyof typeof addressSettings;
 
 export interface ServiceRequest {
+  /** For a program on this computer, in place of the service's address setting. */
+  address?: string;
   /** Resolved against the service's address. */
   path?: string;
   query?: Record<string, string>;
@@ -57,7 +63,7 @@ export const serviceAddress = (name: ServiceName): string =>
  * refuses with "service_not_sent" (safe to send again) or "service_outcome_unknown" (the service may have acted).
  */
 export async function callService(name: ServiceName, request: ServiceRequest = {}): Promise<ServiceResponse> {
-  let url = new URL(request.path ?? '', serviceAddress(name));
+  let url = new URL(request.path ?? '', request.address ?? serviceAddress(name));
   for (const [field, value] of Object.entries(request.query ?? {})) url.searchParams.set(field, value);
   const signal = AbortSignal.timeout(request.timeoutMs ?? 15_000);
   // Only plain downloads follow redirects: bodies and credentials go to the configured address alone.

@@ -3,9 +3,12 @@ import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { alerts } from '../settings/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { documentRefusals } from './documents/refusals.ts';
+import { certificatesAlert, econnectorPages, econnectorRefusals } from './econnector/manifest.ts';
 
 export const cns = defineFeature({
   pages: [
+    ...econnectorPages,
     {
       path: '/invoices/invoice-pid-step2',
       title: text('invoiceStep1.directPayment', 'Paiement direct'),
@@ -20,6 +23,7 @@ export const cns = defineFeature({
     },
   ],
   extensions: [
+    certificatesAlert,
     directPaymentSteps.add({
       load: async () => (await import('./direct-payment/steps.tsx')).DirectPaymentSteps,
     }),
@@ -29,6 +33,8 @@ export const cns = defineFeature({
     }),
   ],
   refusals: {
+    ...econnectorRefusals,
+    ...documentRefusals,
     cns_failed: text('cnsSend.failed', 'L’échange avec la CNS n’a pas abouti.'),
     cns_key_missing: text(
       'cnsSend.keyMissing',

@@ -6,7 +6,8 @@ export const certificateKinds = {
 } as const;
 export type CertificateKind = keyof typeof certificateKinds;
 
-export const isCertificateKind = (kind: string): kind is CertificateKind => Object.hasOwn(certificateKinds, kind);
+export const isCertificateKind = (kind: string): kind is CertificateKind =>
+  Object.hasOwn(certificateKinds, kind);
 
 /** The name of a certificate's copy ("volet") among the CNS's originals. Stored archives rely on it. */
 export const originalNameOf = (copy: number): string => `volet-${copy}.pdf`;

@@ -8,7 +8,9 @@ import type { Call } from '../../core/operation.ts';
 type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 
 export const invoiceEconnectorResponse = (db: Database, id: number): string | null | undefined =>
-  db.value<string | null>`SELECT econnector_response FROM invoices WHERE id = ${id} AND fully_deleted_at IS NULL`;
+  db.value<
+    string | null
+  >`SELECT econnector_response FROM invoices WHERE id = ${id} AND fully_deleted_at IS NULL`;
 
 /** From then on, the invoice can't be corrected or converted. */
 export function setInvoiceEconnectorResponse(call: Here, invoiceId: number, answer: object): void {

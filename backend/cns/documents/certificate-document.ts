@@ -45,7 +45,10 @@ export function certificateDocument<Kind extends CertificateKind>(
   const day = dayOf(row.created_at) || localDay();
   const contact = doctorContact(doctor);
   const content = [
-    own('entete', [own('identifiantPrescripteur', doctor.code_prestataire), identityElement(prefix, patient)]),
+    own('entete', [
+      own('identifiantPrescripteur', doctor.code_prestataire),
+      identityElement(prefix, patient),
+    ]),
     own('itt', [own('dateEtablissement', day), itt]),
     after,
   ];
@@ -58,10 +61,19 @@ export function certificateDocument<Kind extends CertificateKind>(
       depot('dateEtablissementDocument', day),
       depotIfSet('acquitte', acquitte),
     ]),
-    depot('documents', depot('document', depot('documentContent', depot(`document_${prefix}`, content)), { subtype: 'caisse' })),
+    depot(
+      'documents',
+      depot('document', depot('documentContent', depot(`document_${prefix}`, content)), {
+        subtype: 'caisse',
+      }),
+    ),
   ];
   const contacts = [
-    prestataireElement({ ...contact, titre: contact.titre || 'Dr', address: { ...contact.address, codePays: 'LU' } }),
+    prestataireElement({
+      ...contact,
+      titre: contact.titre || 'Dr',
+      address: { ...contact.address, codePays: 'LU' },
+    }),
     destinataireElement(insured.nom || lastNameOf(card), insured.prenom || card.name, addressOf(card)),
     patientElement(patient.nom, patient.prenom),
     element('indicationsSupplementaires', [element('texteLibreMedical'), element('texteLibreVirement')]),
@@ -81,7 +93,11 @@ export function certificateDocument<Kind extends CertificateKind>(
 const contents: { [Kind in CertificateKind]: (row: RowOf<Kind>, holder: Person) => Certified } = {
   certTravail(row, patient) {
     const [always, ifSet] = prefixed('dmcmal');
-    const period = periodElement('dmcmal', row.start_date_of_work_incapacity, row.end_date_of_work_incapacity);
+    const period = periodElement(
+      'dmcmal',
+      row.start_date_of_work_incapacity,
+      row.end_date_of_work_incapacity,
+    );
     if (!row.diagnosis_code && !row.icd10_code) refuse('cns_certificate_diagnosis');
     if (row.incident_number && !isAccidentNumber(row.incident_number)) refuse('cns_certificate_accident');
     const isThirdParty = !!row.third_party_involvement;
@@ -93,7 +109,10 @@ const contents: { [Kind in CertificateKind]: (row: RowOf<Kind>, holder: Person) 
         period,
         always('sortieAutorisee', !!row.authorized_leave),
         always('hospitalisation', !!row.hospitalization),
-        ifSet('accident', [ifSet('dateAccident', dayOf(row.incident_date)), ifSet('numeroAccident', row.incident_number)]),
+        ifSet('accident', [
+          ifSet('dateAccident', dayOf(row.incident_date)),
+          ifSet('numeroAccident', row.incident_number),
+        ]),
       ],
       after: always('infosCns', [
         ifSet('codeIcd10', row.icd10_code) ?? always('codeDiagnostic', row.diagnosis_code),
@@ -126,7 +145,10 @@ const contents: { [Kind in CertificateKind]: (row: RowOf<Kind>, holder: Person) 
       patient: child,
       insured: parent,
       itt: [
-        always('parent', parent.matricule ? always('matriculeParent', parent.matricule) : always('identifiantParent', names)),
+        always(
+          'parent',
+          parent.matricule ? always('matriculeParent', parent.matricule) : always('identifiantParent', names),
+        ),
         period,
         always('prorogation', !!row.extension),
         always('hospitalisation', !!row.hospitalization),
@@ -146,7 +168,8 @@ function cardHolder(card: PrintedPatient): Person {
   const matricule = card.no_matricule ? '' : String(card.matricule || refuse('cns_certificate_matricule'));
   const birthDate = dayOf(card.birth_date);
   if (!matricule && !birthDate) refuse('cns_certificate_birth_date');
-  if (card.country?.trim() && !findCountry(card.country)) refuse('cns_certificate_country', { country: card.country });
+  if (card.country?.trim() && !findCountry(card.country))
+    refuse('cns_certificate_country', { country: card.country });
   return { matricule, birthDate, nom: lastNameOf(card), prenom: card.name };
 }
 

@@ -1,6 +1,6 @@
 import { readJson } from '#shared/billing/invoice-data.ts';
 import { asData } from '#shared/cns/anomalies.ts';
-import { type CertificateKind } from '#shared/cns/certificates.ts';
+import type { CertificateKind } from '#shared/cns/certificates.ts';
 import { type BodyOf, canUpdate, type RowOf, rowOf } from '#shared/documents/records/row-of.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -46,16 +46,20 @@ export async function sendCertificate(
     const isUnchanged = JSON.stringify(store.get(here.db, id)) === JSON.stringify(row);
     if (!isUnchanged || !canUpdate(row) || row.revoked_at) refuse('cns_certificate_changed');
   };
-  const sent = await sendOnce(here, { ...thing, check }, {
-    requestId,
-    payload: null,
-    send: async (documentId, reserve) =>
-      (await exchange(econnectorTransport(here, saas), 'certificate', write(documentId), reserve)).data,
-    judge(answer) {
-      const { statut, errors } = readDocumentAnswer(answer);
-      return statut === false ? 'refused' : errors.length ? 'unknown' : 'accepted';
+  const sent = await sendOnce(
+    here,
+    { ...thing, check },
+    {
+      requestId,
+      payload: null,
+      send: async (documentId, reserve) =>
+        (await exchange(econnectorTransport(here, saas), 'certificate', write(documentId), reserve)).data,
+      judge(answer) {
+        const { statut, errors } = readDocumentAnswer(answer);
+        return statut === false ? 'refused' : errors.length ? 'unknown' : 'accepted';
+      },
     },
-  });
+  );
   return {
     ...withoutOriginals(completedSend(here.doctor, sent).answer),
     warningNoMatricule,
@@ -72,7 +76,8 @@ export async function sendNewCertificate(
 ) {
   const store = documentStore(kind);
   documentOfBody(here.db, kind, patientId, body);
-  const id = transmissionStore(kind).idOfRequest(here.db, request.requestId) ?? store.add(here, patientId, body);
+  const id =
+    transmissionStore(kind).idOfRequest(here.db, request.requestId) ?? store.add(here, patientId, body);
   return sendCertificate(here, { kind, id, patientId }, request).catch((error) => {
     if (!transmissionStore(kind).read(here.db, id)?.cns_send_state) store.remove(here, id);
     throw error;
@@ -94,8 +99,14 @@ export async function revokeCertificate(here: DoctorData, kind: CertificateKind,
   const store = documentStore(kind);
   const holds = (id: number, documentId: string | null | undefined) =>
     !!documentId && store.get(here.db, id)?.identifiant_externe_document === documentId;
-  if (certificateId && !holds(certificateId, request.identifiantExterneDocumentAnnule)) refuse('cns_document_not_held');
-  const { statut, errors, data } = await withdraw(here.doctor, econnectorTransport(here, request.saas), 'revoke', request);
+  if (certificateId && !holds(certificateId, request.identifiantExterneDocumentAnnule))
+    refuse('cns_document_not_held');
+  const { statut, errors, data } = await withdraw(
+    here.doctor,
+    econnectorTransport(here, request.saas),
+    'revoke',
+    request,
+  );
   if (!statut) refuse('cns_document_refused', { reasons: errors.join('\n') });
   const isReplaced = replacedById && holds(replacedById, request.identifiantExterneDocumentRemplacant);
   if (certificateId) store.revoke(here, certificateId, isReplaced ? replacedById : null);
@@ -106,16 +117,23 @@ const documentOf = (db: Database, kind: CertificateKind, patientId: number, row:
   certificateDocument(
     kind,
     row,
-    printedPatient(db, patientId) ?? refuse('patient_not_found'),
+    printedPatient(db, patientId) ?? refuse('patient_missing'),
     getDoctorRow(db) ?? refuse('no_doctor'),
   );
 
 /** Refuses a body that couldn't be sent, before it is stored. */
-const documentOfBody = (db: Database, kind: CertificateKind, patientId: number, body: BodyOf<CertificateKind>) =>
-  documentOf(db, kind, patientId, rowOf(kind, body, printedPatient(db, patientId)));
+const documentOfBody = (
+  db: Database,
+  kind: CertificateKind,
+  patientId: number,
+  body: BodyOf<CertificateKind>,
+) => documentOf(db, kind, patientId, rowOf(kind, body, printedPatient(db, patientId)));
 
 /** A certificate's send lives in its own row. The row is frozen meanwhile, so the send needs no payload. */
-function sendableCertificate(here: DoctorData, { kind, id, patientId }: Certificate): Sendable<null, StoredAnswer> {
+function sendableCertificate(
+  here: DoctorData,
+  { kind, id, patientId }: Certificate,
+): Sendable<null, StoredAnswer> {
   const store = transmissionStore(kind);
   if (store.read(here.db, id)?.patient_id !== patientId) refuse('cns_certificate_changed');
   const asJson = (value: object | null) => value && JSON.stringify(value);

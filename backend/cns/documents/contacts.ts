@@ -71,7 +71,9 @@ export const patientElement = (nom: string, prenom: Text): Xml =>
 const addressElement = ({ numeroRue, rue, codePays, codePostal, localite }: Address) =>
   element(
     'adresse',
-    Object.entries({ numeroRue, rue, codePays, codePostal, localite }).map(([name, text]) => element(name, text)),
+    Object.entries({ numeroRue, rue, codePays, codePostal, localite }).map(([name, text]) =>
+      element(name, text),
+    ),
   );
 
 /** `element` and `optional` for the names of one prefix. An empty prefix stands for the default namespace. */
@@ -92,6 +94,10 @@ export interface Person {
 
 export function identityElement(prefix: string, { matricule, birthDate, nom, prenom }: Person): Xml {
   const [always] = prefixed(prefix);
-  const names = [always('dateNaissance', birthDate), always('nomPatient', nom), always('prenomPatient', prenom)];
+  const names = [
+    always('dateNaissance', birthDate),
+    always('nomPatient', nom),
+    always('prenomPatient', prenom),
+  ];
   return always('patient', matricule ? always('matricule', matricule) : always('identifiantPatient', names));
 }

@@ -12,12 +12,11 @@ import { desktop } from '../../core/desktop.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { reportError } from '../../core/reports.ts';
-import { econnectorTransport } from '../econnector/transport.ts';
 import { findMember, readDocumentAnswer } from '../exchange/answers.ts';
-import { exchange, type Transport } from '../exchange/exchange.ts';
+import { exchange } from '../exchange/exchange.ts';
 import { type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';
 import { storedSend } from '../exchange/stored-sends.ts';
-import { soapTransport } from '../soap/transport.ts';
+import { transportOf } from '../transports.ts';
 import { type Memoire, readMemoire } from './memoire.ts';
 import { type Deposit, memoireDocument, type Road } from './memoire-document.ts';
 import { checkMemoire } from './memoire-rules.ts';
@@ -37,8 +36,7 @@ interface Payload {
 
 const SOAP_REASON_LENGTH = 200;
 
-const transportOf = (here: DoctorData, road: Road): Transport =>
-  road === 'soap' ? soapTransport(here, 'v2') : econnectorTransport(here, road === 'saas');
+const transportOn = (here: DoctorData, road: Road) => transportOf(here, road === 'soap' ? 'soap-v2' : road);
 
 /** Deposits a classic invoice's memoire at most once, and returns the answer that is stored with the invoice. */
 export async function depositMemoire(here: Here, invoiceId: number, deposit: Omit<Deposit, 'pdf'>) {
@@ -48,11 +46,15 @@ export async function depositMemoire(here: Here, invoiceId: number, deposit: Omi
   if (!memoire.matricule && !memoire.patient.birth_date) refuse('cns_certificate_birth_date');
   const sent = await sendOnce(here, sendableMemoire(here, invoiceId), {
     requestId: documentId,
-    payload: { documentId, data: memoire.invoice.data, ...(road === 'saas' && { paymentAtSend: paymentOf(memoire) }) },
+    payload: {
+      documentId,
+      data: memoire.invoice.data,
+      ...(road === 'saas' && { paymentAtSend: paymentOf(memoire) }),
+    },
     async send(_, reserve) {
       const pdf = road === 'saas' ? undefined : await memoirePdf(here, invoiceId, documentId);
       const document = memoireDocument(memoire, { ...deposit, pdf });
-      return (await exchange(transportOf(here, road), 'deposit', document, reserve)).data;
+      return (await exchange(await transportOn(here, road), 'deposit', document, reserve)).data;
     },
     judge(answer) {
       const { statut } = readDocumentAnswer(answer);
@@ -67,11 +69,22 @@ export const settleMemoire = (here: Here, invoiceId: number, received: boolean) 
   settleSend(here, sendableMemoire(here, invoiceId), received);
 
 /** Cancels a deposited memoire. Once the CNS confirms, its invoice is deleted for good. */
-export async function cancelDepositedMemoire(here: Here, invoiceId: number, road: Road, withdrawal: Withdrawal) {
-  const held = findMember(readJson(invoiceEconnectorResponse(here.db, invoiceId)), 'identifiantExterneDocument');
+export async function cancelDepositedMemoire(
+  here: Here,
+  invoiceId: number,
+  road: Road,
+  withdrawal: Withdrawal,
+) {
+  const held = findMember(
+    readJson(invoiceEconnectorResponse(here.db, invoiceId)),
+    'identifiantExterneDocument',
+  );
   if (held !== withdrawal.identifiantExterneDocumentAnnule) refuse('cns_document_not_held');
   const motif = road === 'soap' ? withdrawal.motif.slice(0, SOAP_REASON_LENGTH) : withdrawal.motif;
-  const answer = await withdraw(here.doctor, transportOf(here, road), 'cancel', { ...withdrawal, motif });
+  const answer = await withdraw(here.doctor, await transportOn(here, road), 'cancel', {
+    ...withdrawal,
+    motif,
+  });
   if (answer.statut) markInvoiceAsFullyDeleted(here, invoiceId);
   return { ...answer.data, statut: answer.statut === true, anomalies: answer.anomalies };
 }
@@ -90,7 +103,8 @@ function sendableMemoire(here: Here, invoiceId: number): Sendable<Payload, Store
       if (!now || now.invoice_is_pid || now.invoice_deleted_at) refuse('cns_memoire_not_sendable');
       if (now.invoice_data !== data) refuse('invoice_changed');
       // Older versions stored refusals too.
-      if (asData(readJson(invoiceEconnectorResponse(db, invoiceId))).statut === true) refuse('cns_sent_already');
+      if (asData(readJson(invoiceEconnectorResponse(db, invoiceId))).statut === true)
+        refuse('cns_sent_already');
     },
     // The memoire is deposited even if its originals can't be stored.
     beforeComplete: ({ answer, payload: { documentId } }) =>
@@ -104,7 +118,8 @@ function sendableMemoire(here: Here, invoiceId: number): Sendable<Payload, Store
         () => {},
         (error) => reportError(error, 'econnector-keep-mh-originals-error', doctor),
       ),
-    complete: ({ answer, payload }) => setInvoiceEconnectorResponse(here, invoiceId, responseOf(answer, payload)),
+    complete: ({ answer, payload }) =>
+      setInvoiceEconnectorResponse(here, invoiceId, responseOf(answer, payload)),
   };
 }
 

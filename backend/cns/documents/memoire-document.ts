@@ -60,7 +60,10 @@ export function memoireDocument(memoire: Memoire, deposit: Deposit): Xml {
       'documents',
       always(
         'document',
-        [always('documentContent', always('documentMemoirehonoraires', content)), ifSet('attachments', attachment)],
+        [
+          always('documentContent', always('documentMemoirehonoraires', content)),
+          ifSet('attachments', attachment),
+        ],
         { subtype: deposit.road === 'saas' ? undefined : 'DMMHRB' },
       ),
     ),
@@ -76,7 +79,11 @@ export function memoireDocument(memoire: Memoire, deposit: Deposit): Xml {
 /** An organisation has only a `name`. */
 export function recipientContact({ recipient }: Memoire) {
   const nom = lastNameOf(recipient);
-  return { nom: nom || (recipient.name ?? ''), prenom: (nom && recipient.name) || '', address: addressOf(recipient) };
+  return {
+    nom: nom || (recipient.name ?? ''),
+    prenom: (nom && recipient.name) || '',
+    address: addressOf(recipient),
+  };
 }
 
 function deployedContacts(memoire: Memoire) {
@@ -107,7 +114,8 @@ function memoireContent(memoire: Memoire, road: Road): Xml[] {
   const isDeployed = road === 'saas';
   const prefix = isDeployed ? '' : 'dmmhrb';
   const [always] = prefixed(prefix);
-  const amount = (name: string, value: Cents | null) => (value === null ? null : always(name, euros(value, '.')));
+  const amount = (name: string, value: Cents | null) =>
+    value === null ? null : always(name, euros(value, '.'));
   const pageCount = Math.max(Math.ceil(lines.length / LINES_PER_PAGE), 1);
   const pages = Array.from({ length: pageCount }, (_, index) => {
     const onPage = lines.slice(index * LINES_PER_PAGE, (index + 1) * LINES_PER_PAGE);
@@ -139,7 +147,8 @@ function prestation({ doctor, details }: Memoire, line: CnsCodeLine, road: Road)
   const isDeployed = road === 'saas';
   const [always, ifSet] = prefixed(isDeployed ? '' : 'dmmhrb');
   const first = (...names: string[]) => valuesOf(line, ...names)[0];
-  const each = (name: string, ...names: string[]) => valuesOf(line, ...names, name).map((value) => always(name, value));
+  const each = (name: string, ...names: string[]) =>
+    valuesOf(line, ...names, name).map((value) => always(name, value));
   const own = (name: string, fallback?: string) => ifSet(name, first(name) ?? (isDeployed ? fallback : null));
   // The local eConnector's schema is the shortest.
   const full = <Part>(part: Part) => (road === 'econnector' ? null : part);
@@ -148,7 +157,10 @@ function prestation({ doctor, details }: Memoire, line: CnsCodeLine, road: Road)
     ifSet('numeroSeance', isDeployed && !(Number(line.numeroSeance) > 1) ? null : line.numeroSeance),
     always('lieuExecution', line.lieuExecution || '01'),
     full(own('etablissementHospitalier')),
-    ifSet('codeExecutant', first('identifiantExecutant', 'codeExecutant') ?? (isDeployed ? doctor.code_prestataire : null)),
+    ifSet(
+      'codeExecutant',
+      first('identifiantExecutant', 'codeExecutant') ?? (isDeployed ? doctor.code_prestataire : null),
+    ),
     always('periode', [
       always('dateDebut', dayOf(line.dateOfService) ?? localDay()),
       full(ifSet('dateFin', dayOf(first('dateOfServiceEnd', 'dateFinPrestation', 'dateEndService')))),

@@ -1,5 +1,10 @@
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
-import { type ContactField, contactMaxima, type LineRule, type MemoireFindings } from '#shared/cns/memoire-findings.ts';
+import {
+  type ContactField,
+  contactMaxima,
+  type LineRule,
+  type MemoireFindings,
+} from '#shared/cns/memoire-findings.ts';
 import { refuse } from '../../core/refusal.ts';
 import { doctorContact, lastNameOf } from './contacts.ts';
 import { type Memoire, valuesOf } from './memoire.ts';
@@ -23,7 +28,8 @@ export function checkMemoire(memoire: Memoire): void {
     ),
     medicalText: width > PRINTED_LINE_LENGTH ? shown(details.medicalText) : null,
   };
-  if (findings.contacts.length || findings.lines.length || findings.medicalText) refuse('cns_memoire_invalid', findings);
+  if (findings.contacts.length || findings.lines.length || findings.medicalText)
+    refuse('cns_memoire_invalid', findings);
 }
 
 const unless =
@@ -48,7 +54,10 @@ const lineRules: Record<LineRule, (line: CnsCodeLine) => string[]> = {
 function contactFindings(memoire: Memoire): MemoireFindings['contacts'] {
   const doctor = doctorContact(memoire.doctor);
   const receiver = recipientContact(memoire);
-  const owners: [MemoireFindings['contacts'][number]['owner'], Partial<Record<ContactField, string | null>>][] = [
+  const owners: [
+    MemoireFindings['contacts'][number]['owner'],
+    Partial<Record<ContactField, string | null>>,
+  ][] = [
     ['doctor', { ...doctor, ...doctor.address, bankDetails: memoire.transferText }],
     ['receiver', { ...receiver, ...(receiver.address.rue ? receiver.address : {}) }],
     ['patient', { nom: lastNameOf(memoire.patient), prenom: memoire.patient.name }],

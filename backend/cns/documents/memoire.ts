@@ -52,7 +52,9 @@ export function readMemoire(db: Database, invoiceId: number) {
 
 /** The values of a line's field under the first of these names that has any. Older lines have more fields, and lists. */
 export function valuesOf(line: CnsCodeLine, ...names: string[]): string[] {
-  const lists = names.map((name) => [asData(line)[name]].flat().flatMap((value) => String(value ?? '').trim() || []));
+  const lists = names.map((name) =>
+    [asData(line)[name]].flat().flatMap((value) => String(value ?? '').trim() || []),
+  );
   return lists.find((values) => values.length) ?? [];
 }
 
@@ -66,7 +68,11 @@ function medicalDetails(json: string | null) {
     return value || '';
   };
   return {
-    identifiantPrescripteur: take('medecin_prescripteur', 'Méd. prescripteur', (text) => /^\d{8}$/.test(text) && text),
+    identifiantPrescripteur: take(
+      'medecin_prescripteur',
+      'Méd. prescripteur',
+      (text) => /^\d{8}$/.test(text) && text,
+    ),
     dateOrdonnance: take('date_ordonnance', 'Date ordonnance', parseDateInput),
     numeroOrdonnance: take('numero_ordonnance', 'N° d’ordonnance', (text) => text.length <= 10 && text),
     numeroAutorisation: take('numero_titre', 'N° du titre', (text) => text.length <= 15 && text),

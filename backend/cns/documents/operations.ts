@@ -10,8 +10,8 @@ import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { documentBody } from '../../documents/documents.ts';
 import { listOpenSends } from '../exchange/stored-sends.ts';
-import { countLegacyCnsPdfs, listSentCertificates, moveLegacyCnsPdfs } from './sent-certificates.ts';
 import { findCnsOriginals, readOriginals } from './originals.ts';
+import { countLegacyCnsPdfs, listSentCertificates, moveLegacyCnsPdfs } from './sent-certificates.ts';
 
 // Writing and reading XML isn't needed at start-up.
 const memoires = () => import('./memoire-deposit.ts');
@@ -21,7 +21,10 @@ const seconds = 300;
 const medical = { needs: 'patients.profile', seconds } as const;
 const saas = flag.default(false);
 /** It becomes part of a file's name. */
-const documentId = z.string().trim().regex(/^[\w-]{1,100}$/);
+const documentId = z
+  .string()
+  .trim()
+  .regex(/^[\w-]{1,100}$/);
 const deposit = {
   invoiceId: rowId,
   identifiantExterneDocument: documentId,
@@ -30,7 +33,10 @@ const deposit = {
 const withdrawal = { identifiantExterneDocumentAnnule: filled, motif: filled, saas };
 
 const kindByType = Object.fromEntries(
-  Object.entries(certificateKinds).map(([kind, { certificateType }]) => [certificateType, kind as CertificateKind]),
+  Object.entries(certificateKinds).map(([kind, { certificateType }]) => [
+    certificateType,
+    kind as CertificateKind,
+  ]),
 );
 const certificateType = oneOf('certificate-travail', 'certificate-familiales', 'certificate-maternite');
 
@@ -58,7 +64,8 @@ export const documentOperations = {
   'get-open-memoire-sends': operation('GET econnector/open-memoire-sends', {
     needs: 'user',
     reads: 'cns-sends',
-    run: (_, call) => listOpenSends(call, 'memoire').map(({ subject, state }) => ({ invoiceId: Number(subject), state })),
+    run: (_, call) =>
+      listOpenSends(call, 'memoire').map(({ subject, state }) => ({ invoiceId: Number(subject), state })),
   }),
   'econnector-resolve-memoire-send': operation('POST econnector/resolve-memoire-send', {
     needs: 'user',
@@ -85,7 +92,11 @@ export const documentOperations = {
     ...medical,
     input: { certificateType, id: rowId, patientId: rowId, received: flag },
     run: async ({ certificateType, received, ...ids }, call) =>
-      (await certificates()).resolveCertificateSend(call, { kind: kindByType[certificateType]!, ...ids }, received),
+      (await certificates()).resolveCertificateSend(
+        call,
+        { kind: kindByType[certificateType]!, ...ids },
+        received,
+      ),
   }),
   'econnector-revoke-document': operation('POST econnector/revoke-document', {
     ...medical,
@@ -98,7 +109,10 @@ export const documentOperations = {
       certificateId: rowId.nullish(),
       replacedById: rowId.nullish(),
     },
-    run: async ({ type, certificateType, identifiantExterneDocumentRemplacant: replacing, ...request }, call) =>
+    run: async (
+      { type, certificateType, identifiantExterneDocumentRemplacant: replacing, ...request },
+      call,
+    ) =>
       (await certificates()).revokeCertificate(call, kindByType[certificateType]!, {
         ...request,
         identifiantExterneDocumentRemplacant: type === 2 ? replacing || refuse('invalid_input') : null,
@@ -141,7 +155,8 @@ function readOriginal(kind: 'memoire' | 'certificate', needs: 'user' | 'patients
     input: { documentId: filled, name: filled },
     async run({ documentId, name }, call) {
       const fileId = findCnsOriginals(call.db, documentId, kind) ?? refuse('not_found');
-      const original = (await readOriginals(call, fileId)).find((each) => each.name === name) ?? refuse('not_found');
+      const original =
+        (await readOriginals(call, fileId)).find((each) => each.name === name) ?? refuse('not_found');
       return file(original.data, { type: 'application/pdf', name });
     },
   });
@@ -155,8 +170,10 @@ function sendStored(kind: CertificateKind) {
       certificateEdit: record({ id: rowId, patientId: rowId, payload: documentBody(kind).optional() }),
       saas,
     },
-    run: async ({ identifiantExterneDocument: requestId, certificateEdit: { payload, ...ids }, saas }, call) =>
-      (await certificates()).sendCertificate(call, { kind, ...ids }, { requestId, saas }, payload),
+    run: async (
+      { identifiantExterneDocument: requestId, certificateEdit: { payload, ...ids }, saas },
+      call,
+    ) => (await certificates()).sendCertificate(call, { kind, ...ids }, { requestId, saas }, payload),
   });
 }
 
@@ -171,9 +188,16 @@ function sendNew(kind: CertificateKind) {
       certificateDiagnosisCodeType: oneOf('diagnosisCode', 'icd10').default('diagnosisCode'),
       saas,
     },
-    async run({ identifiantExterneDocument: requestId, patientId, data, certificateDiagnosisCodeType, saas }, call) {
+    async run(
+      { identifiantExterneDocument: requestId, patientId, data, certificateDiagnosisCodeType, saas },
+      call,
+    ) {
       const prefersCode = certificateDiagnosisCodeType === 'diagnosisCode' && data.codeDiagnostic;
-      const state = { estimatedDueDate: data.datePresumee, ...data, ...(prefersCode ? { codeIcd10: '' } : {}) };
+      const state = {
+        estimatedDueDate: data.datePresumee,
+        ...data,
+        ...(prefersCode ? { codeIcd10: '' } : {}),
+      };
       const body = await bodyOfForm(kind, state as FormState);
       return (await certificates()).sendNewCertificate(call, { kind, patientId }, { requestId, saas }, body);
     },
@@ -183,6 +207,9 @@ function sendNew(kind: CertificateKind) {
 async function bodyOfForm(kind: CertificateKind, state: FormState): Promise<BodyOf<CertificateKind>> {
   const form = await loadForm(kind);
   const typed = Object.entries(state).filter(([, value]) => value != null);
-  const body = writeBody(form, { ...emptyState(form.fields, { now: new Date() }), ...Object.fromEntries(typed) });
+  const body = writeBody(form, {
+    ...emptyState(form.fields, { now: new Date() }),
+    ...Object.fromEntries(typed),
+  });
   return documentBody(kind).safeParse(body).data ?? refuse('invalid_input', { field: 'data' });
 }

@@ -37,10 +37,12 @@ export async function readCnsOriginalsArchive(archive: Uint8Array): Promise<CnsO
   for (let at = 0; at + BLOCK <= tar.length; ) {
     const block = tar.subarray(at, at + BLOCK);
     if (block.every((byte) => byte === 0)) break;
-    const field = (start: number, length: number) => block.toString('utf8', start, start + length).split('\0')[0]!;
+    const field = (start: number, length: number) =>
+      block.toString('utf8', start, start + length).split('\0')[0]!;
     const [name, size] = [field(0, 100), Number.parseInt(field(124, 12), 8)];
     const start = at + BLOCK;
-    if (Number.parseInt(field(148, 8), 8) !== checksum(block) || !(size >= 0 && start + size <= tar.length)) damaged();
+    if (Number.parseInt(field(148, 8), 8) !== checksum(block) || !(size >= 0 && start + size <= tar.length))
+      damaged();
     if (['0', ''].includes(field(156, 1))) {
       if (!allowedName.test(name) || field(345, 155)) damaged();
       originals.push({ name, data: tar.subarray(start, start + size) });
@@ -52,7 +54,8 @@ export async function readCnsOriginalsArchive(archive: Uint8Array): Promise<CnsO
 
 function header(name: string, size: number, time: Date): Buffer {
   const block = Buffer.alloc(BLOCK);
-  const octal = (value: number, at: number, digits: number) => block.write(value.toString(8).padStart(digits, '0'), at);
+  const octal = (value: number, at: number, digits: number) =>
+    block.write(value.toString(8).padStart(digits, '0'), at);
   block.write(name, 0, 100);
   octal(0o644, 100, 7);
   octal(0, 108, 7);
@@ -66,4 +69,5 @@ function header(name: string, size: number, time: Date): Buffer {
 }
 
 /** The checksum's own field counts as blanks. */
-const checksum = (block: Buffer) => block.reduce((sum, byte, at) => sum + (at >= 148 && at < 156 ? 32 : byte), 0);
+const checksum = (block: Buffer) =>
+  block.reduce((sum, byte, at) => sum + (at >= 148 && at < 156 ? 32 : byte), 0);

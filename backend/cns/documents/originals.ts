@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
-import { recordKinds } from '#shared/records/kinds.ts';
 import { type CertificateKind, certificateKinds, originalNameOf } from '#shared/cns/certificates.ts';
 import { localMoment, parseMoment } from '#shared/dates.ts';
+import { recordKinds } from '#shared/records/kinds.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { reportError } from '../../core/reports.ts';
 import { readDocument, storeDocument } from '../../files/files.ts';
@@ -28,7 +28,8 @@ export async function keepOriginals(
 ): Promise<'stored' | 'present' | 'none'> {
   const originals = extractCnsOriginalPdfs(answer, kind);
   if (!originals.length) {
-    if (answer?.signedXml) reportError(new Error('no PDF in the signed XML'), 'cns-originals-missing', here.doctor);
+    if (answer?.signedXml)
+      reportError(new Error('no PDF in the signed XML'), 'cns-originals-missing', here.doctor);
     return 'none';
   }
   if (findCnsOriginals(here.db, documentId)) return 'present';
@@ -59,18 +60,27 @@ export function withoutOriginals(answer: StoredAnswer | null): StoredAnswer | nu
 }
 
 /** Returns the id of the file that holds a document's originals. */
-export const findCnsOriginals = (db: Database, documentId: string, kind?: Archive['kind']): number | undefined =>
+export const findCnsOriginals = (
+  db: Database,
+  documentId: string,
+  kind?: Archive['kind'],
+): number | undefined =>
   db.value<number>`SELECT id FROM files WHERE cns_document_id = ${documentId} AND source = ${SOURCE}
     AND name LIKE ${kind === 'memoire' ? 'mh-%' : '%'}`;
 
 export async function readOriginals(here: DoctorData, fileId: number): Promise<CnsOriginal[]> {
-  return readCnsOriginalsArchive(await readFile(readDocument(here, fileId).path));
+  return readCnsOriginalsArchive(await readFile((await readDocument(here, fileId)).path));
 }
 
 /** The names of the originals by their document's `subtype`, in print order. The subtypes are assumed. */
 const namings = {
-  memoire: new Map([['', 'memoire.pdf'], ['dmmhrb', 'memoire.pdf']]),
-  certificate: new Map(['caisse', 'employeur', 'patient'].map((copy, index) => [copy, originalNameOf(index + 1)])),
+  memoire: new Map([
+    ['', 'memoire.pdf'],
+    ['dmmhrb', 'memoire.pdf'],
+  ]),
+  certificate: new Map(
+    ['caisse', 'employeur', 'patient'].map((copy, index) => [copy, originalNameOf(index + 1)]),
+  ),
 };
 
 function extractCnsOriginalPdfs(answer: StoredAnswer | null, kind: Archive['kind']): CnsOriginal[] {
@@ -86,11 +96,17 @@ function extractCnsOriginalPdfs(answer: StoredAnswer | null, kind: Archive['kind
   const originals: CnsOriginal[] = [];
   for (const { name = 'document.pdf', base64 } of [...found, { base64: String(answer?.pdfBase64 ?? '') }]) {
     const data = Buffer.from(base64.replace(/&#\w+;/g, ''), 'base64');
-    if (data.toString('latin1', 0, 5) !== '%PDF-' || originals.some((other) => other.data.equals(data) && name === 'document.pdf')) continue;
+    if (
+      data.toString('latin1', 0, 5) !== '%PDF-' ||
+      originals.some((other) => other.data.equals(data) && name === 'document.pdf')
+    )
+      continue;
     let free = name;
-    for (let number = 2; originals.some((other) => other.name === free); number++) free = name.replace('.pdf', `-${number}.pdf`);
+    for (let number = 2; originals.some((other) => other.name === free); number++)
+      free = name.replace('.pdf', `-${number}.pdf`);
     originals.push({ name: free, data });
   }
-  const rank = ({ name }: CnsOriginal) => Number(/^volet-(\d)/.exec(name)?.[1] ?? (name.startsWith('memoire') ? 0 : 9));
+  const rank = ({ name }: CnsOriginal) =>
+    Number(/^volet-(\d)/.exec(name)?.[1] ?? (name.startsWith('memoire') ? 0 : 9));
   return originals.sort((one, other) => rank(one) - rank(other));
 }

@@ -9,6 +9,7 @@ import { exchange, type Transport } from '../exchange/exchange.ts';
 import { classifyCnsFailure, ExchangeError } from '../exchange/failure.ts';
 import { cnsNamespace } from '../exchange/namespaces.ts';
 import type { Send, SendOutcome } from '../exchange/send-once.ts';
+import { reportFailure } from '../transports.ts';
 
 /** A document's answer as it is stored: the CNS's own data. */
 export type StoredAnswer = Record<string, unknown>;
@@ -26,7 +27,7 @@ export function completedSend<Payload>(
     case 'failed':
       return refuseFailure(doctor, sent.failure);
     case 'unknown':
-      if (sent.failure) report(doctor, sent.failure);
+      if (sent.failure) reportFailure(doctor, 'econnector-document-error', sent.failure);
       return refuse('cns_document_unconfirmed');
     case 'accepted':
       reportError(sent.error, 'econnector-record-document-error', doctor);
@@ -68,17 +69,13 @@ const annulation = (withdrawal: Withdrawal): Xml =>
   );
 
 function refuseFailure(doctor: DoctorCode, failure: CnsFailure): never {
-  report(doctor, failure);
+  reportFailure(doctor, 'econnector-document-error', failure);
   if (failure.outcomeUnknown) refuse('cns_withdrawal_unconfirmed');
   const detail = failure.detail ?? '';
   if (failure.kind === 'unavailable') refuse('cns_document_unreachable', { detail });
   if (failure.kind === 'invoice-refused') refuse('cns_document_refused', { reasons: detail });
   return refuse(failure.kind === 'unknown' ? 'cns_document_failed' : 'cns_sender_refused', { detail });
 }
-
-/** The failure's detail may quote the patient, so it stays out. */
-const report = (doctor: DoctorCode, { stage, kind, code }: CnsFailure) =>
-  reportError(new Error(`${stage} ${kind} ${code ?? ''}`), 'econnector-document-error', doctor);
 
 declare module '../../core/refusal.ts' {
   interface Refusals {

@@ -22,12 +22,23 @@ export type SentCertificate = {
   identifiant_externe_document: string;
   replaced_by_id: number | null;
 } & Record<
-  'patient_name' | 'patient_surname' | 'created_at' | 'sent_at' | 'cns_response' | 'revoked_at' | 'start_date' | 'end_date',
+  | 'patient_name'
+  | 'patient_surname'
+  | 'created_at'
+  | 'sent_at'
+  | 'cns_response'
+  | 'revoked_at'
+  | 'start_date'
+  | 'end_date',
   string | null
 >;
 
 /** The certificates deposited at the CNS, by the day on which they were written, newest first. */
-export function listSentCertificates(db: Database, from?: string | null, until?: string | null): SentCertificate[] {
+export function listSentCertificates(
+  db: Database,
+  from?: string | null,
+  until?: string | null,
+): SentCertificate[] {
   const selects = kinds.map(
     (kind) => sql`
       SELECT item.id, ${certificateKinds[kind].type} AS type, patient_id, patients.name AS patient_name,
@@ -67,7 +78,8 @@ export async function moveLegacyCnsPdfs(here: DoctorData) {
     const store = transmissionStore(kind);
     const row = store.read(here.db, id);
     const answer = JSON.parse(row?.[column] ?? 'null');
-    const archive = documentId && patientId && { ...certificateArchive(kind, patientId, documentId), sentAt: row?.sent_at };
+    const archive = documentId &&
+      patientId && { ...certificateArchive(kind, patientId, documentId), sentAt: row?.sent_at };
     const outcome = archive ? await keepOriginals(here, answer, archive).catch(unlessPatientIsGone) : 'none';
     if (outcome !== 'none') store.write(here, id, { [column]: JSON.stringify(withoutOriginals(answer)) });
     counts[outcome]++;
@@ -77,6 +89,6 @@ export async function moveLegacyCnsPdfs(here: DoctorData) {
 }
 
 function unlessPatientIsGone(error: unknown): 'none' {
-  if (error instanceof Refusal && error.code === 'patient_not_found') return 'none';
+  if (error instanceof Refusal && error.code === 'patient_missing') return 'none';
   throw error;
 }

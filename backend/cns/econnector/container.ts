@@ -4,7 +4,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { userDataFile } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
-import { type EconnectorSaasP12Settings, readP12Settings } from '../p12-settings.ts';
+import { type EconnectorSaasP12Settings, getEconnectorSaasP12Settings } from '../p12/p12-store.ts';
 import { download } from './releases.ts';
 import type { Runtime } from './runtime.ts';
 
@@ -31,14 +31,24 @@ export const container: Runtime = {
 
   async find({ doctor, db }) {
     const labels = ['port', 'version', 'certificates'].map((name) => `{{.Label "${name}"}}`).join(' ');
-    const { ok, output } = await run('docker', ['ps', '--filter', `name=^${nameOf(doctor)}$`, '--format', labels]);
+    const { ok, output } = await run('docker', [
+      'ps',
+      '--filter',
+      `name=^${nameOf(doctor)}$`,
+      '--format',
+      labels,
+    ]);
     const [port, version, certificates] = output.trim().split(' ');
     if (!ok || !version) return null;
-    return { port: Number(port), version, isStale: certificates !== fingerprint(readP12Settings(db)) };
+    return {
+      port: Number(port),
+      version,
+      isStale: certificates !== fingerprint(getEconnectorSaasP12Settings(db)),
+    };
   },
 
   async start({ doctor, db }, version, port) {
-    const settings = readP12Settings(db) ?? refuse('econnector_certificates_missing');
+    const settings = getEconnectorSaasP12Settings(db) ?? refuse('econnector_certificates_missing');
     const folder = certificateFolder(doctor);
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     const mounts = Object.entries({ auth: settings.p12AuthBase64, sign: settings.p12SignBase64 }).flatMap(
@@ -50,7 +60,10 @@ export const container: Runtime = {
     );
     const labels = Object.entries({ port, version, certificates: fingerprint(settings) });
     // Values on a command line would show in every user's process list.
-    const secrets = { P12_AUTH_PASSWORD: settings.p12AuthPassword, P12_SIGN_PASSWORD: settings.p12SignPassword };
+    const secrets = {
+      P12_AUTH_PASSWORD: settings.p12AuthPassword,
+      P12_SIGN_PASSWORD: settings.p12SignPassword,
+    };
     const options = [
       ...['--detach', '--pull', 'never', '--name', nameOf(doctor)],
       ...['--publish', `127.0.0.1:${port}:${INNER_PORT}`, ...mounts],

@@ -9,8 +9,8 @@ import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 import { work } from '../../core/work.ts';
 import { readSetting, writeSetting } from '../../db/settings.ts';
-import { callService, type ServiceRequest } from '../../network/services.ts';
-import { hasP12Settings } from '../p12-settings.ts';
+import { callService, isServiceSetUp, type ServiceRequest } from '../../network/services.ts';
+import { hasEconnectorSaasP12Settings } from '../p12/p12-store.ts';
 import { container } from './container.ts';
 import { native, stopNativePrograms } from './native.ts';
 import { DEFAULT_VERSION, findRelease, isVersion } from './releases.ts';
@@ -40,7 +40,7 @@ export function ensureRuntime({ doctor, db }: DoctorData): Promise<number> {
     tools.progress(null, 'check');
     let { port, isReady } = await runtimeStatus(here);
     if (!port || !isReady) {
-      if (!isNative(db) && !hasP12Settings(db)) refuse('econnector_certificates_missing');
+      if (!isNative(db) && !hasEconnectorSaasP12Settings(db)) refuse('econnector_certificates_missing');
       if (!(await runtime.isInstalled(version)))
         await runtime.install(await findRelease(runtime.channel, version), tools);
       tools.progress(null, 'start');
@@ -104,6 +104,13 @@ export async function resolveSaasContainerPort(here: DoctorData): Promise<number
 export const callRuntime = (port: number, request: ServiceRequest) =>
   callService('econnector', { ...request, address: `http://127.0.0.1:${port}` });
 
+/** The CNS's desktop program listens at a fixed port. */
+export const callLocalProgram = (request: ServiceRequest) =>
+  callService('econnector', {
+    ...request,
+    address: isServiceSetUp('econnector') ? undefined : 'http://localhost:16900',
+  });
+
 export async function versionInfo(here: DoctorData) {
   const { db } = here;
   return {
@@ -111,7 +118,7 @@ export async function versionInfo(here: DoctorData) {
     effectiveVersion: effectiveVersion(db),
     defaultVersion: DEFAULT_VERSION,
     customVersion: customVersion(db),
-    hasP12: hasP12Settings(db),
+    hasP12: hasEconnectorSaasP12Settings(db),
     nativeBackend: isNative(db),
     nativeActivationPending: isNative(db) && (await runtimeStatus(here)).activationPending,
   };

@@ -9,10 +9,11 @@ import { operation } from '../../core/operation.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { workState } from '../../core/work.ts';
 import { doctorSetting } from '../../db/doctor-setting.ts';
-import { callService, isServiceSetUp, serviceAddress } from '../../network/services.ts';
-import { hasP12Settings } from '../p12-settings.ts';
+import { isServiceSetUp, serviceAddress } from '../../network/services.ts';
+import { hasEconnectorSaasP12Settings } from '../p12/p12-store.ts';
 import { dockerPrerequisites, runWindowsStep, type WindowsStep } from './container.ts';
 import {
+  callLocalProgram,
   callRuntime,
   chooseNative,
   chooseVersion,
@@ -54,7 +55,11 @@ const exchangeCode = operation('POST econnector/saas-exchange-code', {
       : { status: 'error', message: 'Failed to exchange code for tokens' },
 });
 
-const ensure = async (here: DoctorData) => ({ success: true, status: 'running', port: await ensureRuntime(here) });
+const ensure = async (here: DoctorData) => ({
+  success: true,
+  status: 'running',
+  port: await ensureRuntime(here),
+});
 
 const windowsStep = (path: string, step: WindowsStep) =>
   operation(`POST econnector/${path}`, { ...setUp, run: () => runWindowsStep(step) });
@@ -69,7 +74,7 @@ export const econnectorOperations = {
   'econnector-status': operation('GET econnector/status', {
     ...anyUser,
     run: () =>
-      callService('econnector', { timeoutMs: 3000 }).then(
+      callLocalProgram({ timeoutMs: 3000 }).then(
         () => ({ status: 'ok' }),
         () => ({ status: 'unavailable' }),
       ),
@@ -88,7 +93,8 @@ export const econnectorOperations = {
     ...status,
     async run(_, call) {
       if (!isServiceSetUp('econnectorSignIn')) refuse('service_not_set_up');
-      if (!isNative(call.db) && !hasP12Settings(call.db)) return { step: 'certificates' } as const;
+      if (!isNative(call.db) && !hasEconnectorSaasP12Settings(call.db))
+        return { step: 'certificates' } as const;
       const { isReady, activationPending } = await runtimeStatus(call);
       if (!isReady) return { step: 'runtime' } as const;
       if (activationPending) return { step: 'activation' } as const;
@@ -127,6 +133,14 @@ export const econnectorOperations = {
       if (!code || (await call.ask(exchangeCode, { code })).status !== 'success')
         refuse('econnector_sign_in_failed');
     },
+  }),
+
+  'econnector-saas-p12-settings-has': operation('GET econnector/saas-p12-settings-has', {
+    ...status,
+    run: (_, { db }) => ({
+      hasSettings: hasEconnectorSaasP12Settings(db),
+      neededForEconnector: !isNative(db),
+    }),
   }),
 
   // The runtime. These routes serve the native program too.
@@ -228,7 +242,11 @@ function progressStream(doctor: DoctorCode): FileAnswer {
     });
     // A first comment line makes the headers leave at once.
     body.on('close', unsubscribe).write(':\n\n');
-    const headers = { 'content-type': 'text/event-stream', 'cache-control': 'no-cache', 'x-accel-buffering': 'no' };
+    const headers = {
+      'content-type': 'text/event-stream',
+      'cache-control': 'no-cache',
+      'x-accel-buffering': 'no',
+    };
     return { status: 200, headers, body };
   });
 }

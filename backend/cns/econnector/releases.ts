@@ -40,7 +40,11 @@ export interface Progress {
 }
 
 /** The file appears under its name only once it matches the published digest. */
-export async function download(release: Release, file: string, { progress, signal }: Progress): Promise<void> {
+export async function download(
+  release: Release,
+  file: string,
+  { progress, signal }: Progress,
+): Promise<void> {
   const partial = `${file}.${crypto.randomUUID()}.part`;
   const hash = createHash('sha256');
   let received = 0;

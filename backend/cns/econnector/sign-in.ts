@@ -48,7 +48,12 @@ export const abandonSignIn = (doctor: DoctorCode): void => void started.delete(d
 /** Returns true once tokens are stored. */
 export async function exchangeSaasAuthCode(here: DoctorData, code: string): Promise<boolean> {
   const { verifier, redirectUri } = started.get(here.doctor) ?? refuse('econnector_sign_in_failed');
-  const grant = { grant_type: 'authorization_code', code, code_verifier: verifier, redirect_uri: redirectUri };
+  const grant = {
+    grant_type: 'authorization_code',
+    code,
+    code_verifier: verifier,
+    redirect_uri: redirectUri,
+  };
   const tokens = await requestTokens(grant);
   if (tokens) storeTokens(here, tokens);
   return !!tokens;

@@ -3,11 +3,11 @@ import { cnsAnswerErrorTexts } from '#shared/cns/anomalies.ts';
 import { withDeclaration } from '#shared/xml/write.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
-import { callService, type ServiceRequest, type ServiceResponse } from '../../network/services.ts';
+import type { ServiceRequest, ServiceResponse } from '../../network/services.ts';
 import { exchanges, type Transport } from '../exchange/exchange.ts';
 import { writeExchangeLog } from '../exchange/exchange-log.ts';
 import { ExchangeError, networkFailure } from '../exchange/failure.ts';
-import { callRuntime, resolveSaasContainerPort, watchRuntimes } from './deployment.ts';
+import { callLocalProgram, callRuntime, resolveSaasContainerPort, watchRuntimes } from './deployment.ts';
 import { getValidSaasAccessToken, refreshSaasTokens } from './sign-in.ts';
 
 /** The way to the CNS through the eConnector: the program on this computer, or with `saas` the doctor's own runtime. */
@@ -17,7 +17,7 @@ export function econnectorTransport(here: DoctorData, saas: boolean): Transport 
       const { paths, timeoutMs } = exchanges[name];
       const path = paths[saas ? 'saas' : 'econnector'].replace(':code', here.doctor);
       const body = saas && name === 'deposit' ? String(document) : withDeclaration(document);
-      const post = saas ? await deployed(here) : local;
+      const post = saas ? await deployed(here) : callLocalProgram;
       const tag = `econnector-${here.doctor}-${name}`;
       beforeSend?.();
       writeExchangeLog(tag, body);
@@ -40,8 +40,6 @@ export function econnectorTransport(here: DoctorData, saas: boolean): Transport 
 }
 
 type Post = (request: ServiceRequest) => Promise<ServiceResponse>;
-
-const local: Post = (request) => callService('econnector', request);
 
 /** Refuses before anything is reserved if the doctor is signed out or the runtime isn't running. */
 async function deployed(here: DoctorData): Promise<Post> {

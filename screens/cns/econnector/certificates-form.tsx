@@ -44,7 +44,13 @@ export function EconnectorSaasP12Form({ onCancel }: { onCancel?(): void }) {
         const name = t(certificateKinds[kind].key, certificateKinds[kind].french);
         return (
           <Stack key={kind} gap="xs" role="group" aria-label={name}>
-            <FileDrop label={name} ending=".p12" most={0.25} file={typed[kind].file} onChange={(file) => change({ file })} />
+            <FileDrop
+              label={name}
+              ending=".p12"
+              most={0.25}
+              file={typed[kind].file}
+              onChange={(file) => change({ file })}
+            />
             <PasswordInput
               required
               autoComplete="off"

@@ -21,7 +21,10 @@ export function EconnectorCertificatesPage() {
               <Text fw={600}>
                 {certificates.length
                   ? t('econnectorSaasP12Modal.statusConfigured', 'L’eConnector a ses certificats.')
-                  : t('econnectorSaasP12Modal.statusNotConfigured', 'Aucun certificat n’est encore enregistré.')}
+                  : t(
+                      'econnectorSaasP12Modal.statusNotConfigured',
+                      'Aucun certificat n’est encore enregistré.',
+                    )}
               </Text>
               {certificates.map((certificate) => (
                 <Validity key={certificate.kind} {...certificate} />
@@ -64,7 +67,9 @@ function Validity({ kind, notAfter, expired, expiringSoon, daysLeft: days }: Cer
     : t('econnectorSaasP12Modal.certificateValidUntil', '{{name}} : valable jusqu’au {{date}}.', values);
   return (
     <Text c={expired || expiringSoon ? 'var(--mantine-color-error)' : undefined}>
-      {expired ? t('econnectorSaasP12Modal.certificateExpiredOn', '{{name}} : a expiré le {{date}}.', values) : valid}
+      {expired
+        ? t('econnectorSaasP12Modal.certificateExpiredOn', '{{name}} : a expiré le {{date}}.', values)
+        : valid}
     </Text>
   );
 }

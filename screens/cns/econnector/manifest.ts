@@ -2,12 +2,11 @@ import { IconCertificate, IconPlugConnected, IconServerCog } from '@tabler/icons
 import { text } from '../../data/text.ts';
 import { alerts } from '../../settings/extension-points.ts';
 import { hubGroups } from '../../shell/hub-groups.ts';
-import type { Page } from '../../shell/page.ts';
 import { useExpiringCertificates } from './certificate-kinds.ts';
 
 const setting = { under: '/misc/econnector', needs: 'settings.access', group: hubGroups.billing } as const;
 
-export const econnectorPages: Page[] = [
+export const econnectorPages = [
   {
     ...setting,
     path: '/misc/econnector',
@@ -15,6 +14,7 @@ export const econnectorPages: Page[] = [
     about: text('about.econnector', 'La liaison avec la CNS'),
     icon: IconPlugConnected,
     under: '/misc',
+    isHub: true as const,
     order: 140,
     load: async () => (await import('../../shell/hub-page.tsx')).HubPage,
   },
@@ -46,15 +46,39 @@ export const certificatesAlert = alerts.add({
 export const econnectorRefusals = {
   DOCKER_NOT_RUNNING: text('econnector.notRunning', 'L’eConnector n’est pas en marche. Rien n’a été envoyé.'),
   docker_not_running: text('econnector.noDocker', 'Docker n’est pas installé ou n’est pas démarré.'),
-  econnector_activation_refused: text('econnector.activationRefused', 'L’activation a été refusée. Vérifiez le code.'),
-  econnector_certificates_missing: text('econnector.noCertificates', 'Enregistrez d’abord les certificats de l’eConnector.'),
-  econnector_command_failed: text('econnector.commandFailed', 'La préparation de l’eConnector a échoué : {{reason}}'),
-  econnector_download_damaged: text('econnector.downloadDamaged', 'Le fichier téléchargé n’est pas celui qui a été publié. Il n’a pas été installé.'),
+  econnector_activation_refused: text(
+    'econnector.activationRefused',
+    'L’activation a été refusée. Vérifiez le code.',
+  ),
+  econnector_certificates_missing: text(
+    'econnector.noCertificates',
+    'Enregistrez d’abord les certificats de l’eConnector.',
+  ),
+  econnector_command_failed: text(
+    'econnector.commandFailed',
+    'La préparation de l’eConnector a échoué : {{reason}}',
+  ),
+  econnector_download_damaged: text(
+    'econnector.downloadDamaged',
+    'Le fichier téléchargé n’est pas celui qui a été publié. Il n’a pas été installé.',
+  ),
   econnector_download_failed: text('econnector.downloadFailed', 'Le téléchargement a été interrompu.'),
-  econnector_not_started: text('econnector.notStarted', 'L’eConnector n’a pas démarré. Son journal est dans les réglages, sous « eConnector SaaS ».'),
+  econnector_not_started: text(
+    'econnector.notStarted',
+    'L’eConnector n’a pas démarré. Son journal est dans les réglages, sous « eConnector SaaS ».',
+  ),
   econnector_sign_in_failed: text('esanteAuth.failed', 'La connexion à eSanté n’a pas abouti.'),
-  econnector_signed_out: text('esanteAuth.signedOut', 'La connexion eSanté a expiré. Rien n’a été envoyé : réessayez pour vous reconnecter.'),
-  econnector_version_invalid: text('econnectorSaasSettings.errorInvalid', 'Une version s’écrit par exemple 1.2.0.'),
-  econnector_version_not_found: text('econnectorSaasSettings.errorNotFound', 'La version {{version}} n’est pas publiée.'),
+  econnector_signed_out: text(
+    'esanteAuth.signedOut',
+    'La connexion eSanté a expiré. Rien n’a été envoyé : réessayez pour vous reconnecter.',
+  ),
+  econnector_version_invalid: text(
+    'econnectorSaasSettings.errorInvalid',
+    'Une version s’écrit par exemple 1.2.0.',
+  ),
+  econnector_version_not_found: text(
+    'econnectorSaasSettings.errorNotFound',
+    'La version {{version}} n’est pas publiée.',
+  ),
   econnector_windows_only: text('econnector.windowsOnly', 'Cette étape n’existe que sous Windows.'),
 };

@@ -56,8 +56,14 @@ function SendMode() {
           onChange={(value) => save.mutate({ value: value as typeof stored })}
         >
           <Stack gap="xs" mt="xs">
-            <Radio value="Saas" label={t('econnectorSaasSettings.deployed', 'l’eConnector que Vuzo installe et démarre')} />
-            <Radio value="Econnector" label={t('econnectorSaasSettings.local', 'le programme cnsConnector Desktop')} />
+            <Radio
+              value="Saas"
+              label={t('econnectorSaasSettings.deployed', 'l’eConnector que Vuzo installe et démarre')}
+            />
+            <Radio
+              value="Econnector"
+              label={t('econnectorSaasSettings.local', 'le programme cnsConnector Desktop')}
+            />
           </Stack>
         </Radio.Group>
       )}
@@ -81,15 +87,28 @@ function Version({ info, install }: { info: Info; install(): void }) {
   const version = custom?.trim();
   const errors = {
     invalid: t('econnectorSaasSettings.errorInvalid', 'Une version s’écrit par exemple 1.2.0.'),
-    'not-found': t('econnectorSaasSettings.errorNotFound', 'La version {{version}} n’est pas publiée.', { version }),
-    unreachable: t('econnectorSaasSettings.errorUnreachable', 'La version {{version}} n’a pas pu être vérifiée : le site de téléchargement ne répond pas.', { version }),
+    'not-found': t('econnectorSaasSettings.errorNotFound', 'La version {{version}} n’est pas publiée.', {
+      version,
+    }),
+    unreachable: t(
+      'econnectorSaasSettings.errorUnreachable',
+      'La version {{version}} n’a pas pu être vérifiée : le site de téléchargement ne répond pas.',
+      { version },
+    ),
   };
   return (
-    <Form isPage submit={t('ui.save', 'Enregistrer')} isBusy={save.isPending} onSubmit={() => save.mutate({ version })}>
+    <Form
+      isPage
+      submit={t('ui.save', 'Enregistrer')}
+      isBusy={save.isPending}
+      onSubmit={() => save.mutate({ version })}
+    >
       <Radio.Group
         label={
           installedVersion
-            ? t('econnectorSaasSettings.installedVersion', 'Version installée : {{version}}', { version: installedVersion })
+            ? t('econnectorSaasSettings.installedVersion', 'Version installée : {{version}}', {
+                version: installedVersion,
+              })
             : t('econnectorSaasSettings.notInstalled', 'L’eConnector n’est pas encore installé.')
         }
         value={custom === null ? 'default' : 'custom'}
@@ -98,7 +117,9 @@ function Version({ info, install }: { info: Info; install(): void }) {
         <Stack gap="xs" mt="xs">
           <Radio
             value="default"
-            label={t('econnectorSaasSettings.defaultOption', 'Version prévue par Vuzo ({{version}})', { version: info.defaultVersion })}
+            label={t('econnectorSaasSettings.defaultOption', 'Version prévue par Vuzo ({{version}})', {
+              version: info.defaultVersion,
+            })}
           />
           <Radio value="custom" label={t('econnectorSaasSettings.customOption', 'Autre version')} />
         </Stack>
@@ -121,20 +142,28 @@ function Version({ info, install }: { info: Info; install(): void }) {
       {save.data?.success && (
         <Alert color="green" role="status">
           {isPending
-            ? t('econnectorSaasSettings.savedPending', 'Cette version sera installée avant le prochain envoi.')
+            ? t(
+                'econnectorSaasSettings.savedPending',
+                'Cette version sera installée avant le prochain envoi.',
+              )
             : t('econnectorSaasSettings.savedInstalled', 'Cette version est déjà installée.')}
         </Alert>
       )}
       {isPending && canInstall && !info.nativeActivationPending && (
         <Group>
           <Button variant="default" onClick={install}>
-            {t('econnectorSaasSettings.installNow', 'Installer la version {{version}}', { version: effectiveVersion })}
+            {t('econnectorSaasSettings.installNow', 'Installer la version {{version}}', {
+              version: effectiveVersion,
+            })}
           </Button>
         </Group>
       )}
       {isPending && !canInstall && (
         <Text c="dimmed">
-          {t('econnectorSaasSettings.noP12Hint', 'Pour l’installer, enregistrez d’abord les certificats de l’eConnector.')}
+          {t(
+            'econnectorSaasSettings.noP12Hint',
+            'Pour l’installer, enregistrez d’abord les certificats de l’eConnector.',
+          )}
         </Text>
       )}
     </Form>
@@ -158,7 +187,10 @@ function Runtime({ info, start }: { info: Info; start(): void }) {
         onChange={(event) => choose.mutate({ enabled: event.currentTarget.checked })}
       />
       <Text role="status" mih="1lh">
-        {error ? errorText(error) : data && (data.available ? running : t('econnectorSaasSettings.stopped', 'L’eConnector est arrêté.'))}
+        {error
+          ? errorText(error)
+          : data &&
+            (data.available ? running : t('econnectorSaasSettings.stopped', 'L’eConnector est arrêté.'))}
       </Text>
       <Group gap="sm">
         {(!data?.available || info.nativeActivationPending) && (

@@ -50,27 +50,40 @@ function Installation() {
   return (
     <Stack gap="md">
       <Failed error={error} retry={() => mutate({})} />
-      {error instanceof Refusal && error.code === 'docker_not_running' && <DockerRemedies onDone={() => mutate({})} />}
+      {error instanceof Refusal && error.code === 'docker_not_running' && (
+        <DockerRemedies onDone={() => mutate({})} />
+      )}
     </Stack>
   );
 }
 
 const windowsSteps = {
   'econnector-saas-docker-enable-wsl': text('econnectorSaasDockerModal.enableWsl', 'Activer WSL'),
-  'econnector-saas-docker-install-docker': text('econnectorSaasDockerModal.installDocker', 'Installer Docker'),
+  'econnector-saas-docker-install-docker': text(
+    'econnectorSaasDockerModal.installDocker',
+    'Installer Docker',
+  ),
   'econnector-saas-docker-start-desktop': text('econnectorSaasDockerModal.startDocker', 'Démarrer Docker'),
 };
 
 function DockerRemedies({ onDone }: { onDone(): void }) {
   const { t } = useTranslation();
   const { data: host, refetch } = useAnswer('econnector-saas-docker-prerequisites', {}, { gcTime: 0 });
-  const missing = !host?.wslEnabled ? 'enable-wsl' : host.dockerInstalled ? 'start-desktop' : 'install-docker';
+  const missing = !host?.wslEnabled
+    ? 'enable-wsl'
+    : host.dockerInstalled
+      ? 'start-desktop'
+      : 'install-docker';
   const step = `econnector-saas-docker-${missing}` as const;
   const repair = useAction(step, { onSuccess: () => refetch().then(onDone) });
   const goNative = useAction('econnector-saas-native-set', { onSuccess: onDone });
   return (
     <Group justify="end" gap="sm">
-      <Button variant="default" loading={goNative.isPending} onClick={() => goNative.mutate({ enabled: true })}>
+      <Button
+        variant="default"
+        loading={goNative.isPending}
+        onClick={() => goNative.mutate({ enabled: true })}
+      >
         {t('econnectorSaasDockerModal.goNative', 'Continuer sans Docker')}
       </Button>
       {host?.isWindows && (

@@ -26,7 +26,9 @@ export function useSaasAuth() {
       ? (await request('econnector-saas-quick-check', {})).step === 'ready'
       : (await request('econnector-status', {})).status === 'ok';
     if (isReady) return true;
-    return new Promise<boolean>((answer) => setBlocked({ saas, answer })).finally(() => setBlocked(undefined));
+    return new Promise<boolean>((answer) => setBlocked({ saas, answer })).finally(() =>
+      setBlocked(undefined),
+    );
   }
 
   async function executeSaasAuth(action: () => unknown, saas = true): Promise<void> {
