@@ -1,3 +1,4 @@
+import { documentExtensions } from './documents/extensions.ts';
 import { directPaymentSteps } from '../billing/entry/direct-payment-point.ts';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
@@ -24,6 +25,7 @@ export const cns = defineFeature({
   ],
   extensions: [
     certificatesAlert,
+    ...documentExtensions,
     directPaymentSteps.add({
       load: async () => (await import('./direct-payment/steps.tsx')).DirectPaymentSteps,
     }),

@@ -1,3 +1,6 @@
+import { isCertificateKind } from '#shared/cns/certificates.ts';
+import { Slots } from '../shell/extensions.tsx';
+import { certificateDialogs } from './transmission-points.ts';
 import i18next, { type TFunction } from 'i18next';
 import { printedDay } from '#shared/dates.ts';
 import type { Field, FormState } from '#shared/documents/forms/form-def.ts';
@@ -47,7 +50,13 @@ const useActions: HistoryRows<StoredDocument>['useActions'] = ({ record: { kind,
   const openForm = useOpenForm(host.patientId);
   const { displayKey } = screenOf[kind];
   const { id, patient_id: patientId } = row;
+  const dialog = (action: 'revoke' | 'check', isOffered: unknown) =>
+    isOffered && isCertificateKind(kind)
+      ? () => host.openDialog((onClose) => <Slots point={certificateDialogs} props={{ action, kind, row, onClose }} />)
+      : undefined;
   return {
+    checkCnsTransmission: dialog('check', row.cns_send_status),
+    revoke: dialog('revoke', row.sent_at && row.identifiant_externe_document && !row.revoked_at),
     copy: () => openForm(displayKey, origin ? { initialData: row } : { id }),
     edit: () => openForm(displayKey, { id, isUpdate: true }),
     async print() {
@@ -62,6 +71,7 @@ const useActions: HistoryRows<StoredDocument>['useActions'] = ({ record: { kind,
         <RecordPrintModal
           {...{ kind, id, context }}
           row={row as RowOf<DocumentKind>}
+          isColleagues={!!origin}
           onDone={close}
           onClose={close}
         />

@@ -20,6 +20,8 @@ export interface TableColumn<Row> {
   foot?: ReactNode;
   /** Hides the column when the table is too narrow; "wide" columns go first. */
   room?: 'some' | 'medium' | 'wide';
+  /** Its heading doesn't sort. */
+  isUnsorted?: true;
   /** Gives the heading a filter, and highlights its matches. The owner of the rows narrows them. */
   filter?: ColumnFilter;
 }
@@ -254,19 +256,19 @@ function MarkAll({ marked, all, onToggle }: { marked: number; all: number; onTog
 }
 
 interface HeadingProps {
-  column: Pick<TableColumn<never>, 'title' | 'align' | 'room' | 'filter'>;
+  column: Pick<TableColumn<never>, 'title' | 'align' | 'room' | 'filter' | 'isUnsorted'>;
   at: number;
   order: Order | null;
   onOrder(order: Order | null): void;
 }
 
-function Heading({ column: { title, align, room, filter }, at, order, onOrder }: HeadingProps) {
+function Heading({ column: { title, align, room, filter, isUnsorted }, at, order, onOrder }: HeadingProps) {
   const direction = order?.column !== at ? undefined : order.descending ? 'descending' : 'ascending';
   const Arrow = { ascending: IconArrowUp, descending: IconArrowDown, none: null }[direction ?? 'none'];
   return (
     <th scope="col" aria-sort={direction} data-room={room}>
       {title && (
-        <button type="button" data-align={align} onClick={() => onOrder(nextOrder(order, at))}>
+        <button type="button" data-align={align} disabled={isUnsorted} onClick={() => onOrder(nextOrder(order, at))}>
           <span>{title}</span>
           {Arrow && <Arrow size={14} />}
         </button>

@@ -86,11 +86,11 @@ export function ClassicPaymentPage() {
 
 export function ClassicPrintPage() {
   const leave = useLeaveInvoice();
-  const { patientId, invoiceId }: StepState = useLocation().state ?? {};
+  const { patientId, invoiceId, complementInformation }: StepState = useLocation().state ?? {};
   if (!patientId || !invoiceId) return <Navigate to={invoicePages.entry} replace />;
   return (
     <WorkspacePage banner={<PatientHeader patientId={patientId} />}>
-      <PrintStep key={invoiceId} invoiceId={invoiceId} onDone={() => leave(patientId)} />
+      <PrintStep key={invoiceId} {...{ invoiceId, complementInformation }} onDone={() => leave(patientId)} />
     </WorkspacePage>
   );
 }

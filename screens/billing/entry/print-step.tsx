@@ -1,3 +1,6 @@
+import { Slots } from '../../shell/extensions.tsx';
+import { memoireSending } from '../memoire-points.ts';
+import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { Button, Stack, Text } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -10,12 +13,13 @@ import classes from './steps.module.css';
 
 interface Props {
   invoiceId: number;
+  complementInformation?: boolean;
   onDone(): void;
   setLocked?(isLocked: boolean): void;
 }
 
 /** The last step of a classic invoice: its memoire, on paper or as a file. */
-export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
+export function PrintStep({ invoiceId, complementInformation, onDone, setLocked }: Props) {
   const { t } = useTranslation();
   /** The memoire's id at the CNS, should it be sent there. */
   const [externalDocumentId] = useState(() => crypto.randomUUID());
@@ -23,6 +27,8 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
   const paper = { id: invoiceId, externalDocumentId };
   const printed = useAnswer('get-printed-invoice', paper);
   const invoice = useAnswer('get-invoice', { id: invoiceId });
+  const [row] = useAnswer('get-invoice-rows', { keys: [invoiceId] }).data ?? [];
+  const { replacement, replacedHtml, replacePaper } = useReplacementPaper();
 
   return (
     <div className={classes.print} data-fills-page>
@@ -31,12 +37,12 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
           <Failed error={printed.error} retry={printed.refetch} retrying={printed.isFetching} />
         </div>
       ) : (
-        <SheetPreview html={printed.data?.html} />
+        <SheetPreview html={replacedHtml ?? printed.data?.html} />
       )}
       <Stack gap="md" className={classes.controls}>
         <MissingAccount html={printed.data?.html} />
         <InvoicePrintPanel
-          paper={() => fetchAnswer('get-printed-invoice', paper, doctor)}
+          paper={async () => (await replacement) ?? fetchAnswer('get-printed-invoice', paper, doctor)}
           sends={async () =>
             isToBeSent(await fetchAnswer('get-invoice', { id: invoiceId }, doctor)) ? [invoiceId] : []
           }
@@ -48,6 +54,7 @@ export function PrintStep({ invoiceId, onDone, setLocked }: Props) {
               isToBeSent(invoice.data) &&
               t('invoiceClassicStep3.willBeSent', 'La facture sera marquée comme envoyée.')}
           </Text>
+          {row && <Slots point={memoireSending} props={{ row, documentId: externalDocumentId, complementInformation, replacePaper, setLocked }} />}
         </InvoicePrintPanel>
         <Button variant="subtle" onClick={onDone}>
           {t('invoiceClassicStep3.finish', 'Terminer sans imprimer')}

@@ -1,3 +1,5 @@
+import { Slots } from '../../shell/extensions.tsx';
+import { memoireCancelling } from '../memoire-points.ts';
 import { Button, Text } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconX } from '@tabler/icons-react';
@@ -5,7 +7,7 @@ import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { readInvoiceData } from '#shared/billing/invoice-data.ts';
-import type { HistoryKey } from '#shared/billing/invoice-history.ts';
+import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
 import { ListPage } from '../../ui/layouts.tsx';
@@ -40,6 +42,7 @@ export function InvoiceHistoryPage() {
   // Clear the selection when the filter changes, so that it never holds hidden rows.
   useEffect(() => setMarked(new Set()), [JSON.stringify({ ...search, order: null, descending: null })]);
   const [printed, setPrinted] = useState<number[] | null>(null);
+  const [cancelled, setCancelled] = useState<InvoiceHistoryRow[] | null>(null);
   const page = useRef<HTMLDivElement>(null);
   const part = (selector: string) => page.current?.querySelector<HTMLElement>(selector);
 
@@ -61,6 +64,7 @@ export function InvoiceHistoryPage() {
     status: chosen.data?.[0]?.invoice_status,
     onPrint: setPrinted,
     onBill: bill,
+    onCancelAtCns: setCancelled,
     onDone: () => {},
   });
   const actionsOfMarked = useInvoiceActions({
@@ -68,6 +72,7 @@ export function InvoiceHistoryPage() {
     status: view.statuses.length === 1 ? view.statuses[0] : undefined,
     onPrint: setPrinted,
     onBill: bill,
+    onCancelAtCns: setCancelled,
     onDone: () => setMarked(new Set()),
   });
 
@@ -166,6 +171,7 @@ export function InvoiceHistoryPage() {
         }
       </Answered>
       {printed && <PrintModal invoiceIds={printed} onClose={() => setPrinted(null)} />}
+      {cancelled && <Slots point={memoireCancelling} props={{ rows: cancelled, onClose: () => setCancelled(null) }} />}
       {paymentModal}
     </ListPage>
   );

@@ -1,3 +1,5 @@
+import { Slots } from '../../shell/extensions.tsx';
+import { memoireSending } from '../memoire-points.ts';
 import { useTranslation } from 'react-i18next';
 import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
@@ -24,7 +26,7 @@ interface Props {
 }
 
 interface Column extends TableColumn<InvoiceHistoryRow> {
-  order: HistoryView['order'];
+  order?: HistoryView['order'];
 }
 
 const newestFirst = { order: 'date', descending: true } as const;
@@ -74,6 +76,7 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
       room: 'wide',
       show: (row) => printedDay(lastPaymentOf(row)),
     },
+    { title: 'MyGuichet', isUnsorted: true, width: '7.5rem', room: 'wide', show: (row) => <Slots point={memoireSending} props={{ row, isCell: true }} /> },
     {
       order: 'total',
       title: t('columnsConfig.totalAmount', 'Total'),

@@ -8,11 +8,11 @@ import {
   IconTrashX,
 } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import { type HistoryKey, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
+import { type HistoryKey, type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { useAction } from '../../data/operations.ts';
+import { useAction, useRequest } from '../../data/operations.ts';
 import { type Text, text } from '../../data/text.ts';
 import { usePermission } from '../../shell/context.ts';
 import { confirm } from '../../ui/confirm.tsx';
@@ -53,12 +53,15 @@ interface Chosen {
   status?: InvoiceListStatus;
   onPrint(invoiceIds: number[]): void;
   onBill(previewId: number): void;
+  /** For invoices that the CNS holds: they must be cancelled there. */
+  onCancelAtCns(rows: InvoiceHistoryRow[]): void;
   onDone(): void;
 }
 
 /** Returns the actions for the selected rows, the most common first. */
-export function useInvoiceActions({ keys, status, onPrint, onBill, onDone }: Chosen): InvoiceAction[] {
+export function useInvoiceActions({ keys, status, onPrint, onBill, onCancelAtCns, onDone }: Chosen): InvoiceAction[] {
   const { t } = useTranslation();
+  const request = useRequest();
   const mayDelete = usePermission('invoice.delete');
   const ids = keys.filter((key) => typeof key === 'number');
   const previewIds = idsOf('preview', keys);
@@ -85,6 +88,13 @@ export function useInvoiceActions({ keys, status, onPrint, onBill, onDone }: Cho
   const count = keys.length;
   const restorable = ids.length + failedIds.length;
   const askToRemove = async () => {
+    const rows = await request('get-invoice-rows', { keys: ids });
+const atCns = rows.filter((row) => row.invoice_econnector_accepted);
+    const others = ids.filter((id) => !atCns.some(({ invoice_id }) => invoice_id === id));
+    if (count > atCns.length) await removeOthers(others, count - atCns.length);
+    if (atCns.length) onCancelAtCns(atCns);
+  };
+  const removeOthers = async (ids: number[], count: number) => {
     const title = t('invoiceHistory.removeTitle', {
       defaultValue_one: 'Supprimer cette facture ?',
       defaultValue_other: 'Supprimer {{count}} factures ?',
@@ -161,7 +171,7 @@ export function useInvoiceActions({ keys, status, onPrint, onBill, onDone }: Cho
         Icon: IconTrash,
         shortcut: 'Delete',
         isRare: true,
-        run: askToRemove,
+        run: () => askToRemove().catch(notifyError),
       },
     isDeleted &&
       mayDelete &&

@@ -1,3 +1,5 @@
+import { Slots } from '../../shell/extensions.tsx';
+import { memoireSending } from '../memoire-points.ts';
 import { Alert, Anchor, CloseButton, Group, Stack, Text, Title } from '@mantine/core';
 import { keepPreviousData } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
@@ -73,6 +75,7 @@ function InvoiceDetails({ row }: { row: InvoiceHistoryRow }) {
   return (
     <>
       <InvoicePayments row={row} />
+      <Slots point={memoireSending} props={{ row }} />
       <InvoiceFacts row={row} accident={readInvoiceData(invoice.data?.invoice_data)?.accident} />
       <Answered by={invoice}>
         {(document) => (

@@ -1,3 +1,6 @@
+import { Slots } from '../../shell/extensions.tsx';
+import { memoireSending } from '../memoire-points.ts';
+import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { Checkbox } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -19,7 +22,9 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
   const ids = [...invoiceIds];
   const pages = useAnswer('get-printed-invoices', { ids });
   const doctor = use(WindowDoctor);
-  const unsent = unsentAmong(useAnswer('get-invoice-rows', { keys: ids }).data ?? []);
+  const rows = useAnswer('get-invoice-rows', { keys: ids }).data ?? [];
+  const unsent = unsentAmong(rows);
+  const { replacement, replacedHtml, replacePaper } = useReplacementPaper();
   const [isToBeMarked, setToBeMarked] = useState(true);
   const title = t('invoiceHistory.printTitle', {
     defaultValue_one: 'Imprimer la facture',
@@ -31,11 +36,11 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
       <Answered by={pages}>
         {(html) => (
           <SheetsWithPanel>
-            <SheetPreview html={html} />
+            <SheetPreview html={replacedHtml ?? html} />
             <InvoicePrintPanel
               paper={async () =>
                 ids.length === 1
-                  ? fetchAnswer('get-printed-invoice', { id: ids[0]! }, doctor)
+                  ? ((await replacement) ?? fetchAnswer('get-printed-invoice', { id: ids[0]! }, doctor))
                   : { html, fileName: t('invoiceHistory.fileName', 'Factures') }
               }
               sends={async () =>
@@ -44,6 +49,7 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
               onDone={onClose}
             >
               <MissingAccount html={html} />
+{ids.length === 1 && rows[0]?.invoice_econnector_accepted === 1 && <Slots point={memoireSending} props={{ row: rows[0], replacePaper }} />}
               {unsent.length > 0 && (
                 <Checkbox
                   label={t('invoiceHistory.markAsMailSent', {

@@ -67,14 +67,14 @@ export function useRecordForm(form: KindForm, context: PageContext, props: Recor
     return rows.find(({ created_at }) => created_at && attempts.includes(created_at))?.id;
   }
 
-  /** Adds the document, or updates the edited one. Rejects unless it is stored. */
-  async function save(): Promise<void> {
+  /** Adds the document, or updates the edited one. Returns its id, and rejects unless it is stored. */
+  async function save(): Promise<number> {
     const body = writeBody(form, state, moment);
     const editedId = isUpdate ? id : await findAdded();
     if (!isUpdate)
       setDraft({ state, attempts: [...(draft.attempts ?? []), body.createdAt!] } satisfies Draft);
-    if (editedId === undefined) return void (await request(names.add, { ...body, patientId }));
-    if ((await request(names.update, { ...body, id: editedId })).changes) return;
+    if (editedId === undefined) return (await request(names.add, { ...body, patientId })).lastInsertRowId;
+    if ((await request(names.update, { ...body, id: editedId })).changes) return editedId;
     throw new ExplainedError(
       (recordKinds[form.kind] as RecordKind).isSentToCns
         ? t(

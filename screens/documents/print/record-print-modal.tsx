@@ -1,3 +1,7 @@
+import { type CertificateKind, isCertificateKind } from '#shared/cns/certificates.ts';
+import { Slots } from '../../shell/extensions.tsx';
+import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
+import { certificateSending } from '../transmission-points.ts';
 import { Alert, Button } from '@mantine/core';
 import { IconDeviceFloppy } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
@@ -26,15 +30,21 @@ interface Props {
   /** Names the PDF file of a stored document. */
   id?: number;
   /** For a form: stores the document. Nothing is printed if it rejects. */
-  save?(): Promise<void>;
+  save?(): Promise<number>;
+  /** A colleague's certificate is neither sent nor shown with the CNS's pages. */
+  isColleagues?: boolean;
   /** Called once the document is printed, or stored without printing. */
   onDone(): void;
   onClose(): void;
 }
 
 /** The one print step of all record documents. Enter stores the document, then prints it. */
-export function RecordPrintModal({ kind, row, context, id, save, onDone, onClose }: Props) {
+export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone, onClose, ...props }: Props) {
   const { t } = useTranslation();
+  const [isFrozen, setFrozen] = useState(false);
+  const [isSending, setSending] = useState(false);
+  const { replacement, replacedHtml, replacePaper } = useReplacementPaper();
+  const save = isFrozen ? undefined : props.save;
   const [choices, setChoices] = useState<PrintChoices>({});
   const { signature, control } = useSignatureChoice(context.doctor);
   const signed = useMemo(() => ({ ...context, signature }), [context, signature]);
@@ -57,25 +67,28 @@ export function RecordPrintModal({ kind, row, context, id, save, onDone, onClose
     <Dialog
       size="68rem"
       title={t(label.key, label.french)}
-      onClose={() => isPrinting || saving.isPending || onClose()}
+      onClose={() => isPrinting || isSending || saving.isPending || (isFrozen ? onDone() : onClose())}
     >
       {error ? (
         <Failed error={error} />
       ) : (
         <SheetsWithPanel>
-          <SheetPreview html={html} />
+          <SheetPreview html={replacedHtml ?? html} />
           <PrintPanel
-            paper={async () => ({ html: await latest, fileName })}
+            paper={async () => (await replacement) ?? { html: await latest, fileName }}
             prepare={save && (() => save().then(() => setStored(true)))}
             onPrinted={finish}
-            isDisabled={saving.isPending}
+            isDisabled={saving.isPending || isSending}
             setLocked={setPrinting}
           >
+            {isCertificateKind(kind) && !isColleagues && (
+              <Slots point={certificateSending} props={{ ...{ kind, context, choices, fileName, id, save, replacePaper, setFrozen }, row: row as RowOf<CertificateKind>, setLocked: setSending }} />
+            )}
             {save && (
               <Button
                 variant="default"
                 leftSection={<IconDeviceFloppy size={16} />}
-                disabled={isPrinting}
+                disabled={isPrinting || isSending}
                 loading={saving.isPending}
                 onClick={() => saving.mutate()}
               >

@@ -2,7 +2,10 @@ import { upload } from '../../data/operations.ts';
 
 /** Saves a document as a PDF among the user's downloads. */
 export async function downloadPdfFromHtml(html: string, fileName: string): Promise<void> {
-  const pdf = await upload('render-pdf', {}, new Blob([html]));
+  downloadPdf(await upload('render-pdf', {}, new Blob([html])), fileName);
+}
+
+export function downloadPdf(pdf: Blob, fileName: string): void {
   const address = URL.createObjectURL(pdf);
   const link = document.createElement('a');
   link.href = address;

@@ -1,3 +1,4 @@
+import type { Paper } from './replacement-paper.ts';
 import { Alert, Button, Stack } from '@mantine/core';
 import { IconDownload, IconPrinter } from '@tabler/icons-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
@@ -9,7 +10,7 @@ import { PrinterControls, PrinterSelect } from './printer-controls.tsx';
 
 interface Props<Prepared> {
   /** What is printed. A user who is quicker than its answer waits for it. */
-  paper(): Promise<{ html: string; fileName: string }>;
+  paper(): Promise<Paper>;
   /** Runs before the print, such as storing the document. Nothing is printed if it rejects. */
   prepare?(): Promise<Prepared>;
   /** For a document that prints what `prepare` returned, such as its number. */
@@ -65,8 +66,8 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
     setPdfError(null);
     setSaving(true);
     try {
-      const { html, fileName } = await paper();
-      await downloadPdfFromHtml(html, fileName);
+      const { html, fileName, savePdf } = await paper();
+      await (savePdf ? savePdf() : downloadPdfFromHtml(html, fileName));
     } catch (error) {
       setPdfError(error as Error);
     } finally {

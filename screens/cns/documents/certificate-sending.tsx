@@ -1,0 +1,90 @@
+import { Alert, Button } from '@mantine/core';
+import { IconSend } from '@tabler/icons-react';
+import { useMutation } from '@tanstack/react-query';
+import { use, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { canUpdate } from '#shared/documents/records/row-of.ts';
+import { notifyWarning } from '../../data/notifications.ts';
+import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
+import { ExplainedError, errorText } from '../../data/refusals.ts';
+import { operationNames } from '../../documents/operation-names.ts';
+import type { CertificateSendingProps } from '../../documents/transmission-points.ts';
+import { useEcitSendMode, useSaasAuth } from '../econnector/use-saas-auth.tsx';
+import { CertificateDialog } from './certificate-dialogs.tsx';
+import { certificateOriginals } from './originals.ts';
+import { SentToCns } from './sent-to-cns.tsx';
+import { SendError } from './transmission-check-modal.tsx';
+
+const sends = {
+  certTravail: 'econnector-send-edited-dmcmal',
+  certFamiliales: 'econnector-send-edited-dmcrf',
+  certMaternite: 'econnector-send-edited-dmcmat',
+} as const;
+
+/** Stores a certificate and sends it to the CNS. Once it is accepted, the CNS's own pages are shown and printed. */
+export function CertificateSending(props: CertificateSendingProps) {
+  const { kind, row, context, choices, fileName, save, replacePaper, setLocked, setFrozen } = props;
+  const { t } = useTranslation();
+  const request = useRequest();
+  const doctor = use(WindowDoctor);
+  const { executeSaasAuth, isPending, SaasAuthModals } = useSaasAuth();
+  const isSaas = useEcitSendMode();
+  const [requestId] = useState(() => crypto.randomUUID());
+  const [id, setId] = useState(props.id);
+  const [isChecking, setChecking] = useState(false);
+  const { get } = operationNames(kind);
+  const stored = useAnswer(get, { id: id ?? 0 }, { enabled: !!id }).data;
+  const transmission = stored ?? row;
+
+  const send = useMutation({
+    async mutationFn(saas: boolean) {
+      const storedId = (await save?.()) ?? id!;
+      setId(storedId);
+      const patientId = (await request(get, { id: storedId }))?.patient_id;
+      if (!patientId) throw new ExplainedError(t('documentEdit.notFound', 'Ce document n’existe plus.'));
+      return request(sends[kind], { identifiantExterneDocument: requestId, certificateEdit: { id: storedId, patientId }, saas });
+    },
+    onSuccess: ({ warningNoMatricule }) =>
+      warningNoMatricule &&
+      notifyWarning(t('certificateFamiliales.warningNoMatricule', 'Une personne de ce certificat n’a pas de matricule : remettez-lui aussi les volets imprimés.')),
+  });
+  const start = async () => {
+    const saas = await isSaas();
+    await executeSaasAuth(() => send.mutate(saas), saas);
+  };
+
+  const isFrozen = send.isSuccess || !canUpdate(transmission);
+  const documentId = transmission.sent_at && transmission.identifiant_externe_document;
+  useEffect(() => setLocked(send.isPending), [send.isPending, setLocked]);
+  useEffect(() => setFrozen(isFrozen), [isFrozen, setFrozen]);
+  useEffect(() => {
+    const certificate = { kind, row, context, choices, fileName };
+    replacePaper(documentId ? certificateOriginals(documentId, certificate, doctor) : undefined);
+  }, [documentId, kind, row, context, choices, fileName, doctor, replacePaper]);
+
+  if (transmission.revoked_at) return null;
+  if ((transmission.sent_at || send.isSuccess) && !send.isPending) return <SentToCns movesFocus={send.isSuccess} />;
+  const isOpen = !!stored?.cns_send_status && !send.isPending;
+  const check = () => {
+    send.reset();
+    setChecking(true);
+  };
+  return (
+    <>
+      <Button
+        variant="default"
+        leftSection={<IconSend size={16} />}
+        loading={send.isPending}
+        aria-busy={isPending}
+        onClick={isOpen ? check : start}
+      >
+        {isOpen
+          ? t('historyRowMenu.checkCnsTransmission', 'Vérifier la transmission CNS')
+          : t('invoiceClassicStep3.sendToEconnector', 'Envoyer à la CNS')}
+      </Button>
+      {send.error && <SendError text={errorText(send.error)} />}
+      {SaasAuthModals}
+      {isChecking && stored && <CertificateDialog action="check" kind={kind} row={stored} onClose={() => setChecking(false)} />}
+    </>
+  );
+}

@@ -1,0 +1,95 @@
+import i18next from 'i18next';
+import { originalNameOf } from '#shared/cns/certificates.ts';
+import { html } from '#shared/documents/html.ts';
+import { type PrintedDocument, printable } from '#shared/documents/print.ts';
+import { defaultCertificateCopies } from '#shared/documents/records/context.ts';
+import { renderRecord } from '#shared/documents/records/render.ts';
+import { notifyWarning } from '../../data/notifications.ts';
+import { fileUrl, makeRequest, queryClient } from '../../data/operations.ts';
+import type { CertificateSendingProps } from '../../documents/transmission-points.ts';
+import { downloadPdf, downloadPdfFromHtml } from '../../ui/print/pdf-download.ts';
+import type { Replacement } from '../../ui/print/replacement-paper.ts';
+
+/** A4 at 200 dots per inch, which keeps the 2D code readable. */
+const PAGE_PIXELS = 1654;
+
+/** The CNS's own pages of a deposited memoire, if it returned any. */
+export async function memoireOriginals(documentId: string, fileName: string, doctor?: string): Replacement {
+  const originals = await loadCnsOriginalPages('memoire', documentId, doctor);
+  if (!originals.length) return undefined;
+  return {
+    html: printable(...originals),
+    fileName,
+    async savePdf() {
+      for (const { pdf } of originals) downloadPdf(pdf, fileName);
+    },
+  };
+}
+
+/** A sent certificate's chosen copies, in order: the CNS's pages where it has them, and ours for the others. */
+export async function certificateOriginals(
+  documentId: string,
+  { kind, row, context, choices, fileName }: Pick<CertificateSendingProps, 'kind' | 'row' | 'context' | 'choices' | 'fileName'>,
+  doctor?: string,
+): Replacement {
+  const originals = await loadCnsOriginalPages('certificate', documentId, doctor);
+  const copies = defaultCertificateCopies.filter((copy) => choices.copies?.includes(copy) ?? true);
+  const originalOf = (copy: number) => originals.find(({ title }) => title === originalNameOf(copy));
+  if (!copies.some(originalOf)) return undefined;
+  const render = (own: typeof copies) => renderRecord(kind, row, { ...context, copies: own });
+  const nameOf = (...numbers: number[]) => `${fileName} - Volet ${numbers.join(', ')}`;
+  return {
+    html: printable(...(await Promise.all(copies.map((copy) => originalOf(copy) ?? render([copy]))))),
+    fileName,
+    async savePdf() {
+      const own = copies.filter((copy) => !originalOf(copy));
+      if (own.length) await downloadPdfFromHtml(printable(await render(own)), nameOf(...own));
+      for (const copy of copies) {
+        const original = originalOf(copy);
+        if (original) downloadPdf(original.pdf, nameOf(copy));
+      }
+    },
+  };
+}
+
+type Original = PrintedDocument & { pdf: Blob };
+
+/** Draws each PDF of a document, titled by its name. After a failure, which it reports, there are none. */
+async function loadCnsOriginalPages(kind: 'memoire' | 'certificate', documentId: string, doctor?: string): Promise<Original[]> {
+  try {
+    const found = await makeRequest('find-cns-originals', { documentId }, doctor);
+    const drawn = found?.names.map((name) => {
+      const url = fileUrl(`read-cns-${kind}-original`, { documentId, name }, doctor);
+      return queryClient.fetchQuery({
+        queryKey: ['cns-original', { documentId, name }, doctor ?? null],
+        queryFn: () => draw(url, name),
+        staleTime: Infinity,
+      });
+    });
+    return await Promise.all(drawn ?? []);
+  } catch (error) {
+    console.error('Error showing the CNS originals:', error);
+    notifyWarning(i18next.t('cnsOriginals.loadError', 'L’original de la CNS n’a pas pu être affiché. Les pages de Vuzo le remplacent.'));
+    return [];
+  }
+}
+
+async function draw(url: string, title: string): Promise<Original> {
+  const [response, { openPdf, drawPage }] = await Promise.all([fetch(url), import('../../files/preview/pdf.ts')]);
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  const pdf = await response.blob();
+  const task = openPdf(await pdf.arrayBuffer());
+  try {
+    const document = await task.promise;
+    const sheets = [];
+    for (let number = 1; number <= document.numPages; number++) {
+      const image = (await drawPage(await document.getPage(number), PAGE_PIXELS)).toDataURL();
+      sheets.push(
+        html`<img class="cns-original-page" alt="" src="${image}" style="display:block;width:210mm;height:297mm;object-fit:contain">`,
+      );
+    }
+    return { title, sheets, pdf };
+  } finally {
+    void task.destroy();
+  }
+}

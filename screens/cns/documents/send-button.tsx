@@ -1,0 +1,34 @@
+import { Button, type ButtonProps, Menu } from '@mantine/core';
+import { IconChevronDown } from '@tabler/icons-react';
+import { useTranslation } from 'react-i18next';
+
+interface Props extends ButtonProps {
+  /** `saas` is false for the local program. */
+  onSend(saas: boolean): void;
+}
+
+/** Acts through the deployed eConnector. Its menu offers the local program instead. */
+export function SendButton({ onSend, ...button }: Props) {
+  const { t } = useTranslation();
+  const { size, variant = 'default', color } = button;
+  return (
+    <Button.Group>
+      <Button {...button} variant={variant} flex={1} onClick={() => onSend(true)} />
+      <Menu position="bottom-end">
+        <Menu.Target>
+          <Button
+            {...{ size, variant, color }}
+            px="xs"
+            disabled={button.loading}
+            aria-label={t('cnsMemoire.otherWay', 'Autre voie d’envoi')}
+          >
+            <IconChevronDown size={14} />
+          </Button>
+        </Menu.Target>
+        <Menu.Dropdown>
+          <Menu.Item onClick={() => onSend(false)}>cnsConnector Desktop</Menu.Item>
+        </Menu.Dropdown>
+      </Menu>
+    </Button.Group>
+  );
+}
