@@ -40,7 +40,10 @@ export async function startDemoStandIns(): Promise<Record<string, string>> {
     if (!process.env[setting]) settings[setting] = (await startStandIn(handler)).address;
   }
   if (!process.env.VUZO_MYSECU)
-    Object.assign(settings, (await startSoapStandIns(paymentModels(payments))).settings);
+    Object.assign(
+      settings,
+      (await startSoapStandIns({ ...paymentModels(cns), ...documentModels(cns) })).settings,
+    );
   if (!process.env.VUZO_VIDAL) {
     const { ca, ...identity } = serverCertificate();
     const check = await startStandIn(prescriptionCheck, {
@@ -50,10 +53,6 @@ export async function startDemoStandIns(): Promise<Record<string, string>> {
     });
     Object.assign(settings, { VUZO_VIDAL: check.address, VUZO_VIDAL_CA: ca });
   }
-  Object.assign(
-    settings,
-    (await startSoapStandIns({ ...paymentModels(cns), ...documentModels(cns) })).settings,
-  );
   if (!process.env.VUZO_ECONNECTOR_SIGN_IN)
     Object.assign(settings, (await startEconnectorStandIns(cns)).settings);
   return settings;

@@ -1,9 +1,9 @@
-import { documentExtensions } from './documents/extensions.ts';
 import { directPaymentSteps } from '../billing/entry/direct-payment-point.ts';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { alerts } from '../settings/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { documentExtensions } from './documents/extensions.ts';
 import { documentRefusals } from './documents/refusals.ts';
 import { certificatesAlert, econnectorPages, econnectorRefusals } from './econnector/manifest.ts';
 

@@ -1,7 +1,5 @@
-import { isCertificateKind } from '#shared/cns/certificates.ts';
-import { Slots } from '../shell/extensions.tsx';
-import { certificateDialogs } from './transmission-points.ts';
 import i18next, { type TFunction } from 'i18next';
+import { isCertificateKind } from '#shared/cns/certificates.ts';
 import { printedDay } from '#shared/dates.ts';
 import type { Field, FormState } from '#shared/documents/forms/form-def.ts';
 import { activeState, type KindForm, readState } from '#shared/documents/forms/form-state.ts';
@@ -14,8 +12,10 @@ import { useRequest } from '../data/operations.ts';
 import { ExplainedError } from '../data/refusals.ts';
 import { useOpenForm } from '../record/forms/use-forms.ts';
 import type { HistoryLine, HistoryRows } from '../record/history/history-kind.ts';
+import { Slots } from '../shell/extensions.tsx';
 import { documentScreens, screenOf } from './kinds.ts';
 import { operationNames } from './operation-names.ts';
+import { certificateDialogs } from './transmission-points.ts';
 
 interface StoredDocument {
   kind: DocumentKind;
@@ -52,7 +52,10 @@ const useActions: HistoryRows<StoredDocument>['useActions'] = ({ record: { kind,
   const { id, patient_id: patientId } = row;
   const dialog = (action: 'revoke' | 'check', isOffered: unknown) =>
     isOffered && isCertificateKind(kind)
-      ? () => host.openDialog((onClose) => <Slots point={certificateDialogs} props={{ action, kind, row, onClose }} />)
+      ? () =>
+          host.openDialog((onClose) => (
+            <Slots point={certificateDialogs} props={{ action, kind, row, onClose }} />
+          ))
       : undefined;
   return {
     checkCnsTransmission: dialog('check', row.cns_send_status),

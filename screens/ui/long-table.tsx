@@ -268,7 +268,12 @@ function Heading({ column: { title, align, room, filter, isUnsorted }, at, order
   return (
     <th scope="col" aria-sort={direction} data-room={room}>
       {title && (
-        <button type="button" data-align={align} disabled={isUnsorted} onClick={() => onOrder(nextOrder(order, at))}>
+        <button
+          type="button"
+          data-align={align}
+          disabled={isUnsorted}
+          onClick={() => onOrder(nextOrder(order, at))}
+        >
           <span>{title}</span>
           {Arrow && <Arrow size={14} />}
         </button>

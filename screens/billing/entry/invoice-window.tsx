@@ -157,7 +157,12 @@ function InvoiceWindow({
           />
         )}
         {step === 'print' && (
-          <PrintStep invoiceId={invoiceId} complementInformation={state.complementInformation} setLocked={setLocked} onDone={() => onClose(true)} />
+          <PrintStep
+            invoiceId={invoiceId}
+            complementInformation={state.complementInformation}
+            setLocked={setLocked}
+            onDone={() => onClose(true)}
+          />
         )}
       </WindowDoctor>
     </Dialog>

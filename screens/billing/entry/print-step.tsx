@@ -1,12 +1,12 @@
-import { Slots } from '../../shell/extensions.tsx';
-import { memoireSending } from '../memoire-points.ts';
-import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { Button, Stack, Text } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { Slots } from '../../shell/extensions.tsx';
+import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { SheetPreview } from '../../ui/print/sheet-preview.tsx';
 import { Failed } from '../../ui/states.tsx';
+import { memoireSending } from '../memoire-points.ts';
 import { InvoicePrintPanel } from '../print/invoice-print-panel.tsx';
 import { MissingAccount } from '../print/missing-account.tsx';
 import classes from './steps.module.css';
@@ -54,7 +54,12 @@ export function PrintStep({ invoiceId, complementInformation, onDone, setLocked 
               isToBeSent(invoice.data) &&
               t('invoiceClassicStep3.willBeSent', 'La facture sera marquée comme envoyée.')}
           </Text>
-          {row && <Slots point={memoireSending} props={{ row, documentId: externalDocumentId, complementInformation, replacePaper, setLocked }} />}
+          {row && (
+            <Slots
+              point={memoireSending}
+              props={{ row, documentId: externalDocumentId, complementInformation, replacePaper, setLocked }}
+            />
+          )}
         </InvoicePrintPanel>
         <Button variant="subtle" onClick={onDone}>
           {t('invoiceClassicStep3.finish', 'Terminer sans imprimer')}

@@ -1,5 +1,3 @@
-import { Slots } from '../../shell/extensions.tsx';
-import { memoireCancelling } from '../memoire-points.ts';
 import { Button, Text } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconX } from '@tabler/icons-react';
@@ -10,10 +8,12 @@ import { readInvoiceData } from '#shared/billing/invoice-data.ts';
 import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { ListPage } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { invoicePages } from '../entry/classic-invoice.ts';
 import { useInvoiceFlow } from '../entry/invoice-window.tsx';
+import { memoireCancelling } from '../memoire-points.ts';
 import { ActionButtons } from './action-buttons.tsx';
 import { shownCount } from './amounts.ts';
 import classes from './history.module.css';
@@ -171,7 +171,9 @@ export function InvoiceHistoryPage() {
         }
       </Answered>
       {printed && <PrintModal invoiceIds={printed} onClose={() => setPrinted(null)} />}
-      {cancelled && <Slots point={memoireCancelling} props={{ rows: cancelled, onClose: () => setCancelled(null) }} />}
+      {cancelled && (
+        <Slots point={memoireCancelling} props={{ rows: cancelled, onClose: () => setCancelled(null) }} />
+      )}
       {paymentModal}
     </ListPage>
   );

@@ -1,5 +1,3 @@
-import { Slots } from '../../shell/extensions.tsx';
-import { memoireSending } from '../memoire-points.ts';
 import { useTranslation } from 'react-i18next';
 import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
@@ -7,7 +5,9 @@ import { joined } from '#shared/documents/people.ts';
 import type { Cents } from '#shared/money.ts';
 import { numberOf as matriculeOf } from '../../patients/patient-line.tsx';
 import { PatientName } from '../../patients/patient-name.tsx';
+import { Slots } from '../../shell/extensions.tsx';
 import { type Key, LongTable, type TableColumn } from '../../ui/long-table.tsx';
+import { memoireSending } from '../memoire-points.ts';
 import { shownAmount, shownCount } from './amounts.ts';
 import classes from './history.module.css';
 import { useHistoryRow, useInvoiceNumber } from './history-rows.ts';
@@ -76,7 +76,13 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
       room: 'wide',
       show: (row) => printedDay(lastPaymentOf(row)),
     },
-    { title: 'MyGuichet', isUnsorted: true, width: '7.5rem', room: 'wide', show: (row) => <Slots point={memoireSending} props={{ row, isCell: true }} /> },
+    {
+      title: 'MyGuichet',
+      isUnsorted: true,
+      width: '7.5rem',
+      room: 'wide',
+      show: (row) => <Slots point={memoireSending} props={{ row, isCell: true }} />,
+    },
     {
       order: 'total',
       title: t('columnsConfig.totalAmount', 'Total'),

@@ -8,7 +8,11 @@ import {
   IconTrashX,
 } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import { type HistoryKey, type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
+import {
+  type HistoryKey,
+  type InvoiceHistoryRow,
+  MOST_PRINTED_TOGETHER,
+} from '#shared/billing/invoice-history.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
@@ -59,7 +63,14 @@ interface Chosen {
 }
 
 /** Returns the actions for the selected rows, the most common first. */
-export function useInvoiceActions({ keys, status, onPrint, onBill, onCancelAtCns, onDone }: Chosen): InvoiceAction[] {
+export function useInvoiceActions({
+  keys,
+  status,
+  onPrint,
+  onBill,
+  onCancelAtCns,
+  onDone,
+}: Chosen): InvoiceAction[] {
   const { t } = useTranslation();
   const request = useRequest();
   const mayDelete = usePermission('invoice.delete');
@@ -89,7 +100,7 @@ export function useInvoiceActions({ keys, status, onPrint, onBill, onCancelAtCns
   const restorable = ids.length + failedIds.length;
   const askToRemove = async () => {
     const rows = await request('get-invoice-rows', { keys: ids });
-const atCns = rows.filter((row) => row.invoice_econnector_accepted);
+    const atCns = rows.filter((row) => row.invoice_econnector_accepted);
     const others = ids.filter((id) => !atCns.some(({ invoice_id }) => invoice_id === id));
     if (count > atCns.length) await removeOthers(others, count - atCns.length);
     if (atCns.length) onCancelAtCns(atCns);

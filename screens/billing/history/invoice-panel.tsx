@@ -1,5 +1,3 @@
-import { Slots } from '../../shell/extensions.tsx';
-import { memoireSending } from '../memoire-points.ts';
 import { Alert, Anchor, CloseButton, Group, Stack, Text, Title } from '@mantine/core';
 import { keepPreviousData } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
@@ -11,8 +9,10 @@ import { joined } from '#shared/documents/people.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { usePermission } from '../../shell/context.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { SidePanel } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
+import { memoireSending } from '../memoire-points.ts';
 import { shownAmount } from './amounts.ts';
 import { CnsIds, ConvertToDirectPayment } from './direct-payment-facts.tsx';
 import classes from './history.module.css';

@@ -1,13 +1,13 @@
-import { Slots } from '../../shell/extensions.tsx';
-import { memoireSending } from '../memoire-points.ts';
-import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { Checkbox } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { memoireSending } from '../memoire-points.ts';
 import { InvoicePrintPanel } from '../print/invoice-print-panel.tsx';
 import { MissingAccount } from '../print/missing-account.tsx';
 
@@ -49,7 +49,9 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
               onDone={onClose}
             >
               <MissingAccount html={html} />
-{ids.length === 1 && rows[0]?.invoice_econnector_accepted === 1 && <Slots point={memoireSending} props={{ row: rows[0], replacePaper }} />}
+              {ids.length === 1 && rows[0]?.invoice_econnector_accepted === 1 && (
+                <Slots point={memoireSending} props={{ row: rows[0], replacePaper }} />
+              )}
               {unsent.length > 0 && (
                 <Checkbox
                   label={t('invoiceHistory.markAsMailSent', {

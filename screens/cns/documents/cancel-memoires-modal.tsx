@@ -29,7 +29,8 @@ export function CancelMemoiresModal({ rows, onClose }: { rows: InvoiceHistoryRow
       motif,
       saas,
     });
-    if (!statut) return refusalText('cns_document_refused', { reasons: anomalies.map(anomalyText).join(' ') });
+    if (!statut)
+      return refusalText('cns_document_refused', { reasons: anomalies.map(anomalyText).join(' ') });
   }
   const start = (saas: boolean) =>
     executeSaasAuth(async () => {
@@ -44,10 +45,17 @@ export function CancelMemoiresModal({ rows, onClose }: { rows: InvoiceHistoryRow
     }, saas);
 
   return (
-    <Dialog size="lg" title={t('cnsCancel.title', 'Annuler auprès de la CNS')} onClose={() => isPending || onClose()}>
+    <Dialog
+      size="lg"
+      title={t('cnsCancel.title', 'Annuler auprès de la CNS')}
+      onClose={() => isPending || onClose()}
+    >
       <Stack gap="lg">
         <Text>
-          {t('cnsCancel.intro', 'Un mémoire déposé doit être annulé à la CNS. Dès qu’elle le confirme, sa facture est supprimée définitivement.')}
+          {t(
+            'cnsCancel.intro',
+            'Un mémoire déposé doit être annulé à la CNS. Dès qu’elle le confirme, sa facture est supprimée définitivement.',
+          )}
         </Text>
         {items.map((item, index) => (
           <TextInput
@@ -57,11 +65,18 @@ export function CancelMemoiresModal({ rows, onClose }: { rows: InvoiceHistoryRow
             readOnly={isPending}
             label={t('cnsCancel.reason', 'Motif pour la facture {{number}}, {{patient}}', {
               number: numberOf(item.row),
-              patient: joined(' ', item.row.patient_surname, item.row.patient_maiden_name, item.row.patient_name),
+              patient: joined(
+                ' ',
+                item.row.patient_surname,
+                item.row.patient_maiden_name,
+                item.row.patient_name,
+              ),
             })}
             value={item.motif}
             error={item.error}
-            onChange={(event) => setItems(items.with(index, { ...item, motif: event.currentTarget.value, error: '' }))}
+            onChange={(event) =>
+              setItems(items.with(index, { ...item, motif: event.currentTarget.value, error: '' }))
+            }
             onKeyDown={({ key }) => key === 'Enter' && start(true)}
           />
         ))}

@@ -17,7 +17,11 @@ export function CertificateDialog(props: CertificateDialogProps) {
   const { action, kind, row, onClose } = props;
   const request = useRequest();
   if (action === 'revoke') return <RevokeCertificateModal {...props} />;
-  const certificate = { certificateType: certificateKinds[kind].certificateType, id: row.id, patientId: row.patient_id };
+  const certificate = {
+    certificateType: certificateKinds[kind].certificateType,
+    id: row.id,
+    patientId: row.patient_id,
+  };
   return (
     <CnsTransmissionCheckModal
       isAccepted={row.cns_send_status === 'accepted'}
@@ -113,7 +117,10 @@ function RevokeCertificateModal({ kind, row, onClose }: CertificateDialogProps) 
             />
             {others?.length === 0 && (
               <Text size="sm" c="dimmed">
-                {t('revokeWorkLeave.noAvailableCertificates', 'Aucun autre certificat envoyé disponible pour le remplacement')}
+                {t(
+                  'revokeWorkLeave.noAvailableCertificates',
+                  'Aucun autre certificat envoyé disponible pour le remplacement',
+                )}
               </Text>
             )}
           </Stack>
@@ -126,6 +133,10 @@ function RevokeCertificateModal({ kind, row, onClose }: CertificateDialogProps) 
 }
 
 function periodOf(row: Record<string, unknown>): string {
-  const days = Object.keys(row).filter((column) => /^(start_date|end_date|estimated_due_date)/.test(column) && row[column]);
-  return (days.length ? days : ['created_at']).map((column) => printedDay(String(row[column]).slice(0, 10))).join(' - ');
+  const days = Object.keys(row).filter(
+    (column) => /^(start_date|end_date|estimated_due_date)/.test(column) && row[column],
+  );
+  return (days.length ? days : ['created_at'])
+    .map((column) => printedDay(String(row[column]).slice(0, 10)))
+    .join(' - ');
 }

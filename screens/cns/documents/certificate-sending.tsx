@@ -1,4 +1,4 @@
-import { Alert, Button } from '@mantine/core';
+import { Button } from '@mantine/core';
 import { IconSend } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
 import { use, useEffect, useState } from 'react';
@@ -42,11 +42,20 @@ export function CertificateSending(props: CertificateSendingProps) {
       setId(storedId);
       const patientId = (await request(get, { id: storedId }))?.patient_id;
       if (!patientId) throw new ExplainedError(t('documentEdit.notFound', 'Ce document n’existe plus.'));
-      return request(sends[kind], { identifiantExterneDocument: requestId, certificateEdit: { id: storedId, patientId }, saas });
+      return request(sends[kind], {
+        identifiantExterneDocument: requestId,
+        certificateEdit: { id: storedId, patientId },
+        saas,
+      });
     },
     onSuccess: ({ warningNoMatricule }) =>
       warningNoMatricule &&
-      notifyWarning(t('certificateFamiliales.warningNoMatricule', 'Une personne de ce certificat n’a pas de matricule : remettez-lui aussi les volets imprimés.')),
+      notifyWarning(
+        t(
+          'certificateFamiliales.warningNoMatricule',
+          'Une personne de ce certificat n’a pas de matricule : remettez-lui aussi les volets imprimés.',
+        ),
+      ),
   });
   const start = async () => {
     const saas = await isSaas();
@@ -63,7 +72,8 @@ export function CertificateSending(props: CertificateSendingProps) {
   }, [documentId, kind, row, context, choices, fileName, doctor, replacePaper]);
 
   if (transmission.revoked_at) return null;
-  if ((transmission.sent_at || send.isSuccess) && !send.isPending) return <SentToCns movesFocus={send.isSuccess} />;
+  if ((transmission.sent_at || send.isSuccess) && !send.isPending)
+    return <SentToCns movesFocus={send.isSuccess} />;
   const isOpen = !!stored?.cns_send_status && !send.isPending;
   const check = () => {
     send.reset();
@@ -84,7 +94,9 @@ export function CertificateSending(props: CertificateSendingProps) {
       </Button>
       {send.error && <SendError text={errorText(send.error)} />}
       {SaasAuthModals}
-      {isChecking && stored && <CertificateDialog action="check" kind={kind} row={stored} onClose={() => setChecking(false)} />}
+      {isChecking && stored && (
+        <CertificateDialog action="check" kind={kind} row={stored} onClose={() => setChecking(false)} />
+      )}
     </>
   );
 }

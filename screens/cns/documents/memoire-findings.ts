@@ -1,5 +1,10 @@
 import type { TFunction } from 'i18next';
-import { type ContactField, contactMaxima, type LineRule, type MemoireFindings } from '#shared/cns/memoire-findings.ts';
+import {
+  type ContactField,
+  contactMaxima,
+  type LineRule,
+  type MemoireFindings,
+} from '#shared/cns/memoire-findings.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { errorText } from '../../data/refusals.ts';
 import { type Text, text } from '../../data/text.ts';
@@ -26,13 +31,23 @@ export function depositErrorText(error: Error, t: TFunction): string {
   );
   if (medicalText)
     ofLines.push(
-      t('cnsMemoire.medicalTextTooLong', 'Justification médicale « {{value}} » : la CNS imprime une seule ligne, environ 150 caractères (moins en majuscules), et couperait la suite.', { value: medicalText }),
+      t(
+        'cnsMemoire.medicalTextTooLong',
+        'Justification médicale « {{value}} » : la CNS imprime une seule ligne, environ 150 caractères (moins en majuscules), et couperait la suite.',
+        { value: medicalText },
+      ),
     );
   const under = (heading: string, findings: string[]) => (findings.length ? [heading, ...findings] : []);
   return [
     errorText(error),
-    ...under(t('cnsMemoire.correctContacts', 'Corrigez ces coordonnées, puis envoyez-le de nouveau :'), ofContacts),
-    ...under(t('cnsMemoire.redoInvoice', 'Supprimez cette facture et refaites-la avec ces lignes corrigées :'), ofLines),
+    ...under(
+      t('cnsMemoire.correctContacts', 'Corrigez ces coordonnées, puis envoyez-le de nouveau :'),
+      ofContacts,
+    ),
+    ...under(
+      t('cnsMemoire.redoInvoice', 'Supprimez cette facture et refaites-la avec ces lignes corrigées :'),
+      ofLines,
+    ),
   ].join('\n');
 }
 
@@ -59,14 +74,38 @@ const contactFields: Record<ContactField, Text> = {
 
 const threeCharacters = text('cnsMemoire.rule.suffix', '3 caractères au maximum.');
 const lineRules: Record<LineRule, [field: Text, rule: Text]> = {
-  dent: [text('cnsMemoire.field.dent', 'Dent'), text('cnsMemoire.rule.dent', 'une seule dent par ligne, 3 caractères au maximum.')],
-  face: [text('cnsMemoire.field.face', 'Face'), text('cnsMemoire.rule.face', '6 caractères au maximum par face.')],
+  dent: [
+    text('cnsMemoire.field.dent', 'Dent'),
+    text('cnsMemoire.rule.dent', 'une seule dent par ligne, 3 caractères au maximum.'),
+  ],
+  face: [
+    text('cnsMemoire.field.face', 'Face'),
+    text('cnsMemoire.rule.face', '6 caractères au maximum par face.'),
+  ],
   suffix: [text('cnsMemoire.field.suffix', 'Suffixe'), threeCharacters],
   prefix: [text('cnsMemoire.field.prefix', 'Préfixe'), threeCharacters],
-  numeroSeance: [text('cnsMemoire.field.numeroSeance', 'N° de séance'), text('cnsMemoire.rule.numeroSeance', 'un seul chiffre.')],
-  number: [text('cnsMemoire.field.number', 'Nombre'), text('cnsMemoire.rule.number', 'un nombre entier de 1 à 99.')],
-  executant: [text('cnsMemoire.field.executant', 'Exécutant'), text('cnsMemoire.rule.executant', 'un code prestataire à 8 chiffres.')],
-  lieuExecution: [text('cnsMemoire.field.lieuExecution', "Lieu d'exécution"), text('cnsMemoire.rule.lieuExecution', 'un code de lieu de la CNS (01, 02, 05 à 60).')],
-  code: [text('cnsMemoire.field.code', 'Code'), text('cnsMemoire.rule.code', '10 caractères au maximum, sans préfixe ni suffixe.')],
-  libelle: [text('cnsMemoire.field.libelle', 'Libellé'), text('cnsMemoire.rule.libelle', '1600 caractères au maximum.')],
+  numeroSeance: [
+    text('cnsMemoire.field.numeroSeance', 'N° de séance'),
+    text('cnsMemoire.rule.numeroSeance', 'un seul chiffre.'),
+  ],
+  number: [
+    text('cnsMemoire.field.number', 'Nombre'),
+    text('cnsMemoire.rule.number', 'un nombre entier de 1 à 99.'),
+  ],
+  executant: [
+    text('cnsMemoire.field.executant', 'Exécutant'),
+    text('cnsMemoire.rule.executant', 'un code prestataire à 8 chiffres.'),
+  ],
+  lieuExecution: [
+    text('cnsMemoire.field.lieuExecution', "Lieu d'exécution"),
+    text('cnsMemoire.rule.lieuExecution', 'un code de lieu de la CNS (01, 02, 05 à 60).'),
+  ],
+  code: [
+    text('cnsMemoire.field.code', 'Code'),
+    text('cnsMemoire.rule.code', '10 caractères au maximum, sans préfixe ni suffixe.'),
+  ],
+  libelle: [
+    text('cnsMemoire.field.libelle', 'Libellé'),
+    text('cnsMemoire.rule.libelle', '1600 caractères au maximum.'),
+  ],
 };

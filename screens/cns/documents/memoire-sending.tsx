@@ -1,4 +1,4 @@
-import { Button, Text } from '@mantine/core';
+import { Box, Button, Text } from '@mantine/core';
 import { IconSend } from '@tabler/icons-react';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -16,15 +16,16 @@ import { CnsTransmissionCheckModal, SendError } from './transmission-check-modal
 /** Deposits a classic memoire at the CNS, or says that it is there. */
 export function MemoireSending(props: MemoireSendingProps) {
   const { row, isCell } = props;
-  const isDepositable = row.invoice_v2 && !row.invoice_is_pid && !row.invoice_other_payer_id && row.invoice_status !== 'deleted';
+  const isDepositable =
+    row.invoice_v2 && !row.invoice_is_pid && !row.invoice_other_payer_id && row.invoice_status !== 'deleted';
   if (!row.invoice_id || !(isDepositable || row.invoice_econnector_accepted)) return null;
   const deposit = <Deposit key={row.invoice_id} {...props} invoiceId={row.invoice_id} />;
   if (!isCell) return deposit;
   // Clicks and keys, those of its dialogs too, must not reach the table.
   return (
-    <div role="presentation" onClick={stop} onKeyDown={stop}>
+    <Box onClick={stop} onKeyDown={stop}>
       {deposit}
-    </div>
+    </Box>
   );
 }
 
@@ -56,18 +57,28 @@ function Deposit(props: MemoireSendingProps & { invoiceId: number }) {
   }, [originalId, fileName, doctor, replacePaper]);
 
   if (row.invoice_econnector_accepted || send.isSuccess) {
-    if (isCell) return <Text span inherit c="var(--mantine-color-green-text)">OK</Text>;
+    if (isCell)
+      return (
+        <Text span inherit c="var(--mantine-color-green-text)">
+          OK
+        </Text>
+      );
     return (
       <SentToCns movesFocus={send.isSuccess}>
         {showsOriginal && (
-          <span data-testid="cns-originals-shown">{t('cnsOriginals.invoiceShown', 'Son original est affiché.')}</span>
+          <span data-testid="cns-originals-shown">
+            {t('cnsOriginals.invoiceShown', 'Son original est affiché.')}
+          </span>
         )}
       </SentToCns>
     );
   }
   const size = isCell ? 'compact-xs' : undefined;
   const start = (saas: boolean) =>
-    executeSaasAuth(() => send.mutate({ invoiceId, identifiantExterneDocument, complementInformation, saas }), saas);
+    executeSaasAuth(
+      () => send.mutate({ invoiceId, identifiantExterneDocument, complementInformation, saas }),
+      saas,
+    );
   const check = () => {
     send.reset();
     setChecking(true);
@@ -76,11 +87,20 @@ function Deposit(props: MemoireSendingProps & { invoiceId: number }) {
     <>
       {open && !send.isPending ? (
         <Button variant="default" size={size} onClick={check}>
-          {isCell ? t('cnsMemoire.check', 'À vérifier') : t('historyRowMenu.checkCnsTransmission', 'Vérifier la transmission CNS')}
+          {isCell
+            ? t('cnsMemoire.check', 'À vérifier')
+            : t('historyRowMenu.checkCnsTransmission', 'Vérifier la transmission CNS')}
         </Button>
       ) : (
-        <SendButton size={size} leftSection={!isCell && <IconSend size={16} />} loading={send.isPending} onSend={start}>
-          {isCell ? t('cnsMemoire.send', 'Envoyer') : t('invoiceClassicStep3.sendToEconnector', 'Envoyer à la CNS')}
+        <SendButton
+          size={size}
+          leftSection={!isCell && <IconSend size={16} />}
+          loading={send.isPending}
+          onSend={start}
+        >
+          {isCell
+            ? t('cnsMemoire.send', 'Envoyer')
+            : t('invoiceClassicStep3.sendToEconnector', 'Envoyer à la CNS')}
         </SendButton>
       )}
       {send.error && !isCell && <SendError text={depositErrorText(send.error, t)} />}

@@ -29,7 +29,13 @@ export async function memoireOriginals(documentId: string, fileName: string, doc
 /** A sent certificate's chosen copies, in order: the CNS's pages where it has them, and ours for the others. */
 export async function certificateOriginals(
   documentId: string,
-  { kind, row, context, choices, fileName }: Pick<CertificateSendingProps, 'kind' | 'row' | 'context' | 'choices' | 'fileName'>,
+  {
+    kind,
+    row,
+    context,
+    choices,
+    fileName,
+  }: Pick<CertificateSendingProps, 'kind' | 'row' | 'context' | 'choices' | 'fileName'>,
   doctor?: string,
 ): Replacement {
   const originals = await loadCnsOriginalPages('certificate', documentId, doctor);
@@ -55,7 +61,11 @@ export async function certificateOriginals(
 type Original = PrintedDocument & { pdf: Blob };
 
 /** Draws each PDF of a document, titled by its name. After a failure, which it reports, there are none. */
-async function loadCnsOriginalPages(kind: 'memoire' | 'certificate', documentId: string, doctor?: string): Promise<Original[]> {
+async function loadCnsOriginalPages(
+  kind: 'memoire' | 'certificate',
+  documentId: string,
+  doctor?: string,
+): Promise<Original[]> {
   try {
     const found = await makeRequest('find-cns-originals', { documentId }, doctor);
     const drawn = found?.names.map((name) => {
@@ -69,13 +79,21 @@ async function loadCnsOriginalPages(kind: 'memoire' | 'certificate', documentId:
     return await Promise.all(drawn ?? []);
   } catch (error) {
     console.error('Error showing the CNS originals:', error);
-    notifyWarning(i18next.t('cnsOriginals.loadError', 'L’original de la CNS n’a pas pu être affiché. Les pages de Vuzo le remplacent.'));
+    notifyWarning(
+      i18next.t(
+        'cnsOriginals.loadError',
+        'L’original de la CNS n’a pas pu être affiché. Les pages de Vuzo le remplacent.',
+      ),
+    );
     return [];
   }
 }
 
 async function draw(url: string, title: string): Promise<Original> {
-  const [response, { openPdf, drawPage }] = await Promise.all([fetch(url), import('../../files/preview/pdf.ts')]);
+  const [response, { openPdf, drawPage }] = await Promise.all([
+    fetch(url),
+    import('../../files/preview/pdf.ts'),
+  ]);
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   const pdf = await response.blob();
   const task = openPdf(await pdf.arrayBuffer());

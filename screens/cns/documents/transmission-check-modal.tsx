@@ -23,7 +23,10 @@ export function CnsTransmissionCheckModal({ isAccepted, settle, onClose }: Props
       notifySuccess(
         received
           ? t('cnsTransmission.savedAsSent', 'Le document est enregistré comme transmis à la CNS.')
-          : t('cnsTransmission.released', 'Le document n’est plus bloqué : vous pouvez le modifier et l’envoyer à nouveau.'),
+          : t(
+              'cnsTransmission.released',
+              'Le document n’est plus bloqué : vous pouvez le modifier et l’envoyer à nouveau.',
+            ),
       );
       onClose();
     },
@@ -37,7 +40,10 @@ export function CnsTransmissionCheckModal({ isAccepted, settle, onClose }: Props
         {isAccepted ? (
           <>
             <Text>
-              {t('cnsTransmission.acceptedText', 'La CNS a reçu ce document, mais son enregistrement dans l’historique n’a pas été terminé.')}
+              {t(
+                'cnsTransmission.acceptedText',
+                'La CNS a reçu ce document, mais son enregistrement dans l’historique n’a pas été terminé.',
+              )}
             </Text>
             <Group justify="end">
               <Button data-autofocus loading={isPending} onClick={() => mutate(true)}>
@@ -48,7 +54,10 @@ export function CnsTransmissionCheckModal({ isAccepted, settle, onClose }: Props
         ) : (
           <>
             <Text>
-              {t('cnsTransmission.unknownText', 'L’envoi a été interrompu : la CNS n’a pas confirmé la réception, il est possible qu’elle ne l’ait pas reçu. Vérifiez dans le MyGuichet du patient avant de choisir.')}
+              {t(
+                'cnsTransmission.unknownText',
+                'L’envoi a été interrompu : la CNS n’a pas confirmé la réception, il est possible qu’elle ne l’ait pas reçu. Vérifiez dans le MyGuichet du patient avant de choisir.',
+              )}
             </Text>
             <Checkbox
               data-autofocus
@@ -65,10 +74,16 @@ export function CnsTransmissionCheckModal({ isAccepted, settle, onClose }: Props
                 {t('cnsTransmission.notReceived', 'La CNS ne l’a pas reçu')}
               </Button>
               <Text size="sm" c="dimmed">
-                {t('cnsTransmission.receivedHint', 'Il est enregistré comme transmis ; au besoin, annulez-le ensuite.')}
+                {t(
+                  'cnsTransmission.receivedHint',
+                  'Il est enregistré comme transmis ; au besoin, annulez-le ensuite.',
+                )}
               </Text>
               <Text size="sm" c="dimmed">
-                {t('cnsTransmission.notReceivedHint', 'Il redevient un document non envoyé : vous pouvez le corriger et l’envoyer à nouveau.')}
+                {t(
+                  'cnsTransmission.notReceivedHint',
+                  'Il redevient un document non envoyé : vous pouvez le corriger et l’envoyer à nouveau.',
+                )}
               </Text>
             </SimpleGrid>
           </>

@@ -1,12 +1,9 @@
-import { type CertificateKind, isCertificateKind } from '#shared/cns/certificates.ts';
-import { Slots } from '../../shell/extensions.tsx';
-import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
-import { certificateSending } from '../transmission-points.ts';
 import { Alert, Button } from '@mantine/core';
 import { IconDeviceFloppy } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { type CertificateKind, isCertificateKind } from '#shared/cns/certificates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import { pdfFileNameForPatient } from '#shared/documents/pdf-file-name.ts';
 import type { PageContext, PrintChoices } from '#shared/documents/records/context.ts';
@@ -14,11 +11,14 @@ import type { RowOf } from '#shared/documents/records/row-of.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { errorText } from '../../data/refusals.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
+import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Failed } from '../../ui/states.tsx';
 import { screenOf } from '../kinds.ts';
+import { certificateSending } from '../transmission-points.ts';
 import { KindControl } from './kind-controls.tsx';
 import { useSignatureChoice } from './signature-choice.tsx';
 import { useRendered } from './use-rendered.ts';
@@ -82,7 +82,14 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
             setLocked={setPrinting}
           >
             {isCertificateKind(kind) && !isColleagues && (
-              <Slots point={certificateSending} props={{ ...{ kind, context, choices, fileName, id, save, replacePaper, setFrozen }, row: row as RowOf<CertificateKind>, setLocked: setSending }} />
+              <Slots
+                point={certificateSending}
+                props={{
+                  ...{ kind, context, choices, fileName, id, save, replacePaper, setFrozen },
+                  row: row as RowOf<CertificateKind>,
+                  setLocked: setSending,
+                }}
+              />
             )}
             {save && (
               <Button

@@ -1,4 +1,3 @@
-import type { Paper } from './replacement-paper.ts';
 import { Alert, Button, Stack } from '@mantine/core';
 import { IconDownload, IconPrinter } from '@tabler/icons-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
@@ -7,6 +6,7 @@ import { errorText } from '../../data/refusals.ts';
 import { type PrintJob, useFastPrint } from './fast-print.ts';
 import { downloadPdfFromHtml } from './pdf-download.ts';
 import { PrinterControls, PrinterSelect } from './printer-controls.tsx';
+import type { Paper } from './replacement-paper.ts';
 
 interface Props<Prepared> {
   /** What is printed. A user who is quicker than its answer waits for it. */
