@@ -1,5 +1,5 @@
+import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
-import type { FileLabel } from '#shared/files/labels.ts';
 import { useAnswer } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
 
@@ -10,13 +10,15 @@ const builtInNames = new Map<string, Text>([
   ['Medical reports', text('fileLabels.builtIn.reports', 'Rapports médicaux')],
 ]);
 
+export function withShownName<Label extends { name: string }>(label: Label, t: TFunction): Label {
+  const name = builtInNames.get(label.name);
+  return name ? { ...label, name: t(name.key, name.french) } : label;
+}
+
 /** The practice's file labels in their order. */
 export function useFileLabels() {
   const { t } = useTranslation();
   const query = useAnswer('get-file-labels', {});
-  const labels = (query.data ?? []).map((label): FileLabel => {
-    const name = builtInNames.get(label.name);
-    return name ? { ...label, name: t(name.key, name.french) } : label;
-  });
+  const labels = (query.data ?? []).map((label) => withShownName(label, t));
   return { query, labels, labelsById: new Map(labels.map((label) => [label.id, label])) };
 }

@@ -49,7 +49,11 @@ function MainFolder({ view, readOnly, reload }: CollectionProps) {
     onSuccess: (chosen) => chosen && edit({ path: chosen }),
   });
   const store = (more: { enabled?: true }) =>
-    startFrom && save.mutate({ ...more, path, startFrom }, { onSuccess: () => setEdits({}) });
+    startFrom &&
+    save.mutate(
+      { ...more, path, startFrom },
+      { onSuccess: () => setEdits((now) => (now === edits ? {} : now)) },
+    );
 
   return (
     <Section title={t('regiboxPage.collection', 'Relève')}>

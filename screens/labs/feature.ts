@@ -4,28 +4,30 @@ import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 
-const page = {
-  title: text('miscPage.regibox', 'Résultats de laboratoire'),
-  load: async () => (await import('./regibox-page.tsx')).RegiboxSettingsPage,
-};
+const title = text('miscPage.regibox', 'Résultats de laboratoire');
 
 export const labs = defineFeature({
   pages: [
     {
-      ...page,
       path: '/practice/regibox',
+      title,
       icon: IconTestPipe,
       group: hubGroups.practice,
       about: text('about.regibox', 'Relever les résultats que Regibox dépose'),
       under: '/practice',
       atStart: {},
       order: 160,
+      load: async () => (await import('./regibox-page.tsx')).RegiboxSettingsPage,
     },
-    { ...page, path: '/settings/regibox', under: '/practice/regibox', shownTo: () => false },
+    {
+      path: '/settings/regibox',
+      title,
+      load: async () => (await import('./regibox-page.tsx')).RegiboxRedirect,
+    },
   ],
   refusals: {
     no_delivery: text('regiboxPage.noDelivery', 'Cet envoi ne contient aucun fichier.'),
-    type_rule_invalid: text('regiboxPage.typeRules.invalid', 'Cette règle ou son étiquette n’existe plus.'),
+    type_rule_invalid: text('regiboxPage.typeRules.invalid', 'Cette règle ou son type n’existe plus.'),
   },
   extensions: [demoSteps.add({ step: 'labs', label: text('demo.labs', 'Leurs résultats de laboratoire') })],
 });

@@ -35,13 +35,13 @@ export function FurtherFolders({ view, readOnly, reload }: CollectionProps) {
 
   if (readOnly && !rows.length) return null;
   return (
-    <Section title={t('regiboxPage.otherFolders', 'Autres dossiers')} wide>
+    <Section title={t('regiboxPage.otherFolders', 'Autres dossiers')} wide={rows.length > 0 && 'full'}>
       {rows.length > 0 && (
         <Table.ScrollContainer minWidth="42rem" type="native">
           <Table layout="fixed" horizontalSpacing="xs">
             <Table.Thead>
               <Table.Tr>
-                <Table.Th w="22%">{t('regiboxPage.doctor', 'Médecin')}</Table.Th>
+                <Table.Th w="20%">{t('regiboxPage.doctor', 'Médecin')}</Table.Th>
                 <Table.Th w="8.5rem">{t('regiboxPage.type', 'Contenu')}</Table.Th>
                 <Table.Th w="8.5rem">{t('regiboxPage.folderStartFrom', 'À partir du')}</Table.Th>
                 <Table.Th>{t('regiboxPage.path', 'Chemin')}</Table.Th>

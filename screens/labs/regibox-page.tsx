@@ -1,3 +1,4 @@
+import { Navigate } from 'react-router';
 import { usePermission } from '../shell/context.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { RegiboxCollectionSettings } from './collection-settings.tsx';
@@ -16,3 +17,6 @@ export function RegiboxSettingsPage() {
     </SettingsPage>
   );
 }
+
+/** The page has two addresses, and one place in the settings. */
+export const RegiboxRedirect = () => <Navigate to="/practice/regibox" replace />;

@@ -9,6 +9,8 @@ import {
   LONGEST_RULE_WORD,
 } from '#shared/labs/type-words.ts';
 import { type AnswerOf, type InputOf, useAction, useAnswer } from '../data/operations.ts';
+import { withShownName } from '../files/labels.ts';
+import { NamedIcon } from '../ui/named-icon.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 
@@ -30,11 +32,11 @@ export function RegiboxTypeRules({ readOnly }: { readOnly: boolean }) {
     </ActionIcon>
   );
   return (
-    <Section title={t('regiboxPage.typeRules.title', 'Étiquette des documents')}>
+    <Section title={t('regiboxPage.typeRules.title', 'Type des documents')}>
       <Text c="dimmed">
         {t(
           'regiboxPage.typeRules.hint',
-          'Le premier mot trouvé dans le nom d’un dossier donne son étiquette au document, pour tout le cabinet.',
+          'Le premier mot trouvé dans le nom d’un dossier donne son type au document, pour tout le cabinet.',
         )}
       </Text>
       <Answered by={answer}>
@@ -98,14 +100,12 @@ function Rule({ condition, labels, labelId }: { condition: string; labels: Label
   const isRemoved = !label || label.deleted_at !== null;
   return (
     <Tooltip
-      label={t(
-        'regiboxPage.typeRules.deletedType',
-        'Cette étiquette est supprimée : la règle ne s’applique plus.',
-      )}
+      label={t('regiboxPage.typeRules.deletedType', 'Ce type est supprimé : la règle ne s’applique plus.')}
       disabled={!isRemoved}
     >
       <Group gap="sm" td={isRemoved ? 'line-through' : undefined}>
-        {condition} → {label?.name}
+        {condition} →{label && <NamedIcon name={label.icon} color={label.color} />}
+        {label && withShownName(label, t).name}
       </Group>
     </Tooltip>
   );
@@ -144,11 +144,11 @@ function NewRule({
           onChange={(event) => setWord(event.currentTarget.value)}
         />
         <Select
-          label={t('regiboxPage.typeRules.type', 'Étiquette')}
+          label={t('regiboxPage.typeRules.type', 'Type')}
           flex={3}
           data={labels
             .filter((label) => !label.deleted_at)
-            .map((label) => ({ value: String(label.id), label: label.name }))}
+            .map((label) => ({ value: String(label.id), label: withShownName(label, t).name }))}
           value={labelId}
           onChange={setLabelId}
         />

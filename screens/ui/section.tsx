@@ -9,8 +9,8 @@ export function Section({
   children,
 }: {
   title: string;
-  /** For a table, which needs all the room there is. */
-  wide?: boolean;
+  /** For a table, which needs all the room there is. "full" puts it under the title. */
+  wide?: boolean | 'full';
   children: ReactNode;
 }) {
   return (

@@ -17,7 +17,7 @@ export interface LabPerson {
 export interface LabReport {
   /** The distinct matricules of the document's records. There is one, unless the sender mixed several patients. */
   matricules: string[];
-  patient: LabPerson & LabAddress & { phone?: string; countryCode?: string };
+  patient: LabPerson & LabAddress & { phone?: string };
   laboratory: LabAddress & {
     name?: string;
     contact: LabPerson & { function?: string };
@@ -55,7 +55,6 @@ export function readLabReport(xml: string | Uint8Array): LabReport | null {
       ...readPerson(patient),
       ...readAddress(patient),
       phone: textBelow(patient, 'Phone'),
-      countryCode: textBelow(patient, 'Address', 'CountryCode'),
     },
     laboratory: {
       name: textBelow(sender, 'OrganisationName'),

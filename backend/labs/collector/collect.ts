@@ -49,6 +49,7 @@ interface Ledger {
 }
 
 const SETTLE_MS = 2000;
+const OTHER_HALF_MS = 60_000;
 /** Below this, posting a delivery that turns out to be known costs less than reading the known state. */
 const MANY = 20;
 /** These refusals concern one delivery. After any other, the doctor's remaining deliveries would fail too. */
@@ -111,6 +112,11 @@ async function collectDoctor(
       // A long first round may be killed by its time-out. The next one goes on from here.
       if (index % 200 === 199) save();
       if (entries[key]) continue;
+      const before = ledger.entries[key];
+      if (before && awaitsOtherHalf(delivery, before.signature)) {
+        entries[key] = before;
+        continue;
+      }
       const snapshot = await takeSnapshot(delivery, spoolPath).catch((error) => note(key, error));
       if (!snapshot) continue;
       const digests = digestsOf(snapshot);
@@ -129,6 +135,13 @@ async function collectDoctor(
     await rm(spoolPath, { force: true });
     save();
   }
+}
+
+/** When a pair's name is used again, one patient's new PDF lies beside another's old XML for a moment. */
+function awaitsOtherHalf(delivery: FoundDelivery, signatureBefore: string): boolean {
+  const halves = signatureBefore.split(',');
+  const [changed, other] = filesOf(delivery).filter(({ stats }) => !halves.includes(signatureOf(stats)));
+  return halves.length === 2 && !!changed && !other && Date.now() - touchedAt(changed) < OTHER_HALF_MS;
 }
 
 function fieldsOf({ watched, folder, document, xml }: FoundDelivery): DeliveryFields {

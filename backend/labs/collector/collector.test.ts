@@ -67,6 +67,12 @@ test('collects a file only once it is whole, and asks nothing while nothing is n
   openCollector({ runCall: calls });
   await round();
   expect(await names()).toHaveLength(3);
+
+  // A name is used again: the next patient's PDF must not join the XML that still lies there.
+  calls.mockClear();
+  lab.deliver('whole', { matricule: '1962110754321' }, ['pdf']);
+  await round();
+  expect(calls).not.toHaveBeenCalled();
 });
 
 test('tells what it could not collect, and tries again', { timeout: 60_000 }, async () => {

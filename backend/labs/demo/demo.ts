@@ -3,7 +3,7 @@ import { IMAGING_LABEL, LAB_RESULT_LABEL } from '#shared/labs/type-words.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { type DoctorData, type Sql, sql } from '../../core/database.ts';
 import type { DemoPractice } from '../../core/demo-practice.ts';
-import { pdfFromTextPages } from '../../files/files.ts';
+import { pdfFromTextPages, updateFileData } from '../../files/files.ts';
 import { saveRegiboxFileFromClient } from '../inbox/save-delivery.ts';
 import { buildDemoLabResultXml, type DemoPerson } from './result-xml.ts';
 import { type DemoResult, diabetesFollowUp, recentResults } from './results.ts';
@@ -50,7 +50,7 @@ async function deliver(
     '',
     'Document fictif, pour la démonstration.',
   ];
-  await saveRegiboxFileFromClient(data, {
+  const { id } = await saveRegiboxFileFromClient(data, {
     document: isOld
       ? undefined
       : { name: `${ref}.pdf`, type: 'pdf', bytes: await pdfFromTextPages([page]), arrivedAt },
@@ -63,4 +63,5 @@ async function deliver(
     matricule: person.ssn,
     silent: isOld,
   });
+  if (!rows) updateFileData(data, id!, { title });
 }
