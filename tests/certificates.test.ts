@@ -117,8 +117,8 @@ test('as a dialog it starts in the first field, and Escape leaves only the print
   await page.waitForSelector('[role=dialog] iframe');
   await focusIn('dateDebutIncap');
   await press('Enter');
-  await page.waitForSelector('button ::-p-text(Imprimer)');
+  await page.waitForSelector('[role=dialog] button ::-p-text(Imprimer)');
   await press('Escape');
-  await page.waitForSelector('button ::-p-text(Imprimer)', { hidden: true });
+  await page.waitForSelector('[role=dialog] button ::-p-text(Imprimer)', { hidden: true });
   await focusIn('dateDebutIncap');
 });

@@ -98,14 +98,20 @@ test('three medicines are printed by keyboard, and stored once although the prin
 });
 
 test('a prescription is renewed with one tick, and a medicine proposes its usual instructions', async () => {
-  await page.locator(`${firstRow} input`).click();
+  await page.waitForSelector(`${firstRow} input`);
+  await page.focus(newLine);
+  await page.keyboard.down('Shift');
+  for (let steps = 0; steps < 12 && !(await page.$('input[aria-label$="· Médicaments"]:focus')); steps++)
+    await press('Tab');
+  await page.keyboard.up('Shift');
+  await press('Space');
   await composerHolds(3);
   await withControl('p');
   await pressPrint();
   await dialogIsClosed();
   expect((await printer.sheets())[0]).toMatch(/TE2.*Amlodipine.*Paracétamol.*Tisane/);
 
-  await press('F8');
+  await page.focus(newLine);
   await choose('tisa', 'Tisane');
   await page.waitForFunction(() => (document.activeElement as HTMLTextAreaElement).value === 'Le soir');
   await press('Enter');
@@ -133,7 +139,10 @@ test('the composer is kept as a template and as a chronic list, and filled again
 
 test('an edit changes its own prescription, and the reprint shows it', async () => {
   await fromMenu(`${firstRow} button`, 'Modifier');
-  await page.locator('[role=dialog] [aria-label=Posologie]').fill('2 le matin');
+  await page.waitForSelector(`[role=dialog] ${newLine}:focus`);
+  await page.focus('[role=dialog] [aria-label=Posologie]');
+  await withControl('a');
+  await page.keyboard.type('2 le matin');
   await withControl('Enter');
   await dialogIsClosed();
   await page.waitForSelector('small::-p-text(2 le matin)');
@@ -141,5 +150,5 @@ test('an edit changes its own prescription, and the reprint shows it', async () 
   await fromMenu(`${firstRow} button`, 'Imprimer');
   await pressPrint();
   await dialogIsClosed();
-  expect((await printer.sheets())[0]).toMatch(/TE2.*2 le matin/);
+  expect((await printer.sheets())[0]).toMatch(/TE2.*comprimés 2 le matin/);
 });

@@ -4,4 +4,4 @@ export { checkCertificates } from './check.ts';
 export { replaceLines } from './lines.ts';
 export { headInput, notUploaded, prescriptionStore } from './store.ts';
 export { saveTemplate } from './templates.ts';
-export { getTexts, insertText } from './texts.ts';
+export { insertText } from './texts.ts';

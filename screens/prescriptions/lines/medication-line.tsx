@@ -82,6 +82,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
             placeholder={onRemove ? nameLabel : addLabel}
             title={name}
             data-composer-focus={onRemove ? undefined : ''}
+            data-autofocus={onRemove ? undefined : ''}
             value={name}
             onChange={({ currentTarget }) => {
               setSearching(true);

@@ -4,6 +4,7 @@ import { type TemplateCategory, templateKinds } from '#shared/prescriptions/temp
 import { type InputOf, useAction, useAnswer } from '../../data/operations.ts';
 import { useIsDietitian } from '../../record/layout/record-layout.ts';
 import { AutosaveInput } from '../../ui/autosave-input.tsx';
+import { IconPicker } from '../../ui/icon-picker.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { templateKindLabels } from '../templates/kind-labels.ts';
@@ -36,6 +37,7 @@ export function TemplateCategoriesPage() {
           <Table>
             <Table.Thead>
               <Table.Tr>
+                <Table.Th>{t('iconPicker.icon', 'Icône')}</Table.Th>
                 <Table.Th>{nameLabel}</Table.Th>
                 <Table.Th>{typeLabel}</Table.Th>
                 <Table.Td />
@@ -44,6 +46,13 @@ export function TemplateCategoriesPage() {
             <Table.Tbody>
               {rows.map((category) => (
                 <Table.Tr key={category.id}>
+                  <Table.Td>
+                    <IconPicker
+                      value={category.icon}
+                      color={category.color}
+                      onChange={(icon, color) => change(category, { icon, color })}
+                    />
+                  </Table.Td>
                   <Table.Td>
                     <AutosaveInput
                       aria-label={nameLabel}

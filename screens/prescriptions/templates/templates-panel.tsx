@@ -7,6 +7,7 @@ import { templateKinds } from '#shared/prescriptions/templates.ts';
 import { useAnswer } from '../../data/operations.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
 import { useSlice } from '../../record/store/observable.ts';
+import { NamedIcon } from '../../ui/named-icon.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { PickBox } from '../composer/pick-box.tsx';
 import { withPicked } from '../composer/selection.ts';
@@ -52,14 +53,14 @@ export function PrescriptionTemplatesBlock({ patientId }: RecordFormProps) {
       />
       {categories.length > 0 && (
         <Group gap="xs">
-          {categories.map(({ id, name }) => (
+          {categories.map(({ id, name, icon, color }) => (
             <Chip
               key={id}
               size="xs"
               checked={id === categoryId}
               onChange={(isOn) => setCategoryId(isOn ? id : null)}
             >
-              {name}
+              {icon && <NamedIcon name={icon} color={color ?? undefined} />} {name}
             </Chip>
           ))}
         </Group>

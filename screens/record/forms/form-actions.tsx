@@ -38,10 +38,14 @@ export function FormActions({ patientId }: { patientId: number }) {
         key,
         label: t(action.label.key, action.label.french),
         icon: <action.icon size={18} color={config.iconColors?.[key]} />,
+        isDocument: !action.run && !action.opens?.isToggle,
         open: () => perform(action).catch(notifyError),
       };
     });
-  const inMenu = shown(config.showInMenu);
+  // The menu is opened for a new document far more often than for the composer's tools.
+  const inMenu = shown(config.showInMenu).sort(
+    (one, other) => Number(other.isDocument) - Number(one.isDocument),
+  );
   return (
     <div className={classes.actions}>
       {shown(config.showInPanel).map(({ key, label, icon, open }) => (
