@@ -1,6 +1,7 @@
 import { directPaymentSteps } from '../billing/entry/direct-payment-point.ts';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
+import { certificateDialogs } from '../prescriptions/extension-points.ts';
 import { alerts } from '../settings/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { documentExtensions } from './documents/extensions.ts';
@@ -24,6 +25,9 @@ export const cns = defineFeature({
     },
   ],
   extensions: [
+    certificateDialogs.add({
+      load: async () => (await import('./econnector/certificates-dialog.tsx')).CertificatesDialog,
+    }),
     certificatesAlert,
     ...documentExtensions,
     directPaymentSteps.add({

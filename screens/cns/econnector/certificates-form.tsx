@@ -10,14 +10,17 @@ import { certificateKinds } from './certificate-kinds.ts';
 const nothing = { file: null as File | null, password: '' };
 
 /** Takes the two PKCS#12 files with which the eConnector authenticates and signs. */
-export function EconnectorSaasP12Form({ onCancel }: { onCancel?(): void }) {
+export function EconnectorSaasP12Form({ onCancel, onSaved }: { onCancel?(): void; onSaved?(): void }) {
   const { t } = useTranslation();
   const [typed, setTyped] = useState({ auth: nothing, sign: nothing });
   const [error, setError] = useState<Error>();
   const save = useAction('econnector-saas-p12-settings-set', {
     done: t('econnectorSaasP12Modal.saved', 'Les certificats sont enregistrés.'),
     onError: setError,
-    onSuccess: () => setTyped({ auth: nothing, sign: nothing }),
+    onSuccess() {
+      setTyped({ auth: nothing, sign: nothing });
+      onSaved?.();
+    },
   });
   async function submit() {
     const { auth, sign } = typed;

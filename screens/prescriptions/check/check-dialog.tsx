@@ -10,7 +10,8 @@ import { errorText } from '../../data/refusals.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
 import { useColleaguesFixedData } from '../../record/store/colleagues.ts';
 import { useRecordData } from '../../record/store/record.ts';
-import { Slots, useExtensions } from '../../shell/extensions.tsx';
+import { usePermission } from '../../shell/context.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Empty, Loading } from '../../ui/states.tsx';
 import { certificateDialogs } from '../extension-points.ts';
@@ -31,7 +32,7 @@ export function VidalCheckModal({ patientId, blocks, onClose }: Props) {
   const [weeks, setWeeks] = useState<number | string>('');
   const [settledWeeks] = useDebouncedValue(weeks, 500);
   const [breastFeeding, setBreastFeeding] = useState<BreastFeeding>('NONE');
-  const canUpload = useExtensions(certificateDialogs).length > 0;
+  const canUpload = usePermission('settings.access');
   const [isUploading, setUploading] = useState(false);
 
   const [lines, chronicLines] = [namedBlocks(blocks), withChronic ? chronic.lines : []];
