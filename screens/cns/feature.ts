@@ -1,9 +1,11 @@
+import { IconReportMedical } from '@tabler/icons-react';
 import { directPaymentSteps } from '../billing/entry/direct-payment-point.ts';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { certificateDialogs } from '../prescriptions/extension-points.ts';
 import { alerts } from '../settings/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/hub-groups.ts';
 import { documentExtensions } from './documents/extensions.ts';
 import { documentRefusals } from './documents/refusals.ts';
 import { certificatesAlert, econnectorPages, econnectorRefusals } from './econnector/manifest.ts';
@@ -11,6 +13,16 @@ import { certificatesAlert, econnectorPages, econnectorRefusals } from './econne
 export const cns = defineFeature({
   pages: [
     ...econnectorPages,
+    {
+      path: '/misc/cns-exchange-report',
+      title: text('cnsReport.title', 'Rapport CIT CNS'),
+      icon: IconReportMedical,
+      group: hubGroups.record,
+      about: text('cnsReport.about', 'Les certificats transmis à la CNS'),
+      under: '/misc',
+      needs: 'patients.profile',
+      load: async () => (await import('./exchange-report-page.tsx')).CnsExchangeReportPage,
+    },
     {
       path: '/invoices/invoice-pid-step2',
       title: text('invoiceStep1.directPayment', 'Paiement direct'),

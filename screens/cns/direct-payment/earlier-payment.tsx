@@ -22,7 +22,7 @@ export function useEarlierPayment(patientId: number) {
   const open = useAnswer('get-open-direct-payments', {}, { staleTime: 0 });
   const openKey = open.data?.find((payment) => payment.patientId === patientId)?.requestKey;
   // Followed by its key from here on, to show the invoice that settling it may write.
-  if (openKey && openKey !== requestKey) setRequestKey(openKey);
+  if (open.isFetchedAfterMount && openKey && openKey !== requestKey) setRequestKey(openKey);
   const stored = useStoredPayment(requestKey ?? '', !!requestKey);
 
   const [failed] = [open, stored].filter(({ error, data }) => error && !data);
@@ -60,7 +60,7 @@ export function EarlierPayment({
           title={t('invoicePIDStep2.paidAlready', 'La CNS a déjà payé une facture de ce patient')}
         >
           <InvoiceLine invoiceId={earlier.invoiceId} />
-          <Group gap="sm" mt="sm">
+          <Group gap="sm" className={classes.buttons} mt="sm">
             <Button variant="default" onClick={() => go(state, earlier.requestKey)}>
               {t('invoicePIDStep2.showPaid', 'C’est celle-ci : l’imprimer')}
             </Button>

@@ -10,6 +10,7 @@ import { errorText } from '../../data/refusals.ts';
 import { text, type Text as Words } from '../../data/text.ts';
 import { OnEsantePortal } from '../../doctors/on-esante-portal.tsx';
 import { Form } from '../../ui/form.tsx';
+import classes from './direct-payment.module.css';
 
 /** What happened, and what to do about it. */
 const failureTexts: Record<CnsFailureKind, Words> = {
@@ -54,7 +55,9 @@ export function NotPaid({ reason, children }: { reason: CnsFailure | Error | nul
       <Stack gap="sm">
         {reason && <Text>{words ? t(words.key, words.french, { code }) : errorText(reason)}</Text>}
         <FailureDetail failure={failure} />
-        <Group gap="sm">{children}</Group>
+        <Group gap="sm" className={classes.buttons}>
+          {children}
+        </Group>
       </Stack>
     </Alert>
   );
@@ -63,12 +66,15 @@ export function NotPaid({ reason, children }: { reason: CnsFailure | Error | nul
 const failureOf = (error: Error) =>
   error instanceof Refusal ? (error.detail.pidFailure as CnsFailure | undefined) : null;
 
-export const FailureDetail = ({ failure }: { failure?: CnsFailure | null }) =>
-  failure?.detail && (
+export function FailureDetail({ failure }: { failure?: CnsFailure | null }) {
+  const { t } = useTranslation();
+  if (!failure?.detail) return null;
+  return (
     <Text size="sm" style={{ overflowWrap: 'anywhere' }}>
-      {failure.detail}
+      {t('cnsFailure.detail', 'Pour l’assistance : {{detail}}', { detail: failure.detail })}
     </Text>
   );
+}
 
 export function SimulationFailure({ error, retry }: { error: Error; retry(): void }) {
   const { t } = useTranslation();

@@ -7,6 +7,7 @@ import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
+import classes from './direct-payment.module.css';
 
 export type OpenPaymentRow = AnswerOf<'get-open-direct-payments'>[number];
 
@@ -77,7 +78,7 @@ function OpenPayment({ requestKey, isAccepted, patient, sentAt, cnsAmount, simul
             <Code>{simulationId}</Code>
           </Text>
         )}
-        <Group gap="sm">
+        <Group gap="sm" className={classes.buttons}>
           <Button
             variant="default"
             disabled={settle.isPending}

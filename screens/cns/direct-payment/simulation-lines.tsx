@@ -16,6 +16,7 @@ import { errorText } from '../../data/refusals.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import classes from './direct-payment.module.css';
+import { useGate } from './gate.ts';
 import { AnomalyText } from './notices.tsx';
 
 interface Props {
@@ -107,6 +108,7 @@ function AnomalyDisputeForm({
   const { t } = useTranslation();
   const [textContestation, setText] = useState('');
   const [codeContestation, setCode] = useState('1');
+  const gate = useGate(anomaly.variant);
   const contest = useAction('contest-direct-payment', { onSuccess: onContested, onError: () => {} });
   if (contest.isSuccess) {
     return (
@@ -119,7 +121,7 @@ function AnomalyDisputeForm({
     <Form
       submit={t('ligneCard.sendDispute', 'Contester')}
       isBusy={contest.isPending}
-      onSubmit={() => contest.mutate({ ...anomaly, codeContestation, textContestation })}
+      onSubmit={() => gate.pass(() => contest.mutate({ ...anomaly, codeContestation, textContestation }))}
     >
       <FormRow>
         <TextInput
@@ -141,6 +143,7 @@ function AnomalyDisputeForm({
           onChange={(code) => setCode(code ?? '1')}
         />
       </FormRow>
+      {gate.dialogs}
     </Form>
   );
 }

@@ -10,8 +10,10 @@ import { localDay } from '#shared/dates.ts';
 import { lastPidVariant } from '../../billing/entry/direct-payment.ts';
 import type { DirectPaymentHost } from '../../billing/entry/direct-payment-point.ts';
 import { useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { ExplainedError } from '../../data/refusals.ts';
 import classes from './direct-payment.module.css';
 import { EarlierPayment, useEarlierPayment } from './earlier-payment.tsx';
+import { useGate } from './gate.ts';
 import { SimulationFailure, Waiting } from './notices.tsx';
 import { PatientPart } from './patient-part.tsx';
 import { startPayment } from './payment-run.ts';
@@ -32,11 +34,14 @@ export function PidSimulationStep(host: DirectPaymentHost) {
     onSuccess: () => lastPidVariant.set(doctor, variant),
     onError: () => {},
   });
+  const gate = useGate(variant);
   const simulate = () =>
-    simulation.mutate({
-      ...{ variant, patientId, codesCNS, codesNotCNS, convertInvoiceId },
-      codeJustificationMedical: state.medicalDetails?.justification,
-    });
+    gate.pass(() =>
+      simulation.mutate({
+        ...{ variant, patientId, codesCNS, codesNotCNS, convertInvoiceId },
+        codeJustificationMedical: state.medicalDetails?.justification,
+      }),
+    );
   const isStarted = useRef(false);
   useEffect(() => {
     if (isStarted.current || earlier.kind !== 'none') return;
@@ -66,7 +71,16 @@ export function PidSimulationStep(host: DirectPaymentHost) {
   };
 
   if (earlier.kind !== 'none') return <EarlierPayment earlier={earlier} {...host} />;
-  const { data, error } = simulation;
+  const { data } = simulation;
+  const isGateShut = gate.isShut && simulation.isIdle;
+  const error = isGateShut
+    ? new ExplainedError(
+        t(
+          'invoicePIDStep2.dockerNotRunning',
+          'L’eConnector n’est pas prêt. Démarrez-le, ou essayez une autre voie.',
+        ),
+      )
+    : simulation.error;
   const isRefused = !!data && anomaliesOf(data).some(isBlocking);
   return (
     <div className={classes.step} data-fills-page>
@@ -99,7 +113,7 @@ export function PidSimulationStep(host: DirectPaymentHost) {
               </Button>
             </Stack>
           ) : (
-            <PatientPart total={data.total} onPay={(choice) => pay(data, choice)} />
+            <PatientPart total={data.total} onPay={(choice) => gate.pass(() => pay(data, choice))} />
           )}
         </div>
       ) : (
@@ -111,6 +125,7 @@ export function PidSimulationStep(host: DirectPaymentHost) {
           )}
         </div>
       )}
+      {gate.dialogs}
       <InvoiceStepFooter {...host} offersTransports={isRefused || !!error} />
     </div>
   );
