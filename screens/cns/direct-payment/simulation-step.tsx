@@ -46,7 +46,7 @@ export function PidSimulationStep(host: DirectPaymentHost) {
   useEffect(() => {
     if (isStarted.current || earlier.kind !== 'none') return;
     isStarted.current = true;
-    simulate();
+    void simulate();
   });
 
   const again = useRef<HTMLButtonElement>(null);
