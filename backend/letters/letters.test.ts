@@ -9,7 +9,7 @@ import { patientDocumentRegistry } from '../documents/documents.ts';
 function withPatient() {
   const here = testPractice();
   const { id } = here.db
-    .run`INSERT INTO patients (title, surname, name, matricule) VALUES ('', 'Muller', 'Léa', '1985031512345')`;
+    .run`INSERT INTO patients (title, address, surname, name, matricule) VALUES ('', '', 'Muller', 'Léa', '1985031512345')`;
   return { ...here, patientId: id };
 }
 

@@ -21,7 +21,7 @@ test('a loaded list of medicines serves every doctor, and old prescriptions keep
   const here = testPractice();
   const { ask, db } = here;
   const patientId =
-    db.run`INSERT INTO patients (title, surname, name, matricule) VALUES ('', 'Muller', 'Léa', '1985031512345')`
+    db.run`INSERT INTO patients (title, address, surname, name, matricule) VALUES ('', '', 'Muller', 'Léa', '1985031512345')`
       .id;
   const prescribe = async (start: string) => {
     const { full_name, medication_id } = (await ask('get-drugs')).find(({ full_name }) =>
