@@ -3,6 +3,7 @@ import { labelSettingsOf } from '../documents/patient-label.ts';
 import { recipientNameAndAddress } from '../documents/people.ts';
 import { normalizeLetterDoctorRecipient } from '../records/letter-recipients.ts';
 import { letterJobs } from './letter.ts';
+import { letterPreviewLines } from './preview.ts';
 
 test.each([
   [0, ['A', 'B'], false, ['A B × 1']],
@@ -39,4 +40,14 @@ test('a label setting of the wrong type gives way to its default', () => {
     fontSize: 10,
     lineHeight: 1,
   });
+});
+
+test.each([
+  [['one two', 'three four five'], 19, ['one two', 'three four…']],
+  [['one two', '', ' ', 'three'], 8, ['one two']],
+  [['unbreakable'], 3, ['unb…']],
+  [['one two', 'three'], 12, undefined],
+  [['one two'], undefined, undefined],
+])('the preview of %j within %s characters', (texts, budget, shown) => {
+  expect(letterPreviewLines(texts.map((text) => ({ text })), budget)?.map(({ text }) => text)).toEqual(shown);
 });

@@ -1,0 +1,73 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { PageContext } from '#shared/documents/records/context.ts';
+import type { LabRequest } from '#shared/letters/lab-requests.ts';
+import { renderLabPrescription } from '#shared/prescriptions/pages.ts';
+import { type AnalysisBlock, headOf, type PrescriptionHead } from '#shared/prescriptions/prescription.ts';
+import { useAnswer, useRequest } from '../../data/operations.ts';
+import { useComposer } from '../../prescriptions/composer/store.ts';
+import type { ComposerDialogProps } from '../../prescriptions/extension-points.ts';
+import { PrescriptionEditModal } from '../../prescriptions/history/dialogs.tsx';
+import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescriptions/print/print-dialog.tsx';
+import { AnalysisLinesField } from './analysis-lines.tsx';
+
+const known = (tests: readonly AnalysisBlock[]) => tests.filter(({ cnsCodeId }) => cnsCodeId);
+
+/** Stores and prints the composer's analyses. */
+export function NewLabRequestDialog({ patientId, onClose }: ComposerDialogProps) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const composer = useComposer(patientId);
+  const [analysesBlocks] = useState(() => known(composer.state.analyses));
+  async function save({ particularites: _, ...head }: PrescriptionHead, id: number | null) {
+    if (id === null) return (await request('add-analyses', { patientId, ...head, analysesBlocks })).id;
+    await request('update-analyses', { id, ...head, analysesBlocks });
+    return id;
+  }
+  return (
+    <NewPrescriptionDialog
+      {...{ patientId, save, onClose }}
+      id={useAnswer('get-analyses-list-next-id', {}, { staleTime: 0 })}
+      title={t('historyColumn.analyses', 'Analyses')}
+      render={(id, head, context) => renderLabPrescription(id, head, analysesBlocks, context)}
+      onStored={() => {
+        composer.set({ analyses: [] });
+        composer.drafts.flushQuietly();
+      }}
+    />
+  );
+}
+
+interface StoredProps {
+  stored: LabRequest;
+  onClose(): void;
+}
+
+export function StoredLabRequestDialog({ stored, context, onClose }: StoredProps & { context: PageContext }) {
+  const { t } = useTranslation();
+  return (
+    <PrescriptionPrintDialog
+      {...{ context, onClose }}
+      title={t('historyColumn.analyses', 'Analyses')}
+      id={stored.id}
+      head={headOf(stored)}
+      render={(id, head) => renderLabPrescription(id, head, stored.tests, context)}
+    />
+  );
+}
+
+export function EditLabRequestDialog({ stored, onClose }: StoredProps) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  return (
+    <PrescriptionEditModal<{ tests: readonly AnalysisBlock[] }>
+      {...{ stored, onClose }}
+      title={t('editPrescription.editAnalyses', 'Modifier les analyses')}
+      content={{ tests: stored.tests }}
+      isComplete={({ tests }) => known(tests).length > 0}
+      save={(head, { tests }) => request('update-analyses', { id: stored.id, ...head, analysesBlocks: known(tests) })}
+    >
+      {({ tests }, set) => <AnalysisLinesField analyses={tests} onChange={(changed) => set({ tests: changed })} />}
+    </PrescriptionEditModal>
+  );
+}
