@@ -49,5 +49,10 @@ test.each([
   [['one two', 'three'], 12, undefined],
   [['one two'], undefined, undefined],
 ])('the preview of %j within %s characters', (texts, budget, shown) => {
-  expect(letterPreviewLines(texts.map((text) => ({ text })), budget)?.map(({ text }) => text)).toEqual(shown);
+  expect(
+    letterPreviewLines(
+      texts.map((text) => ({ text })),
+      budget,
+    )?.map(({ text }) => text),
+  ).toEqual(shown);
 });

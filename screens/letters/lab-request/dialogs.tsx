@@ -8,8 +8,8 @@ import { useAnswer, useRequest } from '../../data/operations.ts';
 import { useComposer } from '../../prescriptions/composer/store.ts';
 import type { ComposerDialogProps } from '../../prescriptions/extension-points.ts';
 import { PrescriptionEditModal } from '../../prescriptions/history/dialogs.tsx';
+import { AnalysisLinesField } from '../../prescriptions/lines/analysis-lines.tsx';
 import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescriptions/print/print-dialog.tsx';
-import { AnalysisLinesField } from './analysis-lines.tsx';
 
 const known = (tests: readonly AnalysisBlock[]) => tests.filter(({ cnsCodeId }) => cnsCodeId);
 
@@ -65,9 +65,13 @@ export function EditLabRequestDialog({ stored, onClose }: StoredProps) {
       title={t('editPrescription.editAnalyses', 'Modifier les analyses')}
       content={{ tests: stored.tests }}
       isComplete={({ tests }) => known(tests).length > 0}
-      save={(head, { tests }) => request('update-analyses', { id: stored.id, ...head, analysesBlocks: known(tests) })}
+      save={(head, { tests }) =>
+        request('update-analyses', { id: stored.id, ...head, analysesBlocks: known(tests) })
+      }
     >
-      {({ tests }, set) => <AnalysisLinesField analyses={tests} onChange={(changed) => set({ tests: changed })} />}
+      {({ tests }, set) => (
+        <AnalysisLinesField analyses={tests} onChange={(changed) => set({ tests: changed })} />
+      )}
     </PrescriptionEditModal>
   );
 }

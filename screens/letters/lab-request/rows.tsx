@@ -12,7 +12,8 @@ export const labRequestRows: HistoryRows<LabRequest> = {
       categories: [LAB_REQUESTS],
       title: t('historyColumn.analyses', 'Analyses'),
       marks: marksOf(request, t),
-      lines: () => request.tests.map(({ desc }) => ({ text: desc || t('prescriptionRow.unnamed', 'Sans nom') })),
+      lines: () =>
+        request.tests.map(({ desc }) => ({ text: desc || t('prescriptionRow.unnamed', 'Sans nom') })),
       record: request,
     })),
   Tick: ticksOf(usePickableTests),
@@ -25,7 +26,10 @@ export const labRequestRows: HistoryRows<LabRequest> = {
         openDialog((close) => <EditLabRequestDialog stored={stored} onClose={close} />);
       },
       async print() {
-        const [context, { StoredLabRequestDialog }] = await Promise.all([readContext(), import('./dialogs.tsx')]);
+        const [context, { StoredLabRequestDialog }] = await Promise.all([
+          readContext(),
+          import('./dialogs.tsx'),
+        ]);
         openDialog((close) => <StoredLabRequestDialog {...{ stored, context }} onClose={close} />);
       },
       delete: () => request('delete-analyses-list', { id: stored.id }),
@@ -38,5 +42,7 @@ function usePickableTests({ record: { tests }, origin }: HistoryItem<LabRequest>
   const official = useAnswer('get-cns-codes-official-analyses', {}, { enabled: !!origin }).data;
   if (!origin) return tests.map((analysis) => ({ analysis }));
   if (!official) return [];
-  return tests.map((test) => ({ analysis: { ...test, cnsCodeId: official.find(({ code }) => code === test.code)?.id ?? null } }));
+  return tests.map((test) => ({
+    analysis: { ...test, cnsCodeId: official.find(({ code }) => code === test.code)?.id ?? null },
+  }));
 }

@@ -41,12 +41,17 @@ export function NewLetterDialog({
       {...letter}
       {...{ patientId, save, onClose }}
       id={useAnswer('get-texts-next-id', {})}
-      onStored={() =>
+      onStored={() => {
+        const { tab, textLines } = composer.state;
+        // Medicines may have been printed without the text that is waiting beside them.
+        const hadText =
+          tab === 'text' || textLines.every(({ line_text }) => content.text.includes(line_text.trim()));
         composer.set({
-          ...(content.text.trim() && { textLines: [] }),
-          ...(content.blocks.length > 0 && { blocks: [] }),
-        })
-      }
+          ...(hadText && { textLines: [], isLetter: false }),
+          ...(tab === 'medications' && { blocks: [] }),
+        });
+        composer.drafts.flushQuietly();
+      }}
     />
   );
 }

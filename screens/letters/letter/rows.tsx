@@ -11,7 +11,9 @@ export const letterRows: HistoryRows<TextEntry> = {
     Object.values(texts)
       .filter(({ is_letter }) => is_letter)
       .map((letter) => {
-        const names = recipientsOf(letter).doctors.map((doctor) => recipientLines(doctor)[0]).join(', ');
+        const names = recipientsOf(letter)
+          .doctors.map((doctor) => recipientLines(doctor)[0])
+          .join(', ');
         return {
           key: `text-${letter.id}`,
           date: letter.created_at,
@@ -29,8 +31,13 @@ export const letterRows: HistoryRows<TextEntry> = {
     return {
       ...textRows.useActions(item, host),
       async print() {
-        const [context, { StoredLetterDialog }] = await Promise.all([readContext(), import('./letter-dialog.tsx')]);
-        host.openDialog((close) => <StoredLetterDialog entry={item.record} context={context} onClose={close} />);
+        const [context, { StoredLetterDialog }] = await Promise.all([
+          readContext(),
+          import('./letter-dialog.tsx'),
+        ]);
+        host.openDialog((close) => (
+          <StoredLetterDialog entry={item.record} context={context} onClose={close} />
+        ));
       },
     };
   },

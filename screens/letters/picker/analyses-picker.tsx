@@ -170,7 +170,7 @@ function useTicks(patientId: number) {
         ? [composer.text.trimEnd(), entry.textLine].filter(Boolean).join('\n')
         : lines.filter((line) => line.trim() !== entry.textLine).join('\n');
       composer.setText(text);
-      composer.set({ tab: 'text', ...(isTicked && { isAnalys: true }) });
+      composer.set({ tab: 'text', ...(isTicked && { isAnalys: true, isLetter: false }) });
     },
   };
 }

@@ -1,4 +1,4 @@
-import { ActionIcon, Button, Indicator } from '@mantine/core';
+import { ActionIcon, Button, Indicator, Pill } from '@mantine/core';
 import { useHotkeys, useWindowEvent } from '@mantine/hooks';
 import { IconPrinter } from '@tabler/icons-react';
 import { useQuery } from '@tanstack/react-query';
@@ -25,6 +25,7 @@ export function ComposerBlock({ patientId }: BlockProps) {
   const actions = useExtensions(historyActions);
   const all = useExtensions(composerTabs);
   const chosen = useSlice(composer, (state) => state.tab);
+  const isLetter = useSlice(composer, (state) => state.isLetter);
   const filled = useSlice(composer, (state) =>
     all.flatMap((tab) => (tab.isFilled(state) ? tab.key : [])).join(),
   ).split(',');
@@ -77,7 +78,23 @@ export function ComposerBlock({ patientId }: BlockProps) {
             </Indicator>
           );
         })}
-        <h2>{labelOf(current)}</h2>
+        <h2>
+          {isLetter && current.key === 'text' ? (
+            <Pill
+              withRemoveButton
+              removeButtonProps={{
+                'aria-hidden': false,
+                tabIndex: 0,
+                'aria-label': t('composer.endLetter', 'Ne pas en faire une lettre'),
+              }}
+              onRemove={() => composer.set({ isLetter: false })}
+            >
+              {t('editPrescription.kindLetter', 'Lettre')}
+            </Pill>
+          ) : (
+            labelOf(current)
+          )}
+        </h2>
         <Button
           variant="default"
           size="compact-sm"

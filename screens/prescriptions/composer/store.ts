@@ -18,11 +18,13 @@ export interface ComposerState {
   textLines: readonly TextLine[];
   /** The text is a lab request, printed on the practice's own sheet. */
   isAnalys: boolean;
+  /** The text is a letter, or is about to be one. */
+  isLetter: boolean;
   blocks: readonly EditedBlock[];
   analyses: readonly AnalysisBlock[];
 }
 
-export const emptyContent = { textLines: [], isAnalys: false, blocks: [], analyses: [] };
+export const emptyContent = { textLines: [], isAnalys: false, isLetter: false, blocks: [], analyses: [] };
 
 /** The prescriptions that are being written for one patient. It outlives the page, and stores itself as drafts. */
 export class Composer extends Observable<ComposerState> {

@@ -36,7 +36,7 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
   );
   const [isAnalys, setAnalys] = useState(!hasMedicines && written.isAnalys);
   const [letterDialog] = useExtensions(letterDialogs);
-  const [isLetter, setLetter] = useState(false);
+  const [isLetter, setLetter] = useState(!hasMedicines && written.isLetter);
 
   const typed = withText && context ? fill(textOf(written), context) : '';
   // The store returns lines trimmed, and the first print must look like every later one.
@@ -57,7 +57,8 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
     return (await request('add-text', { patientId, ...body })).id;
   }
 
-  if (isLetter && letterDialog)
+  // The letter must not open on a text whose tokens are still to be filled.
+  if (isLetter && letterDialog && context)
     return <SlotContent slot={letterDialog} props={{ patientId, onClose, content: { blocks, text } }} />;
   return (
     <NewPrescriptionDialog

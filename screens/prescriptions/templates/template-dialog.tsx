@@ -1,14 +1,4 @@
-import {
-  Alert,
-  Button,
-  Checkbox,
-  CloseButton,
-  Group,
-  NativeSelect,
-  Text,
-  Textarea,
-  TextInput,
-} from '@mantine/core';
+import { Alert, Button, Checkbox, NativeSelect, Textarea, TextInput } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -21,6 +11,7 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
 import type { EditedBlock } from '../composer/store.ts';
+import { AnalysisLinesField } from '../lines/analysis-lines.tsx';
 import { MedicationLinesField } from '../lines/medication-lines.tsx';
 import type { Template } from './use-templates.ts';
 
@@ -129,17 +120,7 @@ export function TemplateDialog({
           <MedicationLinesField blocks={values.blocks} onChange={(changed) => set({ blocks: changed })} />
         )}
         {kind === 'analyses' && (
-          <div>
-            {analyses.map(({ desc }, index) => (
-              <Group key={index} wrap="nowrap" justify="space-between">
-                <Text>{desc}</Text>
-                <CloseButton
-                  aria-label={t('consultationIcd10.removeLine', 'Retirer cette ligne')}
-                  onClick={() => set({ analyses: analyses.toSpliced(index, 1) })}
-                />
-              </Group>
-            ))}
-          </div>
+          <AnalysisLinesField analyses={analyses} onChange={(changed) => set({ analyses: [...changed] })} />
         )}
         {error && (
           <Alert color="red" role="alert">

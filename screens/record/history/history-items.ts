@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Origin, PatientAggregateHistory } from '#shared/records/aggregate.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
 import { historyKinds } from '../extension-points.ts';
+import { useRecordSettings } from '../layout/record-layout.ts';
 import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
 import { useBmiFormula } from '../store/record.ts';
 import type { HistoryItem } from './history-kind.ts';
@@ -12,6 +13,7 @@ import type { HistoryItem } from './history-kind.ts';
 export function useHistoryItems(patientId: number) {
   const { t } = useTranslation();
   const bmiFormula = useBmiFormula();
+  const letterPreviewChars = useRecordSettings().data?.historyActions.letterPreviewChars;
   const declared = useExtensions(historyKinds);
   const kinds = useQuery({
     queryKey: ['history-kinds', {}, null],
@@ -28,14 +30,14 @@ export function useHistoryItems(patientId: number) {
     const itemsOf = (history: PatientAggregateHistory, origin: Origin | null): HistoryItem[] =>
       kinds.data.flatMap((rows) =>
         rows
-          .entries(history, { t, bmiFormula })
+          .entries(history, { t, bmiFormula, letterPreviewChars })
           .map((entry) => ({ ...entry, key: `${origin?.doctorCode ?? ''}:${entry.key}`, origin, rows })),
       );
     const ofColleagues = (colleagues ?? []).flatMap((history) =>
       itemsOf(history, { doctorCode: history.doctorCode, doctorName: history.doctorName }),
     );
     return [...itemsOf(own.data, null), ...ofColleagues].sort(newestFirst);
-  }, [own.data, colleagues, kinds.data, t, bmiFormula]);
+  }, [own.data, colleagues, kinds.data, t, bmiFormula, letterPreviewChars]);
   return { items, own, others, failed: [own, kinds].find(({ error, data }) => error && !data) };
 }
 

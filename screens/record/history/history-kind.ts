@@ -26,6 +26,7 @@ export interface HistoryRows<Record = unknown> {
 export interface RowContext {
   t: TFunction;
   bmiFormula: string | null;
+  letterPreviewChars: number | undefined;
 }
 
 export interface HistoryEntry<Record = unknown> {
@@ -40,6 +41,8 @@ export interface HistoryEntry<Record = unknown> {
   marks?: readonly string[];
   /** It can't be edited or deleted, like a certificate that the CNS holds. */
   isLocked?: boolean;
+  /** Longer lines show only so many characters, until the row is expanded or searched. */
+  previewChars?: number;
   /** The row draws these lines and the search reads them, so the two can't differ. */
   lines(): readonly HistoryLine[];
   record: Record;

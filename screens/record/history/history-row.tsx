@@ -1,6 +1,9 @@
-import { memo } from 'react';
+import { Anchor } from '@mantine/core';
+import { memo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
+import { letterPreviewLines } from '#shared/letters/preview.ts';
 import classes from './history.module.css';
 import { dayOf } from './history-items.ts';
 import type { HistoryItem, HistoryLine, RowHost } from './history-kind.ts';
@@ -16,11 +19,23 @@ interface Props {
   setDay(day: string): void;
 }
 
+/** A row that scrolls out of view is dropped, and must come back as it was. */
+const expanded = new Set<string>();
+
 /** The one frame of all kinds of row: date, origin, marks and menu, then the kind's lines. */
 export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabStop, setDay }: Props) {
   const day = dayOf(item);
   const snippet = words.length ? hiddenMatchSnippet(item, words) : null;
-  const shown = item.lines().filter(({ isHidden }) => !isHidden);
+  const { t } = useTranslation();
+  const id = `${host.patientId} ${item.key}`;
+  const [isExpanded, setExpanded] = useState(expanded.has(id));
+  function toggle() {
+    expanded[isExpanded ? 'delete' : 'add'](id);
+    setExpanded(!isExpanded);
+  }
+  const all = item.lines().filter(({ isHidden }) => !isHidden);
+  const preview = words.length ? null : letterPreviewLines(all, item.previewChars);
+  const shown = (!isExpanded && preview) || all;
   const lines: HistoryLine[] = snippet ? [...shown, snippet] : shown;
   const { Tick, Attachment } = item.rows;
   const tick = { item, host, tabIndex: isTabStop ? 0 : -1 };
@@ -68,6 +83,20 @@ export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabSto
           </p>
         </div>
       ))}
+      {preview && (
+        <div className={classes.line}>
+          <Anchor
+            component="button"
+            type="button"
+            size="xs"
+            tabIndex={tick.tabIndex}
+            aria-expanded={isExpanded}
+            onClick={toggle}
+          >
+            {isExpanded ? t('historyRow.showLess', 'Réduire') : t('historyRow.showMore', 'Lire la suite')}
+          </Anchor>
+        </div>
+      )}
       {Attachment && <Attachment {...{ item, host }} />}
     </>
   );

@@ -61,6 +61,25 @@ function Options({ settings }: { settings: RecordSettings }) {
           }
         />
       </Section>
+      <Section title={t('historyColumn.letters', 'Lettres')}>
+        <NumberInput
+          label={t('interfaceOptions.letterPreviewChars', 'Caractères montrés dans l’historique')}
+          placeholder={t('interfaceOptions.wholeLetter', 'Toute la lettre')}
+          defaultValue={settings.historyActions.letterPreviewChars}
+          min={1}
+          allowDecimal={false}
+          allowNegative={false}
+          hideControls
+          onBlur={({ currentTarget }) =>
+            saveActions.mutate({
+              value: {
+                ...settings.historyActions,
+                letterPreviewChars: Number(currentTarget.value) || undefined,
+              },
+            })
+          }
+        />
+      </Section>
       <Section title={t('interfaceOptions.fastInvoice', 'Facture rapide')}>
         <TopCodesLimit stored={settings.topCnsCodesLimit} />
       </Section>

@@ -5,11 +5,11 @@ import { fuzzySearch } from '#shared/fuzzy-search.ts';
 import type { AnalysisBlock } from '#shared/prescriptions/prescription.ts';
 import type { Analysis } from '#shared/reference/entries.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { useComposer } from '../../prescriptions/composer/store.ts';
-import classes from '../../prescriptions/lines/lines.module.css';
-import { useSearchThresholds } from '../../prescriptions/lines/use-search.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
 import { useSlice } from '../../record/store/observable.ts';
+import { useComposer } from '../composer/store.ts';
+import classes from './lines.module.css';
+import { useSearchThresholds } from './use-search.ts';
 
 interface Props {
   analyses: readonly AnalysisBlock[];
@@ -30,18 +30,30 @@ export function AnalysisLines({ analyses, onChange }: Props) {
   };
   return (
     <div ref={box} className={classes.lines}>
-      {official.error && <ReadFailure part={t('analysis.list', 'la liste des analyses')} retry={official.refetch} />}
+      {official.error && (
+        <ReadFailure part={t('analysis.list', 'la liste des analyses')} retry={official.refetch} />
+      )}
       {analyses.map(({ cnsCodeId, desc }, index) => (
         <div key={index} className={classes.line}>
           <Text c={cnsCodeId ? undefined : 'var(--mantine-color-error)'}>
-            {cnsCodeId ? desc : t('analysis.unknown', '{{desc}} : absente de la liste, ne sera pas prescrite', { desc })}
+            {cnsCodeId
+              ? desc
+              : t('analysis.unknown', '{{desc}} : absente de la liste, ne sera pas prescrite', { desc })}
           </Text>
-          <CloseButton size="sm" style={{ visibility: 'visible' }} aria-label={t('analysis.remove', 'Retirer {{desc}}', { desc })} onClick={() => remove(index)} />
+          <CloseButton
+            size="sm"
+            style={{ visibility: 'visible' }}
+            aria-label={t('analysis.remove', 'Retirer {{desc}}', { desc })}
+            onClick={() => remove(index)}
+          />
         </div>
       ))}
       <NewAnalysisCombobox
         official={official.data}
-        onAdd={({ id, ...analysis }) => analyses.some(({ cnsCodeId }) => cnsCodeId === id) || onChange([...analyses, { cnsCodeId: id, ...analysis }])}
+        onAdd={({ id, ...analysis }) =>
+          analyses.some(({ cnsCodeId }) => cnsCodeId === id) ||
+          onChange([...analyses, { cnsCodeId: id, ...analysis }])
+        }
       />
     </div>
   );
@@ -61,7 +73,13 @@ export function AnalysesComposer({ patientId }: { patientId: number }) {
 }
 
 /** Only an analysis of the list can be added: the form prints its code. Enter takes the highlighted one. */
-function NewAnalysisCombobox({ official, onAdd }: { official?: readonly Analysis[]; onAdd(analysis: Analysis): unknown }) {
+function NewAnalysisCombobox({
+  official,
+  onAdd,
+}: {
+  official?: readonly Analysis[];
+  onAdd(analysis: Analysis): unknown;
+}) {
   const { t } = useTranslation();
   const threshold = useSearchThresholds().analyses;
   const search = useMemo(() => fuzzySearch(official ?? [], ({ desc }) => desc), [official]);
@@ -84,14 +102,21 @@ function NewAnalysisCombobox({ official, onAdd }: { official?: readonly Analysis
   const label = t('analysis.analysis', 'Ajouter une analyse');
   return (
     <div className={classes.line}>
-      <Combobox store={list} position="bottom-start" width="min(36rem, 90vw)" shadow="md" keepMounted={false} preventPositionChangeWhenVisible={false} onOptionSubmit={(index) => add(options[Number(index)])}>
+      <Combobox
+        store={list}
+        position="bottom-start"
+        width="min(36rem, 90vw)"
+        shadow="md"
+        keepMounted={false}
+        preventPositionChangeWhenVisible={false}
+        onOptionSubmit={(index) => add(options[Number(index)])}
+      >
         <Combobox.Target withExpandedAttribute>
           <input
             className={classes.name}
             aria-label={label}
             placeholder={label}
             data-composer-focus
-            data-autofocus
             data-mantine-stop-propagation={isOpen || undefined}
             value={typed}
             onChange={({ currentTarget }) => {
@@ -110,9 +135,15 @@ function NewAnalysisCombobox({ official, onAdd }: { official?: readonly Analysis
         <Combobox.Dropdown hidden={!isOpen}>
           <Combobox.Options mah="16rem" style={{ overflowY: 'auto' }}>
             {options.map(({ id, desc }, index) => (
-              <Combobox.Option key={id} value={String(index)}>{desc}</Combobox.Option>
+              <Combobox.Option key={id} value={String(index)}>
+                {desc}
+              </Combobox.Option>
             ))}
-            {!options.length && <Combobox.Empty>{official ? t('ui.noneFound', 'Aucun résultat') : t('ui.loading', 'Chargement')}</Combobox.Empty>}
+            {!options.length && (
+              <Combobox.Empty>
+                {official ? t('ui.noneFound', 'Aucun résultat') : t('ui.loading', 'Chargement')}
+              </Combobox.Empty>
+            )}
           </Combobox.Options>
         </Combobox.Dropdown>
       </Combobox>
