@@ -23,6 +23,8 @@ export function parseAddressFile(bytes: Uint8Array): Parsed<string> {
         .replace(/[\s,]+/g, ' ')
         .trim();
     const [locality, street, postalCode] = [part(120, 160), part(160, 200), part(200, 204)];
+    // The register lists some streets without a postal code.
+    if (!postalCode && street && line.length >= 204) continue;
     if (!/^\d{4}$/.test(postalCode))
       problems.push({ row, column: '201', value: postalCode, rule: 'postalCode' });
     else if (!locality || !street)

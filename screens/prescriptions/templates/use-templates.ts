@@ -62,7 +62,7 @@ export function useTemplates(): QueryState<Template[]> {
           rows[0].analyse_template_category_id,
         ),
         lines: rows.map(({ code_id, code, label, desc }) => ({
-          analysis: { cnsCodeId: code_id, code: code ?? '', label: label ?? '', desc },
+          analysis: { cnsCodeId: code_id, code: code ?? '', label: label ?? '', desc: desc.trim() },
           label: desc,
         })),
       })),
