@@ -71,7 +71,9 @@ test('the official layouts of diagnoses and addresses are read as they are', asy
   ]);
 
   const register = latin(
-    street('Pétange', 'Rue Une', '4701').repeat(2) + street('Pétange', 'Rue Une', '4702') + street('Pétange', 'Rue Deux', '    '),
+    street('Pétange', 'Rue Une', '4701').repeat(2) +
+      street('Pétange', 'Rue Une', '4702') +
+      street('Pétange', 'Rue Deux', '    '),
   );
   await load(here, 'addresses', zipSync({ RUE: latin('other'), 'TR.DICACOLO.RUCP': register }));
   expect(await here.ask('fetch-addresses-data')).toEqual([

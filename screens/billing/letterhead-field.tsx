@@ -18,7 +18,10 @@ export function LetterheadField({ stored }: { stored: string | null }) {
       {autosave.failure && <Failed {...autosave.failure} />}
       <RichTextField
         label={t('settingsInvoice.detailsLabel', 'Sous votre nom, sur les lettres et les factures')}
-        description={t('settingsInvoice.detailsHint', 'Ce texte remplace la spécialité, l’adresse et le téléphone.')}
+        description={t(
+          'settingsInvoice.detailsHint',
+          'Ce texte remplace la spécialité, l’adresse et le téléphone.',
+        )}
         height="8rem"
         content={content}
         setResult={autosave.schedule}

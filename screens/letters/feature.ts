@@ -42,6 +42,7 @@ export const letters = defineFeature({
     recordForms.add({
       displayKey: 'analysesPicker',
       label: pickerLabel,
+      defaultMode: 'modal',
       dialogSize: '56rem',
       load: async () => (await import('./picker/analyses-picker.tsx')).AnalysesPicker,
     }),

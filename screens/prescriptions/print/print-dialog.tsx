@@ -12,6 +12,7 @@ import { defaultExpiry } from '#shared/prescriptions/settings.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
+import { useSignatureChoice } from '../../documents/print/signature-choice.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import type { PrintJob } from '../../ui/print/fast-print.ts';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
@@ -45,9 +46,11 @@ interface Props {
 
 /** The print step of all prescriptions. Enter stores a new one, then prints it under the id that it got. */
 export function PrescriptionPrintDialog(props: Props) {
-  const { title, context, render, save, hasParticulars, onStored, onClose, children } = props;
+  const { title, render, save, hasParticulars, onStored, onClose, children } = props;
   const { isLetter, jobsOf, isIncomplete, isPrintDisabled } = props;
   const { t } = useTranslation();
+  const { signature, control: signatureChoice } = useSignatureChoice(props.context.doctor);
+  const context = { ...props.context, signature };
   const [head, setHead] = useState(props.head);
   const [storedId, setStoredId] = useState<number | null>(null);
   const [isPrinting, setPrinting] = useState(false);
@@ -77,7 +80,7 @@ export function PrescriptionPrintDialog(props: Props) {
       const fileName = pdfFileNameForPatient({
         patient: context.patient,
         documentId: id,
-        label: document.title,
+        label: document.title + (signature ? ' signé' : ''),
       });
       return { html: printable(document), fileName };
     } catch (error) {
@@ -121,6 +124,7 @@ export function PrescriptionPrintDialog(props: Props) {
             {isLetter && children}
             {save && <HeadFields {...{ head, hasParticulars, isLetter }} onChange={setHead} />}
             {!isLetter && children}
+            {signatureChoice}
           </PrintPanel>
         </SheetsWithPanel>
       )}

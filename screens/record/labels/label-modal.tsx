@@ -40,7 +40,7 @@ export function PatientLabelPrintModal({ text, onClose }: { text: string; onClos
         {isLoading ? (
           <Loading height={`${height}mm`} />
         ) : (
-          <Center>
+          <Center pt={2}>
             <iframe
               title={t('printers.preview', 'Aperçu')}
               sandbox="allow-same-origin"
