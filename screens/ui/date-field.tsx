@@ -74,11 +74,12 @@ export function DateField({ value, onChange, past = false, after, onUnread, erro
   };
 
   return (
-    <Popover opened={open} onChange={setOpen} position="bottom-start" trapFocus returnFocus>
+    <Popover opened={open} onChange={setOpen} position="bottom-start" trapFocus returnFocus withRoles={false}>
       <Popover.Target>
         <TextInput
           placeholder={t('ui.dayPlaceholder', 'JJ/MM/AAAA')}
           autoComplete="off"
+          data-expanded={open || undefined}
           {...input}
           ref={field}
           value={typed ?? printedDay(value)}
@@ -100,7 +101,7 @@ export function DateField({ value, onChange, past = false, after, onUnread, erro
           }
         />
       </Popover.Target>
-      <Popover.Dropdown>
+      <Popover.Dropdown role="dialog" aria-label={t('ui.calendar', 'Ouvrir le calendrier')}>
         <DatePicker
           locale={i18n.language}
           value={value}
