@@ -15,7 +15,7 @@ beforeAll(async () => {
   await page.locator('main input').setTimeout(90_000).fill('hoffmann');
   await page.waitForSelector('[role=option] ::-p-text(Hoffmann)');
   await page.keyboard.press('Enter');
-  await page.waitForSelector('main ::-p-text(Hoffmann)');
+  await page.waitForSelector('[data-patient-header] ::-p-text(Hoffmann)');
 }, 120_000);
 afterAll(() => application.stop());
 

@@ -1,10 +1,11 @@
-import { Badge, Divider, Group, Paper, Stack, Text, Title } from '@mantine/core';
+import { Divider, Group, Paper, Stack, Text, Title } from '@mantine/core';
 import { IconChevronRight } from '@tabler/icons-react';
 import { useMemo } from 'react';
 import { type LabCard, labCards, layOutSections, printedLabDate } from '#shared/labs/layout.ts';
 import { readLabReport } from '#shared/labs/report.ts';
 import classes from './lab-results.module.css';
 import { LabSection } from './lab-section.tsx';
+import { LabStatus } from './lab-status.tsx';
 
 interface Props {
   /** The document's text or, better, its bytes: they aren't always UTF-8. */
@@ -30,9 +31,7 @@ export function LabResultsView({ xmlContent, isPatientMatched = true, scrollArea
     <Stack gap="sm" lang="fr" className={classes.report} h={scrollAreaHeight}>
       <Group justify="space-between">
         <Title order={2}>Résultats de laboratoire</Title>
-        {report.status && (
-          <Badge color={report.status === 'Complet' ? 'green' : 'orange'}>{report.status}</Badge>
-        )}
+        <LabStatus status={report.status} />
       </Group>
       {!isPatientMatched && <Card card={patient} maxWidth={320} />}
       <details className={classes.details}>

@@ -29,10 +29,3 @@ export const ViewBadges = ({ document, shown, onOpen, tabIndex }: Props) =>
       </Badge>
     );
   });
-
-export const LabStatus = ({ status }: { status: string | null }) =>
-  status && (
-    <Badge flex="none" color={status === 'Complet' ? 'green' : 'orange'}>
-      {status}
-    </Badge>
-  );
