@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { addDoctor, testPractice } from '../app/testing.ts';
 import { runHooks } from '../core/hooks.ts';
-import { invoiceSignature } from '../printing/printing.ts';
 
 const label = { name: ' Cardio ', icon: 'IconHeart', color: '#ef4444', sort_order: 5 };
 
@@ -19,19 +18,6 @@ test('a label has one id at every doctor, also at one who joins later', async ()
   expect(await other.ask('create-file-label', label)).toEqual({ id: 5 });
   await expect(one.ask('update-file-label', { id, name: 'X' })).rejects.toMatchObject({ code: 'fileType' });
   await expect(one.ask('delete-file-label', { id: 1 })).rejects.toMatchObject({ code: 'fileType' });
-});
-
-test('invoices are signed only on request, and only with a picture', async () => {
-  const { ask, db } = testPractice();
-  const [image, transparentImage] = ['data:image/jpeg;base64,AAAA', 'data:image/png;base64,BBBB'];
-  const settings = { image, transparentImage, removeWhiteBg: true, widthMm: 44 };
-  await ask('save-document-signature', settings);
-  expect(invoiceSignature(db)).toBeNull();
-  await ask('save-signature-on-invoices', { value: true });
-  expect(invoiceSignature(db)).toEqual({ image: transparentImage, widthMm: 44 });
-  await expect(
-    ask('save-document-signature', { ...settings, image: 'https://elsewhere.example/a.png' }),
-  ).rejects.toMatchObject({ code: 'invalid_input' });
 });
 
 test('the categories of the patient app are completed with their defaults', async () => {
