@@ -5,6 +5,7 @@ import { checkCertificates } from '../prescriptions/prescriptions.ts';
 import { directPaymentOperations } from './direct-payment/operations.ts';
 import { resumeDirectPayments } from './direct-payment/write.ts';
 import { documentOperations } from './documents/operations.ts';
+import { seedEconnector } from './econnector/demo.ts';
 import { stopRuntimes, watchRuntimes } from './econnector/deployment.ts';
 import { econnectorOperations } from './econnector/operations.ts';
 import { flushExchangeLog, pruneExchangeLog } from './exchange/exchange-log.ts';
@@ -33,6 +34,7 @@ export const cns = defineFeature({
       where: sql`state <> 'complete'`,
     }),
   ],
+  demo: { step: 'cns', weight: 1, seed: seedEconnector },
   changes: ['cns-sends'],
 });
 

@@ -15,12 +15,22 @@ export function richText(text: string | null | undefined): Html {
   return raw(clean.includes('<') ? clean : clean.replace(/\r\n?|\n/g, '<br>'));
 }
 
-/** Returns the text lines of such markup, to estimate its height. */
+/** Returns the text lines of such markup. */
 export function plainLines(markup: Html): string {
   return String(markup)
     .replace(/\n/g, ' ')
     .replace(/(?:\s*<\/?(?:p|div|h\d|ul|ol|li|blockquote)\b[^>]*>\s*)+|<[bh]r>/g, '\n')
     .replace(/<[^>]*>/g, '')
-    .replace(/&#?\w+;/g, 'n')
+    .replace(/&(?:#(x?[\da-f]+)|(\w+));/gi, characterOf)
     .trim();
+}
+
+const entities = new Map(
+  Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' }),
+);
+
+/** The editor writes no other named references than these. */
+function characterOf(reference: string, number?: string, name = ''): string {
+  const code = Number(`0${number}`);
+  return code <= 0x10ffff ? String.fromCodePoint(code) : (entities.get(name) ?? reference);
 }

@@ -60,8 +60,10 @@ export async function sendCertificate(
       },
     },
   );
+  const { answer, documentId } = completedSend(here.doctor, sent);
   return {
-    ...withoutOriginals(completedSend(here.doctor, sent).answer),
+    ...withoutOriginals(answer),
+    identifiantExterneDocument: documentId,
     warningNoMatricule,
     savedCertificate: { lastInsertRowId: id, changes: 1 },
   };

@@ -6,7 +6,6 @@ import { invoicePaymentState } from '#shared/billing/payments.ts';
 import { asData } from '#shared/cns/anomalies.ts';
 import { parseDateInput, printedDay } from '#shared/dates.ts';
 import { fill } from '#shared/documents/fill.ts';
-import type { Html } from '#shared/documents/html.ts';
 import { joined } from '#shared/documents/people.ts';
 import { invoiceAddressee, personOf } from '#shared/documents/printed-invoice.ts';
 import { plainLines, richText } from '#shared/documents/rich-text.ts';
@@ -30,9 +29,9 @@ export function readMemoire(db: Database, invoiceId: number) {
   const patient = personOf(row, 'patient');
   const payment = invoicePaymentState(invoice);
   const values = { matricule: patient.matricule, date: printedDay(invoice.created_at) };
-  const bankDetails = plainText(fill(richText(doctor.bank_details), values));
+  const bankDetails = plainLines(fill(richText(doctor.bank_details), values));
   const request =
-    plainText(richText(bankDetailsAlert)) ||
+    plainLines(richText(bankDetailsAlert)) ||
     "Prière de régler le mémoire d'honoraires endéans les 10 jours sur le compte:";
   const reference = `Prière de rappeler la référence ci-après sur l'ordre de virement : ${transferReference(row, format)}`;
   return {
@@ -79,5 +78,3 @@ function medicalDetails(json: string | null) {
     medicalText: joined(' — ', ...free).replace(/\s+/g, ' '),
   };
 }
-
-const plainText = (markup: Html) => plainLines(markup).trim();

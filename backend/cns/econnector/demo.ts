@@ -2,6 +2,7 @@ import type { DemoPractice } from '../../core/demo-practice.ts';
 import { chooseNative } from './deployment.ts';
 
 /** The demo can't count on Docker. */
-export async function seedEconnector({ doctors }: DemoPractice): Promise<void> {
+export async function* seedEconnector({ doctors }: DemoPractice): AsyncIterable<number> {
   for (const doctor of doctors) await chooseNative(doctor, true);
+  yield 1;
 }

@@ -12,6 +12,7 @@ import type { CertificateSendingProps } from '../../documents/transmission-point
 import { useEcitSendMode, useSaasAuth } from '../econnector/use-saas-auth.tsx';
 import { CertificateDialog } from './certificate-dialogs.tsx';
 import { certificateOriginals } from './originals.ts';
+import { useRefocus } from './refocus.ts';
 import { SentToCns } from './sent-to-cns.tsx';
 import { SendError } from './transmission-check-modal.tsx';
 
@@ -62,8 +63,11 @@ export function CertificateSending(props: CertificateSendingProps) {
     await executeSaasAuth(() => send.mutate(saas), saas);
   };
 
+  const button = useRefocus(send.isPending);
   const isFrozen = send.isSuccess || !canUpdate(transmission);
-  const documentId = transmission.sent_at && transmission.identifiant_externe_document;
+  const documentId =
+    send.data?.identifiantExterneDocument ??
+    (transmission.sent_at && transmission.identifiant_externe_document);
   useEffect(() => setLocked(send.isPending), [send.isPending, setLocked]);
   useEffect(() => setFrozen(isFrozen), [isFrozen, setFrozen]);
   useEffect(() => {
@@ -82,6 +86,7 @@ export function CertificateSending(props: CertificateSendingProps) {
   return (
     <>
       <Button
+        ref={button}
         variant="default"
         leftSection={<IconSend size={16} />}
         loading={send.isPending}

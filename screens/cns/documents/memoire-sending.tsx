@@ -47,7 +47,8 @@ function Deposit(props: MemoireSendingProps & { invoiceId: number }) {
   useEffect(() => setLocked?.(send.isPending), [send.isPending, setLocked]);
 
   // After a later payment, the CNS's page would show what is no longer true.
-  const originalId = row.invoice_cns_original_current ? row.invoice_econnector_document_id : null;
+  const storedId = row.invoice_cns_original_current ? row.invoice_econnector_document_id : null;
+  const originalId = row.invoice_econnector_accepted ? storedId : send.data?.identifiantExterneDocument;
   const fileName = `Facture_${useInvoiceNumber().numberOf(row)}`;
   const [showsOriginal, setShowsOriginal] = useState(false);
   useEffect(() => {
@@ -59,7 +60,7 @@ function Deposit(props: MemoireSendingProps & { invoiceId: number }) {
   if (row.invoice_econnector_accepted || send.isSuccess) {
     if (isCell)
       return (
-        <Text span inherit c="var(--mantine-color-green-text)">
+        <Text span inherit c="var(--mantine-color-green-light-color)">
           OK
         </Text>
       );

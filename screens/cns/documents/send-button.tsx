@@ -1,6 +1,7 @@
 import { Button, type ButtonProps, Menu } from '@mantine/core';
 import { IconChevronDown } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
+import { useRefocus } from './refocus.ts';
 
 interface Props extends ButtonProps {
   /** `saas` is false for the local program. */
@@ -11,9 +12,10 @@ interface Props extends ButtonProps {
 export function SendButton({ onSend, ...button }: Props) {
   const { t } = useTranslation();
   const { size, variant = 'default', color } = button;
+  const ref = useRefocus(button.loading);
   return (
     <Button.Group>
-      <Button {...button} variant={variant} flex={1} onClick={() => onSend(true)} />
+      <Button ref={ref} {...button} variant={variant} flex={1} onClick={() => onSend(true)} />
       <Menu position="bottom-end">
         <Menu.Target>
           <Button

@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest';
+import { depositedDocuments, documentModels } from '#stand-ins/cns/documents.ts';
+import { all, type Element, text } from '#stand-ins/cns/dom.ts';
+import type { Ask } from '../../app/testing.ts';
+import { invoiceOf } from '../../billing/testing.ts';
+import { desktop } from '../../core/desktop.ts';
+import { deploy, econnectorPractice } from '../econnector/testing.ts';
+import { soapPractice } from '../testing.ts';
+
+async function addInvoice(ask: Ask, lines = 1) {
+  const { invoiceId } = await ask('add-facture-classique', invoiceOf(Array(lines).fill('10,50')));
+  return { invoiceId, identifiantExterneDocument: crypto.randomUUID() as string };
+}
+const rowOf = async (ask: Ask, id: number) => (await ask('get-invoice-rows', { keys: [id] }))[0];
+const texts = (xml: Element, name: string) => all(xml, name).map(({ textContent }) => textContent);
+
+test.each([
+  { saas: true, reports: ['105.00'], attachments: 0, originals: ['memoire.pdf'] },
+  { saas: false, reports: ['0.00', '105.00'], attachments: 1, originals: undefined },
+])(
+  'a memoire is deposited once and cancelled (saas: $saas)',
+  async ({ saas, reports, attachments, originals }) => {
+    const { ask, db, cns, userWithout } = await econnectorPractice();
+    if (saas) await deploy(ask);
+    db.run`UPDATE patients SET surname = 'Muller & <Fils>'`;
+    const deposit = { ...(await addInvoice(ask, 11)), complementInformation: true, saas };
+    const { invoiceId, identifiantExterneDocument: documentId } = deposit;
+    await Promise.all([ask('econnector-send-mh', deposit), ask('econnector-send-mh', deposit)]);
+    await expect(
+      ask('econnector-send-mh', { ...deposit, identifiantExterneDocument: 'other' }),
+    ).rejects.toThrow('cns_sent_already');
+
+    expect(cns.documents).toHaveLength(1);
+    const { xml } = cns.documents[0]!;
+    expect(
+      ['sousTotal', 'report', 'complementInformation', 'nomPatient'].map((name) => texts(xml, name)),
+    ).toEqual([['105.00', '10.50'], reports, ['009'], ['Muller & <Fils>']]);
+    expect(all(xml, 'attachment')).toHaveLength(attachments);
+    expect(await rowOf(ask, invoiceId)).toMatchObject({
+      invoice_econnector_accepted: 1,
+      invoice_cns_original_current: Number(saas),
+    });
+    expect((await ask('find-cns-originals', { documentId }))?.names).toEqual(originals);
+    expect(JSON.stringify([db.all`SELECT * FROM cns_sends`, db.all`SELECT * FROM invoices`])).not.toContain(
+      'signedXml',
+    );
+
+    const cancel = { invoiceId, identifiantExterneDocumentAnnule: documentId, motif: 'Erreur <1>', saas };
+    const other = await addInvoice(ask);
+    await expect(ask('cancel-cns-invoice', { ...cancel, invoiceId: other.invoiceId })).rejects.toThrow(
+      'cns_document_not_held',
+    );
+    await expect((await userWithout('invoice.delete'))('cancel-cns-invoice', cancel)).rejects.toThrow(
+      'permission_denied',
+    );
+    const held = cns.documents.splice(0);
+    expect(await ask('cancel-cns-invoice', cancel)).toMatchObject({
+      statut: false,
+      anomalies: [{ motif: 'Document inconnu' }],
+    });
+    expect(await rowOf(ask, invoiceId)).toBeDefined();
+    cns.documents.push(...held);
+    await ask('cancel-cns-invoice', cancel);
+    expect(held[0]?.withdrawnFor).toBe('Erreur <1>');
+    expect(await rowOf(ask, invoiceId)).toBeUndefined();
+  },
+);
+
+test('the own client deposits and cancels too', async () => {
+  const cns = depositedDocuments();
+  const { ask } = await soapPractice(documentModels(cns));
+  Object.assign(desktop(), { hidden: { pdf: async () => Buffer.from('%PDF-1.4') } });
+  const { invoiceId, identifiantExterneDocument } = await addInvoice(ask);
+  await ask('CNS-send-mh', { invoiceId, identifiantExterneDocument });
+  expect(await rowOf(ask, invoiceId)).toMatchObject({ invoice_econnector_accepted: 1 });
+  const motif = 'x'.repeat(250);
+  await ask('cancel-cns-invoice', {
+    invoiceId,
+    identifiantExterneDocumentAnnule: identifiantExterneDocument,
+    motif,
+    provider: 'soap',
+  });
+  expect(cns.documents[0]?.withdrawnFor).toHaveLength(200);
+  expect(await rowOf(ask, invoiceId)).toBeUndefined();
+});
+
+test('only an accepted deposit locks the invoice, and a lost answer waits for the user', async () => {
+  const { ask, cns, econnector, pdf } = await econnectorPractice();
+  const deposit = await addInvoice(ask);
+  const { invoiceId } = deposit;
+  pdf.mockRejectedValueOnce(new Error('no browser'));
+  await expect(ask('econnector-send-mh', deposit)).rejects.toThrow('cns_memoire_pdf');
+  await expect(ask('econnector-send-mh', { ...deposit, saas: true })).rejects.toThrow(
+    'econnector_signed_out',
+  );
+  expect(await ask('get-open-memoire-sends')).toEqual([]);
+
+  econnector.local.next('cut');
+  await expect(ask('econnector-send-mh', deposit)).rejects.toThrow('cns_document_unconfirmed');
+  await expect(ask('econnector-send-mh', deposit)).rejects.toThrow('cns_document_unconfirmed');
+  expect(cns.documents).toHaveLength(1);
+  expect(await ask('get-open-memoire-sends')).toEqual([{ invoiceId, state: 'unknown' }]);
+  expect(await rowOf(ask, invoiceId)).toMatchObject({ invoice_has_econnector_response: 0 });
+  await ask('econnector-resolve-memoire-send', { invoiceId, received: true });
+  expect(await rowOf(ask, invoiceId)).toMatchObject({ invoice_econnector_document_id: cns.documents[0]?.id });
+
+  await econnector.local.close();
+  await expect(ask('econnector-send-mh', await addInvoice(ask))).rejects.toThrow('cns_document_unreachable');
+  expect(await ask('get-open-memoire-sends')).toEqual([]);
+});
+
+test('what the CNS prints is checked first, and details go into their fields or the free text', async () => {
+  const { ask, db, cns } = await econnectorPractice();
+  await deploy(ask);
+  const deposit = { ...(await addInvoice(ask, 2)), saas: true };
+  db.run`UPDATE doctors SET telephone = ${'1'.repeat(25)}`;
+  db.run`UPDATE invoices SET data = json_set(data, '$[1].dent', '11, 12', '$[1].lieuExecution', '03')`;
+  await expect(ask('econnector-send-mh', deposit)).rejects.toMatchObject({
+    detail: {
+      contacts: [{ owner: 'doctor', field: 'telephone' }],
+      lines: [
+        { line: 2, rule: 'dent' },
+        { line: 2, rule: 'lieuExecution' },
+      ],
+    },
+  });
+
+  db.run`UPDATE doctors SET telephone = NULL, bank_details = '<p>LU00 &amp; {matricule}</p>'`;
+  const details = { medecin_prescripteur: 'Dr Thill', date_ordonnance: '5/3/2025' };
+  db.run`UPDATE invoices SET data = json_remove(data, '$[1]'), details = ${JSON.stringify(details)},
+    patient_amount = 500, paid_by_patient_at = '2025-03-06 10:00:00'`;
+  await ask('econnector-send-mh', deposit);
+  const { xml } = cns.documents[0]!;
+  expect(
+    ['texteLibreMedical', 'dateOrdonnance', 'acompteADeduire', 'aPayer', 'acquitte'].map((name) =>
+      text(xml, name),
+    ),
+  ).toEqual(['Méd. prescripteur : Dr Thill', '2025-03-05', '5.00', '16.00', 'false']);
+  expect(text(xml, 'texteLibreVirement').split('\n')[1]).toBe('LU00 & 1985031512345');
+});

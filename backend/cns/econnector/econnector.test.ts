@@ -1,0 +1,121 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { fakePrograms } from '#desktop/native/fake-programs.ts';
+import { testPkcs12 } from '../../doctors/testing.ts';
+import { commandOf } from '../testing.ts';
+import { watchRuntimes } from './deployment.ts';
+import { native } from './native.ts';
+import { deploy, econnectorPractice } from './testing.ts';
+
+test('the native runtime is checked, installed, activated, signed in and restarted', async () => {
+  const { ask, db, doctor, folder, econnector } = await econnectorPractice({ activated: false });
+  const step = async () => (await ask('econnector-saas-quick-check')).step;
+  expect(await step()).toBe('certificates');
+  await ask('econnector-saas-native-set', { enabled: true });
+  expect(await step()).toBe('runtime');
+
+  econnector.published.isTampered = true;
+  await expect(ask('econnector-saas-docker-ensure')).rejects.toThrow('econnector_download_damaged');
+  expect(readdirSync(join(folder, 'econnector', 'native', '1.0.0'))).toEqual([]);
+  econnector.published.isTampered = false;
+  await ask('econnector-saas-docker-ensure');
+  expect(await step()).toBe('activation');
+  await expect(ask('econnector-saas-native-activation-verify', { code: '1' })).rejects.toThrow('refused');
+  await ask('econnector-saas-native-activation-verify', { code: '123456' });
+  expect(await step()).toBe('signIn');
+
+  const { authUrl } = await ask('begin-econnector-sign-in');
+  const forged = await fetch(`${new URL(authUrl).searchParams.get('redirect_uri')}?code=x&state=other`);
+  expect(forged.status).toBe(404);
+  await fetch(authUrl);
+  await ask('finish-econnector-sign-in');
+  expect(await step()).toBe('ready');
+  expect(JSON.stringify(db.all`SELECT * FROM settings`)).not.toContain('refreshToken');
+
+  await native.stop(doctor);
+  await watchRuntimes();
+  expect(await step()).toBe('ready');
+  expect((await ask('econnector-saas-docker-logs')).logs).toMatch(/listening.*exited.*listening/s);
+
+  const choose = (version: string) => ask('econnector-saas-image-version-set', { version });
+  expect(await choose('../1')).toMatchObject({ errorCode: 'invalid' });
+  expect(await choose('9.0')).toMatchObject({ errorCode: 'not-found' });
+  expect(await choose('1.1.0')).toMatchObject({
+    info: { installedVersion: '1.0.0', effectiveVersion: '1.1.0' },
+  });
+  expect(await step()).toBe('runtime');
+});
+
+test('a container gets its certificates without showing their pass phrases, and is stale once they change', async () => {
+  const { ask, econnector } = await econnectorPractice();
+  const [first, renewed] = [1, 2].map(() =>
+    testPkcs12({ password: 'pass-phrase' }).file.toString('base64'),
+  ) as [string, string];
+  const { PATH } = process.env;
+  const programs = fakePrograms();
+  onTestFinished(() => {
+    process.env.PATH = PATH;
+    programs.remove();
+  });
+  const saveCertificates = (file: string) => {
+    const [p12AuthPassword, p12SignPassword] = ['pass-phrase', 'pass-phrase'];
+    return ask('econnector-saas-p12-settings-set', {
+      p12AuthBase64: file,
+      p12SignBase64: file,
+      p12AuthPassword,
+      p12SignPassword,
+    });
+  };
+  await saveCertificates(first);
+  await expect(ask('econnector-saas-docker-ensure')).rejects.toThrow('docker_not_running');
+
+  // Its container is the published relay, which ends by itself.
+  const relay = econnector.published.program
+    .replace(/^#!.*/, '')
+    .replace(/process\.stdin.*/, 'setTimeout(process.exit, 20000)');
+  programs.put(
+    'docker',
+    `const state = __dirname + '/labels';
+    const labels = args.filter((_, at) => args[at - 1] === '--label').map((label) => label.split('=')[1]);
+    if (args[0] === 'image') process.exit(1);
+    if (args[0] === 'ps' && fs.existsSync(state)) console.log(fs.readFileSync(state, 'utf8'));
+    if (args[0] === 'run') {
+      fs.writeFileSync(state, labels.join(' '));
+      fs.writeFileSync(__dirname + '/secret', process.env.P12_AUTH_PASSWORD);
+      const options = ['-e', ${JSON.stringify(relay)}, '--', '--port', labels[0]];
+      require('node:child_process').spawn(process.execPath, options, { stdio: 'ignore' }).unref();
+    }`,
+  );
+  const { port } = await ask('econnector-saas-docker-ensure');
+  const calls = programs.calls('docker');
+  expect(calls.map(([command]) => command).join(' ')).toMatch(/load rm run/);
+  expect(calls.flat()).toContain(`127.0.0.1:${port}:8080`);
+  expect(calls.flat().join()).not.toContain('pass-phrase');
+  expect(programs.read('secret')).toBe('pass-phrase');
+  expect(await ask('econnector-saas-quick-check')).toEqual({ step: 'signIn' });
+
+  await saveCertificates(renewed);
+  expect(await ask('econnector-saas-quick-check')).toEqual({ step: 'runtime' });
+});
+
+test.each(['econnector', 'saas'] as const)(
+  '%s: a payment is made once, and a cut answer stays open',
+  async (variant) => {
+    const { ask, cns, econnector } = await econnectorPractice();
+    if (variant === 'saas') await deploy(ask);
+    const command = await commandOf(ask, variant);
+    // The deployed form refreshes its token, and sends again only because the first request was turned away.
+    econnector.expireTokens();
+    await ask('write-direct-payment', command);
+    expect(cns.payments).toHaveLength(1);
+    expect(await ask('get-open-direct-payments')).toEqual([]);
+
+    const second = await commandOf(ask, variant, undefined, 2);
+    (variant === 'saas' ? econnector.deployed : econnector.local).next('cut');
+    await ask('write-direct-payment', second);
+    await ask('write-direct-payment', second);
+    expect(cns.payments).toHaveLength(2);
+    expect(await ask('get-open-direct-payments')).toHaveLength(1);
+  },
+);

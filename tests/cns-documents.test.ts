@@ -1,0 +1,138 @@
+import type { KeyInput, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { freePort } from '#backend/server/testing-ports.ts';
+import { directPayments } from '#stand-ins/cns/direct-payments.ts';
+import { depositedDocuments } from '#stand-ins/cns/documents.ts';
+import { startEconnectorStandIns } from '#stand-ins/cns/econnector.ts';
+import type { Application } from './application.ts';
+import { startServer, startWorkstation } from './practice.ts';
+import { testPrinter } from './printer.ts';
+
+const printer = testPrinter();
+const cns = { ...directPayments(), ...depositedDocuments() };
+const econnector = await startEconnectorStandIns(cns);
+Object.assign(process.env, econnector.settings);
+
+let applications: Application[];
+let page: Page;
+beforeAll(async () => {
+  const port = await freePort();
+  applications = await Promise.all([startWorkstation(port), startServer(port)]);
+  page = await applications[0]!.openPage('/settings/econnector-saas');
+  page.on('dialog', (leave) => leave.accept());
+  await page.locator('label ::-p-text(sans Docker)').click();
+  await see('Installer la version');
+  printer.works();
+});
+afterAll(async () => {
+  await Promise.all(applications.map((application) => application.stop()));
+  await econnector.close();
+  printer.remove();
+});
+
+const open = (path: string) => page.goto(new URL(path, page.url()).href, { waitUntil: 'networkidle0' });
+const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
+const click = (text: string) => page.locator(`button:enabled ::-p-text(${text})`).click();
+const focusOn = (text: string) => page.waitForSelector(`:is(button, a):focus ::-p-text(${text})`);
+async function press(...keys: KeyInput[]) {
+  for (const key of keys) await page.keyboard.press(key);
+}
+async function confirm(button: string) {
+  await focusOn(button);
+  await press('Enter');
+}
+async function tabToSend() {
+  await Promise.all([focusOn('Imprimer'), see('Envoyer à la CNS')]);
+  await press('Tab');
+  await confirm('Envoyer à la CNS');
+}
+async function fromRowMenu(entry: string) {
+  await page.locator('ol[aria-label=Historique] li button').click();
+  await page.locator(`[role=menuitem] ::-p-text(${entry})`).click();
+}
+
+test('a workstation sets up the eConnector on its way, deposits a memoire, prints its original and cancels it', async () => {
+  await open('/invoices/invoice-step-1');
+  await page.keyboard.type('mul\n');
+  await see('rue Haute');
+  await page.waitForSelector('[data-field=code]:focus');
+  await page.keyboard.type('c1\n\n');
+  await confirm('Espèces');
+  await tabToSend();
+  await focusOn('Se connecter à eSanté');
+  // The link opens in the user's own browser.
+  await fetch(await page.$eval('a:focus', (link) => (link as HTMLAnchorElement).href));
+  await page.waitForSelector('[data-testid=cns-originals-shown]');
+  await confirm('Imprimer');
+  await see('Enregistrer la consultation');
+  // The original is printed as a picture.
+  expect(await printer.sheets()).toEqual(['']);
+
+  await open('/invoices/history');
+  await page.locator('tbody tr ::-p-text(Muller)').click();
+  await see('Transmis à la CNS');
+  await press('Delete');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('Mauvais patient\n');
+  await see('La CNS a confirmé l’annulation');
+  expect(cns.documents).toMatchObject([{ type: 'DMMHRB', withdrawnFor: 'Mauvais patient' }]);
+});
+
+async function writeSickLeave() {
+  await page.locator('[aria-keyshortcuts=F3]').click();
+  await page.locator('[role=menuitem] ::-p-text(ncapacité)').click();
+  await page.waitForSelector('[data-field=dateDebutIncap]:focus');
+  for (const day of ['4/3/25', '7/3/25']) {
+    await page.keyboard.type(day);
+    await press('Tab');
+  }
+  await page.keyboard.type('j069\n');
+  await page.waitForFunction(() => (document.activeElement as HTMLInputElement).value.startsWith('J06.9'));
+  await press('Enter');
+  await tabToSend();
+}
+
+test('a sick leave is sent, printed and revoked, and a lost answer is settled from the history', async () => {
+  await open('/patients/patient-search');
+  await page.keyboard.type('thill\n');
+  await page.waitForSelector('textarea:focus');
+  await writeSickLeave();
+  await see('Transmis à la CNS');
+  await focusOn('Imprimer');
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll('[role=dialog] iframe')].some((frame) =>
+      (frame as HTMLIFrameElement).srcdoc.includes('cns-original-page'),
+    ),
+  );
+  await confirm('Imprimer');
+  await page.waitForSelector('[data-field=dateDebutIncap]', { hidden: true });
+  expect(await printer.sheets()).toEqual(['', '', '']);
+
+  await fromRowMenu('Annuler');
+  await page.waitForSelector('[role=dialog] textarea:focus');
+  await page.keyboard.type('Dates erronées');
+  await click('Annuler le certificat');
+  await see('annulé auprès de la CNS');
+  expect(cns.documents.at(-1)).toMatchObject({ type: 'DMCMAL', withdrawnFor: 'Dates erronées' });
+
+  await open('/settings/econnector-saas');
+  await page.locator('label ::-p-text(cnsConnector Desktop)').click();
+  await page.waitForSelector('[value=Econnector]:checked');
+  await open('/patients/patient-search');
+  await page.keyboard.type('muller\n');
+  await page.waitForSelector('textarea:focus');
+  // The gate's probe comes first; any answer satisfies it.
+  econnector.local.next('refuse');
+  econnector.local.next('cut');
+  await writeSickLeave();
+  await see('Ne le renvoyez pas');
+  await focusOn('Vérifier la transmission CNS');
+  await press('Escape');
+  await page.waitForSelector('[data-field=dateDebutIncap]', { hidden: true });
+  await fromRowMenu('Vérifier la transmission CNS');
+  await page.waitForSelector('[role=dialog] [type=checkbox]:focus');
+  await press('Space', 'Tab');
+  await confirm('La CNS l’a reçu');
+  await see('enregistré comme transmis');
+  expect(cns.documents).toHaveLength(3);
+});
