@@ -206,6 +206,12 @@ test('a caller’s visits are found by keyboard, and a slot is drawn in the grid
 
   await chooseView(page, 'Semaine');
   await page.waitForSelector('[data-timegrid-header]');
+  await page.locator(entry(23, 1, monday)).wait();
+  await page.focus('[data-grid-scroller]');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[data-event-id="23"]:focus');
+  await page.keyboard.press('ArrowRight');
+  await page.waitForSelector('[data-event-id="21"]:focus');
   await drag(page, [1, tuesday, 545], [1, tuesday, 590]);
   await page.mouse.up();
   await page.mouse.move(0, 0);

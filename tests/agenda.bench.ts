@@ -7,8 +7,9 @@ import { inDatabase } from './agenda-practice.ts';
 import { addDoctor, startApplication } from './application.ts';
 
 /**
- * Five persons side by side, with 750 appointments a week. From the click to the painted week that wasn't cached (at
- * most 150 ms), against a click that changes nothing; and the mean frame of a drag (16.7 ms), against an idle page's.
+ * Five persons side by side, with 750 appointments a week. From the click to the painted week (at most 150 ms), against
+ * a click that changes nothing: the neighbouring week is prefetched, the one after it isn't. Then the mean frame of a
+ * drag (16.7 ms), against an idle page's.
  */
 export async function bench(): Promise<Figure[]> {
   let persons: number[] = [];
@@ -26,10 +27,11 @@ export async function bench(): Promise<Figure[]> {
         .locator(`[data-calendar-sidebar-person-id="${id}"] [data-testid=calendar-person-pin]`)
         .click();
     }
-    const [step, stay] = [() => timeWeek(page, true), () => timeWeek(page, false)];
-    await compare('warm-up', step, stay, 3);
+    const back = (weeks: number) => () => timeWeek(page, weeks);
+    await compare('warm-up', back(1), back(0), 3);
     return [
-      await compare('agenda-week-paint', step, stay, 15),
+      await compare('agenda-week-paint', back(1), back(0), 11),
+      await compare('agenda-week-paint-uncached', back(2), back(0), 11),
       await compare(
         'agenda-drag-frame',
         () => timeFrames(page, true),
@@ -42,18 +44,22 @@ export async function bench(): Promise<Figure[]> {
   }
 }
 
-function timeWeek(page: Page, steps: boolean): Promise<number> {
-  return page.evaluate(async (steps) => {
-    await new Promise((idle) => setTimeout(idle, 400));
-    const former = steps ? document.querySelector('[data-event-id]') : null;
+function timeWeek(page: Page, weeks: number): Promise<number> {
+  return page.evaluate(async (weeks) => {
+    await new Promise((idle) => setTimeout(idle, 500));
+    const firstId = () => document.querySelector<HTMLElement>('[data-event-id]')?.dataset.eventId;
+    const former = weeks > 0 && firstId();
     const before = performance.now();
-    document.querySelector<HTMLElement>(steps ? '[aria-keyshortcuts=PageUp]' : '[data-period]')!.click();
+    const button = document.querySelector<HTMLElement>(
+      weeks ? '[aria-keyshortcuts=PageUp]' : '[data-period]',
+    )!;
+    for (let click = 0; click < Math.max(1, weeks); click++) button.click();
     do await new Promise(requestAnimationFrame);
-    while (former?.isConnected || document.querySelectorAll('[data-event-id]').length < 750);
+    while (firstId() === former || document.querySelectorAll('[data-event-id]').length < 750);
     // A task queued from an animation frame runs once that frame is painted.
     await new Promise((painted) => setTimeout(painted));
     return performance.now() - before;
-  }, steps);
+  }, weeks);
 }
 
 /** In every frame, the pointer reaches another slot. */

@@ -30,8 +30,6 @@ export const statusLooks: Record<AppointmentStatus, { label: Text; colour: strin
   busy: { label: text('calendar.status.busy', 'Occupé'), colour: 'gray' },
 };
 
-export type AppointmentFacts = ReturnType<typeof appointmentFacts>;
-
 /** What every view says of an appointment or a note, in the user's language. What is blank is null. */
 export function appointmentFacts(entry: MarkedAppointment) {
   const { language } = i18next;
@@ -49,7 +47,7 @@ export function appointmentFacts(entry: MarkedAppointment) {
     /** Safe to put into a style. */
     colour: entry.eventColor?.trim().match(safeColour)?.[0] ?? null,
     status: entry.appointmentStatus,
-    statusLabel: i18next.t(label.key, label.french),
+    statusLabel: said(label),
     statusColour: colour,
     StatusIcon: icon,
     firstVisit: isNote ? null : firstVisitOf(entry),
@@ -62,14 +60,21 @@ export function appointmentFacts(entry: MarkedAppointment) {
   };
 }
 
+const newPatient = text('calendar.newPatient.badge', 'Nouveau patient');
+const newToDoctor = text('calendar.newPatient.newToDoctor', 'Première visite chez ce médecin');
+
 function firstVisitOf({ isNewPatient, isNewToDoctor }: MarkedAppointment) {
-  if (isNewPatient)
-    return { label: i18next.t('calendar.newPatient.badge', 'Nouveau patient'), colour: 'grape' };
-  if (!isNewToDoctor) return null;
-  return {
-    label: i18next.t('calendar.newPatient.newToDoctor', 'Première visite chez ce médecin'),
-    colour: 'orange',
-  };
+  if (isNewPatient) return { label: said(newPatient), colour: 'grape' };
+  return isNewToDoctor ? { label: said(newToDoctor), colour: 'orange' } : null;
+}
+
+const translated = new Map<string, string>();
+
+/** Cached, because translating a label takes longer than drawing its entry. */
+function said({ key, french }: Text): string {
+  const id = i18next.language + key;
+  if (!translated.has(id)) translated.set(id, i18next.t(key, french));
+  return translated.get(id)!;
 }
 
 const safeColour = /^(#[\da-f]{3,8}|rgba?\([\d\s.,%]+\)|[a-z]+)$/i;

@@ -3,7 +3,7 @@ import type { Appointment, FirstVisitMarks } from '#shared/agenda/appointment.ts
 import type { DayRange } from '#shared/agenda/grid/periods.ts';
 import { DAY_MINUTES, instantAt } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
-import { useAnswer } from '../data/operations.ts';
+import { fetchAnswer, useAnswer } from '../data/operations.ts';
 import { useSlice } from '../record/store/observable.ts';
 import type { QueryState } from '../ui/states.tsx';
 import { pendingChanges, withChange } from './change-appointment.ts';
@@ -36,6 +36,11 @@ export function useAppointments(person: CalendarPerson, days: DayRange): QuerySt
       .map((appointment) => withMark(appointment, firstVisits.get(appointment.id)));
   }, [stored, marks, pending, input]);
   return { data, error, isFetching, refetch };
+}
+
+/** Reads some days ahead of their use. A failure shows only once they are opened. */
+export function prefetchAppointments(person: CalendarPerson, days: DayRange): void {
+  fetchAnswer('agenda-appointments', rangeInput(person, days), person.doctorCode).catch(() => {});
 }
 
 /** The input of the calls that read some days of a person. */

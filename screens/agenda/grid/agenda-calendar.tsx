@@ -1,4 +1,5 @@
 import { useMemo, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
 import { visibleDays } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { useAgendaView, useViewSlice } from '../view-store.ts';
@@ -11,6 +12,7 @@ import { TimeGrid } from './time-grid.tsx';
 
 /** The calendars of the shown persons, side by side. */
 export function AgendaCalendar({ persons }: { persons: readonly CalendarPerson[] }) {
+  const { i18n } = useTranslation();
   const agenda = useAgendaView();
   const view = useViewSlice((state) => state.view);
   const day = useViewSlice((state) => state.day);
@@ -37,7 +39,8 @@ export function AgendaCalendar({ persons }: { persons: readonly CalendarPerson[]
   );
 
   return (
-    <GridContext value={grid}>
+    // The entries have no hook of their own that would follow a change of language.
+    <GridContext key={i18n.language} value={grid}>
       {view === 'month' ? (
         <MonthGrid persons={persons} days={days} />
       ) : (

@@ -1,5 +1,4 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { layOutDay, type Placement, SLOT_MINUTES } from '#shared/agenda/grid/geometry.ts';
 import {
@@ -32,8 +31,6 @@ interface Props {
 
 /** One day of one person in the time grid. */
 export const DayColumn = memo(function DayColumn({ person, personDay, isToday, minutesPerRow }: Props) {
-  // The entries hold texts, and have no hook of their own to follow a change of language.
-  useTranslation();
   const { day, appointments, offHours } = personDay;
   const grid = useGrid();
   const agenda = useAgendaView();
@@ -43,6 +40,7 @@ export const DayColumn = memo(function DayColumn({ person, personDay, isToday, m
     () => layOutDay(appointments, (each) => intervalOn(day, each), minutesPerRow, placements.current),
     [appointments, day, minutesPerRow],
   );
+  const keyOf = useMemo(numbering, [day]);
   return (
     <div
       className={classes.column}
@@ -57,13 +55,14 @@ export const DayColumn = memo(function DayColumn({ person, personDay, isToday, m
       ))}
       {placements.current.map(({ entry, lane, lanes, ...interval }) => (
         <Entry
-          key={entry.id}
+          key={keyOf(entry.id)}
           appointment={entry}
           lines={linesOf(interval, minutesPerRow)}
-          hasHandles
-          data-shared={lanes > 1 || undefined}
-          data-dragged={entry.id === draggedId || undefined}
-          style={{ ...heightOf(interval), left: percent(lane / lanes), width: percent(1 / lanes) }}
+          isShared={lanes > 1}
+          isDragged={entry.id === draggedId}
+          {...heightOf(interval)}
+          left={percent(lane / lanes)}
+          width={`calc(${percent(1 / lanes)} - 2px)`}
         />
       ))}
       {isToday && <NowLine day={day} />}
@@ -85,9 +84,8 @@ function PreviewBox({ personId, day, minutesPerRow }: Place & { minutesPerRow: n
       <Entry
         appointment={{ ...preview.appointment, ...timesOn(day, preview) }}
         lines={linesOf(preview, minutesPerRow)}
-        data-event-id={undefined}
-        data-drop-preview-for={preview.appointment.id}
-        style={heightOf(preview)}
+        isPreview
+        {...heightOf(preview)}
       />
     );
   }
@@ -108,6 +106,15 @@ function NowLine({ day }: { day: string }) {
     return () => clearInterval(clock);
   }, []);
   return <div className={classes.now} style={{ top: percent(minuteOn(day, now) / DAY_MINUTES) }} />;
+}
+
+/** Numbers a day's entries as they first appear. With these as keys, the next day reuses their elements. */
+function numbering(): (id: number) => number {
+  const numbers = new Map<number, number>();
+  return (id) => {
+    if (!numbers.has(id)) numbers.set(id, numbers.size);
+    return numbers.get(id)!;
+  };
 }
 
 const percent = (share: number) => `${share * 100}%`;

@@ -97,8 +97,6 @@ interface CellProps {
 }
 
 const MonthCell = memo(function MonthCell({ person, personDay, isToday, isOutside }: CellProps) {
-  // The entries hold texts, and have no hook of their own to follow a change of language.
-  useTranslation();
   const { day, appointments, offHours } = personDay;
   const grid = useGrid();
   const agenda = useAgendaView();
@@ -119,7 +117,7 @@ const MonthCell = memo(function MonthCell({ person, personDay, isToday, isOutsid
       data-target={isTarget || undefined}
       {...listeners}
       onClick={(event) => {
-        if ((event.target as Element).closest('button')) listeners.onClick?.(event);
+        if ((event.target as Element).closest('button, [data-event-id]')) listeners.onClick?.(event);
         else if (grid.drags.isIdle) agenda.book(person, timesOn(day, { startMinutes: 540, endMinutes: 600 }));
       }}
     >
@@ -136,7 +134,7 @@ const MonthCell = memo(function MonthCell({ person, personDay, isToday, isOutsid
             key={appointment.id}
             appointment={appointment}
             lines={1}
-            data-dragged={appointment.id === draggedId || undefined}
+            isDragged={appointment.id === draggedId}
           />
         ))}
       </div>

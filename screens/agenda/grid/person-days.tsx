@@ -1,10 +1,10 @@
 import { Tooltip } from '@mantine/core';
 import { IconSchool } from '@tabler/icons-react';
-import { type KeyboardEvent, useMemo, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { offHoursOf } from '#shared/agenda/grid/off-hours.ts';
-import { rangeOf } from '#shared/agenda/grid/periods.ts';
+import { rangeOf, stepPeriod } from '#shared/agenda/grid/periods.ts';
 import { schoolHolidayOn } from '#shared/agenda/grid/school-holidays.ts';
 import { type Interval, touchesDay } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
@@ -13,7 +13,7 @@ import { useAnswer } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
 import { moveFocus } from '../../ui/arrow-keys.ts';
 import { Failed, Loading, type QueryState } from '../../ui/states.tsx';
-import { useAppointments } from '../appointments.ts';
+import { prefetchAppointments, useAppointments } from '../appointments.ts';
 import { useViewSlice } from '../view-store.ts';
 import classes from './grid.module.css';
 
@@ -28,6 +28,16 @@ export function usePersonDays(person: CalendarPerson, days: readonly string[]) {
   const view = useViewSlice((state) => state.view);
   const shownDay = useViewSlice((state) => state.day);
   const query = useAppointments(person, rangeOf(view, shownDay));
+  // Turning the page then shows the appointments at once, and not an empty grid first.
+  const isLoaded = query.data !== undefined;
+  useEffect(() => {
+    if (!isLoaded || view === 'month') return;
+    const idle = setTimeout(() => {
+      for (const direction of [1, -1] as const)
+        prefetchAppointments(person, rangeOf(view, stepPeriod(view, shownDay, direction)));
+    }, 150);
+    return () => clearTimeout(idle);
+  }, [isLoaded, person, view, shownDay]);
   const at = { doctor: person.doctorCode };
   const { data: hours } = useAnswer('agenda-working-hours', { person: person.id }, at);
   const { data: exceptions } = useAnswer('agenda-hours-exceptions', { person: person.id }, at);

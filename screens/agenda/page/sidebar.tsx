@@ -1,7 +1,7 @@
 import { ActionIcon, Text, UnstyledButton } from '@mantine/core';
 import { Calendar } from '@mantine/dates';
 import { IconPin, IconPinFilled } from '@tabler/icons-react';
-import { memo, useEffect, useState } from 'react';
+import { memo, useDeferredValue, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
@@ -20,10 +20,12 @@ export function Sidebar({
 }) {
   const { t } = useTranslation();
   const agenda = useAgendaView();
+  // The calendars are drawn first.
+  const day = useDeferredValue(useViewSlice((state) => state.day));
   const pinnedIds = useViewSlice((state) => state.pinnedPersonIds);
   return (
     <aside className={classes.sidebar} aria-label={t('calendar.sidebar', 'Dates et personnes')}>
-      <SmallMonth />
+      <SmallMonth day={day} />
       <ul className={classes.persons}>
         {persons.map((person) => {
           const isPinned = pinnedIds.includes(person.id);
@@ -68,10 +70,9 @@ export function Sidebar({
   );
 }
 
-const SmallMonth = memo(function SmallMonth() {
+const SmallMonth = memo(function SmallMonth({ day }: { day: string }) {
   const { t } = useTranslation();
   const agenda = useAgendaView();
-  const day = useViewSlice((state) => state.day);
   const isWeek = useViewSlice(({ panel, view }) => panel === 'schedule' && view === 'week');
   const [month, setMonth] = useState(day);
   useEffect(() => setMonth(day), [day]);
