@@ -85,10 +85,12 @@ async function print(): Promise<string[]> {
   await dialogIsClosed();
   return printer.sheets();
 }
-async function fromActions(index: number) {
+async function fromActions(entry: string) {
   await press('F3');
   await page.waitForSelector('[role=menuitem]:focus');
-  await press(...Array<KeyInput>(index).fill('ArrowDown'), 'Enter');
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  for (let step = 0; step < 5 && (await focused()) !== entry; step++) await press('ArrowDown');
+  await press('Enter');
 }
 async function fromRowMenu(entry: string) {
   await page.locator(`${history} li button[aria-haspopup]`).click();
@@ -105,7 +107,7 @@ test('a lab request is kept as a template, printed from it, and edited in the hi
   await page.waitForSelector(`${newAnalysis}:focus`);
   await addAnalysis('feritine', 'Ferritine');
   await addAnalysis('tsh', 'TSH');
-  await fromActions(1);
+  await fromActions('Garder comme modèle');
   await page.waitForSelector('[role=dialog] input:focus');
   await page.keyboard.type('Fatigue\n');
   await dialogIsClosed();
@@ -132,7 +134,7 @@ test('a lab request is kept as a template, printed from it, and edited in the hi
 });
 
 test('a long letter goes to two colleagues with a copy for the patient, and is stored once', async () => {
-  await fromActions(0);
+  await fromActions('Lettre');
   await page.waitForSelector('textarea[data-composer-focus]:focus');
   const lines = Array.from({ length: 60 }, (_, index) => `Ligne ${index + 1}.`);
   await page.keyboard.sendCharacter(`Chère consœur, <b>voici</b> {patientName}.\n${lines.join('\n')}`);
@@ -179,7 +181,7 @@ test('a long letter goes to two colleagues with a copy for the patient, and is s
 });
 
 test('analyses that are ticked in the catalogue become the text of a request', async () => {
-  await fromActions(2);
+  await fromActions('Bon d’analyses');
   await page.waitForSelector('[aria-label="Chercher une analyse"]:focus');
   await page.keyboard.type('crp\nhba1c\n');
   await page.locator('label[for]::-p-text(Réticulocytes)').click();
