@@ -144,7 +144,8 @@ export function NewPrescriptionDialog({
   const context = useAnswer('get-document-context', { patientId });
   const defaults = useAnswer('get-document-expiration-defaults', {});
   const error = context.error ?? defaults.error ?? id.error;
-  if (context.data && defaults.data && id.data) {
+  // The id is read first: its query belongs to the caller, which only re-renders for what has been read.
+  if (id.data && context.data && defaults.data) {
     const blank = headOf({
       created_at: localMoment(),
       incident_date: null,
