@@ -1,8 +1,9 @@
-import { IconCalendar } from '@tabler/icons-react';
+import { IconCalendar, IconCalendarUser, IconTags } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { interfaceSections } from '../settings/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/hub-groups.ts';
 import { agendaRefusals } from './refusals.ts';
 
 export const agenda = defineFeature({
@@ -17,6 +18,28 @@ export const agenda = defineFeature({
       shownTo: ({ doctors }) => doctors.length > 0,
       order: 20,
       load: async () => (await import('./page/calendar-page.tsx')).CalendarPage,
+    },
+    {
+      path: '/settings/calendar-person-settings',
+      title: text('pages.calendarPersons', 'Personnes et horaires'),
+      icon: IconCalendarUser,
+      group: hubGroups.agenda,
+      about: text('about.calendarPersons', 'Colonnes de l’agenda, heures de travail, congés'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 85,
+      load: async () => (await import('./settings/persons-page.tsx')).CalendarPersonSettingsPage,
+    },
+    {
+      path: '/settings/doctor-settings',
+      title: text('pages.calendarReasons', 'Motifs de rendez-vous'),
+      icon: IconTags,
+      group: hubGroups.agenda,
+      about: text('about.calendarReasons', 'Noms, durées et couleurs'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 86,
+      load: async () => (await import('./settings/reasons-page.tsx')).CalendarDoctorSettingsPage,
     },
   ],
   refusals: agendaRefusals,

@@ -4,6 +4,7 @@ import { text } from '../data/text.ts';
 export const hubGroups = {
   patients: text('pages.patientSearch', 'Patients'),
   record: text('hub.record', 'Dossier médical'),
+  agenda: text('hub.agenda', 'Agenda'),
   billing: text('hub.billing', 'Facturation'),
   practice: text('pages.practice', 'Cabinet'),
   program: text('hub.program', 'Vuzo'),

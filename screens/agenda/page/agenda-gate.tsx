@@ -16,17 +16,19 @@ interface Props {
 
 /** Shows the agenda once there is one, and otherwise the step that is missing. */
 export function AgendaGate(props: Props) {
-  return use(WindowDoctor) ? <DoctorGate {...props} /> : <WithPersons {...props} />;
+  const content = <WithPersons {...props} />;
+  return use(WindowDoctor) ? <RegistrationGate>{content}</RegistrationGate> : content;
 }
 
-function DoctorGate(props: Props) {
+/** Shows its children once the window's doctor has an agenda. */
+export function RegistrationGate({ children }: { children: ReactNode }) {
   const registration = useAnswer('agenda-registration', { openCalendar: true });
   return (
     <Answered by={registration}>
       {({ offlineAgendaNeedsServer, canChooseAgenda, practiceMode }) => {
         if (canChooseAgenda) return <AgendaChoice />;
         if (offlineAgendaNeedsServer || practiceMode === 'none') return <OfflineAgendaServerOffNotice />;
-        return <WithPersons {...props} />;
+        return children;
       }}
     </Answered>
   );

@@ -15,6 +15,7 @@ import { Sidebar } from './sidebar.tsx';
 const dayList = {
   load: async () => (await import('../print/day-agenda-print-modal.tsx')).DayAgendaPrintModal,
 };
+const editor = { load: async () => (await import('../editor/appointment-editor.tsx')).AppointmentEditor };
 const visits = { load: async () => (await import('./visit-history-panel.tsx')).PatientVisitHistoryPanel };
 
 /** The agenda: the header, the sidebar, and the calendars of the shown persons. */
@@ -41,6 +42,8 @@ function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
         <AgendaCalendar persons={shown} />
         {history && <SlotContent slot={visits} props={{ patient: history, persons }} />}
       </div>
+      {/* Loaded right after the page, so that the first letters of a caller's name aren't lost. */}
+      <SlotContent slot={editor} props={{ persons }} />
       {printing && <SlotContent slot={dayList} props={printing} />}
     </>
   );

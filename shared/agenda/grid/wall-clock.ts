@@ -1,4 +1,4 @@
-import { localDay } from '../../dates.ts';
+import { addDays, daysBetween, localDay } from '../../dates.ts';
 
 /** A stretch of one day, in wall-clock minutes after midnight. The end is exclusive. */
 export interface Interval {
@@ -52,6 +52,12 @@ export const timesOn = (day: string, { startMinutes, endMinutes }: Interval): Ti
 
 export const minutesBetween = (from: string, to: string): number =>
   Math.max(0, Math.round((Date.parse(to) - Date.parse(from)) / 60_000));
+
+/** The end after the start has moved: it keeps its time of day, and moves by as many days as the start. */
+export function endAfterMove({ startAt, endAt }: Times, newStart: string): string {
+  const day = dayOf(endAt);
+  return instantAt(addDays(day, daysBetween(dayOf(startAt), dayOf(newStart))), minuteOn(day, endAt));
+}
 
 const two = (value: number) => String(value).padStart(2, '0');
 

@@ -1,0 +1,168 @@
+import { Button, Checkbox } from '@mantine/core';
+import { useMutation } from '@tanstack/react-query';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Appointment } from '#shared/agenda/appointment.ts';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
+import { isReversed } from '../fields/period-fields.tsx';
+import { useOpenDoctorDossier } from '../open-dossier.ts';
+import { type Editing, useAgendaView, useViewSlice } from '../view-store.ts';
+import { childValues, type EditorValues, newValues, valuesOf, withDefaultReason } from './editor-values.ts';
+import { LinkedEntries, RemoveButton, StoredEntryLinks } from './entry-actions.tsx';
+import { EventEditorForm } from './event-editor-form.tsx';
+import { bookEntry, type Draft, type Parent, updateEntry } from './save.ts';
+
+/** Shows the editor while the view has something in `editing`. */
+export function AppointmentEditor({ persons }: { persons: readonly CalendarPerson[] }) {
+  const agenda = useAgendaView();
+  const editing = useViewSlice((state) => state.editing);
+  const openDossier = useOpenDoctorDossier();
+  const close = () => agenda.set({ editing: null });
+  // The view outlives the page, but an editor that was left doesn't come back.
+  useEffect(() => () => agenda.set({ editing: null }), [agenda]);
+  if (!editing) return null;
+  const { doctorCode } = editing.person;
+  return (
+    // Patients, cards, reasons and note types are those of the person's doctor, whichever account is open.
+    <WindowDoctor value={doctorCode}>
+      <Editor
+        editing={editing}
+        candidates={persons.filter((each) => each.doctorCode === doctorCode && each.isSelectableAsChild)}
+        onClose={close}
+        onOpenCard={(patientId) => openDossier(doctorCode, patientId).catch(notifyError)}
+      />
+    </WindowDoctor>
+  );
+}
+
+interface Props {
+  editing: Editing;
+  /** The persons who can hold a linked appointment. */
+  candidates: readonly CalendarPerson[];
+  onClose(): void;
+  onOpenCard(patientId: number): void;
+}
+
+function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
+  const { t } = useTranslation();
+  const [person, setPerson] = useState(editing.person);
+  const [typed, setTyped] = useState(() =>
+    editing.kind === 'new' ? newValues(editing, editing.isDrawn) : valuesOf(editing.appointment),
+  );
+  // Set once the editor has gone on to the linked appointment.
+  const [parent, setParent] = useState<Parent | null>(null);
+  const [wantsChild, setWantsChild] = useState(false);
+  const [isChanged, setChanged] = useState(false);
+  const [isChecked, setChecked] = useState(false);
+  const [requestKey] = useState(() => crypto.randomUUID());
+  const unsaved = useUnsaved(isChanged);
+
+  const stored = editing.kind === 'existing' && !parent ? editing.appointment : null;
+  const reasons = useAnswer('agenda-person-reasons', { person: person.id });
+  const values = withDefaultReason(typed, reasons.data ?? [], stored !== null);
+  const isNote = values.appointmentType === 'note';
+  const childPersons = candidates.filter(({ id }) => id !== editing.person.id);
+  const canLink = !isNote && !parent && person.isSelectableAsParent && childPersons.length > 0;
+  const goesOn = canLink && wantsChild;
+
+  const finish = () => {
+    unsaved.forget();
+    onClose();
+  };
+  const save = useMutation({
+    async mutationFn(draft: Draft) {
+      if (stored) await updateEntry(draft, stored);
+      else if (!goesOn) await bookEntry(draft, parent, requestKey);
+    },
+    onError: notifyError,
+    onSuccess(_, draft) {
+      if (!goesOn) return finish();
+      setParent({ ...draft, id: stored?.id });
+      setPerson(childPersons[0]!);
+      setTyped(childValues(draft.values));
+      setChecked(false);
+    },
+  });
+  const submit = () => {
+    setChecked(true);
+    if (isComplete(values, stored)) save.mutate({ person, values });
+  };
+  const leave = async (then?: () => void) => {
+    if (save.isPending || !(await unsaved.giveUp())) return;
+    onClose();
+    then?.();
+  };
+
+  const titles = {
+    new: isNote
+      ? t('calendar.editor.newNote', 'Nouvelle note')
+      : t('calendar.editor.newAppointment', 'Nouveau rendez-vous'),
+    stored: isNote ? t('calendar.editor.modeNote', 'Note') : t('calendar.editor.appointment', 'Rendez-vous'),
+    child: t('calendar.editor.childAppointment', 'Rendez-vous lié'),
+  };
+  const cardId = stored?.patientTempId === values.patient?.id ? stored?.externalPatientId : null;
+  return (
+    <Dialog
+      title={`${titles[parent ? 'child' : stored ? 'stored' : 'new']} · ${person.name}`}
+      size="42rem"
+      centered={false}
+      yOffset="8vh"
+      onClose={() => leave()}
+    >
+      <Form
+        key={parent ? 'child' : 'first'}
+        submit={goesOn ? t('calendar.editor.continue', 'Continuer') : t('ui.save', 'Enregistrer')}
+        isBusy={save.isPending}
+        onSubmit={submit}
+        beside={
+          <>
+            {stored && <RemoveButton person={person} entry={stored} onRemoved={finish} />}
+            {cardId && (
+              <Button variant="default" onClick={() => leave(() => onOpenCard(cardId))}>
+                {t('calendar.editor.openRecord', 'Ouvrir le dossier')}
+              </Button>
+            )}
+            <Button variant="default" disabled={save.isPending} onClick={() => leave()}>
+              {stored ? t('ui.close', 'Fermer') : t('ui.cancel', 'Annuler')}
+            </Button>
+          </>
+        }
+      >
+        {parent && <LinkedEntries entries={[{ ...parent.values, personFullName: parent.person.name }]} />}
+        {stored && <StoredEntryLinks entry={stored} />}
+        <EventEditorForm
+          {...{ person, values, reasons, stored, isChecked }}
+          childPersons={parent && childPersons}
+          onChange={(changed) => {
+            setTyped(changed);
+            setChanged(true);
+          }}
+          onPersonChange={(chosen) => {
+            setPerson(chosen);
+            setTyped({ ...values, appointmentReasonId: null });
+          }}
+        />
+        {canLink && (
+          <Checkbox
+            name="createChildAppointment"
+            label={t('calendar.editor.createChild', 'Ajouter un rendez-vous lié chez une autre personne')}
+            checked={wantsChild}
+            onChange={(event) => setWantsChild(event.currentTarget.checked)}
+          />
+        )}
+      </Form>
+    </Dialog>
+  );
+}
+
+/** An appointment that was stored without a patient may stay so. */
+function isComplete(values: EditorValues, stored: Appointment | null): boolean {
+  if (isReversed(values)) return false;
+  if (values.appointmentType === 'note') return values.noteTypeId !== null;
+  return values.appointmentReasonId !== null && (values.patient !== null || stored?.patientTempId === null);
+}

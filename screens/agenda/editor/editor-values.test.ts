@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import type { Appointment } from '#shared/agenda/appointment.ts';
+import { instantAt } from '#shared/agenda/grid/wall-clock.ts';
+import type { AppointmentReason } from '#shared/agenda/reasons.ts';
+import { changesOf, newValues, valuesOf, withDefaultReason, withReason, withStart } from './editor-values.ts';
+
+const at = (minute: number, day = '2027-01-04') => instantAt(day, minute);
+const slot = { startAt: at(540), endAt: at(570) };
+const long = { id: 1, durationMinutes: 45 } as AppointmentReason;
+const usual = { id: 2, durationMinutes: 15, isDefault: true } as AppointmentReason;
+
+test.each([
+  ['reason', at(585), at(595), at(595, '2027-01-11')],
+  ['length', at(570), at(580), at(580, '2027-01-11')],
+  ['hand', at(570), at(570), at(570, '2027-01-11')],
+] as const)('an end by %s, after a new reason, start and day', (endBy, ...ends) => {
+  const reasoned = withReason({ ...newValues(slot), endBy }, long);
+  const delayed = withStart(reasoned, at(550));
+  const postponed = withStart(delayed, at(550, '2027-01-11'));
+  expect([reasoned.endAt, delayed.endAt, postponed.endAt]).toEqual(ends);
+});
+
+test('the default reason sets the length of a new appointment only', () => {
+  const applied = (isStored: boolean) => withDefaultReason(newValues(slot), [long, usual], isStored);
+  expect(applied(false)).toMatchObject({ appointmentReasonId: 2, endAt: at(555) });
+  expect(applied(true)).toMatchObject({ appointmentReasonId: 2, endAt: at(570) });
+});
+
+test('an edit sends an emptied note and a new patient, and nothing that is unchanged', () => {
+  const stored = {
+    ...slot,
+    appointmentType: 'Arvelo',
+    appointmentStatus: 'waiting',
+    appointmentReasonId: 2,
+    patientTempId: 7,
+    doctorNote: 'À jeun',
+  } as Appointment;
+  expect(changesOf(stored, valuesOf(stored), 7)).toEqual({});
+  expect(changesOf(stored, { ...valuesOf(stored), doctorNote: ' ' }, 8)).toEqual({
+    doctorNote: null,
+    patientTempId: 8,
+  });
+});

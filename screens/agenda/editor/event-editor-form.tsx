@@ -1,0 +1,229 @@
+import { SegmentedControl, Select, type SelectProps, Text, Textarea } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.ts';
+import { dayOf, type Times, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { type AppointmentReason, reasonDisplayText } from '#shared/agenda/reasons.ts';
+import { fold } from '#shared/text.ts';
+import { FormRow } from '../../ui/form-row.tsx';
+import { Failed, type QueryState } from '../../ui/states.tsx';
+import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
+import { useAppointments } from '../appointments.ts';
+import { longDay } from '../day-texts.ts';
+import { ColourDot } from '../fields/colours.tsx';
+import { PeriodFields } from '../fields/period-fields.tsx';
+import { type EditorValues, withReason, withStart } from './editor-values.ts';
+import { NoteTypeField } from './note-type-field.tsx';
+import { SimplePatientSelector } from './patient-selector.tsx';
+
+interface Props {
+  person: CalendarPerson;
+  values: EditorValues;
+  reasons: QueryState<readonly AppointmentReason[]>;
+  /** The entry that is being edited; null for a new one. */
+  stored: Appointment | null;
+  /** The persons to choose from, for a linked appointment. */
+  childPersons: readonly CalendarPerson[] | null;
+  /** The user has tried to save. */
+  isChecked: boolean;
+  onChange(values: EditorValues): void;
+  onPersonChange(person: CalendarPerson): void;
+}
+
+/** The fields of an appointment or a note. */
+export function EventEditorForm(props: Props) {
+  const { person, values, stored, childPersons, isChecked, onChange } = props;
+  const { t } = useTranslation();
+  const change = (changed: Partial<EditorValues>) => onChange({ ...values, ...changed });
+  const isNote = values.appointmentType === 'note';
+  const text = (key: 'noteText' | 'doctorNote') => ({
+    name: key,
+    autosize: true,
+    minRows: 2,
+    maxRows: 8,
+    maxLength: 20_000,
+    value: values[key],
+    onChange: (event: { currentTarget: HTMLTextAreaElement }) => change({ [key]: event.currentTarget.value }),
+  });
+  return (
+    <>
+      {!childPersons && (
+        <SegmentedControl<EditorValues['appointmentType']>
+          aria-label={t('calendar.editor.mode', 'Rendez-vous ou note')}
+          disabled={stored !== null}
+          data={[
+            { value: 'Arvelo', label: t('calendar.editor.modePatient', 'Patient') },
+            { value: 'note', label: t('calendar.editor.modeNote', 'Note') },
+          ]}
+          value={values.appointmentType}
+          onChange={(appointmentType) => change({ appointmentType })}
+        />
+      )}
+      {isNote ? (
+        <>
+          <NoteTypeField
+            value={values.noteTypeId}
+            isChecked={isChecked}
+            onChange={(noteTypeId) => change({ noteTypeId })}
+          />
+          <Textarea
+            data-autofocus
+            label={t('calendar.editor.noteTextLabel', 'Texte')}
+            placeholder={t('calendar.editor.noteTextPlaceholder', 'Ce qui s’affiche dans l’agenda')}
+            {...text('noteText')}
+          />
+        </>
+      ) : (
+        <AppointmentFields {...props} />
+      )}
+      <div>
+        <PeriodFields
+          value={values}
+          onStartChange={(startAt) => onChange(withStart(values, startAt))}
+          onEndChange={(endAt) => change({ endAt, endBy: 'hand' })}
+        />
+        <SlotSummary person={person} times={values} ownId={stored?.id} />
+      </div>
+      {!isNote && (
+        <Textarea
+          label={t('calendar.editor.doctorNoteLabel', 'Note interne')}
+          placeholder={t('calendar.editor.doctorNotePlaceholder', 'Visible seulement au cabinet')}
+          {...text('doctorNote')}
+        />
+      )}
+    </>
+  );
+}
+
+const usualStatuses: AppointmentStatus[] = ['approved', 'in_progress', 'finished', 'no_show'];
+
+function AppointmentFields(props: Props) {
+  const { person, values, reasons, stored, childPersons, isChecked, onChange, onPersonChange } = props;
+  const { t, i18n } = useTranslation();
+  const offered = reasons.data ?? [];
+  const options = offered.map(({ id, reasonName }) => ({
+    value: String(id),
+    label: reasonDisplayText(reasonName, i18n.language),
+  }));
+  // A reason that the person no longer offers, and an unusual status, can be saved as they are.
+  if (stored?.appointmentReasonId && !offered.some(({ id }) => id === stored.appointmentReasonId)) {
+    options.push({
+      value: String(stored.appointmentReasonId),
+      label: appointmentFacts(stored).reason ?? '?',
+    });
+  }
+  const statuses = [...new Set([...usualStatuses, stored?.appointmentStatus ?? 'approved'])];
+  const hasNoReason = reasons.data !== undefined && options.length === 0;
+  const reasonOf = (id: unknown) => offered.find((reason) => reason.id === Number(id));
+  return (
+    <>
+      <SimplePatientSelector
+        required={stored?.patientTempId !== null}
+        hasFocus={!childPersons}
+        isChecked={isChecked}
+        value={values.patient}
+        onChange={(patient) => onChange({ ...values, patient })}
+      />
+      {childPersons && (
+        <Choice
+          name="person"
+          autoFocus
+          label={t('calendar.editor.personLabel', 'Chez')}
+          nothingFoundMessage={t('calendar.editor.personEmpty', 'Personne de ce nom')}
+          data={childPersons.map(({ id, name }) => ({ value: String(id), label: name }))}
+          value={String(person.id)}
+          onChoose={(id) => onPersonChange(childPersons.find((each) => each.id === Number(id))!)}
+        />
+      )}
+      {reasons.error && (
+        <Failed error={reasons.error} retry={reasons.refetch} retrying={reasons.isFetching} />
+      )}
+      <FormRow>
+        <Choice
+          name="reason"
+          label={t('calendar.editor.reasonLabel', 'Motif')}
+          data-required-message={t('calendar.validation.reasonRequired', 'Choisissez un motif')}
+          nothingFoundMessage={t('calendar.editor.reasonNothingFound', 'Aucun motif de ce nom')}
+          disabled={hasNoReason}
+          error={
+            hasNoReason &&
+            t(
+              'calendar.editor.reasonEmpty',
+              'Attribuez d’abord un motif à cette personne, dans les réglages.',
+            )
+          }
+          leftSection={<ColourDot colour={reasonOf(values.appointmentReasonId)?.color} />}
+          data={options}
+          renderOption={({ option }) => (
+            <>
+              <ColourDot colour={reasonOf(option.value)?.color} />
+              <Text flex={1}>{option.label}</Text>
+              {reasonOf(option.value) && <Text size="xs">{reasonOf(option.value)!.durationMinutes} min</Text>}
+            </>
+          )}
+          value={values.appointmentReasonId?.toString() ?? null}
+          onChoose={(id) => {
+            const reason = reasonOf(id);
+            onChange(reason ? withReason(values, reason) : { ...values, appointmentReasonId: Number(id) });
+          }}
+        />
+        <Choice
+          name="status"
+          label={t('calendar.editor.statusLabel', 'Statut')}
+          data={statuses.map((value) => {
+            const { key, french } = statusLooks[value].label;
+            return { value, label: t(key, french) };
+          })}
+          value={values.appointmentStatus}
+          onChoose={(status) => onChange({ ...values, appointmentStatus: status as AppointmentStatus })}
+        />
+      </FormRow>
+    </>
+  );
+}
+
+/** A required choice that can't be cleared. Typing a few letters and Tab or Enter chooses. */
+function Choice({ onChoose, name, ...select }: SelectProps & { onChoose(value: string): void }) {
+  return (
+    <Select
+      required
+      searchable
+      selectFirstOptionOnChange
+      autoSelectOnBlur
+      openOnFocus={false}
+      allowDeselect={false}
+      data-field={name}
+      filter={({ options, search }) =>
+        options.filter((option) => 'label' in option && fold(option.label).includes(fold(search)))
+      }
+      onFocus={(event) => event.currentTarget.select()}
+      onChange={(value) => value && value !== select.value && onChoose(value)}
+      {...select}
+    />
+  );
+}
+
+/** The weekday, and what the slot overlaps: the dialog hides the grid. Overlapping is allowed. */
+function SlotSummary({ person, times, ownId }: { person: CalendarPerson; times: Times; ownId?: number }) {
+  const { t } = useTranslation();
+  const day = dayOf(times.startAt);
+  const { data = [] } = useAppointments(person, { first: day, last: day });
+  const overlapped = data
+    .filter(({ id, appointmentStatus }) => id !== ownId && appointmentStatus !== 'cancelled')
+    .filter(
+      ({ startAt, endAt }) =>
+        Date.parse(startAt) < Date.parse(times.endAt) && Date.parse(endAt) > Date.parse(times.startAt),
+    )
+    .map((entry) => `${appointmentFacts(entry).title} (${timeRangeOf(entry)})`);
+  return (
+    <Text role="status" c="dimmed" mt="lg" truncate>
+      {longDay(day)}
+      {overlapped.length > 0 && (
+        <Text span c="var(--mantine-color-orange-light-color)">
+          {' · '}
+          {t('calendar.editor.overlaps', 'En même temps : {{entries}}', { entries: overlapped.join(', ') })}
+        </Text>
+      )}
+    </Text>
+  );
+}

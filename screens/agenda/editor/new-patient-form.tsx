@@ -1,0 +1,169 @@
+import { Autocomplete, Button, NativeSelect, TextInput } from '@mantine/core';
+import { IconPlus } from '@tabler/icons-react';
+import { type ChangeEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { splitFullName } from '#shared/agenda/full-name.ts';
+import { agendaPatientName } from '#shared/agenda/patients.ts';
+import { additionalInsurances, insurances, storedAdditionalInsurance } from '#shared/patients/insurance.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { useAction, useRequest } from '../../data/operations.ts';
+import { AddressFields } from '../../patients/address-fields.tsx';
+import { type CardValues, emptyCard, valuesFromSearch } from '../../patients/card-values.ts';
+import { MatriculeField } from '../../patients/matricule-field.tsx';
+import { NumberInUse } from '../../patients/number-in-use.tsx';
+import { DateField } from '../../ui/date-field.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
+import type { ChosenPatient } from './editor-values.ts';
+
+interface Props {
+  /** The search that found nobody. */
+  typed: string;
+  onClose(): void;
+  onCreated(patient: ChosenPatient): void;
+}
+
+/** Enters a caller into the agenda. His names are enough; with a matricule he also gets a card. */
+export function CalendarNewPatientForm({ typed, onClose, onCreated }: Props) {
+  const { t } = useTranslation();
+  const [start] = useState(() => startValues(typed.trim()));
+  const [values, setValues] = useState(start);
+  const [hasAdditional, setHasAdditional] = useState(false);
+  const unsaved = useUnsaved(values !== start);
+  const request = useRequest();
+  const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
+
+  const add = useAction('add-temp-patient', {
+    onSuccess(id) {
+      if (typeof id !== 'number') return;
+      notifySuccess(t('calendar.patientAdded', 'Patient ajouté à l’agenda'));
+      const displayName = agendaPatientName(
+        values.surname.trim(),
+        values.name.trim(),
+        values.maidenName.trim(),
+      )!;
+      onCreated({ source: 'patients_temp', id, displayName });
+    },
+  });
+  const holders = typeof add.data === 'object' ? add.data.conflicts : null;
+  const takeCard = async (id: number) => {
+    const [card] = await request('get-patients-by-ids', { ids: [id] });
+    const displayName = agendaPatientName(card!.surname, card!.name, card!.maiden_name) ?? '?';
+    onCreated({ source: 'patients_local', id, displayName });
+  };
+  const close = async () => {
+    if (!add.isPending && (await unsaved.giveUp())) onClose();
+  };
+
+  const change = (changed: Partial<CardValues>) => setValues((before) => ({ ...before, ...changed }));
+  const first = (['surname', 'name'] as const).find((key) => !start[key]) ?? 'phone';
+  const text = (key: keyof CardValues) => ({
+    name: key,
+    autoComplete: 'off',
+    'data-autofocus': key === first || undefined,
+    value: values[key],
+    onChange: (entered: string | ChangeEvent<HTMLInputElement | HTMLSelectElement>) =>
+      change({ [key]: typeof entered === 'string' ? entered : entered.currentTarget.value }),
+  });
+  const capitals = (key: 'surname' | 'maidenName') => ({
+    ...text(key),
+    onChange({ currentTarget: field }: ChangeEvent<HTMLInputElement>) {
+      // Changed in the field itself, or the caret would jump to the end.
+      const caret = field.value.slice(0, field.selectionStart ?? undefined).toUpperCase().length;
+      field.value = field.value.toUpperCase();
+      field.setSelectionRange(caret, caret);
+      change({ [key]: field.value });
+    },
+  });
+  const required = {
+    required: true,
+    'data-required-message': t('calendar.validation.fullNameRequired', 'Nom et prénom sont requis'),
+  };
+  return (
+    <Dialog title={t('addOrUpdatePatient.addTitle', 'Nouveau patient')} size="54rem" onClose={close}>
+      <Form
+        submit={t('ui.save', 'Enregistrer')}
+        isBusy={add.isPending}
+        onCancel={close}
+        onSubmit={() =>
+          add.mutate({
+            ...values,
+            additionalInsurance: storedAdditionalInsurance(values.additionalInsurance, other),
+          })
+        }
+      >
+        <FormRow columns="8rem 1fr 1fr 1fr">
+          <NativeSelect
+            label={t('addOrUpdatePatient.title', 'Titre')}
+            data={['', 'Madame', 'Monsieur']}
+            {...text('title')}
+          />
+          <TextInput label={t('addOrUpdatePatient.surname', 'Nom')} {...required} {...capitals('surname')} />
+          <TextInput label={t('addOrUpdatePatient.name', 'Prénom')} {...required} {...text('name')} />
+          <TextInput
+            label={t('addOrUpdatePatient.maidenName', 'Nom de naissance')}
+            {...capitals('maidenName')}
+          />
+        </FormRow>
+        <FormRow>
+          <TextInput label={t('addOrUpdatePatient.phone', 'Téléphone')} {...text('phone')} />
+          <MatriculeField
+            name="matricule"
+            label={t('addOrUpdatePatient.matricule', 'Matricule')}
+            value={values.matricule}
+            error={holders !== null}
+            onChange={(matricule) => {
+              change({ matricule });
+              if (holders) add.reset();
+            }}
+          />
+          <DateField
+            past
+            label={t('addOrUpdatePatient.birthDate', 'Date de naissance')}
+            value={values.birthDate || null}
+            onChange={(day) => change({ birthDate: day ?? '' })}
+          />
+        </FormRow>
+        {holders && (
+          <NumberInUse isNumbered holders={holders} onChosen={(id) => takeCard(id).catch(notifyError)} />
+        )}
+        <AddressFields value={values} onChange={change} />
+        <FormRow>
+          <TextInput type="email" label={t('addOrUpdatePatient.email', 'E-mail')} {...text('email')} />
+          <Autocomplete
+            label={t('addOrUpdatePatient.insurance', 'Caisse de maladie')}
+            data={insurances}
+            {...text('insurance')}
+          />
+          {hasAdditional ? (
+            <Autocomplete
+              autoFocus
+              label={t('addOrUpdatePatient.additionalInsurance', 'Assurance complémentaire')}
+              data={[...additionalInsurances, other]}
+              maxLength={255}
+              {...text('additionalInsurance')}
+            />
+          ) : (
+            <Button
+              variant="subtle"
+              mt="1.55rem"
+              leftSection={<IconPlus size={16} />}
+              onClick={() => setHasAdditional(true)}
+            >
+              {t('addOrUpdatePatient.additionalInsurance', 'Assurance complémentaire')}
+            </Button>
+          )}
+        </FormRow>
+      </Form>
+    </Dialog>
+  );
+}
+
+/** A search starts with the surname, unless capitals mark it: "Maria DA SILVA". */
+function startValues(typed: string): CardValues {
+  const isMarked = /\p{Lu}{2}/u.test(typed) && /\p{Ll}/u.test(typed);
+  const values = { ...emptyCard, ...(isMarked ? splitFullName(typed) : valuesFromSearch(typed)) };
+  return { ...values, surname: values.surname.toUpperCase() };
+}

@@ -1,0 +1,166 @@
+import { ActionIcon, Button, Group, Table, Text, TextInput } from '@mantine/core';
+import { IconPlus, IconTrash } from '@tabler/icons-react';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { NoteType } from '#shared/agenda/reasons.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
+import { confirm } from '../../ui/confirm.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Answered } from '../../ui/states.tsx';
+import { ColorSwatchPicker, DEFAULT_COLOUR } from '../fields/colours.tsx';
+
+export function NoteTypesManager({ onClose }: { onClose(): void }) {
+  const { t } = useTranslation();
+  const types = useAnswer('agenda-note-types', {});
+  const [isAdding, setAdding] = useState(false);
+  return (
+    <Dialog title={t('calendar.noteTypes.title', 'Types de note')} size="38rem" onClose={onClose}>
+      <Answered by={types}>
+        {(listed) =>
+          listed.length === 0 && !isAdding ? (
+            <Text c="dimmed">
+              {t('calendar.editor.noteTypesEmpty', 'Aucun type de note pour l’instant.')}
+            </Text>
+          ) : (
+            <Table>
+              <Table.Thead>
+                <Table.Tr>
+                  <Table.Th w="4.5rem">{t('doctorSettings.color', 'Couleur')}</Table.Th>
+                  <Table.Th>{t('calendar.noteTypes.column.name', 'Nom')}</Table.Th>
+                  <Table.Th ta="right">{t('calendar.noteTypes.column.usage', 'Notes')}</Table.Th>
+                  <Table.Td w="12rem" />
+                </Table.Tr>
+              </Table.Thead>
+              <Table.Tbody>
+                {listed.map((type) => (
+                  <StoredType key={type.id} type={type} />
+                ))}
+                {isAdding && (
+                  <NewType
+                    sortOrder={Math.max(0, ...listed.map(({ sortOrder }) => sortOrder)) + 10}
+                    onDone={() => setAdding(false)}
+                  />
+                )}
+              </Table.Tbody>
+            </Table>
+          )
+        }
+      </Answered>
+      <Group justify="space-between" mt="lg">
+        <Button
+          variant="default"
+          leftSection={<IconPlus size={16} />}
+          disabled={isAdding}
+          onClick={() => setAdding(true)}
+        >
+          {t('calendar.noteTypes.add', 'Ajouter un type de note')}
+        </Button>
+        <Button onClick={onClose}>{t('calendar.noteTypes.done', 'Terminer')}</Button>
+      </Group>
+    </Dialog>
+  );
+}
+
+type Edits = Partial<Pick<NoteType, 'name' | 'color'>>;
+
+function StoredType({ type }: { type: NoteType }) {
+  const { t } = useTranslation();
+  const [edits, setEdits] = useState<Edits | null>(null);
+  const update = useAction('update-note-type', { onSuccess: () => setEdits(null) });
+  const remove = useAction('delete-note-type');
+  const { id, name, usageCount } = type;
+  const yes = t('commonButtons.delete', 'Supprimer');
+  const askAndRemove = async () => {
+    const title = t('calendarPersonSettings.confirm.deletePersonTitle', 'Confirmez la suppression');
+    const message = t(
+      'calendar.noteTypes.confirmDelete',
+      'Supprimer le type « {{name}} » ? Ses notes ({{usageCount}}) seront supprimées aussi.',
+      { name, usageCount },
+    );
+    if (await confirm({ title, message, yes })) remove.mutate({ id });
+  };
+  return (
+    <TypeRow
+      type={{ ...type, ...edits }}
+      submit={t('ui.save', 'Enregistrer')}
+      canSubmit={edits !== null}
+      isBusy={update.isPending}
+      onChange={(changed) => setEdits({ ...edits, ...changed })}
+      onSubmit={() => update.mutate({ id, ...edits })}
+    >
+      <ActionIcon aria-label={`${yes} ${name}`} loading={remove.isPending} onClick={askAndRemove}>
+        <IconTrash size={16} />
+      </ActionIcon>
+    </TypeRow>
+  );
+}
+
+function NewType({ sortOrder, onDone }: { sortOrder: number; onDone(): void }) {
+  const { t } = useTranslation();
+  const [type, setType] = useState<Required<Edits>>({ name: '', color: DEFAULT_COLOUR });
+  const create = useAction('add-note-type', { onSuccess: onDone });
+  return (
+    <TypeRow
+      type={type}
+      submit={t('calendar.noteTypes.create', 'Créer')}
+      canSubmit
+      isBusy={create.isPending}
+      onChange={(changed) => setType({ ...type, ...changed })}
+      onSubmit={() => create.mutate({ ...type, sortOrder })}
+    >
+      <Button variant="subtle" disabled={create.isPending} onClick={onDone}>
+        {t('ui.cancel', 'Annuler')}
+      </Button>
+    </TypeRow>
+  );
+}
+
+interface RowProps {
+  type: Required<Edits> & Partial<NoteType>;
+  submit: string;
+  canSubmit: boolean;
+  isBusy: boolean;
+  onChange(edits: Edits): void;
+  onSubmit(): void;
+  /** The row's second button. */
+  children: ReactNode;
+}
+
+function TypeRow({ type, submit, canSubmit, isBusy, onChange, onSubmit, children }: RowProps) {
+  const { t } = useTranslation();
+  const [isChecked, setChecked] = useState(false);
+  const isBlank = type.name.trim() === '';
+  const label = t('calendar.noteTypes.namePlaceholder', 'Nom du type de note');
+  const send = () => {
+    setChecked(true);
+    if (canSubmit && !isBusy && !isBlank) onSubmit();
+  };
+  return (
+    <Table.Tr>
+      <Table.Td>
+        <ColorSwatchPicker value={type.color} onChange={(color) => onChange({ color })} />
+      </Table.Td>
+      <Table.Td>
+        <TextInput
+          autoFocus={type.id === undefined}
+          aria-label={label}
+          placeholder={label}
+          maxLength={200}
+          value={type.name}
+          error={isChecked && isBlank && t('calendar.noteTypes.nameRequired', 'Le nom ne peut pas être vide')}
+          onChange={(event) => onChange({ name: event.currentTarget.value })}
+          onKeyDown={(event) => event.key === 'Enter' && send()}
+        />
+      </Table.Td>
+      <Table.Td ta="right">{type.usageCount}</Table.Td>
+      <Table.Td>
+        <Group gap="xs" justify="end" wrap="nowrap">
+          <Button variant="default" disabled={!canSubmit} loading={isBusy} onClick={send}>
+            {submit}
+          </Button>
+          {children}
+        </Group>
+      </Table.Td>
+    </Table.Tr>
+  );
+}

@@ -1,0 +1,123 @@
+import { ActionIcon, Group, Tooltip } from '@mantine/core';
+import { useDebouncedValue } from '@mantine/hooks';
+import { IconUser, IconUserPlus } from '@tabler/icons-react';
+import { useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { agendaPatientName } from '#shared/agenda/patients.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { type FoundPatient, usePatientSearch } from '../../patients/find.ts';
+import { PatientLine } from '../../patients/patient-line.tsx';
+import { SearchSelect } from '../../ui/search-select.tsx';
+import type { ChosenPatient } from './editor-values.ts';
+import { CalendarNewPatientForm } from './new-patient-form.tsx';
+
+interface Props {
+  value: ChosenPatient | null;
+  required: boolean;
+  hasFocus: boolean;
+  isChecked: boolean;
+  onChange(patient: ChosenPatient | null): void;
+}
+
+type Option = ChosenPatient & { line?: FoundPatient; hasCard?: boolean };
+
+/** Finds a caller in the agenda, among the doctor's cards or at a colleague's, or enters him. */
+export function SimplePatientSelector({ value, required, hasFocus, isChecked, onChange }: Props) {
+  const { t } = useTranslation();
+  // The text that the new-patient form starts from, while it is open.
+  const [entering, setEntering] = useState<string | null>(null);
+  const row = useRef<HTMLDivElement>(null);
+  const add = t('calendar.addPatient', 'Nouveau patient');
+  const missing = t('calendar.editor.personPlaceholder', 'Choisissez un patient');
+  return (
+    <Group ref={row} gap="sm" align="start" wrap="nowrap">
+      <SearchSelect<Option>
+        flex={1}
+        name="patient"
+        required={required}
+        data-autofocus={hasFocus || undefined}
+        data-required-message={missing}
+        error={isChecked && required && !value && missing}
+        label={t('calendar.patientSelector.label', 'Patient')}
+        placeholder={t('patients.searchBy', 'Nom, matricule ou téléphone')}
+        value={value}
+        onChange={onChange}
+        useFound={useOptions}
+        keyOf={(option) => `${option.source === 'colleague' ? option.doctor : option.source}:${option.id}`}
+        nameOf={({ displayName }) => displayName}
+        show={({ line, hasCard }) => (
+          <Group gap="sm" wrap="nowrap">
+            <IconUser size={16} color={hasCard ? '#228be6' : '#868e96'} />
+            <div style={{ flex: 1, minWidth: 0 }}>{line && <PatientLine {...line} />}</div>
+          </Group>
+        )}
+        onCreate={setEntering}
+      />
+      <Tooltip label={add}>
+        <ActionIcon
+          variant="default"
+          mt="1.55rem"
+          // The keyboard gets there through the last entry of the list.
+          tabIndex={-1}
+          aria-label={add}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => setEntering(value ? '' : (row.current?.querySelector('input')?.value ?? ''))}
+        >
+          <IconUserPlus size={16} />
+        </ActionIcon>
+      </Tooltip>
+      {entering !== null && (
+        <CalendarNewPatientForm
+          typed={entering}
+          onClose={() => setEntering(null)}
+          onCreated={(patient) => {
+            setEntering(null);
+            onChange(patient);
+          }}
+        />
+      )}
+    </Group>
+  );
+}
+
+const none: Option[] = [];
+
+/** The agenda's hits, then the colleagues' patients who aren't among them. */
+function useOptions(typed: string) {
+  const [query] = useDebouncedValue(typed.trim(), 100);
+  const enabled = query.length >= 2;
+  const { data: hits, error } = useAnswer('search-agenda-patients', { query, limit: 20 }, { enabled });
+  const practice = usePatientSearch(enabled ? query : '');
+  // Enter takes the first option, so "nobody" may only be said once the colleagues have answered too.
+  const others = practice.isCurrent ? practice.found : undefined;
+  const isAwaited = !hits?.length && !others && !practice.error;
+  const data = useMemo(() => {
+    if (!hits || isAwaited) return undefined;
+    const own = hits.map(({ id, source, displayName, ...hit }): Option => {
+      const card = {
+        ...hit,
+        maiden_name: hit.maidenName,
+        birth_date: hit.birthDate,
+        matricule: hit.matricule ?? '',
+      };
+      return {
+        id,
+        displayName,
+        source: source === 'patients_local' ? source : 'patients_temp',
+        hasCard: source === 'patients_local' || hit.externalPatientId !== null,
+        line: { key: '', patientId: id, card: { ...card, no_matricule: hit.matricule ? 0 : 1 } },
+      };
+    });
+    const known = new Set(hits.map(({ matricule }) => matricule));
+    const foreign = (others ?? []).flatMap((line): Option[] => {
+      const { card, patientId, from } = line;
+      if (patientId !== null || !from || known.has(String(card.matricule))) return [];
+      const displayName =
+        agendaPatientName(card.surname ?? '', card.name ?? '', card.maiden_name ?? '') ?? '?';
+      return [{ source: 'colleague', doctor: from.doctor, id: from.patientId, displayName, line }];
+    });
+    return [...own, ...foreign];
+  }, [hits, others, isAwaited]);
+  if (typed.trim().length < 2) return { data: none, error: null };
+  return query === typed.trim() ? { data, error } : { data: undefined, error: null };
+}

@@ -1,0 +1,63 @@
+import { useTranslation } from 'react-i18next';
+import { dayOf, type Times, timeOf } from '#shared/agenda/grid/wall-clock.ts';
+import { addDays } from '#shared/dates.ts';
+import { DateField } from '../../ui/date-field.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { TimeField } from '../../ui/time-field.tsx';
+
+interface Props {
+  value: Times;
+  onStartChange(startAt: string): void;
+  onEndChange(endAt: string): void;
+}
+
+export const isReversed = ({ startAt, endAt }: Times): boolean => Date.parse(endAt) <= Date.parse(startAt);
+
+/** A start and an end, each a day and a time. None of the four can be cleared. */
+export function PeriodFields({ value, onStartChange, onEndChange }: Props) {
+  const { t } = useTranslation();
+  const { startAt, endAt } = value;
+  const at = (day: string, time: string) => new Date(`${day}T${time}`).toISOString();
+  const error = isReversed(value);
+  return (
+    <FormRow>
+      <FormRow columns="1fr 5.5rem">
+        <DateField
+          name="startDay"
+          label={t('calendar.editor.startLabel', 'Début')}
+          // "4/1" typed in December is in January next, while a day of the past week stays in it.
+          after={addDays(dayOf(startAt), -7)}
+          value={dayOf(startAt)}
+          error={error && t('calendar.validation.startBeforeEnd', 'Doit précéder la fin')}
+          onChange={(day) => day && onStartChange(at(day, timeOf(startAt)))}
+        />
+        <TimeField
+          name="startTime"
+          label={t('calendar.editor.timeLabel', 'Heure')}
+          aria-label={t('calendarPersonSettings.workingHours.startTime', 'Heure de début')}
+          value={timeOf(startAt)}
+          error={error}
+          onChange={(time) => onStartChange(at(dayOf(startAt), time))}
+        />
+      </FormRow>
+      <FormRow columns="1fr 5.5rem">
+        <DateField
+          name="endDay"
+          label={t('calendar.editor.endLabel', 'Fin')}
+          after={dayOf(startAt)}
+          value={dayOf(endAt)}
+          error={error && t('calendar.validation.endAfterStart', 'Doit suivre le début')}
+          onChange={(day) => day && onEndChange(at(day, timeOf(endAt)))}
+        />
+        <TimeField
+          name="endTime"
+          label={t('calendar.editor.timeLabel', 'Heure')}
+          aria-label={t('calendarPersonSettings.workingHours.endTime', 'Heure de fin')}
+          value={timeOf(endAt)}
+          error={error}
+          onChange={(time) => onEndChange(at(dayOf(endAt), time))}
+        />
+      </FormRow>
+    </FormRow>
+  );
+}

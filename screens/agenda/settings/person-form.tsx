@@ -1,0 +1,104 @@
+import { NativeSelect, Switch, TextInput } from '@mantine/core';
+import { type ChangeEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { useAction } from '../../data/operations.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+
+type Values = Omit<CalendarPerson, 'id' | 'doctorCode'>;
+
+const empty: Values = {
+  name: '',
+  role: 1,
+  showSchoolHolidays: false,
+  isSelectableAsParent: true,
+  isSelectableAsChild: false,
+};
+
+/** `total` is the number of persons so far. */
+export function PersonForm(props: { person: CalendarPerson | null; total: number; onClose(): void }) {
+  const { person, total, onClose } = props;
+  const { t } = useTranslation();
+  const [values, setValues] = useState<Values>(person ?? empty);
+  const add = useAction('add-agenda-person', {
+    done: t('calendarPersonSettings.feedback.personCreated', 'Personne ajoutée · {{total}} au total', {
+      total: total + 1,
+    }),
+    onSuccess: onClose,
+  });
+  const update = useAction('update-agenda-person', {
+    done: t('calendarPersonSettings.feedback.personUpdated', 'Personne modifiée'),
+    onSuccess: onClose,
+  });
+  const flag = (key: Exclude<keyof Values, 'name' | 'role'>) => ({
+    checked: values[key],
+    onChange: (event: ChangeEvent<HTMLInputElement>) =>
+      setValues({ ...values, [key]: event.currentTarget.checked }),
+  });
+  return (
+    <Dialog
+      size="32rem"
+      title={
+        person
+          ? t('calendarPersonSettings.persons.editTitle', 'Modifier la personne')
+          : t('calendarPersonSettings.persons.add', 'Ajouter une personne')
+      }
+      onClose={onClose}
+    >
+      <Form
+        submit={t('ui.save', 'Enregistrer')}
+        isBusy={add.isPending || update.isPending}
+        onSubmit={() => (person ? update.mutate({ ...values, id: person.id }) : add.mutate(values))}
+        onCancel={onClose}
+      >
+        <FormRow columns="2fr 1fr">
+          <TextInput
+            data-autofocus
+            required
+            name="name"
+            maxLength={200}
+            autoComplete="off"
+            label={t('calendarPersonSettings.persons.fields.name', 'Nom')}
+            placeholder={t(
+              'calendarPersonSettings.persons.fields.namePlaceholder',
+              'Tel qu’il s’affiche dans l’agenda',
+            )}
+            value={values.name}
+            onChange={(event) => setValues({ ...values, name: event.currentTarget.value })}
+          />
+          <NativeSelect
+            required
+            label={t('calendarPersonSettings.persons.fields.role', 'Rôle')}
+            data={[
+              { value: '1', label: t('calendar.role.doctor', 'Médecin') },
+              { value: '2', label: t('calendar.role.assistant', 'Assistant') },
+            ]}
+            value={String(values.role)}
+            onChange={(event) => setValues({ ...values, role: event.currentTarget.value === '2' ? 2 : 1 })}
+          />
+        </FormRow>
+        <Switch
+          label={t('calendarPersonSettings.persons.fields.schoolHolidays', 'Vacances scolaires')}
+          description={t(
+            'calendarPersonSettings.persons.fields.schoolHolidaysDescription',
+            'Les signaler dans l’agenda de cette personne',
+          )}
+          {...flag('showSchoolHolidays')}
+        />
+        <Switch
+          label={t(
+            'calendarPersonSettings.persons.fields.parent',
+            'Ses rendez-vous peuvent avoir un rendez-vous lié',
+          )}
+          {...flag('isSelectableAsParent')}
+        />
+        <Switch
+          label={t('calendarPersonSettings.persons.fields.child', 'Peut recevoir un rendez-vous lié')}
+          {...flag('isSelectableAsChild')}
+        />
+      </Form>
+    </Dialog>
+  );
+}

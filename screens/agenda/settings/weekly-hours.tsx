@@ -1,0 +1,151 @@
+import { Badge, Chip, Group, Input, Text } from '@mantine/core';
+import { Fragment, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { CalendarPerson, WorkingHours } from '#shared/agenda/persons.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
+import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { TimeField } from '../../ui/time-field.tsx';
+import { dayText } from '../day-texts.ts';
+import { ScheduleSection } from './schedule-section.tsx';
+import classes from './settings.module.css';
+
+const weekdays = [1, 2, 3, 4, 5, 6, 7];
+/** The year 2024 began on a Monday. */
+const weekdayText = (day: number, weekday: 'long' | 'short') => dayText(`2024-01-0${day}`, { weekday });
+const short = (time: string) => time.slice(0, 5);
+const minuteOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
+
+export function WeeklyHours({ person: { id: person, name } }: { person: CalendarPerson }) {
+  const { t } = useTranslation();
+  const hours = useAnswer('agenda-working-hours', { person });
+  const remove = useAction('delete-working-hours', {
+    done: t('calendarPersonSettings.workingHours.deleted', 'Horaire supprimé'),
+  });
+  return (
+    <ScheduleSection<WorkingHours>
+      rows={hours}
+      texts={{
+        title: t('calendarPersonSettings.workingHours.title', 'Horaires de travail'),
+        dialog: `${t('calendarPersonSettings.workingHoursModal.title', 'Gestion des horaires')} — ${name}`,
+        empty: t('calendarPersonSettings.workingHours.empty', 'Aucun horaire défini'),
+        addTitle: t('calendarPersonSettings.workingHours.addTitle', 'Ajouter un horaire'),
+        editTitle: t('calendarPersonSettings.workingHours.editTitle', 'Modifier l’horaire'),
+      }}
+      firstColumn={t('calendarPersonSettings.workingHours.day', 'Jour')}
+      overview={(week) => <Timetable week={week} />}
+      cells={({ dayOfWeek, startTime, endTime }) => [
+        <Badge key="day">{weekdayText(dayOfWeek, 'long')}</Badge>,
+        short(startTime),
+        short(endTime),
+      ]}
+      form={(range, close) => <RangeForm person={person} week={hours.data} range={range} onClose={close} />}
+      onDelete={({ id }) => remove.mutate({ person, id })}
+    />
+  );
+}
+
+/** One bar per weekday, from the week's earliest start to its latest end. */
+function Timetable({ week }: { week: readonly WorkingHours[] }) {
+  const first = Math.min(...week.map(({ startTime }) => minuteOf(startTime)));
+  const span = Math.max(60, ...week.map(({ endTime }) => minuteOf(endTime) - first));
+  const percent = (minutes: number) => `${(minutes / span) * 100}%`;
+  return (
+    <div className={classes.week}>
+      {weekdays.map((day) => (
+        <Fragment key={day}>
+          <Text size="xs">{weekdayText(day, 'short')}</Text>
+          <div className={classes.day}>
+            {week
+              .filter(({ dayOfWeek }) => dayOfWeek === day)
+              .map(({ id, startTime, endTime }) => {
+                const times = `${short(startTime)}–${short(endTime)}`;
+                const left = percent(minuteOf(startTime) - first);
+                const width = percent(minuteOf(endTime) - minuteOf(startTime));
+                return (
+                  <div key={id} className={classes.range} style={{ left, width }} title={times}>
+                    {times}
+                  </div>
+                );
+              })}
+          </div>
+        </Fragment>
+      ))}
+    </div>
+  );
+}
+
+interface FormProps {
+  person: number;
+  week: readonly WorkingHours[] | undefined;
+  range: WorkingHours | null;
+  onClose(): void;
+}
+
+/** A new range can be given to several days at once. */
+function RangeForm({ person, week, range, onClose }: FormProps) {
+  const { t } = useTranslation();
+  const [days, setDays] = useState([range?.dayOfWeek ?? 1]);
+  const [startTime, setStart] = useState(short(range?.startTime ?? '08:00'));
+  const [endTime, setEnd] = useState(short(range?.endTime ?? '18:00'));
+  const add = useAction('replace-working-hours', {
+    done: t('calendarPersonSettings.workingHours.added', 'Horaire ajouté'),
+    onSuccess: onClose,
+  });
+  const update = useAction('update-working-hours', {
+    done: t('calendarPersonSettings.workingHours.updated', 'Horaire modifié'),
+    onSuccess: onClose,
+  });
+  const isReversed = endTime <= startTime;
+  const submit = () => {
+    const ranges = days.map((dayOfWeek) => ({ dayOfWeek, startTime, endTime }));
+    if (range) update.mutate({ person, id: range.id, ...ranges[0]! });
+    else add.mutate({ person, hours: [...week!, ...ranges] });
+  };
+  const toggle = (day: number) => {
+    if (range) setDays([day]);
+    else setDays(days.includes(day) ? days.filter((each) => each !== day) : [...days, day]);
+  };
+  return (
+    <Form
+      submit={t('ui.save', 'Enregistrer')}
+      isComplete={week !== undefined && days.length > 0}
+      isBusy={add.isPending || update.isPending}
+      onSubmit={() => isReversed || submit()}
+      onCancel={onClose}
+    >
+      <Input.Wrapper labelElement="div" label={t('calendarPersonSettings.workingHours.day', 'Jour')}>
+        <Group gap="xs">
+          {weekdays.map((day) => (
+            <Chip
+              key={day}
+              type={range ? 'radio' : 'checkbox'}
+              name="day"
+              value={day}
+              checked={days.includes(day)}
+              onChange={() => toggle(day)}
+            >
+              {weekdayText(day, 'short')}
+            </Chip>
+          ))}
+        </Group>
+      </Input.Wrapper>
+      <FormRow>
+        <TimeField
+          data-autofocus
+          name="startTime"
+          label={t('calendarPersonSettings.workingHours.startTime', 'Heure de début')}
+          value={startTime}
+          onChange={setStart}
+        />
+        <TimeField
+          name="endTime"
+          label={t('calendarPersonSettings.workingHours.endTime', 'Heure de fin')}
+          error={isReversed && t('calendar.validation.endAfterStart', 'Doit suivre le début')}
+          value={endTime}
+          onChange={setEnd}
+        />
+      </FormRow>
+    </Form>
+  );
+}
