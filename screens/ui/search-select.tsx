@@ -20,6 +20,8 @@ interface Search<Item> {
 
 interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onChange'> {
   value: Item | null;
+  /** A shorter text shows no list and starts no search. */
+  searchesFrom?: number;
   onChange(item: NoInfer<Item> | null): void;
   /** For a field that is narrower than its results. */
   listWidth?: string;
@@ -38,6 +40,7 @@ export function SearchSelect<Item>({
   show,
   onCreate,
   listWidth = 'target',
+  searchesFrom = 0,
   ...input
 }: Props<Item>) {
   const [typed, setTyped] = useState<string | null>(null);
@@ -60,6 +63,7 @@ export function SearchSelect<Item>({
   useEffect(() => {
     if (name && document.activeElement === field.current) field.current?.select();
   }, [name]);
+  const isShort = (typed ?? '').trim().length < searchesFrom;
   const take = (item: Item | null) => {
     list.closeDropdown();
     onChange(item);
@@ -85,22 +89,24 @@ export function SearchSelect<Item>({
           onKeyDownCapture={first.onKeyDownCapture}
         />
       </Combobox.Target>
-      <Combobox.Dropdown>
+      <Combobox.Dropdown hidden={isShort}>
         <Combobox.Options mah="18rem" style={{ overflowY: 'auto' }}>
-          <Found
-            {...{ useFound, keyOf, nameOf, show, take }}
-            typed={typed ?? ''}
-            onCreate={
-              onCreate &&
-              ((name) => {
-                list.closeDropdown();
-                onCreate(name);
-              })
-            }
-            onAnswer={(isAnswer, found) => {
-              if (typed) first.settle(isAnswer, found);
-            }}
-          />
+          {!isShort && (
+            <Found
+              {...{ useFound, keyOf, nameOf, show, take }}
+              typed={typed ?? ''}
+              onCreate={
+                onCreate &&
+                ((name) => {
+                  list.closeDropdown();
+                  onCreate(name);
+                })
+              }
+              onAnswer={(isAnswer, found) => {
+                if (typed) first.settle(isAnswer, found + (onCreate ? 1 : 0));
+              }}
+            />
+          )}
         </Combobox.Options>
       </Combobox.Dropdown>
     </Combobox>

@@ -148,7 +148,7 @@ export function CalendarNewPatientForm({ typed, onClose, onCreated }: Props) {
           ) : (
             <Button
               variant="subtle"
-              mt="1.55rem"
+              mt="1.45rem"
               leftSection={<IconPlus size={16} />}
               onClick={() => setHasAdditional(true)}
             >

@@ -42,6 +42,7 @@ export function SimplePatientSelector({ value, required, hasFocus, isChecked, on
         placeholder={t('patients.searchBy', 'Nom, matricule ou téléphone')}
         value={value}
         onChange={onChange}
+        searchesFrom={2}
         useFound={useOptions}
         keyOf={(option) => `${option.source === 'colleague' ? option.doctor : option.source}:${option.id}`}
         nameOf={({ displayName }) => displayName}
@@ -56,7 +57,7 @@ export function SimplePatientSelector({ value, required, hasFocus, isChecked, on
       <Tooltip label={add}>
         <ActionIcon
           variant="default"
-          mt="1.55rem"
+          mt="1.45rem"
           // The keyboard gets there through the last entry of the list.
           tabIndex={-1}
           aria-label={add}
@@ -80,14 +81,11 @@ export function SimplePatientSelector({ value, required, hasFocus, isChecked, on
   );
 }
 
-const none: Option[] = [];
-
 /** The agenda's hits, then the colleagues' patients who aren't among them. */
 function useOptions(typed: string) {
   const [query] = useDebouncedValue(typed.trim(), 100);
-  const enabled = query.length >= 2;
-  const { data: hits, error } = useAnswer('search-agenda-patients', { query, limit: 20 }, { enabled });
-  const practice = usePatientSearch(enabled ? query : '');
+  const { data: hits, error } = useAnswer('search-agenda-patients', { query, limit: 20 });
+  const practice = usePatientSearch(query);
   // Enter takes the first option, so "nobody" may only be said once the colleagues have answered too.
   const others = practice.isCurrent ? practice.found : undefined;
   const isAwaited = !hits?.length && !others && !practice.error;
@@ -118,6 +116,5 @@ function useOptions(typed: string) {
     });
     return [...own, ...foreign];
   }, [hits, others, isAwaited]);
-  if (typed.trim().length < 2) return { data: none, error: null };
   return query === typed.trim() ? { data, error } : { data: undefined, error: null };
 }
