@@ -55,13 +55,13 @@ export function CnsExchangeReportPage() {
   const columns: Column<Row>[] = [
     {
       title: t('cnsReport.date', 'Date'),
-      width: '8.5rem',
+      width: '9.5rem',
       value: (row) => row.created_at,
       ...filtered((row) => moment(row.created_at)),
     },
     {
       title: t('cnsReport.type', 'Type'),
-      width: '9.5rem',
+      width: '10.5rem',
       value: (row) => kinds[row.type],
       ...filtered((row) => kinds[row.type]),
     },
@@ -80,7 +80,7 @@ export function CnsExchangeReportPage() {
     },
     {
       title: t('cnsReport.period', 'Période'),
-      width: '12rem',
+      width: '13rem',
       value: (row) => row.start_date,
       ...filtered(periodOf),
     },
@@ -97,15 +97,15 @@ export function CnsExchangeReportPage() {
     },
     {
       title: t('cnsReport.documentId', 'Identifiant CNS'),
-      room: 'some',
+      room: 'medium',
       value: (row) => row.identifiant_externe_document,
       filterBy: (row) => row.identifiant_externe_document,
       show: (row) => <Code>{row.identifiant_externe_document}</Code>,
     },
     {
       title: t('cnsReport.revokedAt', 'Annulé le'),
-      width: '8.5rem',
-      room: 'medium',
+      width: '9.5rem',
+      room: 'wide',
       value: (row) => row.revoked_at,
       ...filtered((row) => moment(row.revoked_at)),
     },

@@ -129,3 +129,13 @@ test('a conversion is checked before the CNS pays, and again when it is written'
   await ask('settle-direct-payment', { requestKey: late.invoice.requestKey, received: true });
   expect(db.value`SELECT group_concat(is_pid) FROM invoices`).toBe('1,0,0,1');
 });
+
+test('a patient’s part that is due again is printed as due', async () => {
+  const { ask } = await soapPractice();
+  await ask('write-direct-payment', await commandOf(ask));
+  const toPay = async () =>
+    /A PAYER.*?>(\d+,\d\d)</s.exec((await ask('get-printed-invoice', { id: 1 })).html)?.[1];
+  expect(await toPay()).toBe('0,00');
+  await ask('reset-pid-invoice-paid-by-patient-at', { id: 1 });
+  expect(await toPay()).toBe('6,00');
+});
