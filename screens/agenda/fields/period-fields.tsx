@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
+import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import { dayOf, type Times, timeOf } from '#shared/agenda/grid/wall-clock.ts';
-import { addDays } from '#shared/dates.ts';
+import { localDay } from '#shared/dates.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { TimeField } from '../../ui/time-field.tsx';
@@ -25,8 +26,8 @@ export function PeriodFields({ value, onStartChange, onEndChange }: Props) {
         <DateField
           name="startDay"
           label={t('calendar.editor.startLabel', 'Début')}
-          // "4/1" typed in December is in January next, while a day of the past week stays in it.
-          after={addDays(dayOf(startAt), -7)}
+          // "4" or "4/1" is the next such day. Only what lies in the past already is counted from there.
+          after={dayOf(startAt) < localDay() ? mondayOf(dayOf(startAt)) : localDay()}
           value={dayOf(startAt)}
           error={error && t('calendar.validation.startBeforeEnd', 'Doit précéder la fin')}
           onChange={(day) => day && onStartChange(at(day, timeOf(startAt)))}
