@@ -54,6 +54,7 @@ export function writeClassicData(lines: readonly CnsCodeLine[], accident?: Invoi
     identifiantExecutant: line.identifiantExecutant,
     tarif: euros(cents(line.tarif)),
     is66Percent: line.is66Percent,
+    isPlus66Percent: line.isPlus66Percent,
   }));
   return JSON.stringify(accident ? { codesCNS, AAA: accident } : codesCNS);
 }

@@ -15,6 +15,7 @@ export interface InvoiceHistoryRow {
   /** Of a failed direct payment: the invoice that it was for, 0 for none. */
   invoice_id: Count;
   invoice_custom_number: Text;
+  invoice_number_format: Text;
   invoice_status: InvoiceListStatus;
   /** 1: the patient still owes his part of a direct payment, whatever the status. */
   invoice_pid_patient_due: number;

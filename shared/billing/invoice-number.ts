@@ -9,16 +9,15 @@ export type InvoiceNumberFormat = (typeof invoiceNumberFormats)[number];
 export interface NumberedInvoice {
   invoice_id: number;
   invoice_custom_number?: string | null;
+  /** The format at the time of writing. Old invoices have none. */
+  invoice_number_format?: string | null;
   invoice_created_at: string;
   patient_matricule?: string | number | null;
 }
 
-/** Returns an invoice's number as it is shown on paper, on screen and in e-mails. */
-export function invoiceNumber(
-  invoice: NumberedInvoice,
-  format: InvoiceNumberFormat | null | undefined,
-  healthId: string | null | undefined,
-): string {
+/** Returns an invoice's number as it is shown on paper, on screen and in e-mails. The stored format beats the setting. */
+export function invoiceNumber(invoice: NumberedInvoice, setting: Setting, healthId: HealthId): string {
+  const format = formatOf(invoice, setting);
   if (invoice.invoice_custom_number) return invoice.invoice_custom_number;
   if (format === 'encrypted-number') return encodeNumber(invoice.invoice_id, healthId);
   if (format === 'matricule-date') return matriculeAndDay(invoice);
@@ -26,14 +25,21 @@ export function invoiceNumber(
 }
 
 /** The reference that a patient quotes on the transfer, used to match the bank statement. */
-export function transferReference(
-  invoice: NumberedInvoice,
-  format: InvoiceNumberFormat | null | undefined,
-): string {
-  return format === 'encrypted-number' && !invoice.invoice_custom_number
+export function transferReference(invoice: NumberedInvoice, setting: Setting): string {
+  return formatOf(invoice, setting) === 'encrypted-number' && !invoice.invoice_custom_number
     ? matriculeAndDay(invoice)
-    : invoiceNumber(invoice, format, null);
+    : invoiceNumber(invoice, setting, null);
 }
+
+/** The invoice as the CNS's forms number it: by its id in place of matricule and day, which two invoices can share. */
+export function numberedForCns(invoice: NumberedInvoice, setting: Setting): NumberedInvoice {
+  const format = formatOf(invoice, setting);
+  return { ...invoice, invoice_number_format: format === 'encrypted-number' ? format : 'number' };
+}
+
+type Setting = InvoiceNumberFormat | null | undefined;
+
+const formatOf = (invoice: NumberedInvoice, setting: Setting) => invoice.invoice_number_format || setting;
 
 type HealthId = string | null | undefined;
 

@@ -1,3 +1,20 @@
+import type { CnsCodeLine } from '../billing/act-line.ts';
+import { type CnsCodeTable, findCnsCode } from '../billing/cns-codes.ts';
+import { cents, euros } from '../money.ts';
+
+/** The label of an act on one line: its own, else the nomenclature's. */
+export function cnsActLabel(line: Pick<CnsCodeLine, 'code' | 'desc'>, codes: CnsCodeTable): string {
+  if (!line.code.trim()) return '';
+  return (line.desc || findCnsCode(codes, line.code)?.desc || '').replace(/\s+/g, ' ').trim();
+}
+
+/** An amount of euros with two decimals and a comma. A text that starts with no number stays as it is. */
+export function formatTariffText(value: string | number | null | undefined): string {
+  const text = String(value ?? '');
+  const number = /^[+-]?(\d+\.?\d*|\.\d+)/.exec(text.replace(',', '.').replace(/\s/g, ''))?.[0];
+  return number ? euros(cents(Number(number))) : text;
+}
+
 /**
  * Cuts a label to a width, estimating 5.5 units per letter at 11 points. Don't refine the estimate: a reprinted fee
  * note must read as it did the first time.

@@ -1,6 +1,6 @@
 import { invoiceOf } from '../billing/invoice.ts';
 import { readInvoiceData } from '../billing/invoice-data.ts';
-import { invoiceNumber, transferReference } from '../billing/invoice-number.ts';
+import { invoiceNumber, numberedForCns, transferReference } from '../billing/invoice-number.ts';
 import { AAA_PAYER_ID, invoicePaymentState } from '../billing/payments.ts';
 import type { Html } from './html.ts';
 import { classicMemoire, directPaymentMemoire } from './memoire.ts';
@@ -33,6 +33,7 @@ export function buildInvoiceDocument(
   // An invoice that was handed on to another payer no longer speaks of the accident.
   const isOfAccident = invoice.other_payer_id === AAA_PAYER_ID || invoice.payment_method === 'aaa';
   const accident = isOfAccident ? data.accident : undefined;
+  const numbered = invoice.v2 ? numberedForCns(row, settings.invoiceNumberFormat) : row;
   const sheets = sheetsOf[kindOf(invoice)]({
     invoice,
     lines: data.lines,
@@ -42,8 +43,8 @@ export function buildInvoiceDocument(
     patient,
     receiver: payer.length > 2 ? payer.split(/\r\n?|\n/) : addressLines(invoiceAddressee(row) ?? patient),
     payment: invoicePaymentState(invoice),
-    number: invoiceNumber(row, settings.invoiceNumberFormat, doctor.health_id),
-    transferReference: transferReference(row, settings.invoiceNumberFormat),
+    number: invoiceNumber(numbered, settings.invoiceNumberFormat, doctor.health_id),
+    transferReference: transferReference(numbered, settings.invoiceNumberFormat),
     settings,
     choice,
   });

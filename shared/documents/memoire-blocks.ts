@@ -1,7 +1,7 @@
 import type { CnsCodeLine } from '../billing/act-line.ts';
 import { isObject, readJson } from '../billing/invoice-data.ts';
 import { printedDay, printedShortDay } from '../dates.ts';
-import { truncateToWidth } from './act-label.ts';
+import { formatTariffText, truncateToWidth } from './act-label.ts';
 import { fitted } from './fit.ts';
 import { box, row } from './form-page.ts';
 import { type Html, html, type Printable } from './html.ts';
@@ -57,7 +57,7 @@ export function actTable(
       [22, line && field(20.5, joined(' ', line.code, line.suffixes.join('')))],
       [72, line && !settings.withoutDescriptions && label(line)],
       [8, field(6.5, line?.number)],
-      [18.5, line?.tarif, { padding: '0 1mm 0 0', style: `${small};text-align:right` }],
+      [18.5, formatTariffText(line?.tarif), { padding: '0 1mm 0 0', style: `${small};text-align:right` }],
       [4.5, '€'],
     ]);
   });

@@ -24,6 +24,7 @@ import {
   titleBar,
   transferNotice,
 } from './memoire-blocks.ts';
+import { countPages } from './print.ts';
 import type { InvoicePrint } from './printed-invoice.ts';
 
 /** The fee note of a classic invoice, which the patient or another payer settles: form DMMHRB01. */
@@ -124,8 +125,7 @@ const linesPerPage = 10;
 
 /** The act lines by page; an invoice without any still has one. */
 function pagesOf<Line>(lines: readonly Line[]): Line[][] {
-  const pages = Math.max(1, Math.ceil(lines.length / linesPerPage));
-  return Array.from({ length: pages }, (_, page) =>
+  return Array.from({ length: countPages(lines.length, linesPerPage) }, (_, page) =>
     lines.slice(page * linesPerPage, (page + 1) * linesPerPage),
   );
 }

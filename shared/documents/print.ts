@@ -39,6 +39,14 @@ p { margin: 2px 0 }
 .list th { border-color: #000; font-weight: bold }
 .list .amount { padding-right: 0; text-align: right }
 .list .sum { font-style: italic }
+.listed { padding: 14mm 15mm; box-decoration-break: clone; font-size: 9.5pt; line-height: 1.2 }
+.listed h1 { margin: 6mm 0 1mm; font-size: 15pt; text-align: center }
+.listed .period { margin-bottom: 5mm; font-size: 11pt; text-align: center }
+.listed :is(tr, .after) { break-inside: avoid }
+.listed .amount:not(:last-child) { padding-right: 3mm }
+.listed .tinted { background: #eee; font-weight: bold }
+.listed .section { break-after: avoid }
+.listed .after { margin-top: 6mm }
 .closing { display: flex; justify-content: space-between; margin: 5mm 0 6mm; font-size: 9.5pt; line-height: 1.3 }
 .closing > div { min-height: 32mm }
 .closing table { align-self: start; border-spacing: 0 }
@@ -78,3 +86,7 @@ sup { font-size: 7pt; line-height: 0 }
 .signed img { place-self: center; width: 100%; height: 100%; object-fit: contain }
 @media screen { .sheet + .sheet { margin-top: 5mm; outline: 1px solid #000 } }
 `;
+
+/** How many pages a list of rows fills; an empty one still has a page. */
+export const countPages = (rows: number, onFirst: number, onNext = onFirst): number =>
+  1 + Math.max(0, Math.ceil((rows - onFirst) / onNext));

@@ -30,7 +30,10 @@ type PrintedColumns = Pick<
 >;
 
 /** What printed invoices read of an invoice that is joined with its patient and whoever stands in for him. */
-export type PrintedInvoice = Joined<'invoice', PrintedColumns & { custom_number: string | null }> &
+export type PrintedInvoice = Joined<
+  'invoice',
+  PrintedColumns & { custom_number: string | null; number_format?: string | null }
+> &
   Joined<'patient', PrintedPatient> &
   Joined<'guardian', Addressee & { patient_id?: number | null }> &
   Joined<'payer_org', Addressee & { id?: number | null }>;

@@ -49,7 +49,7 @@ const setCnsAccount = (db: Database) => sql`cns_bank_account_id = ${cnsBankAccou
 export const invoiceChanges = {
   // Sending and reminders: each needs the previous step, and a second call doesn't move its date.
   'mark-invoices-as-mail-sent': changeOfMany('PUT invoices/mail-sent', 'markInvoicesAsMailSent', {
-    only: sql`${isClassic} AND mail_at IS NULL`,
+    only: sql`${isClassic} AND deleted_at IS NULL AND mail_at IS NULL`,
     set: () => sql`mail_at = ${now}`,
   }),
   'mark-invoices-as-rappel1-sent': changeOfMany('PUT invoices/rappel1-sent', 'markInvoicesAsRappel1Sent', {

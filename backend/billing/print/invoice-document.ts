@@ -24,7 +24,11 @@ interface Person extends Address {
 /** An invoice with everything that its printed page, its e-mail and its CNS message need. */
 export type InvoiceDocumentRow = Prefixed<
   'invoice',
-  Pick<Invoice, (typeof invoiceColumns)[number]> & { custom_number: Text; child_id: number | null }
+  Pick<Invoice, (typeof invoiceColumns)[number]> & {
+    custom_number: Text;
+    number_format: Text;
+    child_id: number | null;
+  }
 > &
   Prefixed<
     'patient',
@@ -86,7 +90,7 @@ const prefixed = (table: string, prefix: string, columns: readonly string[]): Sq
 export function getInvoiceForDocument(db: Database, id: number): InvoiceDocumentRow | undefined {
   return db.get<InvoiceDocumentRow>`
     SELECT ${prefixed('item', 'invoice', invoiceColumns)}, custom_invoice_number AS invoice_custom_number,
-      ${childIdOf(sql`item.id`)} AS invoice_child_id,
+      invoice_number_format, ${childIdOf(sql`item.id`)} AS invoice_child_id,
       ${patientAndDoctor},
       guardian.id AS guardian_patient_id, ${prefixed('guardian', 'guardian', personColumns)},
       payer_org.id AS payer_org_id, payer_org.name AS payer_org_name,

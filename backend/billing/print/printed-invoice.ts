@@ -1,4 +1,4 @@
-import { invoiceNumber } from '#shared/billing/invoice-number.ts';
+import { invoiceNumber, numberedForCns } from '#shared/billing/invoice-number.ts';
 import { buildInvoiceDocument } from '#shared/documents/invoice-document.ts';
 import { printable } from '#shared/documents/print.ts';
 import type { InvoicePrintChoice } from '#shared/documents/printed-invoice.ts';
@@ -38,9 +38,14 @@ function documentOf(db: Database, id: number, cns: CnsIdentifiers, { isSigned, .
   const invoice = getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id });
   const doctor = getDoctorRow(db) ?? refuse('no_doctor');
   const settings = { ...billingSettings(db), ...cns, signature: isSigned ? invoiceSignature(db) : null };
+  const format = settings.invoiceNumberFormat;
   const child = invoice.invoice_child_id ? getInvoiceForDocument(db, invoice.invoice_child_id) : undefined;
   return {
     document: buildInvoiceDocument(invoice, doctor, listOtherPayers(db), settings, { ...choice, child }),
-    number: invoiceNumber(invoice, settings.invoiceNumberFormat, doctor.health_id),
+    number: invoiceNumber(
+      invoice.invoice_v2 ? numberedForCns(invoice, format) : invoice,
+      format,
+      doctor.health_id,
+    ),
   };
 }

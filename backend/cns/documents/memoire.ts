@@ -1,7 +1,7 @@
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { invoiceOf } from '#shared/billing/invoice.ts';
 import { readInvoiceData, readJson } from '#shared/billing/invoice-data.ts';
-import { invoiceNumber, transferReference } from '#shared/billing/invoice-number.ts';
+import { invoiceNumber, numberedForCns, transferReference } from '#shared/billing/invoice-number.ts';
 import { invoicePaymentState } from '#shared/billing/payments.ts';
 import { asData } from '#shared/cns/anomalies.ts';
 import { parseDateInput, printedDay } from '#shared/dates.ts';
@@ -21,8 +21,7 @@ export function readMemoire(db: Database, invoiceId: number) {
   const row = getInvoiceForDocument(db, invoiceId) ?? refuse('invoice_not_found', { invoiceId });
   const doctor = getDoctorRow(db) ?? refuse('no_doctor');
   const { invoiceNumberFormat, bankDetailsAlert } = billingSettings(db);
-  // The CNS knows no other form than the id, the encrypted id and a custom number.
-  const format = invoiceNumberFormat === 'encrypted-number' ? invoiceNumberFormat : 'number';
+  const numbered = numberedForCns(row, invoiceNumberFormat);
   const invoice = invoiceOf(row);
   const data = readInvoiceData(invoice.data);
   if (!data) throw new Error(`the act lines of invoice ${invoiceId} can't be read`);
@@ -33,7 +32,7 @@ export function readMemoire(db: Database, invoiceId: number) {
   const request =
     plainLines(richText(bankDetailsAlert)) ||
     "Prière de régler le mémoire d'honoraires endéans les 10 jours sur le compte:";
-  const reference = `Prière de rappeler la référence ci-après sur l'ordre de virement : ${transferReference(row, format)}`;
+  const reference = `Prière de rappeler la référence ci-après sur l'ordre de virement : ${transferReference(numbered, null)}`;
   return {
     invoice,
     doctor,
@@ -43,7 +42,7 @@ export function readMemoire(db: Database, invoiceId: number) {
     lines: data.lines,
     recipient: invoiceAddressee(row) ?? patient,
     matricule: patient.insurance === 'CNS' && !patient.no_matricule ? String(patient.matricule ?? '') : '',
-    number: invoiceNumber(row, format, doctor.health_id),
+    number: invoiceNumber(numbered, null, doctor.health_id),
     details: medicalDetails(invoice.details),
     transferText: payment.acquitted ? '' : joined('\n', bankDetails && request, bankDetails, reference),
   };

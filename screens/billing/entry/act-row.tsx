@@ -1,6 +1,6 @@
 import { ActionIcon } from '@mantine/core';
 import { IconX } from '@tabler/icons-react';
-import { memo, useRef } from 'react';
+import { memo, type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
 import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
@@ -31,6 +31,7 @@ interface Props {
   edit: EditLine;
   /** The field that gets the focus first. */
   startField?: string;
+  note?: ReactNode;
   goTo(row: number, field: string): void;
 }
 
@@ -42,6 +43,8 @@ export const ActRow = memo((props: Props) => {
   const before = useRef(line);
   const day = () => before.current.dateOfService || dayAbove || localDay();
 
+  const isBare = !columns.some(({ field }) => field === 'tarif');
+
   const typeCode = (code: string) => {
     const dated = { ...before.current, dateOfService: day() };
     edit(line.uuid, () => (isFastText(code) ? { ...dated, code } : changeLine(dated, { code }, pricing)));
@@ -52,12 +55,17 @@ export const ActRow = memo((props: Props) => {
     else typeCode(text);
     if (!isDone) return;
     const taken = lines ?? [{ code: text, number: line.number }];
-    const travel = taken.findIndex(awaitsDistance);
+    const travel = isBare ? -1 : taken.findIndex(awaitsDistance);
     if (travel < 0) goTo(row + taken.length, 'code');
     else goTo(row + travel, 'number');
   };
   const change = (changed: Partial<CnsCodeLine>) =>
-    edit(line.uuid, (current) => changeLine(current, changed, pricing));
+    edit(line.uuid, (current) =>
+      // Without a price, `changeLine` would drop the suffixes.
+      isBare
+        ? { ...current, suffixes: changed.suffixes ?? current.suffixes }
+        : changeLine(current, changed, pricing),
+    );
 
   const cellOf = (column: Column) => {
     const { field, title, align } = column;
@@ -86,23 +94,34 @@ export const ActRow = memo((props: Props) => {
     );
   };
   return (
-    <tr data-row={row}>
-      <td className={classes.count}>{isFilled(line) && row + 1}</td>
-      {columns.map((column) => (
-        <td key={column.field}>{cellOf(column)}</td>
-      ))}
-      <td className={classes.remove}>
-        {!isOpen && (
-          <ActionIcon
-            size="sm"
-            tabIndex={-1}
-            aria-label={t('invoiceLines.remove', 'Retirer cet acte')}
-            onClick={() => edit(line.uuid, () => [])}
-          >
-            <IconX size={14} />
-          </ActionIcon>
-        )}
-      </td>
-    </tr>
+    <>
+      <tr data-row={row}>
+        <td className={classes.count}>{isFilled(line) && row + 1}</td>
+        {columns.map((column) => (
+          <td key={column.field}>{cellOf(column)}</td>
+        ))}
+        {isBare && <td className={classes.note}>{props.note}</td>}
+        <td className={classes.remove}>
+          {!isOpen && (
+            <ActionIcon
+              size="sm"
+              tabIndex={-1}
+              aria-label={t('invoiceLines.remove', 'Retirer cet acte')}
+              onClick={() => edit(line.uuid, () => [])}
+            >
+              <IconX size={14} />
+            </ActionIcon>
+          )}
+        </td>
+      </tr>
+      {!isBare && props.note && (
+        <tr>
+          <td />
+          <td colSpan={columns.length + 1} className={classes.note} role="status">
+            {props.note}
+          </td>
+        </tr>
+      )}
+    </>
   );
 });

@@ -91,11 +91,12 @@ const details: readonly Column[] = [
   },
 ];
 
-/** The extra columns shown: none, tooth and face, or all. */
-type LineDetail = 'none' | 'teeth' | 'all';
+/** The extra columns shown: none, tooth and face, or all. "codes" leaves only what a template stores. */
+export type LineDetail = 'codes' | 'none' | 'teeth' | 'all';
 
 const basic = [date, code, suffixes, number, label];
 export const columnsOf: Record<LineDetail, readonly Column[]> = {
+  codes: [code, suffixes],
   none: [...basic, price],
   teeth: [...basic, ...teeth, price],
   all: [...basic, ...teeth, ...details, price],

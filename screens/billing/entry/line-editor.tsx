@@ -1,5 +1,5 @@
 import { Paper, Text } from '@mantine/core';
-import { type KeyboardEvent, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import type { CnsCodeTable } from '#shared/billing/cns-codes.ts';
@@ -11,7 +11,7 @@ import { useAnswer } from '../../data/operations.ts';
 import { type ChangeLines, isFastText } from './act-lines.ts';
 import { ActRow, type EditLine } from './act-row.tsx';
 import type { Completion } from './code-field.tsx';
-import { type Column, columnsOf } from './line-columns.ts';
+import { type Column, columnsOf, type LineDetail } from './line-columns.ts';
 import classes from './line-editor.module.css';
 
 interface Props {
@@ -24,6 +24,10 @@ interface Props {
   autoFocus?: boolean;
   /** Shown in the table while it has no act. */
   hint?: string;
+  /** The columns. By default they follow the doctor's speciality and setting. */
+  detail?: LineDetail;
+  /** A remark on an act, such as its official distance. It stands under the act, or beside a bare code. */
+  noteOf?(line: CnsCodeLine): ReactNode;
   /** Called on Enter in the blank last line. */
   onDone?(): void;
 }
@@ -37,12 +41,13 @@ export function LineEditor(props: Props) {
   const { t } = useTranslation();
   const table = useRef<HTMLTableElement>(null);
   const open = lines.length - 1;
-  const travel = lines.findIndex(awaitsDistance);
+  const travel = props.detail === 'codes' ? -1 : lines.findIndex(awaitsDistance);
   const start = travel < 0 ? { row: open, field: 'code' } : { row: travel, field: 'number' };
   const goal = useRef<Place | null>(autoFocus ? start : null);
   const settings = useAnswer('get-billing-settings', {}).data;
   const doctor = useAnswer('get-doctor', {}).data;
-  const detail = settings?.showCodeDetails ? 'all' : doctor && isDentist(doctor) ? 'teeth' : 'none';
+  const usual = settings?.showCodeDetails ? 'all' : doctor && isDentist(doctor) ? 'teeth' : 'none';
+  const detail = props.detail ?? usual;
   const columns = columnsOf[detail];
 
   // A line that was just added has no fields before this render.
@@ -110,6 +115,7 @@ export function LineEditor(props: Props) {
                 {t(title.key, title.french)}
               </th>
             ))}
+            {detail === 'codes' && <th scope="col">{t('invoiceLines.desc', 'Libellé')}</th>}
             <th className={classes.remove} />
           </tr>
         </thead>
@@ -121,6 +127,7 @@ export function LineEditor(props: Props) {
               startField={row === start.row ? start.field : undefined}
               dayAbove={lines[row - 1]?.dateOfService ?? ''}
               isOpen={row === open}
+              note={props.noteOf?.(line)}
             />
           ))}
         </tbody>

@@ -4,7 +4,7 @@ import {
   type InvoiceHistoryRow,
   invoiceHistoryRowKey,
 } from '#shared/billing/invoice-history.ts';
-import { decodeNumber, invoiceNumber } from '#shared/billing/invoice-number.ts';
+import { decodeNumber, invoiceNumber, numberedForCns } from '#shared/billing/invoice-number.ts';
 import { type InputOf, useAnswer } from '../../data/operations.ts';
 import { keysAround } from '../../ui/long-table.tsx';
 
@@ -42,10 +42,11 @@ export function useInvoiceNumber() {
      */
     column:
       format === 'matricule-date' ? ({ width: '12.5rem', room: 'wide' } as const) : { width: '6.75rem' },
-    numberOf: (row: InvoiceHistoryRow) =>
-      row.invoice_id && !row.pid_history_id
-        ? invoiceNumber({ ...row, invoice_id: row.invoice_id }, format, healthId)
-        : '',
+    numberOf(row: InvoiceHistoryRow) {
+      if (!row.invoice_id || row.pid_history_id) return '';
+      const invoice = { ...row, invoice_id: row.invoice_id };
+      return invoiceNumber(row.invoice_v2 ? numberedForCns(invoice, format) : invoice, format, healthId);
+    },
     /** Decodes an obfuscated number to the invoice's id. */
     idOf: (typed: string) => (format === 'encrypted-number' ? decodeNumber(typed, healthId) : undefined),
   };
