@@ -6,7 +6,7 @@ import { directPaymentOperations } from './direct-payment/operations.ts';
 import { resumeDirectPayments } from './direct-payment/write.ts';
 import { documentOperations } from './documents/operations.ts';
 import { seedEconnector } from './econnector/demo.ts';
-import { stopRuntimes, watchRuntimes } from './econnector/deployment.ts';
+import { keepSignedIn, stopRuntimes, watchRuntimes } from './econnector/deployment.ts';
 import { econnectorOperations } from './econnector/operations.ts';
 import { flushExchangeLog, pruneExchangeLog } from './exchange/exchange-log.ts';
 import { clientCertificate } from './p12/client-certificate.ts';
@@ -24,6 +24,7 @@ export const cns = defineFeature({
   jobs: [
     { name: 'cns-exchange-log', when: '30 12 * * *', run: pruneExchangeLog },
     { name: 'econnector-watchdog', when: '* * * * *', run: watchRuntimes },
+    { name: 'econnector-keepalive', when: '*/5 * * * *', run: keepSignedIn },
   ],
   extensions: [
     checkCertificates.add(clientCertificate),

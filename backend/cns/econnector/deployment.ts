@@ -14,6 +14,7 @@ import { hasEconnectorSaasP12Settings } from '../p12/p12-store.ts';
 import { container } from './container.ts';
 import { native, stopNativePrograms } from './native.ts';
 import { DEFAULT_VERSION, findRelease, isVersion } from './releases.ts';
+import { getValidSaasAccessToken } from './sign-in.ts';
 
 export const SETUP_WORK = 'econnector-setup';
 const START_TIMEOUT_MS = 120_000;
@@ -79,6 +80,11 @@ export async function watchRuntimes(): Promise<void> {
       console.warn(`[econnector] the runtime of ${here.doctor} could not be restarted: ${error}`);
     }
   }
+}
+
+/** Refreshes the tokens of those doctors, so that a quiet hour doesn't sign them out. */
+export async function keepSignedIn(): Promise<void> {
+  await Promise.allSettled([...watched.values()].map(getValidSaasAccessToken));
 }
 
 export async function runtimeStatus(here: DoctorData) {
