@@ -1,5 +1,6 @@
 import { agenda } from './agenda/feature.ts';
 import { agreements } from './agreements/feature.ts';
+import { backup } from './backup/feature.ts';
 import { billing } from './billing/feature.ts';
 import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
@@ -44,6 +45,7 @@ export const features = [
   agenda,
   billing,
   cns,
+  backup,
   demo,
   server,
 ] as const;

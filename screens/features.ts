@@ -1,5 +1,6 @@
 import { agenda } from './agenda/feature.ts';
 import { agreements } from './agreements/feature.ts';
+import { backup } from './backup/feature.ts';
 import { billing } from './billing/feature.ts';
 import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
@@ -37,5 +38,6 @@ export const features = [
   cns,
   agenda,
   esante,
+  backup,
   demo,
 ] as const;

@@ -7,6 +7,7 @@ import { esanteDirectory } from './esante-directory.ts';
 import { type Handler, startStandIn } from './harness.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
 import { onlineBackend } from './online/backend.ts';
+import { remoteBackup } from './remote-backup.ts';
 import { monographs, prescriptionCheck } from './vidal.ts';
 
 /** Sample data: these people don't exist. */
@@ -26,6 +27,7 @@ const standIns: Record<string, Handler> = {
     doctors.map((doctor) => ({ ...doctor, healthId: `990000${doctor.id}` })),
   ),
   VUZO_VIDAL_MONOGRAPHS: monographs,
+  VUZO_BACKUP_SERVICE: remoteBackup(),
   VUZO_MAKER_SITE: makerSite(),
   VUZO_ONLINE_BACKEND: onlineBackend({
     sendMail: ({ to, subject, code = '' }) => console.log(`[demo mail to ${to}] ${subject} ${code}`),

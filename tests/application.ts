@@ -77,8 +77,9 @@ export async function startApplication(
     kill: () => end('SIGKILL'),
     async openPage(path, doctorName = 'Dr Anna Weber') {
       const page = await open();
-      await page.locator(`button ::-p-text(${doctorName})`).click();
-      await page.waitForSelector('nav');
+      await page.locator(`main button ::-p-text(${doctorName})`).click();
+      // The start page has a rail too.
+      await page.waitForSelector('nav a[href="/misc"]');
       await page.goto(new URL(path, page.url()).href, { waitUntil: 'networkidle0' });
       return page;
     },

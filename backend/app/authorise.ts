@@ -67,8 +67,11 @@ async function authoriseAtComputer(
 
   const errors = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason] : []));
   if (errors.some(isOneOf('missing_user_password', 'invalid_user_password'))) refuse('unknown_person');
-  // A workstation that has lost its server must still be able to change its role.
-  const isCutOff = errors.every(isOneOf('server_unreachable', 'missing_token', 'invalid_token'));
+  // A workstation that has lost its server must still be able to change its role, and a computer that has lost its
+  // database to restore it.
+  const isCutOff = errors.every(
+    isOneOf('server_unreachable', 'missing_token', 'invalid_token', 'database_missing', 'database_damaged'),
+  );
   if (errors.length && !(needs === 'first-start' && isCutOff)) throw errors[0];
   return holds(null, right) ? null : refuseRight(right, null);
 }

@@ -32,7 +32,7 @@ export function writeFileAtomic(path: string, content: string | Uint8Array, mode
 }
 
 /** A rename survives a power cut only once its folder is flushed. */
-function flushFolder(folder: string): void {
+export function flushFolder(folder: string): void {
   try {
     const handle = openSync(folder, 'r');
     try {

@@ -182,6 +182,7 @@ const [getDataFolder, setDataFolder] = defineSetting('dataFolder', z.string().nu
 export function getDbPath(doctor: DoctorCode): string {
   return getIsMulti() ? userDataFile('multi-corvan-tide', doctor) : getSingleDbPath();
 }
+export const getBackupsPath = (doctor: DoctorCode): string => userDataFile('backups', doctor);
 /** The database folder of a single-doctor installation. It may be on a removable drive. */
 export const getSingleDbPath = (): string => getDataFolder() ?? userDataFile('corvan-tide');
 export const setDbPath = (folder: string): string => setDataFolder(folder) ?? folder;

@@ -25,6 +25,8 @@ export interface Refusals {
     | 'no_doctor'
     | 'not_found'
     | 'permission_denied'
+    | 'restore_not_undone'
+    | 'sealed_elsewhere'
     | 'server_address_missing'
     | 'server_unreachable'
     | 'target_doctor_not_on_server'

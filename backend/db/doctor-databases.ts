@@ -16,8 +16,16 @@ import type { MigrationContext } from './steps/makers.ts';
 /** The open databases by doctor code. They stay open until shutdown. */
 const open = new Map<string, Database>();
 
+const keptClosed = new Set<string>();
+
+/** While a restore is half undone, the doctor's files must be neither opened nor created. */
+export function keepDatabaseClosed(doctor: string, isClosed: boolean): void {
+  keptClosed[isClosed ? 'add' : 'delete'](doctor);
+}
+
 /** Opens or creates a doctor's database, and migrates it. */
 export function ensureDoctorDatabase(doctor: string, folder: string, context: MigrationContext): Database {
+  if (keptClosed.has(doctor)) refuse('restore_not_undone');
   const file = join(folder, 'db.db');
   // An unreachable drive throws here: only a file that really doesn't exist may be created.
   const isNew = !open.has(doctor) && !statSync(file, { throwIfNoEntry: false });
@@ -48,6 +56,7 @@ export function getDatabase(doctor: string): Database | undefined {
 export function databaseOf(doctor: DoctorCode): Database {
   const known = open.get(doctor);
   if (known) return known;
+  if (keptClosed.has(doctor)) refuse('restore_not_undone');
   const folder = getDbPath(doctor);
   if (!existsSync(join(folder, 'db.db'))) refuse('database_missing', { doctor });
   try {

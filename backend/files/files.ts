@@ -11,4 +11,10 @@ export {
 } from './file-rows.ts';
 export { createFileNotification } from './notices.ts';
 export { type StoredPart, storeDocument } from './store-document.ts';
-export { deleteStoredFiles, filesRootOfDoctor, resolveStoredFile, storedFilePath } from './stored-bytes.ts';
+export {
+  deleteStoredFiles,
+  filesRootOfDoctor,
+  missingFileSources,
+  resolveStoredFile,
+  storedFilePath,
+} from './stored-bytes.ts';

@@ -4,8 +4,10 @@ import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { extensionPoint } from '#shared/extension-point.ts';
 import { normalizeExtension } from '#shared/files/file-types.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
+import { extensionsOf } from '../core/feature.ts';
 import { userDataFile } from '../core/installation.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 
@@ -34,10 +36,16 @@ export function storedFilePath(doctor: DoctorCode, { uuid, type }: StoredFileRef
   return join(filesRootOfDoctor(doctor), 'documents', hex.slice(0, 2), `${hex}.${normalizeExtension(type)}`);
 }
 
+/** Puts a missing document's bytes at their path, for example from a backup. Returns whether it did. */
+export const missingFileSources =
+  extensionPoint<(doctor: DoctorCode, file: StoredFileRef, path: string) => Promise<boolean>>();
+
 /** Returns a readable path, or null if the bytes are missing. */
 export async function resolveStoredFile(doctor: DoctorCode, file: StoredFileRef): Promise<string | null> {
   const path = storedFilePath(doctor, file);
-  return path && existsSync(path) ? path : null;
+  if (!path || existsSync(path)) return path;
+  for (const fetch of extensionsOf(missingFileSources)) if (await fetch(doctor, file, path)) return path;
+  return null;
 }
 
 /** Streams bytes to disk under a new uuid. They appear at their path whole and flushed, or not at all. */

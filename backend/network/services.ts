@@ -9,6 +9,7 @@ const addressSettings = {
   makerSite: 'VUZO_MAKER_SITE',
   /** Witnesses signatures, and holds the online agenda. */
   onlineBackend: 'VUZO_ONLINE_BACKEND',
+  remoteBackup: 'VUZO_BACKUP_SERVICE',
   errorService: 'VUZO_ERROR_SERVICE',
   /** Takes the place of the error service in end-to-end tests. */
   testReports: 'E2E_REPORTS_URL',

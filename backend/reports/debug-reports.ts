@@ -1,6 +1,8 @@
 import { statfs } from 'node:fs/promises';
 import { version as osVersion } from 'node:os';
+import { extensionPoint } from '#shared/extension-point.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
+import { extensionsOf } from '../core/feature.ts';
 import {
   getDbPath,
   getIsClient,
@@ -33,6 +35,9 @@ export async function sendDebugHeartbeat(): Promise<void> {
   );
 }
 
+/** What later features add to the snapshot. */
+export const snapshotFields = extensionPoint<(doctor: DoctorCode) => Promise<object>>();
+
 /** Sends a snapshot of the installation to support when a doctor's account is opened. */
 export async function sendDebugSnapshot(doctor: DoctorCode, ask: Call['ask'], password: string | null) {
   if (!canReport()) return;
@@ -41,10 +46,10 @@ export async function sendDebugSnapshot(doctor: DoctorCode, ask: Call['ask'], pa
     if (!(await ask(reportOperations['get-error-reports'], {}, doctor, password))) return;
     await post('/api/debug', {
       data: {
-        // There are no backups yet.
-        backupPath: null,
-        drives: null,
-        backupsList: [],
+        ...Object.assign(
+          {},
+          ...(await Promise.all(extensionsOf(snapshotFields).map((fields) => fields(doctor)))),
+        ),
         appPath: userDataFile(),
         dbPath: getIsClient() ? null : getDbPath(doctor),
         isFull: getIsFullWithNullForSetuppingProcess(),

@@ -39,6 +39,14 @@ export const commonRefusals = {
     'refusals.databaseNotPrepared',
     'Vuzo n’a pas pu préparer les données de ce médecin et n’y a rien changé. Transmettez ceci à l’assistance : {{reason}}',
   ),
+  restore_not_undone: text(
+    'refusals.restoreNotUndone',
+    'Une restauration interrompue n’a pas pu être annulée. Les données sont intactes : redémarrez Vuzo.',
+  ),
+  sealed_elsewhere: text(
+    'refusals.sealedElsewhere',
+    'Ce mot de passe ou cette clé a été enregistré sur un autre ordinateur. Saisissez-le à nouveau dans les réglages.',
+  ),
   disk_full: text('refusals.diskFull', 'Le disque est plein. Libérez de la place, puis réessayez.'),
   'Database is not initialized': text(
     'refusals.databaseIsNotInitialized',

@@ -1,0 +1,101 @@
+import { createHash } from 'node:crypto';
+import { createReadStream, existsSync } from 'node:fs';
+import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { flushFolder } from '../../core/files.ts';
+import { refuse } from '../../core/refusal.ts';
+import type { Payload } from '../payload.ts';
+import type { BackupSpace, RemoteBackupEntry } from './space.ts';
+
+const TOP = 'vuzo-backups';
+const namesIn = (folder: string) => (existsSync(folder) ? readdir(folder) : []);
+
+/** A hash: the key itself also opens the remote space, and drives get lost. */
+const spaceName = (secretPublicKey: string) =>
+  createHash('sha256').update(secretPublicKey).digest('hex').slice(0, 16);
+
+/** Returns the root that holds a key's backups, if it is this folder, or the one above a chosen "vuzo-backups". */
+export function findBackupRoot(folder: string, secretPublicKey: string): string | null {
+  const root = basename(folder) === TOP ? dirname(folder) : folder;
+  return existsSync(join(root, TOP, spaceName(secretPublicKey))) ? root : null;
+}
+
+/** A space in the backups folder or on a drive: "ROOT/vuzo-backups/SPACE/{databases,documents}". */
+export function folderSpace(root: string, secretPublicKey: string): BackupSpace {
+  const top = join(root, TOP, spaceName(secretPublicKey));
+  const [databases, documents, unfinished] = ['databases', 'documents', 'unfinished'].map((name) =>
+    join(top, name),
+  ) as [string, string, string];
+  const documentPath = (uuid: string) => join(documents, uuid.slice(0, 2), uuid);
+  const made = new Set<string>();
+  let cleaned: Promise<void> | undefined;
+
+  /** Without this, a pulled drive would read as empty, and its mount point would be written to. */
+  const requireRoot = () => existsSync(join(root, TOP)) || refuse('backup_drive_missing');
+
+  async function prepare(): Promise<void> {
+    if (!existsSync(root)) refuse('backup_drive_missing');
+    await rm(unfinished, { recursive: true, force: true });
+    await mkdir(unfinished, { recursive: true });
+  }
+
+  async function put(path: string, { bytes }: Payload): Promise<void> {
+    cleaned ??= prepare();
+    await cleaned;
+    const partial = join(unfinished, basename(path));
+    try {
+      await writeFile(partial, bytes, { flush: true });
+      if (!made.has(dirname(path))) await mkdir(dirname(path), { recursive: true });
+      made.add(dirname(path));
+      await rename(partial, path);
+    } catch (error) {
+      await rm(partial, { force: true }).catch(() => {});
+      requireRoot();
+      throw error;
+    }
+  }
+
+  async function get(path: string) {
+    requireRoot();
+    return existsSync(path) ? createReadStream(path, { highWaterMark: 2 ** 20 }) : null;
+  }
+
+  return {
+    async listBackups() {
+      const entries: RemoteBackupEntry[] = [];
+      for (const machine of await namesIn(databases)) {
+        const [, machineHashPrefix, machineUserName = null] = /^(\w+)-(.*)$/.exec(machine) ?? [];
+        if (!machineHashPrefix) continue;
+        for (const fileName of await namesIn(join(databases, machine))) {
+          const [, day, time] = /^([\d-]{10})T([\d-]{8})Z\.zuv$/.exec(fileName) ?? [];
+          if (!time) continue;
+          const { size } = await stat(join(databases, machine, fileName));
+          const createdAt = `${day}T${time.replaceAll('-', ':')}.000Z`;
+          entries.push({
+            id: `${machine}/${fileName}`,
+            createdAt,
+            size,
+            fileName,
+            machineHashPrefix,
+            machineUserName,
+          });
+        }
+      }
+      return entries.sort((a, b) => b.createdAt.localeCompare(a.createdAt));
+    },
+    async putBackup(id, payload) {
+      await put(join(databases, id), payload);
+      // Older backups are removed next, so this one must survive a power cut.
+      flushFolder(dirname(join(databases, id)));
+    },
+    getBackup: (id) => get(join(databases, id)),
+    removeBackup: (id) => rm(join(databases, id), { force: true }),
+    async listDocuments() {
+      if (!existsSync(root)) refuse('backup_drive_missing');
+      const folders = (await namesIn(documents)).filter((name) => /^[\da-f]{2}$/.test(name));
+      return new Set((await Promise.all(folders.map((name) => readdir(join(documents, name))))).flat());
+    },
+    putDocument: (uuid, payload) => put(documentPath(uuid), payload),
+    getDocument: (uuid) => get(documentPath(uuid)),
+  };
+}

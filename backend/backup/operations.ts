@@ -1,0 +1,132 @@
+import { BACKUP_PASSWORD_LENGTH, normalizeSecret } from '#shared/backup.ts';
+import { isDpaAccepted } from '../agreements/agreements.ts';
+import { flag, oneOf, shortText } from '../core/fields.ts';
+import { getBackupsPath } from '../core/installation.ts';
+import { type Call, operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { readSetting, writeSetting } from '../db/settings.ts';
+import { isServiceSetUp } from '../network/services.ts';
+import { listBackupDrives } from './drives.ts';
+import { checkRecoveryPhrase, newRecoveryPhrase } from './keys.ts';
+import { backUp, backupStatuses } from './runs.ts';
+import {
+  ensureRecoveryPhrase,
+  isOn,
+  isSealedElsewhere,
+  PHRASE_SHOWN,
+  readSecret,
+  type SwitchName,
+  saveSecret,
+  setSwitch,
+  switchNames,
+} from './settings.ts';
+
+const needs = 'settings.access';
+
+const readSwitch = (path: string, name: SwitchName) =>
+  operation(`GET settings/${path}`, { needs: 'user', reads: 'settings', run: (_, { db }) => isOn(db, name) });
+
+function changeSwitch(call: Call, name: SwitchName, value: boolean): void {
+  if (value && name.startsWith('isSend') && !isDpaAccepted(call.db)) refuse('dpa_not_accepted');
+  setSwitch(call, name, value);
+}
+
+export const backupOperations = {
+  'get-backup-overview': operation('GET settings/backups', {
+    needs,
+    reads: ['backups', 'settings', 'agreements'],
+    run: (_, call) => ({
+      destinations: backupStatuses(call),
+      switches: Object.fromEntries(switchNames.map((name) => [name, isOn(call.db, name)])) as Record<
+        SwitchName,
+        boolean
+      >,
+      folder: getBackupsPath(call.doctor),
+      hasRemoteService: isServiceSetUp('remoteBackup'),
+      isDpaAccepted: isDpaAccepted(call.db),
+    }),
+  }),
+
+  /** What everybody is warned of. */
+  'get-backup-alerts': operation('GET settings/backups/alerts', {
+    needs: 'user',
+    reads: ['backups', 'settings'],
+    async run(_, { db, doctor }) {
+      const reliesOnDrives = isOn(db, 'isFlashDriveBackupsEnabled') && !isOn(db, 'isSendBackupsV2');
+      const statuses = backupStatuses({ db, doctor }).filter((status) => status.isOn);
+      return {
+        lacksDrive: reliesOnDrives && (await listBackupDrives(doctor)) === null,
+        isFailing: statuses.some(({ error }) => error && error !== 'backup_drive_missing'),
+        isPhraseUnseen: readSetting(db, 'backupSeed') !== null && !readSetting(db, PHRASE_SHOWN),
+      };
+    },
+  }),
+
+  'set-backup-switch': operation('PUT settings/backups/:name', {
+    needs,
+    input: { name: oneOf(...switchNames), value: flag },
+    run: ({ name, value }, call) => changeSwitch(call, name, value),
+  }),
+
+  'back-up-now': operation('POST settings/backups/run', {
+    needs,
+    seconds: 3600,
+    async run(_, call) {
+      await backUp(call.doctor, 'full');
+      return backupStatuses(call);
+    },
+  }),
+
+  'get-drives-for-backup': operation('GET system/drives-for-backup', {
+    needs: 'user',
+    run: (_, { doctor }) => listBackupDrives(doctor),
+  }),
+  'get-flash-drive-backups': readSwitch('flash-drive-backups', 'isFlashDriveBackupsEnabled'),
+  'get-send-backups-v2': readSwitch('send-backups-v2', 'isSendBackupsV2'),
+  'get-send-backups': readSwitch('send-backups', 'isSendBackups'),
+  'set-send-backups': operation('POST settings/send-backups', {
+    needs,
+    input: { value: flag },
+    run: ({ value }, call) => changeSwitch(call, 'isSendBackups', value),
+  }),
+
+  /** A password that was sealed on another computer counts as none: the page then makes a new one. */
+  'get-backup-password': operation('GET settings/backup-password', {
+    needs,
+    run(_, { db }) {
+      try {
+        return readSecret(db, 'backupPassword');
+      } catch (error) {
+        if (isSealedElsewhere(error)) return null;
+        throw error;
+      }
+    },
+  }),
+
+  'set-backup-password': operation('POST settings/backup-password', {
+    needs,
+    input: { value: shortText.min(BACKUP_PASSWORD_LENGTH).regex(/^\S+$/) },
+    run: ({ value }, call) => saveSecret(call, 'backupPassword', value),
+  }),
+
+  'show-recovery-phrase': operation('POST settings/backup-seed/show', {
+    needs,
+    async run(_, call) {
+      const phrase = await ensureRecoveryPhrase(call);
+      writeSetting(call.db, call.doctor, PHRASE_SHOWN, 1);
+      return phrase;
+    },
+  }),
+
+  /** Only replaces a phrase that was sealed on another computer: by the one typed again, or by a new one. */
+  'replace-recovery-phrase': operation('PUT settings/backup-seed', {
+    needs,
+    input: { seed: shortText.transform(normalizeSecret).optional() },
+    async run({ seed }, call) {
+      if (!(await ensureRecoveryPhrase(call).then(() => false, isSealedElsewhere))) return;
+      if (seed) await checkRecoveryPhrase(seed);
+      saveSecret(call, 'backupSeed', seed || (await newRecoveryPhrase()));
+      writeSetting(call.db, call.doctor, PHRASE_SHOWN, null);
+    },
+  }),
+};

@@ -1,0 +1,45 @@
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { announce } from '../../core/events.ts';
+import { heldDoctors, knownDoctors } from '../../core/installation.ts';
+import { refuse } from '../../core/refusal.ts';
+import type { BackupKeys } from '../keys.ts';
+import { FilesRestore } from './files-restore.ts';
+import { deleteFilesRestoreJob, type FilesRestoreJob, loadFilesRestoreJob, newJob } from './job-file.ts';
+
+/** At most one per doctor. A finished one stays, so that windows can still show its outcome. */
+export const filesRestores = new Map<DoctorCode, FilesRestore>();
+
+function begin(doctor: DoctorCode, job: FilesRestoreJob): FilesRestore {
+  const restore = new FilesRestore(doctor, job);
+  filesRestores.set(doctor, restore);
+  void restore.run();
+  return restore;
+}
+
+export function startFilesRestore(doctor: DoctorCode, keys: BackupKeys, root: string | null): FilesRestore {
+  if (!heldDoctors().includes(doctor) || !knownDoctors().includes(doctor)) refuse('doctor_not_found');
+  if (filesRestores.get(doctor)?.isActive) refuse('files_restore_in_progress');
+  deleteFilesRestoreJob(doctor);
+  return begin(doctor, newJob(doctor, keys, root));
+}
+
+export function resumeFilesRestores(): void {
+  for (const doctor of heldDoctors()) {
+    const job = loadFilesRestoreJob(doctor);
+    if (job?.state === 'done') deleteFilesRestoreJob(doctor);
+    else if (job) begin(doctor, job);
+  }
+}
+
+export async function stopFilesRestores(): Promise<void> {
+  await Promise.all([...filesRestores.values()].map((restore) => restore.stop()));
+  filesRestores.clear();
+}
+
+export async function cancelFilesRestore(doctor: DoctorCode): Promise<void> {
+  const stopped = filesRestores.get(doctor)?.stop();
+  filesRestores.delete(doctor);
+  deleteFilesRestoreJob(doctor);
+  announce('filesRestore', doctor);
+  await stopped;
+}

@@ -1,0 +1,181 @@
+import { z } from 'zod';
+import { isCompleteSecret, normalizeSecret } from '#shared/backup.ts';
+import { writeActivityLog } from '../../core/activity-log.ts';
+import { desktop } from '../../core/desktop.ts';
+import { DoctorCode } from '../../core/doctor-code.ts';
+import { count, flag, shortText } from '../../core/fields.ts';
+import { foldersIn } from '../../core/files.ts';
+import { getBackupsPath, userDataFile } from '../../core/installation.ts';
+import { type Call, operation } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { isServiceSetUp } from '../../network/services.ts';
+import { workstationOperations } from '../../workstation/operations.ts';
+import { openSpace } from '../destinations/destinations.ts';
+import { findBackupRoot } from '../destinations/folder.ts';
+import { isBackupId } from '../destinations/space.ts';
+import { listSystemDrives } from '../drives.ts';
+import { checkRecoveryPhrase, deriveBackupKeys, isPhrase } from '../keys.ts';
+import { ensureRecoveryPhrase } from '../settings.ts';
+import { codeOf } from '../writer.ts';
+import { cancelFilesRestore, filesRestores, startFilesRestore } from './files-restores.ts';
+import { failedRestores, type RestoreOrder, stageDatabaseRestore } from './stage.ts';
+
+const seed = shortText.transform(normalizeSecret).refine(isCompleteSecret);
+const doctorCode = z.string().trim().refine(DoctorCode.parse).transform(DoctorCode.from);
+const paging = { offset: count(0, 1_000_000), limit: count(10) };
+/** A backup in a list: its id, and the folder or drive that holds it unless it is remote. */
+const chosenBackup = { id: shortText.refine(isBackupId), root: shortText.nullable().default(null) };
+
+async function keysOf(secret: string) {
+  if (isPhrase(secret)) await checkRecoveryPhrase(secret);
+  return deriveBackupKeys(secret);
+}
+
+/** Another workstation's right was checked at one doctor only, and it may not name folders of this computer. */
+function checkReach({ address, doctorIfAny }: Call, doctor: DoctorCode | null, folder?: string | null): void {
+  if (address && (folder || (doctor && doctor !== doctorIfAny))) refuse('permission_denied');
+}
+
+/** Looks at the remote service, in the backups folders, on the drives, and in the folder that the user chose. */
+async function findBackups(secretPublicKey: string, folder?: string | null) {
+  const own = foldersIn(userDataFile('backups'))
+    .flatMap((name) => DoctorCode.parse(name) ?? [])
+    .map(getBackupsPath);
+  const folders = [...(folder ? [folder] : []), ...(await listSystemDrives()), ...own];
+  const roots = new Set<string | null>(
+    folders.flatMap((each) => findBackupRoot(each, secretPublicKey) ?? []),
+  );
+  if (isServiceSetUp('remoteBackup')) roots.add(null);
+  const failed: { root: string | null; code: string }[] = [];
+  const lists = await Promise.all(
+    [...roots].map((root) =>
+      openSpace(root, secretPublicKey)
+        .listBackups()
+        .then(
+          (entries) => entries.map((entry) => ({ ...entry, root })),
+          (error) => void failed.push({ root, code: codeOf(error) }),
+        ),
+    ),
+  );
+  return {
+    failed,
+    all: lists.flatMap((list) => list ?? []).sort((a, b) => b.createdAt.localeCompare(a.createdAt)),
+  };
+}
+
+async function listPage(
+  secret: string,
+  { offset, limit }: { offset: number; limit: number },
+  folder?: string,
+) {
+  const { all, failed } = await findBackups((await keysOf(secret)).secretPublicKey, folder);
+  return { items: all.slice(offset, offset + limit), total: all.length, failed };
+}
+
+async function restore(call: Call, action: string, order: Omit<RestoreOrder, 'keys'>) {
+  if (call.address) refuse('Database restore requires the computer that holds the database');
+  const { doctor, id, secret } = order;
+  await stageDatabaseRestore({ ...order, keys: await keysOf(secret) });
+  await writeActivityLog(action, doctor, call.user?.userId ?? null, 'backup', {
+    backupId: id,
+    doctorCode: doctor,
+  });
+  const isRestarting = desktop().hasDisplay;
+  // Once this answer has reached the window.
+  if (isRestarting)
+    setTimeout(() => call.ask(workstationOperations['restart-application'], {}, doctor), 1000);
+  return { success: true, isRestarting };
+}
+
+const statusOf = (doctor: DoctorCode) => filesRestores.get(doctor)?.status ?? null;
+
+/** A restore must work where no account can be opened: on a new computer, or beside a damaged database. */
+export const restoreOperations = {
+  'list-backups-by-seed': operation('POST settings/remote-backups/by-seed', {
+    needs: 'first-start',
+    seconds: 120,
+    input: { seed, ...paging, folder: shortText.optional() },
+    run({ seed, folder, ...page }, call) {
+      checkReach(call, null, folder);
+      return listPage(seed, page, folder);
+    },
+  }),
+
+  'list-own-backups': operation('GET settings/remote-backups', {
+    needs: 'settings.access',
+    reads: 'backups',
+    seconds: 120,
+    input: paging,
+    run: async (page, call) => listPage(await ensureRecoveryPhrase(call), page),
+  }),
+
+  'restore-backup-by-seed': operation('POST settings/remote-backups/restore-by-seed', {
+    needs: 'first-start',
+    input: { seed, ...chosenBackup, doctorCode, doctorName: shortText.trim().min(1) },
+    run: ({ seed, doctorCode, ...chosen }, call) =>
+      restore(call, 'backup.remote.restoreBySeed', { ...chosen, doctor: doctorCode, secret: seed }),
+  }),
+
+  'restore-own-backup': operation('POST settings/remote-backups/restore', {
+    needs: 'settings.access',
+    input: chosenBackup,
+    run: async (chosen, call) =>
+      restore(call, 'backup.remote.restore', {
+        ...chosen,
+        doctor: call.doctor,
+        doctorName: null,
+        secret: await ensureRecoveryPhrase(call),
+      }),
+  }),
+
+  'choose-backup-folder': operation('local', {
+    needs: 'first-start',
+    run: () => desktop().dialogs.folder({}),
+  }),
+
+  'restore-files-by-seed': operation('POST settings/remote-backups/files/restore-by-seed', {
+    needs: 'first-start',
+    seconds: 120,
+    input: { seed, doctorCode, folder: shortText.optional() },
+    async run({ seed, doctorCode, folder }, call) {
+      checkReach(call, doctorCode, folder);
+      const keys = await keysOf(seed);
+      // The source is wherever the newest backup is.
+      const { all } = await findBackups(keys.secretPublicKey, folder);
+      if (!all.length && !isServiceSetUp('remoteBackup')) refuse('backup_missing');
+      return startFilesRestore(doctorCode, keys, all[0]?.root ?? null).status;
+    },
+  }),
+
+  'get-files-restore-status': operation('POST settings/remote-backups/files/restore-status', {
+    needs: 'start-page',
+    reads: 'filesRestore',
+    input: { doctorCode, includeRestoreNotice: flag.optional() },
+    run({ doctorCode, includeRestoreNotice }, call) {
+      checkReach(call, doctorCode);
+      const status = statusOf(doctorCode);
+      return includeRestoreNotice && failedRestores.has(doctorCode)
+        ? { status, cancelledRestore: true }
+        : status;
+    },
+  }),
+
+  'retry-files-restore': operation('POST settings/remote-backups/files/restore-retry', {
+    needs: 'first-start',
+    input: { doctorCode },
+    run({ doctorCode }, call) {
+      checkReach(call, doctorCode);
+      void filesRestores.get(doctorCode)?.run();
+      return statusOf(doctorCode);
+    },
+  }),
+
+  'cancel-files-restore': operation('POST settings/remote-backups/files/restore-cancel', {
+    needs: 'first-start',
+    input: { doctorCode },
+    run({ doctorCode }, call) {
+      checkReach(call, doctorCode);
+      return cancelFilesRestore(doctorCode);
+    },
+  }),
+};

@@ -1,0 +1,170 @@
+import { mkdirSync } from 'node:fs';
+import { userInfo } from 'node:os';
+import { join } from 'node:path';
+import { isDpaAccepted } from '../agreements/agreements.ts';
+import type { DoctorData } from '../core/database.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { announce } from '../core/events.ts';
+import { readJson, writeJson } from '../core/files.ts';
+import {
+  getBackupsPath,
+  getDbPath,
+  getIsClient,
+  getMachineHash,
+  heldDoctors,
+  userDataFile,
+} from '../core/installation.ts';
+import { SerialQueue } from '../core/queue.ts';
+import { refuse } from '../core/refusal.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import { runInChild } from './child.ts';
+import { listBackupDrives } from './drives.ts';
+import { deriveBackupKeys } from './keys.ts';
+import type { Retention } from './rotation.ts';
+import { ensureRecoveryPhrase, isOn, isSealedElsewhere, readSecret, type SwitchName } from './settings.ts';
+import { codeOf, type Outcome, type Target } from './writer.ts';
+
+interface DestinationKind {
+  database: SwitchName;
+  documents: SwitchName;
+  retention: Retention;
+  secret(data: DoctorData): Promise<string> | string;
+  /** Where it writes now; null is the remote service. */
+  roots(data: DoctorData): Promise<(string | null)[]> | (string | null)[];
+}
+
+const remote = ({ db }: DoctorData) => (isDpaAccepted(db) ? [null] : refuse('dpa_not_accepted'));
+
+const destinationKinds = {
+  folder: {
+    database: 'isLocalBackupsEnabled',
+    documents: 'isLocalFilesBackupsEnabled',
+    retention: [12, 14, 12],
+    secret: ensureRecoveryPhrase,
+    roots({ doctor }) {
+      mkdirSync(getBackupsPath(doctor), { recursive: true });
+      return [getBackupsPath(doctor)];
+    },
+  },
+  drives: {
+    database: 'isFlashDriveBackupsEnabled',
+    documents: 'isFlashDriveBackupsEnabled',
+    retention: [3, 7, 3],
+    secret: ensureRecoveryPhrase,
+    roots: async ({ doctor }) => (await listBackupDrives(doctor)) ?? refuse('backup_drive_missing'),
+  },
+  remote: {
+    database: 'isSendBackupsV2',
+    documents: 'isSendFilesBackupsV2',
+    retention: [24, 30, 24],
+    secret: ensureRecoveryPhrase,
+    roots: remote,
+  },
+  password: {
+    database: 'isSendBackups',
+    documents: 'isSendBackups',
+    retention: [24, 30, 24],
+    secret: ({ db }) => readSecret(db, 'backupPassword') ?? refuse('backup_password_missing'),
+    roots: remote,
+  },
+} satisfies Record<string, DestinationKind>;
+type Destination = keyof typeof destinationKinds;
+const destinations = Object.keys(destinationKinds) as Destination[];
+
+interface Status extends Outcome {
+  succeededAt?: string;
+  /** When the database was last written there. */
+  databaseAt?: string;
+}
+
+/** Not in the database: it describes this computer's destinations, and must be readable when the database isn't. */
+const statusFile = (doctor: DoctorCode) => userDataFile('doctors', doctor, 'backup-status.json');
+
+function readStatuses(doctor: DoctorCode): Partial<Record<Destination, Status>> {
+  try {
+    return Object(readJson(statusFile(doctor)));
+  } catch {
+    return {};
+  }
+}
+
+export function backupStatuses({ db, doctor }: DoctorData) {
+  const statuses = readStatuses(doctor);
+  return destinations.map((destination) => {
+    const { database, documents } = destinationKinds[destination];
+    return { destination, isOn: isOn(db, database) || isOn(db, documents), ...statuses[destination] };
+  });
+}
+
+/** "full" copies the database and new documents. "json" copies new documents, and the database where it is overdue. */
+type RunKind = 'json' | 'full';
+const OVERDUE_MS = 70 * 60_000;
+const runs = new SerialQueue<DoctorCode>();
+
+export async function backUpAllDoctors(kind: RunKind): Promise<void> {
+  if (getIsClient()) return;
+  for (const doctor of heldDoctors())
+    await backUp(doctor, kind).catch((error) => console.error(`${kind} backup of ${doctor} failed:`, error));
+}
+
+export const backUp = (doctor: DoctorCode, kind: RunKind): Promise<void> =>
+  runs.run(doctor, () => runBackup({ doctor, db: databaseOf(doctor) }, kind));
+
+async function runBackup(data: DoctorData, kind: RunKind): Promise<void> {
+  const { db, doctor } = data;
+  const statuses = readStatuses(doctor);
+  const startedAt = new Date().toISOString();
+  const fail = (destination: Destination, error: Outcome['error']) => {
+    statuses[destination] = { ...statuses[destination], error };
+  };
+
+  const targets: (Target & { destination: Destination })[] = [];
+  for (const destination of destinations) {
+    const { database, documents, retention, secret, roots }: DestinationKind = destinationKinds[destination];
+    const isOverdue = !(Date.now() - Date.parse(statuses[destination]?.databaseAt ?? '') < OVERDUE_MS);
+    const withDatabase =
+      isOn(db, database) && (kind === 'full' || isOverdue || !!statuses[destination]?.error);
+    const withDocuments = isOn(db, documents);
+    if (!withDatabase && !withDocuments) continue;
+    try {
+      const places = await roots(data);
+      const keys = await deriveBackupKeys(await secret(data));
+      targets.push(
+        ...places.map((root) => ({ destination, root, keys, withDatabase, withDocuments, retention })),
+      );
+    } catch (error) {
+      fail(destination, isSealedElsewhere(error) ? 'sealed_elsewhere' : codeOf(error));
+    }
+  }
+
+  const order = { doctor, databaseFile: join(getDbPath(doctor), 'db.db'), machine: machineFolder(), targets };
+  const outcomes: Outcome[] = targets.length
+    ? await runInChild('writeBackups', order).catch((error) => targets.map(() => ({ error: codeOf(error) })))
+    : [];
+  for (const [index, { destination, withDatabase }] of targets.entries()) {
+    // With several drives, a failure on any of them shows.
+    const failed = outcomes.find(
+      (outcome, other) => outcome.error && targets[other]!.destination === destination,
+    );
+    const databaseAt = withDatabase ? startedAt : statuses[destination]?.databaseAt;
+    if (failed) fail(destination, failed.error);
+    else statuses[destination] = { ...outcomes[index], succeededAt: startedAt, databaseAt };
+  }
+  // The doctor may have been removed meanwhile, and his folder must not come back.
+  if (!heldDoctors().includes(doctor)) return;
+  writeJson(statusFile(doctor), statuses);
+  announce('backups', doctor);
+}
+
+function machineFolder(): string {
+  return `${getMachineHash().slice(0, 8)}-${accountName().replace(/[^\w-]/g, '_')}`;
+}
+
+/** A system account may have no entry in the list of users. */
+function accountName(): string {
+  try {
+    return userInfo().username;
+  } catch {
+    return '';
+  }
+}

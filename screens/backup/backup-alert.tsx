@@ -1,0 +1,44 @@
+import { Button, Group, Text } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
+import { useAnswer } from '../data/operations.ts';
+import { usePermission } from '../shell/context.ts';
+import { Section } from '../ui/section.tsx';
+
+export function BackupAlert() {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const disabled = !usePermission('settings.access');
+  const { lacksDrive, isFailing, isPhraseUnseen } = useAnswer('get-backup-alerts', {}).data ?? {};
+  return (
+    <Section title={t('miscPage.backups', 'Sauvegardes')}>
+      {lacksDrive && (
+        <Text>
+          {t(
+            'backup.alert.noDrive',
+            'Aucun disque de sauvegarde n’est branché, et la sauvegarde à distance est désactivée. Une panne de cet ordinateur ferait perdre vos données.',
+          )}
+        </Text>
+      )}
+      {isFailing && <Text>{t('backup.alert.failing', 'La dernière sauvegarde a échoué.')}</Text>}
+      {isPhraseUnseen && (
+        <Text>
+          {t(
+            'backup.alert.phrase',
+            'Personne n’a encore noté la phrase de récupération. Sans elle, aucune sauvegarde ne peut être restaurée.',
+          )}
+        </Text>
+      )}
+      <Group gap="sm">
+        <Button variant="default" disabled={disabled} onClick={() => navigate('/settings/backups')}>
+          {t('backup.alert.open', 'Voir les sauvegardes')}
+        </Button>
+        {lacksDrive && (
+          <Button variant="default" disabled={disabled} onClick={() => navigate('/settings/backup-v2')}>
+            {t('alerts.enableRemoteBackup', 'Activer la sauvegarde à distance')}
+          </Button>
+        )}
+      </Group>
+    </Section>
+  );
+}

@@ -1,0 +1,176 @@
+import { Alert, Button, Pagination, Table, Text } from '@mantine/core';
+import i18next from 'i18next';
+import { useTranslation } from 'react-i18next';
+import { Refusal } from '../data/bridge.ts';
+import type { AnswerOf } from '../data/operations.ts';
+import { errorText } from '../data/refusals.ts';
+import { useInstallation } from '../shell/context.ts';
+import { confirm } from '../ui/confirm.tsx';
+import { Empty } from '../ui/states.tsx';
+
+const PAGE_SIZE = 10;
+export const pageInput = (page: number) => ({ offset: (page - 1) * PAGE_SIZE, limit: PAGE_SIZE });
+
+export function backupTime(moment: string): string {
+  const date = new Date(moment);
+  const locale = i18next.language === 'en' ? 'en-GB' : i18next.language;
+  return Number.isNaN(date.getTime())
+    ? moment
+    : date.toLocaleString([locale, 'de'], { dateStyle: 'medium', timeStyle: 'short' });
+}
+
+function sizeText(bytes: number): string {
+  const unit = Math.min(3, Math.floor(Math.log2(bytes) / 10));
+  return bytes >= 1
+    ? `${(bytes / 1024 ** unit).toFixed(unit ? 1 : 0)} ${['B', 'KB', 'MB', 'GB'][unit]}`
+    : '—';
+}
+
+interface Chosen {
+  id: string;
+  root?: string | null;
+}
+
+export function BackupTable({
+  list: { items, total, failed },
+  page,
+  onPage,
+  disabled,
+  restoring,
+  onRestore,
+}: {
+  list: AnswerOf<'list-own-backups'>;
+  page: number;
+  onPage(page: number): void;
+  disabled?: boolean;
+  restoring?: Chosen;
+  onRestore(chosen: Chosen): void;
+}) {
+  const { t } = useTranslation();
+  const { isClient } = useInstallation();
+  const placeOf = (root: string | null) => root ?? t('backupV2.title', 'Sauvegarde à distance');
+  const unknown = t('backupV2.remote.unknown', 'inconnu');
+  const restoreLabel = t('restoreFromSeed.buttons.restore', 'Restaurer');
+
+  async function restore({ id, root, createdAt }: (typeof items)[number]) {
+    const message = (
+      <>
+        <Text>
+          {t(
+            'restoreFromSeed.confirmation',
+            'Les données de ce médecin seront remplacées par celles du {{time}}. Ce qui a été saisi depuis n’y sera plus.',
+            { time: backupTime(createdAt) },
+          )}
+        </Text>
+        <Text>{t('backupV2.modal.restart', 'Vuzo redémarrera ensuite.')}</Text>
+      </>
+    );
+    if (
+      await confirm({
+        title: t('restoreFromSeed.title', 'Restaurer une sauvegarde'),
+        message,
+        yes: restoreLabel,
+      })
+    )
+      onRestore({ id, root });
+  }
+
+  return (
+    <>
+      {failed.map(({ root, code }) => (
+        <Alert key={root} color="red" p="xs" title={placeOf(root)}>
+          {errorText(new Refusal(code, { status: '?' }))}
+        </Alert>
+      ))}
+      {total === 0 && failed.length === 0 && (
+        <Empty>
+          {t(
+            'restoreFromSeed.notifications.noBackupsMessage',
+            'Aucune sauvegarde n’a été trouvée pour cette phrase, ni à distance ni sur les disques branchés.',
+          )}
+        </Empty>
+      )}
+      {total > 0 && (
+        <Table>
+          <Table.Thead>
+            <Table.Tr>
+              <Table.Th>{t('restoreFromSeed.table.date', 'Date')}</Table.Th>
+              <Table.Th ta="right">{t('restoreFromSeed.table.size', 'Taille')}</Table.Th>
+              <Table.Th>{t('restoreFromSeed.table.file', 'Fichier')}</Table.Th>
+              <Table.Th>{t('restoreFromSeed.table.device', 'Appareil')}</Table.Th>
+              <Table.Th ta="right">{t('restoreFromSeed.table.actions', 'Actions')}</Table.Th>
+            </Table.Tr>
+          </Table.Thead>
+          <Table.Tbody>
+            {items.map((item) => (
+              <Table.Tr key={`${item.root} ${item.id}`} data-testid="seed-backup-row">
+                <Table.Td style={{ whiteSpace: 'nowrap' }}>{backupTime(item.createdAt)}</Table.Td>
+                <Table.Td ta="right" style={{ whiteSpace: 'nowrap' }}>
+                  {sizeText(item.size)}
+                </Table.Td>
+                <Table.Td style={{ overflowWrap: 'anywhere' }}>
+                  {placeOf(item.root)}
+                  <Text size="xs" c="dimmed">
+                    {item.fileName}
+                  </Text>
+                </Table.Td>
+                <Table.Td>
+                  <Text size="xs">
+                    {t('backupV2.remote.hashLabel', 'Ordinateur')}:{' '}
+                    {item.machineHashPrefix?.toUpperCase() || unknown}
+                  </Text>
+                  <Text size="xs">
+                    {t('backupV2.remote.userLabel', 'Compte')}: {item.machineUserName || unknown}
+                  </Text>
+                </Table.Td>
+                <Table.Td ta="right">
+                  {isClient ? (
+                    <Text c="dimmed" size="sm" data-testid="seed-restore-server-only">
+                      {t('restoreFromSeed.serverOnly', 'À restaurer sur le poste serveur')}
+                    </Text>
+                  ) : (
+                    <Button
+                      variant="default"
+                      disabled={disabled || !!restoring}
+                      loading={restoring?.id === item.id && restoring.root === item.root}
+                      onClick={() => restore(item)}
+                    >
+                      {restoreLabel}
+                    </Button>
+                  )}
+                </Table.Td>
+              </Table.Tr>
+            ))}
+          </Table.Tbody>
+        </Table>
+      )}
+      {total > PAGE_SIZE && (
+        <Pagination
+          data-testid="seed-backups-pagination"
+          withControls={false}
+          total={Math.ceil(total / PAGE_SIZE)}
+          value={page}
+          onChange={onPage}
+        />
+      )}
+    </>
+  );
+}
+
+export function RestoreStaged({ isRestarting }: { isRestarting: boolean }) {
+  const { t } = useTranslation();
+  return (
+    <Alert
+      color="green"
+      role="status"
+      title={t('restoreFromSeed.staged', 'La sauvegarde est vérifiée et prête')}
+    >
+      {isRestarting
+        ? t(
+            'restoreFromSeed.restarting',
+            'Vuzo redémarre. Les documents reviendront ensuite, pendant que vous travaillez.',
+          )
+        : t('restoreFromSeed.restartYourself', 'Redémarrez Vuzo maintenant pour la mettre en place.')}
+    </Alert>
+  );
+}

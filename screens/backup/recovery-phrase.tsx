@@ -1,0 +1,76 @@
+import { Button, Group, Paper, Text, Textarea } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Refusal } from '../data/bridge.ts';
+import { notifyError } from '../data/notifications.ts';
+import { useAction } from '../data/operations.ts';
+import { errorText } from '../data/refusals.ts';
+import { Section } from '../ui/section.tsx';
+
+const isSealedElsewhere = (error: unknown) => error instanceof Refusal && error.code === 'sealed_elsewhere';
+
+/** The phrase is fetched only on request, and isn't cached. */
+export function RecoveryPhraseSection() {
+  const { t } = useTranslation();
+  const show = useAction('show-recovery-phrase', {
+    gcTime: 0,
+    onError: (error) => isSealedElsewhere(error) || notifyError(error),
+  });
+  const replace = useAction('replace-recovery-phrase', { onSuccess: () => show.mutate({}) });
+  const [typed, setTyped] = useState('');
+  const title = t('backupV2.phrase', 'Phrase de récupération');
+  if (isSealedElsewhere(show.error))
+    return (
+      <Section title={title}>
+        <Textarea
+          label={title}
+          description={errorText(show.error)}
+          spellCheck={false}
+          value={typed}
+          onChange={(event) => setTyped(event.currentTarget.value)}
+        />
+        <Group gap="sm">
+          <Button variant="default" disabled={!typed.trim()} onClick={() => replace.mutate({ seed: typed })}>
+            {t('backupV2.keepPhrase', 'Reprendre cette phrase')}
+          </Button>
+          <Button variant="subtle" onClick={() => replace.mutate({})}>
+            {t('backupV2.newPhrase', 'Créer une nouvelle phrase')}
+          </Button>
+        </Group>
+      </Section>
+    );
+  return (
+    <Section title={title}>
+      <Text>
+        {t(
+          'backupV2.phraseAbout',
+          'Les sauvegardes sont chiffrées. Ces douze mots sont le seul moyen de les restaurer sur un autre ordinateur.',
+        )}
+      </Text>
+      <Group>
+        <Button
+          variant="default"
+          loading={show.isPending}
+          onClick={() => (show.data ? show.reset() : show.mutate({}))}
+        >
+          {show.data
+            ? t('backupV2.hideSeed', 'Masquer la phrase')
+            : t('backupV2.showSeed', 'Afficher la phrase')}
+        </Button>
+      </Group>
+      {show.data && (
+        <Paper withBorder p="md">
+          <Text c="red" mb="sm">
+            {t(
+              'backupV2.seedWarning',
+              'Notez-la sur papier et gardez-la hors du cabinet. Qui la connaît peut lire vos sauvegardes ; personne ne peut la retrouver pour vous.',
+            )}
+          </Text>
+          <Text ff="monospace" size="xl" style={{ wordSpacing: '0.6em' }} translate="no" data-recovery-phrase>
+            {show.data}
+          </Text>
+        </Paper>
+      )}
+    </Section>
+  );
+}
