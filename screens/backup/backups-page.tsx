@@ -50,7 +50,7 @@ export function BackupsPage() {
         </Button>
       }
     >
-      <Section title={t('backup.destinations', 'Destinations')}>
+      <Section wide title={t('backup.destinations', 'Destinations')}>
         <Answered by={overview}>
           {({ destinations: statuses }) => (
             <Table verticalSpacing="sm">
