@@ -26,7 +26,7 @@ export const kindOperations = Object.assign(
 ) as KindOperations;
 
 function operationsOf(kind: DocumentKind): Operations {
-  const { route, stem, isSentToCns }: RecordKind = recordKinds[kind];
+  const { route, stem, isSentToCns, numberPrefix }: RecordKind = recordKinds[kind];
   const store = documentStore(kind);
   const needs = 'patients.profile';
   const reads = 'record';
@@ -88,6 +88,13 @@ function operationsOf(kind: DocumentKind): Operations {
       needs,
       input: byId,
       run: ({ id }, call) => store.remove(call, id),
+    }),
+    ...(numberPrefix && {
+      [`get-${stem}-next-id`]: operation(`GET ${route}/next-id`, {
+        needs,
+        reads,
+        run: (_, { db }) => store.nextId(db),
+      }),
     }),
     ...(isSentToCns && {
       [`get-sent-${route}`]: operation(`GET ${route}/patient/:patientId/sent`, {

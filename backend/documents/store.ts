@@ -18,6 +18,8 @@ export interface DocumentStore<Kind extends DocumentKind> {
   /** Highest id first, without what was exchanged with the CNS. */
   list(db: Database, patientIds: readonly number[]): StoredRow<Kind>[];
   get(db: Database, id: number): StoredRow<Kind> | null;
+  /** The id that the next add will get. It reserves nothing, so it must never be printed. */
+  nextId(db: Database): number;
   /** Returns the new row's id. */
   add(here: DoctorData, patientId: number, body: BodyOf<Kind> & SentBody): number;
   /** Rewrites every column. Changes nothing if the row is missing, deleted, unreadable or with the CNS. */
@@ -76,6 +78,7 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
   return {
     list: (db, patientIds) => rows.list(db, patientIds).map(readRow<Kind>),
     get,
+    nextId: (db) => (db.value<number>`SELECT seq FROM sqlite_sequence WHERE name = ${table}` ?? 0) + 1,
     add: (here, patientId, body) =>
       rows.insert(here, patientId, {
         ...valuesOf(here.db, patientId, body),

@@ -22,11 +22,12 @@ export const documents = defineFeature({
   ],
   extensions: [
     demoSteps.add({ step: 'certificates', label: text('demo.certificates', 'Leurs certificats') }),
-    ...documentScreens.flatMap(({ kind, displayKey, label, icon, defaultWidth }) => [
+    ...documentScreens.flatMap(({ kind, displayKey, label, icon, defaultWidth, defaultMode }) => [
       recordForms.add({
         displayKey,
         label,
         defaultWidth,
+        defaultMode,
         dialogSize: '68rem',
         load: async () => (await import('./form/document-form.tsx')).loadDocumentForm(kind),
       }),
@@ -34,7 +35,7 @@ export const documents = defineFeature({
     ]),
     historyKinds.add({
       categories: documentScreens.map(({ category, label }) => ({ key: category, label })),
-      load: async () => (await import('./history-rows.tsx')).loadDocumentRows(),
+      load: async () => (await import('./history-rows.tsx')).documentRows,
     }),
   ],
 });

@@ -1,9 +1,5 @@
 import i18next, { type TFunction } from 'i18next';
 import { isCertificateKind } from '#shared/cns/certificates.ts';
-import { printedDay } from '#shared/dates.ts';
-import type { Field, FormState } from '#shared/documents/forms/form-def.ts';
-import { activeState, type KindForm, readState } from '#shared/documents/forms/form-state.ts';
-import { loadForm } from '#shared/documents/forms/load-form.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import { canUpdate, type RowOf, type Transmission } from '#shared/documents/records/row-of.ts';
 import type { DocumentRow } from '#shared/records/aggregate.ts';
@@ -11,8 +7,9 @@ import { recordKinds } from '#shared/records/kinds.ts';
 import { useRequest } from '../data/operations.ts';
 import { ExplainedError } from '../data/refusals.ts';
 import { useOpenForm } from '../record/forms/use-forms.ts';
-import type { HistoryLine, HistoryRows } from '../record/history/history-kind.ts';
+import type { HistoryItem, HistoryRows, RowActions, RowHost } from '../record/history/history-kind.ts';
 import { Slots } from '../shell/extensions.tsx';
+import { linesOf } from './history-lines.ts';
 import { documentScreens, screenOf } from './kinds.ts';
 import { operationNames } from './operation-names.ts';
 import { certificateDialogs } from './transmission-points.ts';
@@ -22,30 +19,28 @@ interface StoredDocument {
   row: DocumentRow & Partial<Transmission>;
 }
 
-/** The history rows of all record documents. Their lines come from the forms' field lists. */
-export async function loadDocumentRows(): Promise<HistoryRows<StoredDocument>> {
-  const forms = await Promise.all(documentScreens.map(({ kind }) => loadForm(kind)));
-  return {
-    entries: (history, { t }) =>
-      forms.flatMap((form) => {
-        const { kind } = form;
-        const { label, category } = screenOf[kind];
-        return history[recordKinds[kind].member].map((row: StoredDocument['row']) => ({
-          key: `${kind}-${row.id}`,
-          date: row.created_at,
-          categories: [category],
-          title: t(label.key, label.french),
-          marks: marksOf(row, t),
-          isLocked: !canUpdate(row),
-          lines: () => linesOf(form, row, t),
-          record: { kind, row },
-        }));
-      }),
-    useActions,
-  };
-}
+/** The history rows of all record documents. */
+export const documentRows: HistoryRows<StoredDocument> = {
+  entries: (history, { t }) =>
+    documentScreens.flatMap(({ kind, label, category }) =>
+      history[recordKinds[kind].member].map((row: StoredDocument['row']) => ({
+        key: `${kind}-${row.id}`,
+        date: row.created_at,
+        categories: [category],
+        title: t(label.key, label.french),
+        marks: marksOf(row, t),
+        isLocked: !canUpdate(row),
+        lines: () => linesOf(kind, row, t),
+        record: { kind, row },
+      })),
+    ),
+  useActions,
+};
 
-const useActions: HistoryRows<StoredDocument>['useActions'] = ({ record: { kind, row }, origin }, host) => {
+function useActions(
+  { record: { kind, row }, origin }: HistoryItem<StoredDocument>,
+  host: RowHost,
+): RowActions {
   const request = useRequest();
   const openForm = useOpenForm(host.patientId);
   const { displayKey } = screenOf[kind];
@@ -90,7 +85,7 @@ const useActions: HistoryRows<StoredDocument>['useActions'] = ({ record: { kind,
       );
     },
   };
-};
+}
 
 function marksOf({ sent_at, revoked_at, cns_send_status }: Partial<Transmission>, t: TFunction): string[] {
   if (revoked_at) return [t('cnsTransmission.revoked', 'Annulé')];
@@ -102,39 +97,4 @@ function marksOf({ sent_at, revoked_at, cns_send_status }: Partial<Transmission>
     accepted: t('cnsTransmission.statusAccepted', 'Reçu par la CNS, enregistrement à terminer'),
   };
   return [states[cns_send_status]];
-}
-
-/** One line with the fields that sum the document up, then its other texts for the search. */
-function linesOf(form: KindForm, row: DocumentRow, t: TFunction): HistoryLine[] {
-  if (recordKinds[form.kind].storage === 'json' && !row.data) {
-    return [{ text: t('documentEdit.unreadable', 'Le contenu de ce document est illisible.') }];
-  }
-  // What wasn't stored must not show as a new form's default.
-  const fields = form.fields.map(({ initial: _, ...field }) => field);
-  const state = activeState(form, readState({ ...form, fields }, row, { now: new Date() }));
-  const filled = filledFields(fields, state);
-  const summary = filled.flatMap(({ field, value }) => (field.inHistory ? phraseOf(field, value, t) : []));
-  const searched = filled.filter(({ field }) => !field.inHistory && ['text', 'area'].includes(field.type));
-  return [
-    ...(summary.length ? [{ text: summary.join(' · ') }] : []),
-    ...searched.map(({ field: { label }, value }) => ({
-      label: t(label.key, label.french),
-      text: value,
-      isHidden: true,
-    })),
-  ];
-}
-
-const filledFields = (fields: readonly Field[], state: FormState): { field: Field; value: string }[] =>
-  fields.flatMap((field) => {
-    const value = state[field.name];
-    if (Array.isArray(value)) return value.flatMap((item) => filledFields(field.item?.fields ?? [], item));
-    return value ? { field, value: String(value) } : [];
-  });
-
-function phraseOf({ type, label, options }: Field, value: string, t: TFunction): string {
-  const named = options?.find((option) => option.value === value)?.label ?? label;
-  const name = t(named.key, named.french).replace(/ \(.*\)$/, '');
-  if (type === 'flag' || type === 'choice') return name;
-  return type === 'area' ? value : `${name} ${type === 'day' ? printedDay(value) : value}`;
 }

@@ -22,6 +22,10 @@ interface DocumentScreen {
   label: Text;
   icon: Icon;
   defaultWidth?: number;
+  /** A long form opens as a dialog, which has room for the page beside the fields. */
+  defaultMode?: 'modal';
+  /** It has an expiry date, whose default the doctor sets under its `displayKey`. */
+  expires?: true;
 }
 
 export const screenOf: Record<DocumentKind, DocumentScreen> = {

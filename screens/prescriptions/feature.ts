@@ -11,6 +11,7 @@ import {
   IconTextPlus,
 } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
+import { documentScreens } from '../documents/kinds.ts';
 import {
   type ActionHost,
   chronicListTools,
@@ -74,6 +75,9 @@ export const prescriptions = defineFeature({
   },
   extensions: [
     demoSteps.add({ step: 'prescriptions', label: text('demo.prescriptions', 'Leurs ordonnances') }),
+    ...documentScreens
+      .filter(({ expires }) => expires)
+      .map(({ displayKey, label }) => documentExpirationTypes.add({ key: displayKey, label })),
     documentExpirationTypes.add({
       key: 'ordonnanceMedicale',
       label: text('documentExpirationDefaults.types.ordonnanceMedicale', 'Ordonnance médicale'),

@@ -1,7 +1,8 @@
 import { Alert, Badge, Button, Text } from '@mantine/core';
-import { useElementSize } from '@mantine/hooks';
-import { type ComponentType, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
+import { useDebouncedValue, useElementSize } from '@mantine/hooks';
+import { type ComponentType, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { localDay } from '#shared/dates.ts';
 import type { Message, Problem } from '#shared/documents/forms/form-def.ts';
 import { activeState, type KindForm } from '#shared/documents/forms/form-state.ts';
 import { loadForm } from '#shared/documents/forms/load-form.ts';
@@ -9,15 +10,18 @@ import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { Page, PageContext } from '#shared/documents/records/context.ts';
 import { loadPage } from '#shared/documents/records/render.ts';
 import type { RowOf } from '#shared/documents/records/row-of.ts';
+import { defaultExpiry } from '#shared/prescriptions/settings.ts';
 import { useAnswer } from '../../data/operations.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
 import { Form } from '../../ui/form.tsx';
 import { SheetPreview } from '../../ui/print/sheet-preview.tsx';
 import { Answered, Failed, Loading } from '../../ui/states.tsx';
+import { screenOf } from '../kinds.ts';
 import { RecordPrintModal } from '../print/record-print-modal.tsx';
 import { useRendered } from '../print/use-rendered.ts';
 import { FieldList } from './field-list.tsx';
 import classes from './form.module.css';
+import { SectionMenu } from './section-menu.tsx';
 import { useRecordForm } from './use-record-form.ts';
 
 /** Returns the screen of a kind's form, drawn from its field list. */
@@ -25,16 +29,21 @@ export async function loadDocumentForm(kind: DocumentKind): Promise<ComponentTyp
   const [form, page] = await Promise.all([loadForm(kind), loadPage(kind)]);
   return function KindFormScreen(props) {
     const context = useAnswer('get-document-context', { patientId: props.patientId });
+    const { expires = false, displayKey } = screenOf[kind];
+    const defaults = useAnswer('get-document-expiration-defaults', {}, { enabled: expires });
+    const expiry = defaultExpiry(defaults.data, displayKey, localDay());
+    const full = useMemo(() => context.data && { ...context.data, expiry }, [context.data, expiry]);
+    const screen = () => <DocumentForm {...{ form, page, props }} context={full!} />;
     return (
-      <Answered by={context}>
-        {(answer) => <DocumentForm {...{ form, page, props }} context={answer} />}
-      </Answered>
+      <Answered by={context}>{expires ? () => <Answered by={defaults}>{screen}</Answered> : screen}</Answered>
     );
   };
 }
 
 /** From this width on, in pixels, the page is shown beside the fields while they are typed. */
 const LIVE_PREVIEW_WIDTH = 760;
+/** In milliseconds. */
+const PREVIEW_DELAY = 120;
 
 interface Props {
   form: KindForm;
@@ -55,7 +64,11 @@ function DocumentForm({ form, page, context, props }: Props) {
   const [isPreviewing, setPreviewing] = useState(false);
   const [attempts, setAttempts] = useState(0);
   const problems = form.problems?.(activeState(form, state)) ?? [];
-  const tooLong = useMemo(() => page.tooLong?.(row) ?? [], [page, row]);
+  // Measuring and drawing the page waits for a pause, so that a key paints at once.
+  const [settled] = useDebouncedValue(row, PREVIEW_DELAY);
+  const tooLong = useMemo(() => page.tooLong?.(settled) ?? [], [page, settled]);
+  const id = props.isUpdate ? props.id : undefined;
+  const shown = useMemo(() => ({ ...settled, id }), [settled, id]);
   // An edit that can't be loaded shows no empty form, which could be taken for the document.
   const hasFields = !isLoading && (canSave || props.draft !== undefined);
 
@@ -120,6 +133,7 @@ function DocumentForm({ form, page, context, props }: Props) {
             isComplete={canSave}
             onSubmit={() => setAttempts(attempts + 1)}
             onCancel={props.cancel}
+            beside={<SectionMenu fields={form.fields} state={state} within={fields} />}
           >
             <FieldList fields={form.fields} {...{ state, change, problems, tooLong }} />
             {missing.length > 0 && (
@@ -130,12 +144,13 @@ function DocumentForm({ form, page, context, props }: Props) {
           </Form>
         )}
       </div>
-      {hasFields && width >= LIVE_PREVIEW_WIDTH && <LivePreview kind={form.kind} {...{ row, context }} />}
+      {hasFields && width >= LIVE_PREVIEW_WIDTH && (
+        <LivePreview kind={form.kind} row={shown} context={context} />
+      )}
       {isPreviewing && (
         <RecordPrintModal
           kind={form.kind}
-          {...{ row, context, save }}
-          id={props.isUpdate ? props.id : undefined}
+          {...{ row, context, save, id }}
           onDone={props.close}
           onClose={() => setPreviewing(false)}
         />
@@ -144,7 +159,7 @@ function DocumentForm({ form, page, context, props }: Props) {
   );
 }
 
-const firstCopy = { copies: [1] } as const;
+const firstCopy = { copies: [1], isPreview: true } as const;
 
 function LivePreview({
   kind,
@@ -155,7 +170,7 @@ function LivePreview({
   row: RowOf<DocumentKind>;
   context: PageContext;
 }) {
-  const { html, error } = useRendered(kind, useDeferredValue(row), context, firstCopy);
+  const { html, error } = useRendered(kind, row, context, firstCopy);
   return (
     <div className={classes.preview}>{error ? <Failed error={error} /> : <SheetPreview html={html} />}</div>
   );

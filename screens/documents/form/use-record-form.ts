@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { FormState } from '#shared/documents/forms/form-def.ts';
+import type { FormContext, FormState } from '#shared/documents/forms/form-def.ts';
 import { emptyState, type KindForm, readState, writeBody } from '#shared/documents/forms/form-state.ts';
 import type { PageContext } from '#shared/documents/records/context.ts';
 import { canUpdate, rowOf } from '#shared/documents/records/row-of.ts';
@@ -20,7 +20,11 @@ interface Draft {
 }
 
 /** The life of a record form: it loads what is edited or copied, keeps the typing as a draft, and stores it. */
-export function useRecordForm(form: KindForm, context: PageContext, props: RecordFormProps) {
+export function useRecordForm(
+  form: KindForm,
+  context: PageContext & Pick<FormContext, 'expiry'>,
+  props: RecordFormProps,
+) {
   const { patientId, id, isUpdate = false, initialData, setDraft } = props;
   const { t } = useTranslation();
   const request = useRequest();

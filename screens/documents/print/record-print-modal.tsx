@@ -6,7 +6,9 @@ import { useTranslation } from 'react-i18next';
 import { type CertificateKind, isCertificateKind } from '#shared/cns/certificates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import { pdfFileNameForPatient } from '#shared/documents/pdf-file-name.ts';
+import { printable } from '#shared/documents/print.ts';
 import type { PageContext, PrintChoices } from '#shared/documents/records/context.ts';
+import { numberPrefixOf, renderRecord } from '#shared/documents/records/render.ts';
 import type { RowOf } from '#shared/documents/records/row-of.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
 import { notifySuccess } from '../../data/notifications.ts';
@@ -27,7 +29,7 @@ interface Props {
   kind: DocumentKind;
   row: RowOf<DocumentKind>;
   context: PageContext;
-  /** Names the PDF file of a stored document. */
+  /** A stored document's id, which numbers it and names its PDF file. */
   id?: number;
   /** For a form: stores the document. Nothing is printed if it rejects. */
   save?(): Promise<number>;
@@ -48,10 +50,12 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
   const [choices, setChoices] = useState<PrintChoices>({});
   const { signature, control } = useSignatureChoice(context.doctor);
   const signed = useMemo(() => ({ ...context, signature }), [context, signature]);
-  const { html, error, latest } = useRendered(kind, row, signed, choices);
+  const [storedId, setStoredId] = useState<number>();
+  const numbered = useMemo(() => ({ ...row, id: storedId ?? id }), [row, storedId, id]);
+  const preview = useMemo(() => ({ ...signed, isPreview: true }), [signed]);
+  const { html, error } = useRendered(kind, numbered, preview, choices);
   const [isPrinting, setPrinting] = useState(false);
   const savedText = t('recordForms.saved', 'Le document est enregistré dans le dossier.');
-  const [isStored, setStored] = useState(false);
   const finish = () => {
     if (save) notifySuccess(savedText);
     onDone();
@@ -63,6 +67,19 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
     documentId: id,
     label: recordKinds[kind].title + (signature ? ' signé' : ''),
   });
+  const store =
+    save &&
+    (() =>
+      save().then((stored) => {
+        setStoredId(stored);
+        return stored;
+      }));
+  const isNumbered = !!numberPrefixOf(kind);
+  /** A numbered document is stored before it leaves, even as a PDF: its number is the stored row's id. */
+  async function paper() {
+    const record = isNumbered && store ? { ...row, id: await store() } : numbered;
+    return { html: printable(await renderRecord(kind, record, { ...signed, ...choices })), fileName };
+  }
   return (
     <Dialog
       size="68rem"
@@ -75,8 +92,8 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
         <SheetsWithPanel>
           <SheetPreview html={replacedHtml ?? html} />
           <PrintPanel
-            paper={async () => (await replacement) ?? { html: await latest, fileName }}
-            prepare={save && (() => save().then(() => setStored(true)))}
+            paper={async () => (await replacement) ?? paper()}
+            prepare={isNumbered ? undefined : store}
             onPrinted={finish}
             isDisabled={saving.isPending || isSending}
             setLocked={setPrinting}
@@ -102,7 +119,7 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
                 {t('printOrdonnanceModal.save', 'Enregistrer sans imprimer')}
               </Button>
             )}
-            {isStored && !isPrinting && <Alert role="status">{savedText}</Alert>}
+            {storedId && !isPrinting && <Alert role="status">{savedText}</Alert>}
             {saving.error && (
               <Alert color="red" role="alert">
                 {errorText(saving.error)}

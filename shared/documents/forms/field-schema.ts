@@ -17,6 +17,7 @@ const types: Partial<Record<Field['type'], SchemaType>> = {
   day: 'date',
   flag: 'boolean',
   choice: 'enum',
+  select: 'enum',
 };
 
 export function formFieldSchema(form: KindForm): FormFieldSchema {

@@ -1,6 +1,7 @@
 import { localDay } from '../../dates.ts';
 import { type Text, text } from '../../screen-text.ts';
 import type { PrintedPatient } from '../people.ts';
+import { dayOf } from '../records/values.ts';
 import type { Field, FormContext, FormState, Problem } from './form-def.ts';
 
 type Options = Omit<Field, 'name' | 'type' | 'label'>;
@@ -14,6 +15,12 @@ export const line = ofType('text');
 export const area = ofType('area');
 export const flag = ofType('flag');
 export const choice = ofType('choice');
+export const select = ofType('select');
+export const choices = ofType('choices');
+export const icd10 = ofType('icd10');
+
+/** A `clean` that keeps so many digits. */
+export const digits = (most: number) => (typed: string) => typed.replace(/\D/g, '').slice(0, most);
 
 export const today = ({ now }: FormContext): string => localDay(now);
 
@@ -27,6 +34,13 @@ export const issued = (name = 'createdAt', options?: Options): Field => ({
   isFresh: true,
   isRequired: true,
   ...options,
+});
+
+/** A copy expires anew, and an edit keeps what is stored, even none. */
+export const expiry = day('dateExpiration', text('editPrescription.expirationDate', 'Date d’expiration'), {
+  initial: (context) => dayOf(context.expiry),
+  isFresh: true,
+  after: 'createdAt',
 });
 
 export const from = text('recordForms.from', 'Du');

@@ -4,6 +4,8 @@ import type { PrintedDoctor, PrintedPatient } from '../people.ts';
 /** What a kind's `form.ts` exports. The field list yields the empty state, reader, payload, screen and schema. */
 export interface FormDef {
   fields: readonly Field[];
+  /** For a kind with JSON in a column: the values that it holds, by field name. Throws if they can't be read. */
+  unpack?(row: Readonly<Record<string, unknown>>): Record<string, unknown>;
   /** Adds to the state read from a row: the fields that have no column of their own. */
   read?(row: Readonly<Record<string, unknown>>, state: FormState): FormState;
   /** Adds to the body that is written: the columns that have no field of their own. */
@@ -19,34 +21,78 @@ export interface FormDef {
 }
 
 /** Days are "YYYY-MM-DD", and empty is the empty text. */
-export type FormState = { [name: string]: string | boolean | FormState[] };
+export type FormState = { [name: string]: string | boolean | string[] | FormState[] };
 
 export interface FormContext {
   now: Date;
   patient?: PrintedPatient;
   doctor?: PrintedDoctor;
+  /** The expiry date that the doctor's settings propose for this kind. */
+  expiry?: string | null;
+}
+
+export interface Option {
+  value: string;
+  /** A plain text is official wording or a code, the same in every language. */
+  label: Text | string;
+  /** The heading under which a "select" lists it. */
+  group?: Text;
+}
+
+/** The acts of one profession. A typed code that the list in use lacks is accepted if it matches `code`. */
+export interface ActFilter {
+  code: RegExp;
+  nomenclatureNo?: string;
 }
 
 export interface Field {
+  /** In stored JSON, a name with dots is a path: "lunettes.od.axe". The state stays flat. */
   name: string;
-  /** "issued" is the document's own date. "hidden" is set by another field's control. */
-  type: 'issued' | 'day' | 'text' | 'area' | 'flag' | 'choice' | 'diagnosis' | 'list' | 'hidden';
+  /**
+   * "issued" is the document's own date. "choice" shows its options, "select" drops them down, and "choices" takes
+   * several. "icd10" holds a list of codes. "hidden" is set by another field's control.
+   */
+  type:
+    | 'issued'
+    | 'day'
+    | 'text'
+    | 'area'
+    | 'flag'
+    | 'choice'
+    | 'select'
+    | 'choices'
+    | 'icd10'
+    | 'diagnosis'
+    | 'list'
+    | 'hidden';
   label: Text;
-  /** Starts a group of fields. */
+  /** Starts a section. A form with many sections offers to jump to each. */
   heading?: Text;
   /** Shares its row with the next field. */
   isHalf?: boolean;
+  /** Takes a third or a quarter of its row. */
+  share?: 3 | 4;
   /** Indented under the check box that reveals it. */
   isNested?: boolean;
   isRequired?: boolean;
   placeholder?: string;
+  /** Cleans what is typed into a "text", and what is read from the store. */
+  clean?(typed: string): string;
   /** The days that a "day" accepts, as for `DateField`. */
   past?: true | 'lately';
   /** The field whose day this one follows, which decides a year or month that wasn't typed. */
   after?: string;
-  options?: readonly { value: string; label: Text }[];
+  options?: readonly Option[];
   /** The fields of each item of a "list", and the words around them. `label` names an item by its `number`. */
-  item?: { fields: readonly Field[]; add: Text; remove: Text };
+  item?: {
+    fields: readonly Field[];
+    add: Text;
+    remove: Text;
+    /** The items are acts, each added by the code picker with its `code` and `label`. The list starts empty. */
+    acts?: ActFilter;
+    /** The fields that a new item takes over from the last one. */
+    inherits?: readonly string[];
+  };
   /** The value in a new form, and in place of an empty stored value. */
   initial?: string | boolean | ((context: FormContext) => string);
   /** A copy starts from the initial value. */
@@ -57,8 +103,6 @@ export interface Field {
   shownIf?(state: FormState): unknown;
   enabledIf?(state: FormState): unknown;
   note?(state: FormState): Message | undefined;
-  /** Shown in the document's history row. Other texts are only searched. */
-  inHistory?: boolean;
   /** Describes the field in English, which puts it into the `FormFieldSchema`. */
   meaning?: string;
   hint?: string;

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
 import { layoutOf, rowOf } from '../records/row-of.ts';
 import { formFieldSchema } from './field-schema.ts';
-import type { Field, FormState } from './form-def.ts';
+import { filled } from './filled.fixture.ts';
+import type { FormState } from './form-def.ts';
 import { activeState, emptyState, readState, writeBody } from './form-state.ts';
 import { loadForm } from './load-form.ts';
 
@@ -14,17 +15,6 @@ async function open(kind: DocumentKind, changes: FormState = {}) {
   const state = { ...emptyState(form.fields, context), ...changes };
   return { form, state, row: rowOf(kind, writeBody(form, state)) as Record<string, unknown> };
 }
-
-/** Every box ticked, the last option chosen, and a text of digits, which all columns accept. */
-const filled = (fields: readonly Field[]): FormState =>
-  Object.fromEntries(
-    fields.map(({ name, type, options, item }, index) => {
-      if (item) return [name, [filled(item.fields), filled(item.fields)]];
-      if (type === 'day' || type === 'issued')
-        return [name, `2025-01-${String((index % 28) + 1).padStart(2, '0')}`];
-      return [name, type === 'flag' || (options?.at(-1)?.value ?? String(100 + index))];
-    }),
-  );
 
 test.each(kinds)('%s: what is typed comes back from the stored row, and fills every column', async (kind) => {
   const { form, state, row } = await open(kind, filled((await loadForm(kind)).fields));

@@ -11,9 +11,13 @@ export interface PageContext extends PrintChoices {
   /** The practice's template "lettre". `isEdited` says that it differs from the shipped one. */
   letterTemplate?: { html: string; isEdited: boolean };
   signature?: Signature | null;
+  /** For a numbered kind, set by `renderRecord`: its prefix and the row's id. Empty in a preview without id. */
+  number?: string;
 }
 
 export interface PrintChoices {
+  /** The pages are only shown, so a document that isn't stored yet may lack its number. */
+  isPreview?: boolean;
   /** The copies ("volets") of a CNS certificate. The default is all three. */
   copies?: readonly CopyNumber[];
   /** Where the school certificate stands on the sheet. */

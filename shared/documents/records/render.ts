@@ -1,19 +1,25 @@
-import { recordKinds } from '../../records/kinds.ts';
+import { type RecordKind, recordKinds } from '../../records/kinds.ts';
 import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
 import type { PrintedDocument } from '../print.ts';
 import type { Page, PageContext } from './context.ts';
 import type { RowOf } from './row-of.ts';
 
-/** Renders a stored row, or the `rowOf` a form. Throws rather than return a blank document. */
+/** Renders a stored row, or the `rowOf` a form. Throws rather than return a blank or unnumbered document. */
 export async function renderRecord<Kind extends DocumentKind>(
   kind: Kind,
   record: RowOf<Kind>,
   context: PageContext,
 ): Promise<PrintedDocument> {
-  const sheets = (await loadPage(kind)).render(record, context);
+  const prefix = numberPrefixOf(kind);
+  const { id } = record as { id?: number };
+  if (prefix && !id && !context.isPreview) throw new Error(`${kind}: not stored, so it has no number`);
+  const number = prefix && id ? `${prefix}${id}` : '';
+  const sheets = (await loadPage(kind)).render(record, { ...context, number });
   if (!sheets.length) throw new Error(`${kind}: nothing to print`);
   return { title: recordKinds[kind].title, sheets };
 }
+
+export const numberPrefixOf = (kind: DocumentKind) => (recordKinds[kind] as RecordKind).numberPrefix;
 
 /** Loads a kind's page on first use. */
 export async function loadPage<Kind extends DocumentKind>(kind: Kind): Promise<Page<RowOf<Kind>>> {

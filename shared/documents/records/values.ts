@@ -20,6 +20,10 @@ export function dataOf({ data }: JsonRow): Record<string, unknown> {
   return data;
 }
 
+/** Follows a path such as "lunettes.od.axe" into stored JSON. */
+export const valueAt = (data: unknown, path: string): unknown =>
+  path.split('.').reduce((parent, key) => (parent as Record<string, unknown> | undefined)?.[key], data);
+
 /** Picks texts from stored JSON. Anything else than a text counts as empty. */
 export const textsOf = <Name extends string>(data: Record<string, unknown>, names: readonly Name[]) =>
   Object.fromEntries(names.map((name) => [name, typeof data[name] === 'string' ? data[name] : ''])) as Record<

@@ -2,8 +2,6 @@ import { text } from '../../../screen-text.ts';
 import { area, flag, issued, line, noMatricule, profession } from '../../forms/fields.ts';
 import type { FormDef } from '../../forms/form-def.ts';
 
-const inHistory = true;
-
 export const form: FormDef = {
   fields: [
     issued(),
@@ -12,31 +10,29 @@ export const form: FormDef = {
       text('certificateCureMondorfModal.cureRhumatismes', 'Rhumatismes et rééducation'),
       {
         heading: text('certificateCureMondorfModal.cureType', 'Type de cure'),
-        inHistory,
         meaning: 'Cure: rheumatism and rehabilitation',
       },
     ),
     flag(
       'cureStaseLymphoVeineuse',
       text('certificateCureMondorfModal.cureStaseLymphoVeineuse', 'Stase lympho-veineuse'),
-      { inHistory, meaning: 'Cure: lympho-venous stasis' },
+      { meaning: 'Cure: lympho-venous stasis' },
     ),
     flag(
       'cureVoiesRespiratoires',
       text('certificateCureMondorfModal.cureVoiesRespiratoires', 'Voies respiratoires'),
-      { inHistory, meaning: 'Cure: respiratory tract' },
+      { meaning: 'Cure: respiratory tract' },
     ),
     flag(
       'cureFoieVoiesDigestives',
       text('certificateCureMondorfModal.cureFoieVoiesDigestives', 'Foie et voies digestives'),
-      { inHistory, meaning: 'Cure: liver and digestive tract' },
+      { meaning: 'Cure: liver and digestive tract' },
     ),
     line('profession', profession, {
       heading: text('certificateCureMondorfModal.medicalSection', 'Renseignements'),
       meaning: 'The patient’s profession',
     }),
     area('pathologie', text('certificateCureMondorfModal.pathologie', 'Pathologie'), {
-      inHistory,
       meaning: 'The condition the cure is for',
     }),
     area('symptomes', text('certificateCureMondorfModal.symptomes', 'Symptômes'), { meaning: 'Symptoms' }),

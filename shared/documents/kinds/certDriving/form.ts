@@ -175,7 +175,7 @@ export const form: FormDef = {
     flag(
       'avisSpecialise',
       text('certificateDrivingLicenseModal.avisSpecialise', 'Avis spécialisé nécessaire'),
-      { inHistory: true, meaning: 'A specialist opinion is required' },
+      { meaning: 'A specialist opinion is required' },
     ),
     flag(
       'avisSpecialiseOphtalmologique',
@@ -204,15 +204,12 @@ export const form: FormDef = {
       meaning: 'Driving restriction: none',
     }),
     flag('restrictionLunettes', text('certificateDrivingLicenseModal.lunettes', 'Lunettes ou lentilles'), {
-      inHistory: true,
       meaning: 'Driving restriction: glasses or lenses required',
     }),
     flag('restrictionBoiteAuto', text('certificateDrivingLicenseModal.boiteAuto', 'Boîte automatique'), {
-      inHistory: true,
       meaning: 'Driving restriction: automatic gearbox only',
     }),
     flag('restrictionAutres', text('certificateDrivingLicenseModal.autres', 'Autres restrictions'), {
-      inHistory: true,
       meaning: 'Driving restriction: other',
     }),
     line('restrictionAutresDetails', details, under('restrictionAutres', 'The other driving restrictions')),
@@ -223,7 +220,6 @@ export const form: FormDef = {
     choice('aptitude', text('certificateDrivingLicenseModal.aptitude', 'Aptitude'), {
       heading: conclusion,
       initial: 'apte',
-      inHistory: true,
       meaning: 'Fitness to drive: fit (apte), fit with restrictions (apte_reserve), unfit (inapte)',
       options: [
         { value: 'apte', label: text('certificateDrivingLicenseModal.apte', 'Apte') },
@@ -240,11 +236,9 @@ export const form: FormDef = {
     flag('categoriePermisB', text('certificateDrivingLicenseModal.categorieB', 'Catégorie B'), {
       initial: true,
       isHalf: true,
-      inHistory: true,
       meaning: 'Licence category B',
     }),
     flag('categoriePermisC', text('certificateDrivingLicenseModal.categorieC', 'Catégorie C'), {
-      inHistory: true,
       meaning: 'Licence category C',
     }),
   ],

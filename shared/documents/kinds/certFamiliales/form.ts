@@ -51,17 +51,15 @@ export const form: FormDef = {
     day('startDateOfIncapacity', from, {
       isRequired: true,
       isHalf: true,
-      inHistory: true,
       meaning: 'First day of leave for family reasons',
     }),
     day('endDateOfIncapacity', until, {
       isRequired: true,
-      inHistory: true,
       after: 'startDateOfIncapacity',
       meaning: 'Last day of leave for family reasons',
     }),
-    flag('extension', extension, { inHistory: true, meaning: 'Extension of a previous certificate' }),
-    flag('hospitalization', hospitalization, { inHistory: true, meaning: 'The child is in hospital' }),
+    flag('extension', extension, { meaning: 'Extension of a previous certificate' }),
+    flag('hospitalization', hospitalization, { meaning: 'The child is in hospital' }),
     choice('patientType', text('certificateFamilialesModal.patientType', 'Ce patient est'), {
       initial: 'minor',
       options: [

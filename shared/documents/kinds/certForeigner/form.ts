@@ -49,7 +49,6 @@ const fields = [
   }),
   line('patientCountryOrigin', text('certificateForeignerMedicalModal.countryOrigin', 'Pays d’origine'), {
     isHalf: true,
-    inHistory: true,
     meaning: 'The patient’s country of origin',
   }),
   line('patientStayPurpose', text('certificateForeignerMedicalModal.stayPurpose', 'But du séjour'), {
@@ -77,7 +76,6 @@ const fields = [
   ),
   choice('conclusion', conclusion, {
     initial: 'meets',
-    inHistory: true,
     meaning: 'Conclusion: meets the conditions (meets) or does not (does_not_meet)',
     options: [
       { value: 'meets', label: text('certificateForeignerMedicalModal.meets', 'Remplit les conditions') },

@@ -8,7 +8,6 @@ const hour = (minutesFromNow: number) => ({
     localMoment(new Date(now.getTime() + minutesFromNow * 60_000)).slice(11, 16),
   placeholder: 'HH:mm',
   isFresh: true,
-  inHistory: true,
 });
 
 export const form: FormDef = {
@@ -22,7 +21,7 @@ export const form: FormDef = {
     line(
       'accompaniedByName',
       text('certificatePresenceModal.accompaniedBy', 'Accompagné(e) de (nom-prénom)'),
-      { inHistory: true, meaning: 'Name of the person who accompanies the patient' },
+      { meaning: 'Name of the person who accompanies the patient' },
     ),
     issued(),
   ],

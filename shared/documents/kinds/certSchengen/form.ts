@@ -7,9 +7,7 @@ import type { FormDef, FormState, Problem } from '../../forms/form-def.ts';
 export const schengenMaxDays = 30;
 
 const medicationFields = [
-  line('nomCommercial', text('certificateSchengenModal.nomCommercial', 'Nom commercial'), {
-    inHistory: true,
-  }),
+  line('nomCommercial', text('certificateSchengenModal.nomCommercial', 'Nom commercial')),
   line('presentation', text('certificateSchengenModal.presentation', 'Présentation')),
   line('substance', text('certificateSchengenModal.substance', 'Substance active'), { isHalf: true }),
   line('concentration', text('certificateSchengenModal.concentration', 'Concentration')),
@@ -43,13 +41,11 @@ export const form: FormDef = {
       heading: text('certificateSchengenModal.voyageSection', 'Voyage'),
       isHalf: true,
       isFresh: true,
-      inHistory: true,
       after: 'createdAt',
       meaning: 'First day of the journey',
     }),
     day('voyageFin', text('certificateSchengenModal.voyageFin', 'Retour'), {
       isFresh: true,
-      inHistory: true,
       after: 'voyageDebut',
       meaning: 'Last day of the journey',
       note(state) {

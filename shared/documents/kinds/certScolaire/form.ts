@@ -15,34 +15,27 @@ import {
 } from '../../forms/fields.ts';
 import type { FormDef, FormState } from '../../forms/form-def.ts';
 
-const inHistory = true;
 const incapacities = [
   flag('isIncapWork', text('certificateScolareModal.work', 'Travail'), {
     heading: text('certificateScolareModal.incapacity', 'Incapacité'),
     isHalf: true,
-    inHistory,
     meaning: 'Unfit for work',
   }),
   flag('isIncapSchool', text('certificateScolareModal.school', 'École'), {
-    inHistory,
     meaning: 'Unfit for school',
   }),
   flag('isIncapSport', text('certificateScolareModal.sport', 'Sport'), {
     isHalf: true,
-    inHistory,
     meaning: 'Unfit for sport',
   }),
   flag('isIncapCreche', text('certificateScolareModal.creche', 'Crèche'), {
-    inHistory,
     meaning: 'Unfit for the crèche',
   }),
   flag('isIncapPrecoce', text('certificateScolareModal.precoce', 'Précoce'), {
     isHalf: true,
-    inHistory,
     meaning: 'Unfit for early education (précoce)',
   }),
   flag('isIncapMaisonRelais', text('certificateScolareModal.maisonRelais', 'Maison relais'), {
-    inHistory,
     meaning: 'Unfit for the maison relais (after-school care)',
   }),
   flag('isOtherActive', text('certificateScolareModal.other', 'Autre')),
@@ -51,7 +44,6 @@ const incapacities = [
 const period = {
   initial: today,
   isRequired: true,
-  inHistory,
   enabledIf: (state: FormState) => incapacities.some(({ name }) => state[name]),
 };
 const consultation = { enabledIf: (state: FormState) => state.isConsultationActive };
@@ -63,7 +55,6 @@ export const form: FormDef = {
     ...incapacities,
     line('other', text('certificateScolareModal.otherInputPlaceholder', 'Autre activité'), {
       enabledIf: (state) => state.isOtherActive,
-      inHistory,
       meaning: 'Unfit for something else: what',
     }),
     day('fromDate', from, { ...period, isHalf: true, meaning: 'First day of the absence' }),
@@ -79,7 +70,6 @@ export const form: FormDef = {
     flag('reasonProlongation', extension, { meaning: 'Extension of a previous certificate' }),
     flag('isConsultationActive', text('certificateScolareModal.consultation', 'Présence en consultation'), {
       heading: text('certificateScolareModal.more', 'Autres mentions'),
-      inHistory,
     }),
     day('consultationDate', text('certificateScolareModal.consultationDate', 'Date de la consultation'), {
       ...consultation,

@@ -1,0 +1,130 @@
+import { Checkbox, Group, MultiSelect, NativeSelect, Radio, Textarea, TextInput } from '@mantine/core';
+import { memo } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Field, FormState, Option } from '#shared/documents/forms/form-def.ts';
+import { chosenOf } from '#shared/documents/forms/form-state.ts';
+import { DateField } from '../../ui/date-field.tsx';
+import { DiagnosisField } from '../diagnosis/diagnosis-field.tsx';
+import { Icd10DiagnosisPicker } from './code-picker.tsx';
+
+interface Props {
+  field: Field;
+  path: string;
+  value: string | boolean | string[];
+  /** The day that a day follows, or the CNS's code of a diagnosis. */
+  otherValue: string | undefined;
+  change(changes: FormState): void;
+  isDisabled: boolean;
+  problem: string | undefined;
+  isTooLong: boolean;
+}
+
+/** One field's input. It is memoised, so that a key redraws one control and not the hundreds of a long form. */
+export const Control = memo(function Control(props: Props) {
+  const { t } = useTranslation();
+  const { field, path, otherValue, change, isDisabled, problem, isTooLong } = props;
+  const { name, type, placeholder, options = [], clean = (typed) => typed } = field;
+  const say = (label: Option['label']) => (typeof label === 'string' ? label : t(label.key, label.french));
+  const itemOf = ({ value, label }: Option) => ({ value, label: say(label) });
+  const value = String(props.value);
+  const set = (next: FormState[string]) => change({ [name]: next });
+  const common = { label: say(field.label), disabled: isDisabled, 'data-field': path + name };
+  const input = {
+    ...common,
+    required: field.isRequired && !isDisabled,
+    error: problem ?? (isTooLong && t('recordForms.tooLong', 'Trop long pour la page')),
+    'data-too-long': isTooLong || undefined,
+  };
+  switch (type) {
+    case 'flag':
+      return (
+        <Checkbox
+          {...common}
+          checked={props.value === true}
+          onChange={(event) => set(event.currentTarget.checked)}
+        />
+      );
+    case 'issued':
+    case 'day':
+      return (
+        <DateField
+          {...input}
+          data-issued={type === 'issued' || undefined}
+          past={field.past}
+          after={otherValue}
+          value={value || null}
+          onChange={(day) => set(day ?? '')}
+        />
+      );
+    case 'choice':
+      return (
+        <Radio.Group label={input.label} required={input.required} value={value} onChange={set}>
+          <Group gap="xs" mt={4} style={{ columnGap: 'var(--mantine-spacing-lg)' }}>
+            {options.map((option) => (
+              <Radio key={option.value} {...common} {...itemOf(option)} />
+            ))}
+          </Group>
+        </Radio.Group>
+      );
+    case 'select': {
+      const groups = [...new Set(options.flatMap(({ group }) => group ?? []))].map((group) => ({
+        group: say(group),
+        items: options.filter((option) => option.group === group).map(itemOf),
+      }));
+      return (
+        <NativeSelect
+          {...input}
+          data={[{ value: '', label: '' }, ...options.filter(({ group }) => !group).map(itemOf), ...groups]}
+          value={value}
+          onChange={(event) => set(event.currentTarget.value)}
+        />
+      );
+    }
+    case 'choices':
+      return (
+        <MultiSelect
+          {...input}
+          searchable
+          hidePickedOptions
+          selectFirstOptionOnChange
+          openOnFocus={false}
+          data={options.map(itemOf)}
+          value={props.value as string[]}
+          onChange={(chosen) => set(chosenOf(field, chosen))}
+        />
+      );
+    case 'icd10':
+      return <Icd10DiagnosisPicker {...input} value={props.value as string[]} onChange={set} />;
+    case 'diagnosis':
+      return (
+        <DiagnosisField
+          {...input}
+          value={{ icd10: value, diagnosisCode: otherValue ?? '' }}
+          onChange={({ icd10, diagnosisCode }) => change({ [name]: icd10, codeDiagnostic: diagnosisCode })}
+        />
+      );
+    case 'area':
+      return (
+        <Textarea
+          {...input}
+          autosize
+          minRows={2}
+          maxRows={6}
+          maxLength={10_000}
+          value={value}
+          onChange={(event) => set(event.currentTarget.value)}
+        />
+      );
+    default:
+      return (
+        <TextInput
+          {...input}
+          autoComplete="off"
+          placeholder={placeholder}
+          maxLength={1000}
+          value={value}
+          onChange={(event) => set(clean(event.currentTarget.value))}
+        />
+      );
+  }
+});
