@@ -10,7 +10,8 @@ import { dispatch } from './dispatch.ts';
 // A back end for tests that kill it. It reads JSON lines of [id, name, input] and writes [id, answer].
 const [folder, code] = process.argv.slice(2);
 setUserDataFolder(folder!);
-setDesktop({ secure: testMigrationContext.secure } as Desktop);
+const hidden = { pdf: async () => Buffer.from('%PDF-1.4') };
+setDesktop({ secure: testMigrationContext.secure, hidden } as unknown as Desktop);
 const doctor = DoctorCode.from(code!);
 databaseOf(doctor);
 process.stdout.write('ready\n');

@@ -46,6 +46,13 @@ declare module '../core/events.ts' {
   }
 }
 
+declare module '../core/hooks.ts' {
+  interface Hooks {
+    /** Invoices are about to be corrected, converted or deleted. */
+    'invoices-changing': { invoiceIds: readonly number[] };
+  }
+}
+
 declare module '../core/refusal.ts' {
   interface Refusals {
     billing:

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { Invoice } from '#shared/billing/invoice.ts';
 import { type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { decidePermission } from '#shared/permissions.ts';
@@ -187,6 +188,8 @@ const invoiceReads = {
     reads: 'invoices',
     run: (_, { db }) => db.value<number | null>`SELECT max(id) FROM invoices` ?? 0,
   }),
+  'get-first-pid-invoice': firstInvoice('pid'),
+  'get-first-classic-invoice': firstInvoice('classic'),
   /** Several invoices as one page, in the order of the ids. */
   'get-printed-invoices': operation('GET invoices/printed', {
     needs: 'user',
@@ -320,3 +323,12 @@ export const billingOperations = {
   ...codesOperations,
   ...settings,
 };
+
+function firstInvoice(kind: 'pid' | 'classic') {
+  return operation(`GET invoices/first-${kind}`, {
+    needs: 'user',
+    reads: 'invoices',
+    run: (_, { db }) =>
+      db.get<Invoice>`SELECT * FROM invoices WHERE is_pid = ${kind === 'pid'} ORDER BY id LIMIT 1` ?? null,
+  });
+}

@@ -68,6 +68,7 @@ test('other programs bill by the addresses of a doctor, with flags as numbers an
     ],
     ['GET invoices/count?paidSince=', undefined, 200, expect.any(Array)],
     ['GET invoices/last-id', undefined, 200, 4],
+    ['GET invoices/first-classic', undefined, 200, { id: 1, is_pid: 0 }],
 
     ['POST cns-codes', { code: 'X1', desc: 'Rapport', coefficient: '10,5', send_to_cns: 1 }, 201, null],
     ['PUT cns-codes-templates/9', { name: 'Visite', codes: '[]' }, 422, refused('template_not_found')],

@@ -1,5 +1,6 @@
 import { sql } from '../core/database.ts';
 import { defineFeature } from '../core/feature.ts';
+import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
 import { checkCertificates } from '../prescriptions/prescriptions.ts';
 import { directPaymentOperations } from './direct-payment/operations.ts';
@@ -9,6 +10,7 @@ import { seedEconnector } from './econnector/demo.ts';
 import { keepSignedIn, stopRuntimes, watchRuntimes } from './econnector/deployment.ts';
 import { econnectorOperations } from './econnector/operations.ts';
 import { flushExchangeLog, pruneExchangeLog } from './exchange/exchange-log.ts';
+import { refuseOpenDeposits } from './exchange/stored-sends.ts';
 import { clientCertificate } from './p12/client-certificate.ts';
 import { p12Operations } from './p12/operations.ts';
 
@@ -19,6 +21,7 @@ export const cns = defineFeature({
     ...econnectorOperations,
     ...documentOperations,
   },
+  hooks: [onHook('invoices-changing', refuseOpenDeposits)],
   start: resumeDirectPayments,
   stop: () => stopRuntimes().then(flushExchangeLog),
   jobs: [
@@ -48,12 +51,18 @@ declare module '../core/events.ts' {
 
 declare module '../core/refusal.ts' {
   interface Refusals {
-    cnsSends: 'cns_send_running' | 'cns_send_settled' | 'cns_send_accepted' | 'cns_sent_already';
+    cnsSends:
+      | 'cns_send_running'
+      | 'cns_send_settled'
+      | 'cns_send_accepted'
+      | 'cns_sent_already'
+      | 'cns_deposit_open';
     directPayment:
       | 'cns_failed'
       | 'cns_key_missing'
       | 'cns_health_id_missing'
       | 'cns_matricule_mismatch'
+      | 'direct_payment_made'
       | 'direct_payment_open';
     p12: 'p12_auth_password' | 'p12_sign_password' | 'p12_not_readable_here';
   }

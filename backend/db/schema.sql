@@ -714,6 +714,7 @@ CREATE TABLE cns_sends (
 );
 CREATE INDEX idx_cns_sends_open ON cns_sends (kind, sent_at) WHERE state <> 'complete';
 CREATE INDEX idx_cns_sends_patient_id ON cns_sends (patient_id);
+CREATE INDEX idx_cns_sends_simulation ON cns_sends (payload ->> '$.validation.idReponseSimulation');
 
 CREATE TABLE cns_sessions (
   id INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -76,6 +76,14 @@ export const cns = defineFeature({
       'p12.notReadableHere',
       'Les certificats de l’eConnector ont été enregistrés sur un autre ordinateur. Chargez-les à nouveau.',
     ),
+    direct_payment_made: text(
+      'cnsSend.paymentMade',
+      'La CNS a déjà payé ces actes. Leur facture est dans l’historique.',
+    ),
+    cns_deposit_open: text(
+      'cnsSend.depositOpen',
+      'Ce mémoire est peut-être déjà à la CNS. Vérifiez d’abord sa transmission, depuis l’historique des factures.',
+    ),
     cns_send_running: text('cnsSend.running', 'Une transmission à la CNS est déjà en cours.'),
     cns_send_settled: text(
       'cnsSend.settled',

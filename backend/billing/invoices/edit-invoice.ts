@@ -7,6 +7,7 @@ import { logActivity } from '../../core/activity-log.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { LARGEST_AMOUNT } from '../../core/fields.ts';
+import { runHooks } from '../../core/hooks.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { listOtherPayers } from '../payers/payers.ts';
@@ -23,7 +24,6 @@ export function updateInvoiceCodes(call: Here, id: number, lines: CnsCodeLine[],
   refuseInvoice(call.db, id, {
     invoice_is_pid: sql`is_pid = 1`,
     invoice_sent: sql`mail_at IS NOT NULL`,
-    invoice_at_cns: sql`econnector_response IS NOT NULL`,
     invoice_changed: sql`${before} <> data`,
   });
   logActivity(call, 'invoices', 'updateInvoiceCodes', replaceLines(call, id, lines));
@@ -34,6 +34,8 @@ function replaceLines({ db, doctor }: Here, id: number, edited: CnsCodeLine[]) {
   const lines = billable(edited);
   const change = db.transaction(() => {
     const invoice = db.get<Invoice>`SELECT * FROM invoices WHERE id = ${id}` ?? refuse('invoice_not_found');
+    if (invoice.econnector_response !== null) refuse('invoice_at_cns', { invoiceId: id });
+    runHooks('invoices-changing', db, { invoiceIds: [id] });
     const { patientAmount, cnsAmount, totalAmount } = sharesAfter(db, invoice, totalOf(lines));
     const data = writeClassicData(lines, readInvoiceData(invoice.data)?.accident);
     const [oldCodes, newCodes] = [invoice.data, data].map(

@@ -4,7 +4,9 @@ import { logActivity } from '../../core/activity-log.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, moment, rowId, whole } from '../../core/fields.ts';
+import { runHooks } from '../../core/hooks.ts';
 import { type Call, operation } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
 import { cnsBankAccountIdOf } from '../payers/bank-accounts.ts';
 import { otherPayer } from '../payers/payers.ts';
 import { type Refusals, refuseInvoice, withHistory } from './change-history.ts';
@@ -16,6 +18,8 @@ interface Change<Shape extends z.ZodRawShape> {
   only?: Sql | ((values: z.output<z.ZodObject<Shape>>) => Sql);
   /** Why the change is refused outright. */
   refusals?: Refusals;
+  /** Refuses a change of many invoices as a whole. */
+  check?(db: Database, ids: number[]): void;
   set(values: z.output<z.ZodObject<Shape>>, db: Database): Sql;
 }
 
@@ -206,6 +210,7 @@ export const invoiceChanges = {
   // Deletion: first the invoice is only marked and can be restored, then it leaves every list.
   'mark-invoices-as-deleted': changeOfMany('PUT invoices/delete', 'markInvoicesAsDeleted', {
     needs: 'invoice.delete',
+    check: checkDeletable,
     set: () => sql`deleted_at = ${now}`,
   }),
   'remove-deleted-at-from-invoices': changeOfMany(
@@ -215,6 +220,7 @@ export const invoiceChanges = {
   ),
   'mark-invoices-as-fully-deleted': changeOfMany('PUT invoices/fully-delete', 'markInvoicesAsFullyDeleted', {
     needs: 'invoice.delete',
+    check: checkDeletable,
     set: () => sql`fully_deleted_at = ${now}`,
   }),
   'mark-pid-history-as-deleted': changeOfMany('PUT pid-history/delete', 'markPidHistoryAsDeleted', {
@@ -232,6 +238,15 @@ export const invoiceChanges = {
     { needs: 'invoice.delete', set: () => sql`fully_deleted_at = ${now}` },
   ),
 };
+
+/** A memoire that the CNS holds is cancelled there instead. Older versions deleted some, and those may go for good. */
+function checkDeletable(db: Database, invoiceIds: number[]): void {
+  const invoiceId = db.value<number>`
+    SELECT id FROM invoices WHERE id IN ${sql.list(invoiceIds)} AND deleted_at IS NULL AND fully_deleted_at IS NULL
+      AND CASE WHEN json_valid(econnector_response) THEN json_type(econnector_response, '$.statut') = 'true' END`;
+  if (invoiceId) refuse('invoice_at_cns', { invoiceId });
+  runHooks('invoices-changing', db, { invoiceIds });
+}
 
 function changeOfOne<Shape extends z.ZodRawShape>(
   route: `PUT invoices/:id/${string}`,
@@ -263,6 +278,7 @@ function changeOfMany<Shape extends z.ZodRawShape>(
     input: { ...change.input, ids } as Shape & { ids: typeof ids },
     run: (input, call) => {
       const { ids, ...values } = input as unknown as { ids: number[] };
+      change.check?.(call.db, ids);
       return applyChange(call, table, action, ids, change, values as never, { [name]: ids });
     },
   });

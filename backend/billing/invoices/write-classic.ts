@@ -3,6 +3,7 @@ import type { Cents } from '#shared/money.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import type { Database } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { runHooks } from '../../core/hooks.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { currentDoctorId } from '../payers/bank-accounts.ts';
@@ -133,6 +134,7 @@ function rewriteInvoice(db: Database, id: number, terms: Terms): boolean {
       AND other_payer_id IS ${terms.otherPayerId}
     FROM invoices WHERE id = ${id}`;
   if (isAsBefore) return false;
+  runHooks('invoices-changing', db, { invoiceIds: [id] });
   const { changes } = db.run`
     UPDATE invoices SET data = ${terms.data}, total_amount = ${terms.totalAmount},
       patient_amount = ${terms.patientAmount}, cns_amount = ${terms.cnsAmount},

@@ -5,6 +5,7 @@ import { logActivity } from '../../core/activity-log.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { amount, filled, flag, rowId } from '../../core/fields.ts';
+import { runHooks } from '../../core/hooks.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { cnsBankAccountIdOf, currentDoctorId } from '../payers/bank-accounts.ts';
@@ -89,6 +90,7 @@ export function checkConvertible(db: Database, id: number, patientId: number): v
     invoice_paid: sql`paid_by_patient_at IS NOT NULL OR paid_by_cns_at IS NOT NULL`,
     invoice_at_cns: sql`econnector_response IS NOT NULL`,
   });
+  runHooks('invoices-changing', db, { invoiceIds: [id] });
 }
 
 /** Records a direct payment that the CNS refused. Returns the row's id. */

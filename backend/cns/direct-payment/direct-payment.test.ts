@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { invoiceOf } from '../../billing/testing.ts';
 import { act, commandOf, soapPractice } from '../testing.ts';
+import { judgePayment } from './validate.ts';
 import { resumeDirectPayments } from './write.ts';
 
 test.each(['soap-v1', 'soap-v2'] as const)('%s: simulate, contest, validate and write', async (variant) => {
@@ -36,7 +37,7 @@ test.each(['soap-v1', 'soap-v2'] as const)('%s: simulate, contest, validate and 
   results.push(await ask('write-direct-payment', command));
   expect(results).toEqual(Array(4).fill({ kind: 'saved', invoiceId: 1 }));
   const underNewKey = { ...command, invoice: { ...command.invoice, requestKey: 'other' } };
-  await expect(ask('write-direct-payment', underNewKey)).rejects.toThrow('cns_sent_already');
+  await expect(ask('write-direct-payment', underNewKey)).rejects.toThrow('direct_payment_made');
   expect(payments).toHaveLength(1);
   expect(db.all`SELECT is_pid, cns_amount, patient_amount, cns_bank_account_id FROM invoices`).toEqual([
     { is_pid: 1, cns_amount: 8800, patient_amount: 1200, cns_bank_account_id: 2 },
@@ -138,4 +139,40 @@ test('a patient’s part that is due again is printed as due', async () => {
   expect(await toPay()).toBe('0,00');
   await ask('reset-pid-invoice-paid-by-patient-at', { id: 1 });
   expect(await toPay()).toBe('6,00');
+});
+
+test('a simulation is paid once, whatever the route or the patient', async () => {
+  const { ask, soap, payments } = await soapPractice();
+  const [bare, cut, written] = [await commandOf(ask), await commandOf(ask), await commandOf(ask)];
+  const validate = ({ validation }: typeof bare) => ask('CNS-val2', validation);
+  const [first, joined] = await Promise.all([validate(bare), validate(bare)]);
+  expect([joined, await ask('CNS-val', bare.validation)]).toEqual([first, first]);
+  await expect(ask('write-direct-payment', bare)).rejects.toThrow('direct_payment_made');
+
+  soap.next('cut');
+  const unknown = { detail: { pidFailure: { outcomeUnknown: true } } };
+  await expect(validate(cut)).rejects.toMatchObject(unknown);
+  await expect(validate(cut)).rejects.toMatchObject(unknown);
+  await expect(ask('write-direct-payment', cut)).rejects.toThrow('direct_payment_open');
+
+  await ask('write-direct-payment', written);
+  await expect(validate(written)).rejects.toThrow('direct_payment_made');
+  const forAnother = { ...written, invoice: { ...written.invoice, patient_id: 2, requestKey: 'other' } };
+  await expect(ask('write-direct-payment', forAnother)).rejects.toThrow('direct_payment_made');
+  expect(payments).toHaveLength(3);
+  expect(judgePayment({ ...first, identifiantInitiationPaiement: '' })).toBe('unknown');
+});
+
+test('a pre-invoice that two workstations have simulated is paid once', async () => {
+  const { ask, db, payments } = await soapPractice();
+  const addPreview = () => db.run`INSERT INTO invoices_preview (id, patient_id, data) VALUES (1, 1, '[]')`;
+  addPreview();
+  const command = async () => ({ ...(await commandOf(ask)), invoicePreviewId: 1 });
+  const [here, there] = [await command(), await command()];
+  await ask('write-direct-payment', here);
+  await expect(ask('write-direct-payment', there)).rejects.toThrow('direct_payment_made');
+  expect(payments).toHaveLength(1);
+  // The next pre-invoice gets the same id.
+  addPreview();
+  expect(await ask('write-direct-payment', there)).toMatchObject({ kind: 'saved' });
 });

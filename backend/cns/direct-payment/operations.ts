@@ -8,7 +8,8 @@ import { sendSupportLog } from '../../reports/reports.ts';
 import { EXCHANGE_SECONDS } from '../exchange/exchange.ts';
 import { readLastSoapLog } from '../exchange/exchange-log.ts';
 import * as inputs from './inputs.ts';
-import { contest, simulate, simulateInvoice, validate } from './simulate.ts';
+import { contest, simulate, simulateInvoice } from './simulate.ts';
+import { validateOnce } from './validate.ts';
 import {
   getDirectPayment,
   listOpenDirectPayments,
@@ -93,7 +94,7 @@ const validation = (route: Route, soap?: PidVariant) =>
   operation(route, {
     ...withCns,
     input: { ...inputs.validation.shape, saas },
-    run: (request, call) => validate(call, soap ?? connectorOf(request.saas), request),
+    run: (request, call) => validateOnce(call, soap ?? connectorOf(request.saas), request),
   });
 const challenge = (route: Route, soap: PidVariant) =>
   operation(route, {

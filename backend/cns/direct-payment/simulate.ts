@@ -18,8 +18,8 @@ import { sendFullReport } from '../../reports/reports.ts';
 import { type AnswerOf, exchange } from '../exchange/exchange.ts';
 import { classifyCnsFailure, ExchangeError } from '../exchange/failure.ts';
 import { reportFailure, transportOf } from '../transports.ts';
-import { contestationDocument, simulationDocument, validationDocument } from './documents.ts';
-import type { Contestation, SimulationRequest, Validation } from './inputs.ts';
+import { contestationDocument, simulationDocument } from './documents.ts';
+import type { Contestation, SimulationRequest } from './inputs.ts';
 
 export interface InvoiceToSimulate {
   variant: PidVariant;
@@ -102,12 +102,8 @@ export async function simulate(
 export const contest = (owner: DoctorData, variant: PidVariant, contestation: Contestation) =>
   ask(owner, variant, 'contest', contestationDocument(variant, contestation));
 
-/** The bare exchange, for programs that write their invoice themselves. Our screens use `writeDirectPayment`. */
-export const validate = (owner: DoctorData, variant: PidVariant, validation: Validation) =>
-  ask(owner, variant, 'validate', validationDocument(variant, validation));
-
 /** Runs one exchange, and refuses with "cns_failed" if it fails. */
-async function ask<Name extends 'simulate' | 'contest' | 'validate'>(
+async function ask<Name extends 'simulate' | 'contest'>(
   owner: DoctorData,
   variant: PidVariant,
   name: Name,

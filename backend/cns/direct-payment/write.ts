@@ -10,19 +10,18 @@ import {
   knownPatient,
 } from '../../billing/billing.ts';
 import { logActivity } from '../../core/activity-log.ts';
-import type { Database, DoctorData } from '../../core/database.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { getIsClient, heldDoctors } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { reportError } from '../../core/reports.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
-import { exchange } from '../exchange/exchange.ts';
 import { isSendRunning, type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';
 import { listOpenSends, storedSend } from '../exchange/stored-sends.ts';
-import { reportFailure, transportOf } from '../transports.ts';
-import { validationDocument } from './documents.ts';
+import { reportFailure } from '../transports.ts';
 import type { PidWriteCommand } from './inputs.ts';
 import { recordAnomalies } from './simulate.ts';
+import { checkNotValidated, judgePayment, sendValidation } from './validate.ts';
 
 type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 
@@ -56,10 +55,9 @@ export async function writeDirectPayment(here: Here, command: PidWriteCommand): 
     requestId: requestKey,
     payload: command,
     async send(_, reserve) {
-      const transport = await transportOf(here, variant);
-      const answer = await exchange(transport, 'validate', validationDocument(variant, validation), reserve);
+      const answer = await sendValidation(here, variant, validation, reserve);
       const { anomalies } = answer;
-      if (!isPaid(answer)) {
+      if (judgePayment(answer) === 'refused') {
         recordAnomalies(here, 'web-val-anomalies', patientId, {
           codesCNS: lines,
           codesNotCNS: [],
@@ -69,7 +67,7 @@ export async function writeDirectPayment(here: Here, command: PidWriteCommand): 
       }
       return answer;
     },
-    judge: (answer) => (isPaid(answer) ? 'accepted' : 'refused'),
+    judge: judgePayment,
   });
   switch (sent.outcome) {
     case 'complete':
@@ -89,9 +87,6 @@ export async function writeDirectPayment(here: Here, command: PidWriteCommand): 
       return { kind: sent.outcome === 'failed' ? 'validation-error' : 'unknown', failure: sent.failure };
   }
 }
-
-/** A payment may come with remarks. They don't undo it. */
-const isPaid = (answer: PidPaymentResult) => Boolean(answer.identifiantInitiationPaiement);
 
 /** What became of a request, for a window that lost its answer. */
 export function getDirectPayment(owner: DoctorData, requestKey: string): PidWriteResult {
@@ -169,17 +164,20 @@ function paymentOf(
   };
 }
 
-/** A new request key must not get round an open outcome, or pay a simulation again. */
-function checkPayable(db: Database, { invoice, validation, convertInvoiceId }: PidWriteCommand): void {
+/** A new request key must not get round an open outcome, or pay the same thing again. */
+function checkPayable(db: Database, command: PidWriteCommand): void {
+  const { invoice, validation, convertInvoiceId, invoicePreviewId } = command;
   const patientId = knownPatient(db, invoice.patient_id);
   if (convertInvoiceId) checkConvertible(db, convertInvoiceId, patientId);
-  const state = db.value<string>`
-    SELECT state FROM cns_sends WHERE patient_id = ${patientId} AND kind = 'payment'
-      AND (state <> 'complete' OR payload ->> '$.validation.idReponseSimulation' = ${validation.idReponseSimulation})`;
-  if (state) refuse(state === 'complete' ? 'cns_sent_already' : 'direct_payment_open');
-  const isBeingDeposited = db.value`
-    SELECT 1 FROM cns_sends WHERE kind = 'memoire' AND subject = ${String(convertInvoiceId)}`;
-  if (isBeingDeposited) refuse('invoice_at_cns', { invoiceId: convertInvoiceId });
+  checkNotValidated(db, validation);
+  const ofPatient = sql`FROM cns_sends WHERE patient_id = ${patientId} AND kind = 'payment'`;
+  if (db.value`SELECT 1 ${ofPatient} AND state <> 'complete'`) refuse('direct_payment_open');
+  // Two workstations may have opened the same pre-invoice. Its id is used again later, hence the other conditions.
+  const isPreviewPaid = db.value`
+    SELECT 1 ${ofPatient} AND payload ->> '$.invoicePreviewId' = ${invoicePreviewId}
+      AND payload ->> '$.invoice.cnsAmount' = ${invoice.cnsAmount} AND sent_at > datetime('now', '-1 day')
+      AND NOT EXISTS (SELECT 1 FROM invoices_preview WHERE id = ${invoicePreviewId} AND patient_id = ${patientId})`;
+  if (isPreviewPaid) refuse('direct_payment_made');
 }
 
 function isConvertible(db: Database, invoiceId: number, patientId: number): boolean {

@@ -102,6 +102,11 @@ function sendableMemoire(here: Here, invoiceId: number): Sendable<Payload, Store
       const now = getInvoiceForDocument(db, invoiceId);
       if (!now || now.invoice_is_pid || now.invoice_deleted_at) refuse('cns_memoire_not_sendable');
       if (now.invoice_data !== data) refuse('invoice_changed');
+      // The CNS would pay the doctor and refund the patient for the same acts.
+      const isBeingConverted = db.value`
+        SELECT 1 FROM cns_sends
+        WHERE kind = 'payment' AND state <> 'complete' AND payload ->> '$.convertInvoiceId' = ${invoiceId}`;
+      if (isBeingConverted) refuse('direct_payment_open');
       // Older versions stored refusals too.
       if (asData(readJson(invoiceEconnectorResponse(db, invoiceId))).statut === true)
         refuse('cns_sent_already');

@@ -5,7 +5,7 @@ import type { Ask } from '../../app/testing.ts';
 import { invoiceOf } from '../../billing/testing.ts';
 import { desktop } from '../../core/desktop.ts';
 import { deploy, econnectorPractice } from '../econnector/testing.ts';
-import { soapPractice } from '../testing.ts';
+import { act, commandOf, soapPractice } from '../testing.ts';
 
 async function addInvoice(ask: Ask, lines = 1) {
   const { invoiceId } = await ask('add-facture-classique', invoiceOf(Array(lines).fill('10,50')));
@@ -137,4 +137,27 @@ test('what the CNS prints is checked first, and details go into their fields or 
     ),
   ).toEqual(['Méd. prescripteur : Dr Thill', '2025-03-05', '5.00', '16.00', 'false']);
   expect(text(xml, 'texteLibreVirement').split('\n')[1]).toBe('LU00 & 1985031512345');
+});
+
+test('an invoice that the CNS holds, or may hold, is not corrected, deleted or claimed a second way', async () => {
+  const { ask, cns, econnector } = await econnectorPractice();
+  const [deposit, converted] = [await addInvoice(ask), await addInvoice(ask)];
+  const { invoiceId: id } = deposit;
+  const convert = { ...(await commandOf(ask, 'econnector')), convertInvoiceId: id };
+  const changes = [
+    () => ask('mark-invoices-as-deleted', { ids: [converted.invoiceId, id] }),
+    () => ask('mark-invoices-as-fully-deleted', { ids: [id] }),
+    () => ask('update-invoice-codes', { invoiceId: id, codes: [act()] }),
+    () => ask('write-direct-payment', convert),
+  ];
+  econnector.local.next('cut');
+  await expect(ask('econnector-send-mh', deposit)).rejects.toThrow('cns_document_unconfirmed');
+  for (const change of changes) await expect(change()).rejects.toThrow('cns_deposit_open');
+  await ask('econnector-resolve-memoire-send', { invoiceId: id, received: true });
+  for (const change of changes) await expect(change()).rejects.toThrow('invoice_at_cns');
+
+  econnector.local.next('cut');
+  await ask('write-direct-payment', { ...convert, convertInvoiceId: converted.invoiceId });
+  await expect(ask('econnector-send-mh', converted)).rejects.toThrow('direct_payment_open');
+  expect([cns.documents.length, cns.payments.length]).toEqual([1, 1]);
 });

@@ -95,19 +95,24 @@ export async function dockerPrerequisites() {
   };
 }
 
+const enableWsl = ['wsl.exe', '--install', '--no-distribution'] as const;
+const installDocker = ['winget.exe', 'install', '--exact', '--id', 'Docker.DockerDesktop'] as const;
+const desktop = (command: string) => ['docker', 'desktop', command] as const;
 const windowsSteps = {
-  enableWsl: ['wsl.exe', '--install', '--no-distribution'],
-  installDocker: ['winget.exe', 'install', '--exact', '--id', 'Docker.DockerDesktop'],
-  startDesktop: ['docker', 'desktop', 'start'],
-  restartDesktop: ['docker', 'desktop', 'restart'],
+  enableWsl: [enableWsl],
+  installDocker: [installDocker],
+  install: [enableWsl, installDocker],
+  startDesktop: [desktop('start')],
+  restartDesktop: [desktop('restart')],
+  // Docker Desktop creates its machine anew when it finds none. Images and volumes lie on a disk of their own.
+  recreateVm: [desktop('stop'), ['wsl.exe', '--unregister', 'docker-desktop'], desktop('start')],
 } as const;
 export type WindowsStep = keyof typeof windowsSteps;
 
 /** Elsewhere, Docker is installed and started with the system's own tools. */
 export async function runWindowsStep(step: WindowsStep): Promise<{ success: true }> {
   if (process.platform !== 'win32') refuse('econnector_windows_only');
-  const [program, ...options] = windowsSteps[step];
-  await mustRun(program, options);
+  for (const [program, ...options] of windowsSteps[step]) await mustRun(program, options);
   return { success: true };
 }
 

@@ -17,10 +17,20 @@ test('the native runtime is checked, installed, activated, signed in and restart
 
   econnector.published.isTampered = true;
   await expect(ask('econnector-saas-docker-ensure')).rejects.toThrow('econnector_download_damaged');
+  expect(await ask('econnector-saas-service-available')).toMatchObject({
+    available: false,
+    error: expect.stringContaining('damaged'),
+  });
+  expect(await ask('econnector-saas-quick-service-check')).toEqual({ available: false, port: null });
   expect(readdirSync(join(folder, 'econnector', 'native', '1.0.0'))).toEqual([]);
   econnector.published.isTampered = false;
-  await ask('econnector-saas-docker-ensure');
+  expect(await ask('econnector-saas-service-available')).toMatchObject({ available: true });
   expect(await step()).toBe('activation');
+  expect(await ask('econnector-saas-native-status')).toMatchObject({
+    enabled: true,
+    activationPending: true,
+  });
+  expect(await ask('econnector-saas-native-activation-form')).toMatchObject({ codePrestataire: doctor });
   await expect(ask('econnector-saas-native-activation-verify', { code: '1' })).rejects.toThrow('refused');
   await ask('econnector-saas-native-activation-verify', { code: '123456' });
   expect(await step()).toBe('signIn');

@@ -9,6 +9,7 @@ import { operation } from '../../core/operation.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { workState } from '../../core/work.ts';
 import { doctorSetting } from '../../db/doctor-setting.ts';
+import { getDoctorRow } from '../../doctors/doctors.ts';
 import { isServiceSetUp, serviceAddress } from '../../network/services.ts';
 import { hasEconnectorSaasP12Settings } from '../p12/p12-store.ts';
 import { dockerPrerequisites, runWindowsStep, type WindowsStep } from './container.ts';
@@ -62,7 +63,13 @@ const ensure = async (here: DoctorData) => ({
 });
 
 const windowsStep = (path: string, step: WindowsStep) =>
-  operation(`POST econnector/${path}`, { ...setUp, run: () => runWindowsStep(step) });
+  operation(`POST econnector/${path}`, {
+    ...setUp,
+    run(_, { address }) {
+      console.log(`[econnector] ${step}, asked for by ${address ? `the client ${address}` : 'the server'}`);
+      return runWindowsStep(step);
+    },
+  });
 
 const callbacks = new Map<DoctorCode, SignInCallback>();
 
@@ -148,6 +155,26 @@ export const econnectorOperations = {
     ...status,
     run: (_, call) => runtimeStatus(call),
   }),
+  'econnector-saas-quick-service-check': operation('GET econnector/saas-quick-service-check', {
+    ...status,
+    async run(_, call) {
+      const { available, port } = await runtimeStatus(call);
+      return { available, port };
+    },
+  }),
+  /** Starts the runtime first, if need be. */
+  'econnector-saas-service-available': operation('GET econnector/saas-service-available', {
+    needs: 'user',
+    seconds: SETUP_SECONDS,
+    async run(_, call) {
+      const failure = await ensureRuntime(call).then(
+        () => null,
+        (error: Error) => ({ available: false, error: error.message }),
+      );
+      const dockerStatus = await runtimeStatus(call);
+      return { available: dockerStatus.available, dockerStatus, port: dockerStatus.port, ...failure };
+    },
+  }),
   'econnector-saas-docker-ensure': operation('POST econnector/saas-docker-ensure', {
     needs: 'user',
     seconds: SETUP_SECONDS,
@@ -175,9 +202,16 @@ export const econnectorOperations = {
   }),
   'econnector-saas-docker-enable-wsl': windowsStep('saas-docker-enable-wsl', 'enableWsl'),
   'econnector-saas-docker-install-docker': windowsStep('saas-docker-install-docker', 'installDocker'),
+  'econnector-saas-docker-install': windowsStep('saas-docker-install', 'install'),
+  'econnector-saas-docker-recreate-vm': windowsStep('saas-docker-recreate-vm', 'recreateVm'),
   'econnector-saas-docker-start-desktop': windowsStep('saas-docker-start-desktop', 'startDesktop'),
   'econnector-saas-docker-restart-desktop': windowsStep('saas-docker-restart-desktop', 'restartDesktop'),
 
+  'econnector-saas-native-status': operation('GET econnector/saas-native-status', {
+    ...status,
+    run: async (_, call) =>
+      isNative(call.db) ? { enabled: true, ...(await runtimeStatus(call)) } : { enabled: false },
+  }),
   'econnector-saas-native-set': operation('POST econnector/saas-native-set', {
     ...setUp,
     input: { enabled: flag },
@@ -186,6 +220,14 @@ export const econnectorOperations = {
   'econnector-saas-native-restart': operation('POST econnector/saas-native-restart', {
     ...setUp,
     run: (_, call) => stopRuntime(call).then(() => ensure(call)),
+  }),
+  /** Whom a key request is made for. */
+  'econnector-saas-native-activation-form': operation('GET econnector/saas-native-activation-form', {
+    needs: 'settings.access',
+    run(_, { db, doctor }) {
+      const { name, surname, email, telephone } = getDoctorRow(db) ?? refuse('not_found');
+      return { codePrestataire: doctor, name, surname, email, telephone };
+    },
   }),
   'econnector-saas-native-activation-request': operation('POST econnector/saas-native-activation-request', {
     ...setUp,

@@ -1,9 +1,13 @@
-import type { DoctorData } from '../../core/database.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { refuse } from '../../core/refusal.ts';
 import { isSendRunning, type Send, type SendStore } from './send-once.ts';
 
-/** A payment is named by its request key, a memoire by its invoice's id. Certificates have columns of their own. */
-export type SendKind = 'payment' | 'memoire';
+/**
+ * A payment is named by its request key, a memoire by its invoice's id, and a validation without an invoice by its
+ * simulation's id. Certificates have columns of their own.
+ */
+export type SendKind = 'payment' | 'memoire' | 'validation';
 
 /** The store of one send in the table `cns_sends`. */
 export function storedSend<Payload, Answer>(
@@ -37,6 +41,14 @@ export function listOpenSends<Payload, Answer>(owner: DoctorData, kind: SendKind
     .all<Row>`SELECT * FROM cns_sends WHERE kind = ${kind} AND state <> 'complete' ORDER BY sent_at`
     .filter(({ subject }) => !isSendRunning(owner, `${kind} ${subject}`))
     .map((row) => ({ ...sendOf<Payload, Answer>(row), subject: row.subject, patientId: row.patient_id }));
+}
+
+/** Vetoes a change to invoices whose memoire may have reached the CNS. */
+export function refuseOpenDeposits(db: Database, { invoiceIds }: { invoiceIds: readonly number[] }): void {
+  const invoiceId = db.value<number>`
+    SELECT CAST(subject AS INTEGER) AS id FROM cns_sends
+    WHERE kind = 'memoire' AND state <> 'complete' AND id IN ${sql.list(invoiceIds)}`;
+  if (invoiceId) refuse('cns_deposit_open', { invoiceId });
 }
 
 interface Row {

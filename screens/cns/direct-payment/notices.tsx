@@ -50,8 +50,15 @@ export function NotPaid({ reason, children }: { reason: CnsFailure | Error | nul
   const code = use(WindowDoctor);
   const failure = reason instanceof Error ? failureOf(reason) : reason;
   const words = failure && failureTexts[failure.kind];
+  // These name an earlier payment: "nothing was paid" would invite another one.
+  const isRepeat =
+    reason instanceof Refusal && ['direct_payment_made', 'direct_payment_open'].includes(reason.code);
   return (
-    <Alert color="red" role="alert" title={t('invoicePIDStep2.errorTitle', 'Rien n’a été payé')}>
+    <Alert
+      color={isRepeat ? 'yellow' : 'red'}
+      role="alert"
+      title={!isRepeat && t('invoicePIDStep2.errorTitle', 'Rien n’a été payé')}
+    >
       <Stack gap="sm">
         {reason && <Text>{words ? t(words.key, words.french, { code }) : errorText(reason)}</Text>}
         <FailureDetail failure={failure} />
