@@ -8,6 +8,7 @@ import { databaseOf, heldColleagues } from '../db/doctor-databases.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 import { getPatientsWithUnpaidInvoices } from '../patients/patients.ts';
 import { agendaCalls } from './calls.ts';
+import { icsQueueOperation } from './ics/queue.ts';
 import { move, type Parsed } from './inputs.ts';
 import {
   chooseOfflineAgenda,
@@ -52,6 +53,7 @@ const offlinePracticePersons = operation('GET calendar/offline-practice-persons'
 export const agendaOperations = {
   ...agendaCalls,
   ...viewStateOperations,
+  'ics-queue': icsQueueOperation,
 
   'agenda-practice-status': operation('GET calendar/practice-mode', {
     needs: 'token',

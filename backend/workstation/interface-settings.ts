@@ -40,7 +40,7 @@ const [getMainPage, saveMainPage] = doctorSetting(
  * The settings of an external calendar feed: its address, the refresh interval in minutes, and whether both agendas
  * are used.
  */
-const webAddress = z.union([z.literal(''), z.url({ protocol: /^(https?|webcal)$/ })]);
+const webAddress = z.union([z.literal(''), z.url({ protocol: /^(https|webcal)$/ })]);
 const [getIcsUrl, saveIcsUrl] = doctorSetting('calendar-ics-url', webAddress, '');
 const [getIcsRefresh, saveIcsRefresh] = doctorSetting('calendar-ics-refresh', z.number().positive(), 5);
 const [getIcsBoth, saveIcsBoth] = doctorSetting('calendar-ics-lite-and-full', z.string().nullable(), null);

@@ -24,6 +24,8 @@ function CalendarIcsSettings() {
   const url = useAnswer('get-calendar-ics-url', {});
   const refresh = useAnswer('get-calendar-ics-refresh', {});
   const both = useAnswer('get-calendar-ics-lite-and-full', {});
+  // The demo has a feed without an address.
+  const hasFeed = useAnswer('agenda-registration', {}).data?.hasIcsLink;
   const saveUrl = useAction('save-calendar-ics-url', { onError: () => {} });
   const saveRefresh = useAction('save-calendar-ics-refresh');
   const saveBoth = useAction('save-calendar-ics-lite-and-full');
@@ -37,12 +39,12 @@ function CalendarIcsSettings() {
         value={url.data ?? ''}
         error={
           isInvalid
-            ? t('interfacePage.calendarIcsUrlInvalid', 'Ce n’est pas une adresse web.')
+            ? t('interfacePage.calendarIcsUrlInvalid', 'Il faut une adresse en https://.')
             : saveUrl.error && errorText(saveUrl.error)
         }
         onSave={(value) => saveUrl.mutate({ value })}
       />
-      {url.data && (
+      {hasFeed && (
         <>
           <Select
             id="interface-calendar-ics-refresh"

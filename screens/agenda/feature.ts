@@ -1,10 +1,13 @@
 import { IconCalendar, IconCalendarUser, IconTags } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
+import { patientActions } from '../patients/extension-points.ts';
 import { interfaceSections } from '../settings/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 import { agendaRefusals } from './refusals.ts';
+
+const gate = async () => (await import('../agreements/agenda-agreements.tsx')).AgendaAgreementsGate;
 
 export const agenda = defineFeature({
   pages: [
@@ -17,6 +20,7 @@ export const agenda = defineFeature({
       atStart: {},
       shownTo: ({ doctors }) => doctors.length > 0,
       order: 20,
+      gate,
       load: async () => (await import('./page/calendar-page.tsx')).CalendarPage,
     },
     {
@@ -28,6 +32,7 @@ export const agenda = defineFeature({
       under: '/misc',
       needs: 'settings.access',
       order: 85,
+      gate,
       load: async () => (await import('./settings/persons-page.tsx')).CalendarPersonSettingsPage,
     },
     {
@@ -45,6 +50,7 @@ export const agenda = defineFeature({
   refusals: agendaRefusals,
   extensions: [
     demoSteps.add({ step: 'agenda', label: text('demo.agenda', 'Leurs rendez-vous') }),
+    patientActions.add({ load: async () => (await import('./agenda-links.tsx')).AgendaLinksButton }),
     interfaceSections.add({
       load: async () => (await import('./calendar-ics-settings.tsx')).CalendarIcsSection,
     }),

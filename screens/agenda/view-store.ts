@@ -34,6 +34,8 @@ interface ViewState {
   printing: { person: CalendarPerson; day: string } | null;
   /** The patient whose visits are listed beside the calendars. */
   history: SearchedPatient | null;
+  /** The day chosen in another agenda's feed. It holds until midnight. */
+  icsPick: { day: string; pickedOn: string } | null;
 }
 
 export const zoomLevels = [
@@ -63,6 +65,7 @@ export class AgendaView extends Observable<ViewState> {
       editing: null,
       printing: null,
       history: null,
+      icsPick: null,
     });
   }
 
@@ -81,8 +84,13 @@ export class AgendaView extends Observable<ViewState> {
   }
 
   step(direction: 1 | -1): void {
-    const { view, day } = this.state;
-    this.go(view, stepPeriod(view, day, direction));
+    const { panel, view, day } = this.state;
+    this.update({ day: stepPeriod(panel === 'queue' ? 'day' : view, day, direction) });
+  }
+
+  /** Shows the queue of the day on screen, or today's after a week or a month. */
+  showQueue(): void {
+    this.update({ panel: 'queue', day: this.state.view === 'day' ? this.state.day : localDay() });
   }
 
   togglePin(personId: number): void {

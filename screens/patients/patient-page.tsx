@@ -14,7 +14,7 @@ import { Slots } from '../shell/extensions.tsx';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { type Patient, useCurrentPatient, useOpenPatient, usePatient } from './current-patient.ts';
-import { patientFooter } from './extension-points.ts';
+import { patientActions, patientFooter } from './extension-points.ts';
 import { useOpenPatients } from './open/open-patients.ts';
 import { useAge } from './open/patient-facts.tsx';
 import { PatientHeader } from './open/patient-header.tsx';
@@ -78,7 +78,17 @@ export function PatientCard({ patient }: { patient: Patient }) {
   ];
   return (
     <WorkspacePage
-      banner={<PatientHeader patientId={patient.id} actions={<DeleteButton patient={patient} />} />}
+      banner={
+        <PatientHeader
+          patientId={patient.id}
+          actions={
+            <>
+              <Slots point={patientActions} props={{ patientId: patient.id }} />
+              <DeleteButton patient={patient} />
+            </>
+          }
+        />
+      }
     >
       <Paper p="lg">
         <dl className={classes.facts}>

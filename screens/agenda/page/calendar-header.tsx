@@ -34,6 +34,7 @@ const viewChoices = [
     sets: { view: 'week', showWeekends: true },
   },
   { value: 'month', label: text('calendar.viewSelector.month', 'Mois'), sets: { view: 'month' } },
+  { value: 'queue', label: text('calendar.viewSelector.queue', 'File'), sets: {} },
 ] as const;
 
 interface Props {
@@ -45,7 +46,17 @@ interface Props {
 export function CalendarHeader({ shown, selected }: Props) {
   const { t } = useTranslation();
   const agenda = useAgendaView();
-  const { view, day, showWeekends, zoom, isSidebarShown } = useViewSlice((state) => state);
+  const {
+    panel,
+    day,
+    showWeekends,
+    zoom,
+    isSidebarShown,
+    view: calendarView,
+  } = useViewSlice((state) => state);
+  const isQueue = panel === 'queue';
+  const view = isQueue ? 'day' : calendarView;
+  const calendarChoice = view === 'week' && showWeekends ? 'week-with-weekends' : view;
   const [isRecentOpen, setRecentOpen] = useState(false);
   const header = useRef<HTMLDivElement>(null);
   useShortcuts(header);
@@ -86,7 +97,7 @@ export function CalendarHeader({ shown, selected }: Props) {
       <div className={classes.period} aria-live="polite" data-period>
         {period}
       </div>
-      {view !== 'month' && (
+      {view !== 'month' && !isQueue && (
         <ActionIcon.Group>
           <IconButton
             icon={IconZoomOut}
@@ -106,9 +117,11 @@ export function CalendarHeader({ shown, selected }: Props) {
         className={classes.views}
         aria-label={t('calendar.viewSelector.label', 'Vue')}
         data={viewChoices.map(({ value, label }) => ({ value, label: t(label.key, label.french) }))}
-        value={view === 'week' && showWeekends ? 'week-with-weekends' : view}
+        value={isQueue ? 'queue' : calendarChoice}
         onChange={(chosen) =>
-          agenda.set({ panel: 'schedule', ...viewChoices.find(({ value }) => value === chosen)!.sets })
+          chosen === 'queue'
+            ? agenda.showQueue()
+            : agenda.set({ panel: 'schedule', ...viewChoices.find(({ value }) => value === chosen)!.sets })
         }
       />
       <PatientSearch shown={shown} />

@@ -1,11 +1,15 @@
+import { useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useLocation } from 'react-router';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 import { SlotContent } from '../../shell/extensions.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Loading } from '../../ui/states.tsx';
 import { AgendaCalendar } from '../grid/agenda-calendar.tsx';
+import { OwnAgendaOffer, useQueueMode } from '../ics/queue-mode.tsx';
 import { useShownPersons } from '../persons.ts';
-import { useViewSlice } from '../view-store.ts';
+import { useAgendaView, useViewSlice } from '../view-store.ts';
 import { AgendaGate } from './agenda-gate.tsx';
 import { CalendarHeader } from './calendar-header.tsx';
 import classes from './page.module.css';
@@ -16,22 +20,43 @@ const dayList = {
   load: async () => (await import('../print/day-agenda-print-modal.tsx')).DayAgendaPrintModal,
 };
 const editor = { load: async () => (await import('../editor/appointment-editor.tsx')).AppointmentEditor };
+const queue = { load: async () => (await import('../queue/queue-view.tsx')).CalendarQueueView };
+const icsQueue = { load: async () => (await import('../ics/ics-queue.tsx')).IcsQueue };
 const visits = { load: async () => (await import('./visit-history-panel.tsx')).PatientVisitHistoryPanel };
 
 /** The agenda: the header, the sidebar, and the calendars of the shown persons. */
 export function CalendarPage() {
   const { t } = useTranslation();
   const isRestored = useSavedView();
+  const { shows, modeSwitch } = useQueueMode();
+  useCalendarReturn();
   return (
     <WorkspacePage isCompact title={t('pages.calendar', 'Agenda')}>
-      <AgendaGate>{(persons) => (isRestored ? <Agenda persons={persons} /> : <Loading />)}</AgendaGate>
+      {modeSwitch}
+      {shows === 'lite' && <SlotContent slot={icsQueue} props={{}} />}
+      {shows === 'offer' && <OwnAgendaOffer />}
+      {shows === 'full' && (
+        <AgendaGate>{(persons) => (isRestored ? <Agenda persons={persons} /> : <Loading />)}</AgendaGate>
+      )}
     </WorkspacePage>
   );
+}
+
+/** After an invoice from the queue, shows that queue again, even if the window was reloaded in between. */
+function useCalendarReturn(): void {
+  const agenda = useAgendaView();
+  const calendarReturn = (useLocation().state as InvoiceStepState | null)?.calendarReturn;
+  useLayoutEffect(() => {
+    if (!calendarReturn) return;
+    if (agenda.state.panel !== 'queue') agenda.showQueue();
+    agenda.set({ selectedPersonId: Number(calendarReturn.selectedPersonId), isRestored: true });
+  }, [agenda, calendarReturn]);
 }
 
 function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
   const { shown, selected } = useShownPersons(persons);
   const isSidebarShown = useViewSlice((state) => state.isSidebarShown);
+  const isQueue = useViewSlice((state) => state.panel === 'queue');
   const printing = useViewSlice((state) => state.printing);
   const history = useViewSlice((state) => state.history);
   return (
@@ -39,7 +64,11 @@ function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
       <CalendarHeader shown={shown} selected={selected} />
       <div className={classes.body}>
         {isSidebarShown && <Sidebar persons={persons} selected={selected} />}
-        <AgendaCalendar persons={shown} />
+        {isQueue ? (
+          <SlotContent slot={queue} props={{ person: selected }} />
+        ) : (
+          <AgendaCalendar persons={shown} />
+        )}
         {history && <SlotContent slot={visits} props={{ patient: history, persons }} />}
       </div>
       {/* Loaded right after the page, so that the first letters of a caller's name aren't lost. */}

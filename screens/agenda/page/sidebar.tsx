@@ -97,7 +97,10 @@ const SmallMonth = memo(function SmallMonth({ day }: { day: string }) {
       }}
       getDayProps={(each) => ({
         'aria-pressed': isShown(each),
-        onClick: () => agenda.go(isWeek ? 'week' : 'day', each),
+        onClick: () =>
+          agenda.state.panel === 'queue'
+            ? agenda.set({ day: each })
+            : agenda.go(isWeek ? 'week' : 'day', each),
       })}
     />
   );

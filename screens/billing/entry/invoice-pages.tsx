@@ -30,7 +30,11 @@ export function InvoiceEntryPage() {
     void navigate(invoicePages.entry, { replace: true, state: { patientId: id } });
   };
   const open = (flow: 'classic' | 'pid') => (next: InvoiceStepState) =>
-    openInvoice({ flow, state: next, onCompleted: () => navigate(invoicePages.entry, { replace: true }) });
+    openInvoice({
+      flow,
+      state: { ...next, calendarReturn: state?.calendarReturn },
+      onCompleted: () => navigate(invoicePages.entry, { replace: true }),
+    });
   if (!patientId) {
     return (
       <WorkspacePage>
@@ -65,7 +69,12 @@ export function ClassicPaymentPage() {
       banner={<PatientHeader patientId={patientId} />}
       actions={
         drafts.holds(patientId, state.codesCNS) && (
-          <Button variant="subtle" component={Link} to={invoicePages.entry} state={{ patientId }}>
+          <Button
+            variant="subtle"
+            component={Link}
+            to={invoicePages.entry}
+            state={{ patientId, calendarReturn: state.calendarReturn }}
+          >
             {t('invoiceClassicStep2.changeActs', 'Modifier les actes')}
           </Button>
         )

@@ -65,13 +65,14 @@ export function useInvoiceFlow() {
     openInvoice: (request: InvoiceFlowRequest) => {
       const { flow, doctor } = request;
       let { state } = request;
-      const { patientId, codesCNS } = state;
+      const { calendarReturn, ...given } = state;
+      const { patientId, codesCNS } = given;
       if (flow === 'invoice' && patientId && !doctor) {
         // Given acts join the draft, so that nothing typed earlier is lost.
         const draft = drafts.get(patientId);
         if (codesCNS)
-          drafts.set(patientId, { ...draft, ...state, codesCNS: [...(draft?.codesCNS ?? []), ...codesCNS] });
-        state = { patientId };
+          drafts.set(patientId, { ...draft, ...given, codesCNS: [...(draft?.codesCNS ?? []), ...codesCNS] });
+        state = { patientId, calendarReturn };
       }
       if (isInModal || doctor) openPaymentModal({ ...request, state });
       else void navigate(starts[flow].page, { state });

@@ -25,7 +25,12 @@ export function DirectPaymentPage() {
       actions={
         !paymentKey &&
         drafts.holds(patientId, state.codesCNS) && (
-          <Button variant="subtle" component={Link} to={invoicePages.entry} state={{ patientId }}>
+          <Button
+            variant="subtle"
+            component={Link}
+            to={invoicePages.entry}
+            state={{ patientId, calendarReturn: state.calendarReturn }}
+          >
             {t('invoiceClassicStep2.changeActs', 'Modifier les actes')}
           </Button>
         )

@@ -3,7 +3,7 @@ import { useWindowEvent } from '@mantine/hooks';
 import { useEffect } from 'react';
 import { fullName } from '#shared/documents/people.ts';
 import type { Patient } from '../../patients/current-patient.ts';
-import { patientFooter } from '../../patients/extension-points.ts';
+import { patientActions, patientFooter } from '../../patients/extension-points.ts';
 import { PatientHeader } from '../../patients/open/patient-header.tsx';
 import { DeleteButton, PatientCard, WithOpenPatient } from '../../patients/patient-page.tsx';
 import { usePermission } from '../../shell/context.ts';
@@ -41,6 +41,7 @@ function PatientRecord({ patient }: { patient: Patient }) {
       <PatientNotesButton patientId={patientId} />
       <CopyPatientButton patient={patient} />
       <PatientLabelButton patient={patient} place="header" />
+      <Slots point={patientActions} props={{ patientId: patient.id }} />
       <DeleteButton patient={patient} />
       <Divider orientation="vertical" />
       <DraftStatus patientId={patientId} />

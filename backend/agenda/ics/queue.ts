@@ -1,0 +1,112 @@
+import { instantAt } from '#shared/agenda/grid/wall-clock.ts';
+import {
+  type IcsQueueEntry,
+  type IcsQueuePatient,
+  type IcsQueueResult,
+  icsPatientTexts,
+} from '#shared/agenda/ics-queue.ts';
+import { quantityOf } from '#shared/billing/act-line.ts';
+import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import { addDays, localDay, startOfDay } from '#shared/dates.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { isDemoDoctor } from '../../core/demo-practice.ts';
+import { day, flag } from '../../core/fields.ts';
+import { operation } from '../../core/operation.ts';
+import { askWorker } from '../../core/worker.ts';
+import { readSetting } from '../../db/settings.ts';
+import { cardOf, readCard } from '../../patients/patients.ts';
+import { normaliseFeedUrl, readIcsFeed } from './feed.ts';
+import type { icsTasks, MatchedEvent } from './ics.worker.ts';
+
+const worker = askWorker<typeof icsTasks>('agenda-ics');
+
+/** A day of the doctor's other agenda. A feed that can't be read is an answer with `error`, not a refusal. */
+export const icsQueueOperation = operation('GET calendar/ics-queue', {
+  needs: 'user',
+  reads: ['settings', 'patients', 'invoices'],
+  // Starting the browser and the download take their time.
+  seconds: 90,
+  input: { day: day.optional(), fresh: flag.default(false) },
+  run: ({ day = localDay(), fresh }, call) => loadIcsQueue(call, day, fresh),
+});
+
+async function loadIcsQueue(
+  { db, doctor }: DoctorData,
+  day: string,
+  fresh: boolean,
+): Promise<IcsQueueResult> {
+  const address = readSetting(db, 'calendar-ics-url');
+  const refreshMinutes = Math.max(Number(readSetting(db, 'calendar-ics-refresh')), 0) || 5;
+  const empty = { configured: true, error: null, retryAt: null, entries: [], refreshMinutes };
+  if (!address) {
+    if (!isDemoDoctor(doctor)) return { ...empty, configured: false };
+    return { ...empty, entries: buildIcsQueueEntries(db, sampleEvents(db, day), day) };
+  }
+  const url = normaliseFeedUrl(address);
+  if (!url) return { ...empty, error: 'invalid-url' };
+  const { text, error, retryAt } = await readIcsFeed(url, fresh ? 0 : refreshMinutes * 60_000, doctor);
+  if (!text) return { ...empty, error, retryAt };
+  const events = await worker.eventsOfDay(db.file, text, day);
+  if (!events) return { ...empty, error: 'not-ics' };
+  return { ...empty, error, retryAt, entries: buildIcsQueueEntries(db, events, day) };
+}
+
+function buildIcsQueueEntries(db: Database, events: readonly MatchedEvent[], day: string): IcsQueueEntry[] {
+  const invoiced = loadInvoicedCodesOfDay(
+    db,
+    events.flatMap(({ patientIds }) => patientIds),
+    day,
+  );
+  const patientOf = (id: number): IcsQueuePatient[] => {
+    const row = readCard(db, id);
+    if (!row) return [];
+    const card = cardOf(row);
+    const { birth_date: birthDate, no_matricule } = shownIdentity(row);
+    const texts = Object.fromEntries(icsPatientTexts.map((field) => [field, card[field] ?? '']));
+    const identity = { id, matricule: String(row.matricule), noMatricule: no_matricule === 1, birthDate };
+    return [{ ...texts, ...identity, invoicedCodes: invoiced.get(id) ?? [] } as IcsQueuePatient];
+  };
+  return events.map(({ uid, patientIds, ...event }, index) => ({
+    ...event,
+    key: `${uid ?? 'event'}|${event.start}|${index}`,
+    patients: patientIds.flatMap(patientOf),
+  }));
+}
+
+function loadInvoicedCodesOfDay(db: Database, patientIds: readonly number[], day: string) {
+  const invoices = db.all<{ patient_id: number; data: string }>`
+    SELECT patient_id, data FROM invoices
+    WHERE patient_id IN ${sql.list(patientIds)} AND deleted_at IS NULL AND fully_deleted_at IS NULL
+      AND created_at >= ${startOfDay(day)} AND created_at < ${startOfDay(addDays(day, 1))}
+    ORDER BY created_at, id`;
+  const byPatient = new Map<number, IcsQueuePatient['invoicedCodes']>();
+  for (const { patient_id, data } of invoices) {
+    const codes = byPatient.get(patient_id) ?? [];
+    byPatient.set(patient_id, codes);
+    for (const line of readInvoiceData(data)?.lines ?? []) {
+      const code = line.code.trim();
+      const listed = codes.find((each) => each.code.toUpperCase() === code.toUpperCase());
+      if (listed) listed.quantity += quantityOf(line);
+      else if (code) codes.push({ code, quantity: quantityOf(line) });
+    }
+  }
+  return byPatient;
+}
+
+/** The demo's day: a dozen of its patients, and a caller who has no card yet. */
+function sampleEvents(db: Database, day: string): MatchedEvent[] {
+  const visitors = db.all<{ id: number; title: string }>`
+    SELECT id, concat_ws(' ', upper(surname), name) AS title FROM patients WHERE deleted_at IS NULL
+    ORDER BY id * ${Number(day.slice(-2)) + 7} % 101, id LIMIT 12`.map(({ id, title }) => ({
+    title,
+    patientIds: [id],
+  }));
+  visitors.splice(3, 0, { title: 'EXEMPLE Camille', patientIds: [] });
+  return visitors.map((visitor, index) => ({
+    ...visitor,
+    uid: `demo-${index}`,
+    start: instantAt(day, 510 + index * 40),
+    end: instantAt(day, 540 + index * 40),
+  }));
+}

@@ -1,0 +1,94 @@
+import { Badge, Button, Group, Stack, Text } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import { splitFullName } from '#shared/agenda/full-name.ts';
+import { timeOf } from '#shared/agenda/grid/wall-clock.ts';
+import type { IcsQueueEntry, IcsQueuePatient } from '#shared/agenda/ics-queue.ts';
+import { joined } from '#shared/documents/people.ts';
+import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
+import { useOpenPatient } from '../../patients/current-patient.ts';
+import { numberOf } from '../../patients/patient-line.tsx';
+import classes from '../queue/queue.module.css';
+
+interface Props {
+  entry: IcsQueueEntry;
+  onCreate(values: { surname: string; name: string }): void;
+}
+
+/** An event with the cards that match its title. It is highlighted once one of them is invoiced. */
+export function IcsEntry({ entry: { start, end, title, patients }, onCreate }: Props) {
+  const { t } = useTranslation();
+  const { surname, name } = splitFullName(title);
+  return (
+    <li
+      className={classes.entry}
+      data-testid="ics-queue-entry"
+      data-highlighted={patients.some(isInvoiced) || undefined}
+    >
+      <Text fw={600}>{joined(' – ', timeOf(start), end && timeOf(end))}</Text>
+      <Stack gap="xs">
+        <Text fw={600}>{title}</Text>
+        {patients.map((patient) => (
+          <IcsQueuePatientCard key={patient.id} patient={patient} />
+        ))}
+        {!patients.length && (
+          <Group gap="xs">
+            <Button variant="default" onClick={() => onCreate({ surname: surname.toUpperCase(), name })}>
+              {t('icsQueue.createDossier', 'Créer la fiche')}
+            </Button>
+            <Button variant="subtle" component={Link} to="/patients/patient-search" state={{ query: title }}>
+              {t('calendar.queue.searchCard', 'Chercher sa fiche')}
+            </Button>
+          </Group>
+        )}
+      </Stack>
+    </li>
+  );
+}
+
+const isInvoiced = ({ invoicedCodes }: IcsQueuePatient) => invoicedCodes.length > 0;
+
+/** Ctrl+click opens the record in a new tab. */
+function IcsQueuePatientCard({ patient }: { patient: IcsQueuePatient }) {
+  const { t } = useTranslation();
+  const openPatient = useOpenPatient();
+  const { matricule, noMatricule, birthDate } = patient;
+  const details = joined(
+    ' · ',
+    ...[patient.phone, patient.additionalPhone].filter((phone) => phone.replace(/\D/g, '').length > 4),
+    joined(
+      ', ',
+      joined(' ', patient.houseNumber, patient.address),
+      joined(' ', patient.postalCode, patient.city),
+    ),
+    patient.insurance,
+    additionalInsuranceLabel(
+      patient.additionalInsurance,
+      t('addOrUpdatePatient.additionalInsuranceOther', 'Autre'),
+    ),
+  );
+  return (
+    <Group wrap="nowrap" className={classes.block} data-highlighted={isInvoiced(patient) || undefined}>
+      <Stack gap={0} flex={1}>
+        <Group gap="xs">
+          <Text fw={600}>{joined(' ', patient.surname, patient.maidenName, patient.name)}</Text>
+          <Text c="dimmed">
+            {numberOf({ matricule, no_matricule: noMatricule ? 1 : 0, birth_date: birthDate })}
+          </Text>
+          {patient.invoicedCodes.map(({ code, quantity }) => (
+            <Badge key={code} variant="light" color="green" data-testid="ics-queue-code">
+              {quantity > 1 ? `${code} ×${quantity}` : code}
+            </Badge>
+          ))}
+        </Group>
+        <Text c="dimmed">{details}</Text>
+      </Stack>
+      <Button
+        variant="default"
+        onClick={({ ctrlKey, metaKey }) => openPatient(patient.id, { inNewTab: ctrlKey || metaKey })}
+      >
+        {t('calendar.queue.openCard', 'Ouvrir la fiche')}
+      </Button>
+    </Group>
+  );
+}

@@ -1,0 +1,142 @@
+import { Button, Group, Stack, Text } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Appointment } from '#shared/agenda/appointment.ts';
+import { joined } from '#shared/documents/people.ts';
+import { formatMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { type AnswerOf, useAction } from '../../data/operations.ts';
+import type { CardValues } from '../../patients/card-values.ts';
+import { usePatientSearch, useResolvePatient } from '../../patients/find.ts';
+import { usePatientForm } from '../../patients/patient-form.tsx';
+import { PatientLine } from '../../patients/patient-line.tsx';
+import { PatientPicker } from '../../patients/patient-picker.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Failed } from '../../ui/states.tsx';
+import classes from './queue.module.css';
+
+export type CardMatches = AnswerOf<'agenda-card-matches'>[number];
+
+/** Ties a patient whom only the agenda knows to a card: a likely one, one that is searched for, or a new one. */
+export function CardLink({ entry, matches }: { entry: Appointment; matches: CardMatches | undefined }) {
+  const { t } = useTranslation();
+  const [isSearching, setSearching] = useState(false);
+  const link = useAction('link-temp-patient', { done: t('calendar.queue.linked', 'La fiche est liée.') });
+  const id = entry.patientTempId!;
+  const linkTo = (externalPatientId: number) => link.mutate({ id, externalPatientId });
+  const [form, openForm] = usePatientForm(linkTo);
+  const atColleague = matches?.otherDoctorMatch;
+  const small = { size: 'compact-sm', disabled: link.isPending } as const;
+  return (
+    <Group gap="xs" className={classes.block}>
+      <Text>{t('calendar.queue.noCard', 'Sans fiche')}</Text>
+      {matches?.tempPatientMatches.map((card) => (
+        <Button key={card.id} variant="default" {...small} onClick={() => linkTo(card.id)}>
+          {card.matricule === normalizeMatricule(entry.patientMatricule)
+            ? t('calendar.queue.linkByMatricule', 'Lier à {{name}} (même matricule)', {
+                name: card.displayName,
+              })
+            : t('calendar.queue.linkByPhone', 'Lier à {{name}} (même téléphone)', {
+                name: joined(
+                  ', ',
+                  card.displayName,
+                  !card.noMatricule ? formatMatricule(card.matricule) : '',
+                ),
+              })}
+        </Button>
+      ))}
+      {atColleague && (
+        <Button
+          variant="default"
+          {...small}
+          onClick={() => link.mutate({ id, options: { copyFromMatricule: atColleague.matricule } })}
+        >
+          {t('calendar.queue.takeOver', 'Reprendre la fiche de {{name}} chez {{doctor}}', {
+            name: joined(' ', atColleague.surname, atColleague.name),
+            doctor: atColleague.doctorName,
+          })}
+        </Button>
+      )}
+      <Button variant="subtle" {...small} onClick={() => setSearching(true)}>
+        {t('calendar.queue.searchCard', 'Chercher sa fiche')}
+      </Button>
+      <Button variant="subtle" {...small} onClick={() => openForm({ values: cardValuesOf(entry) })}>
+        {t('icsQueue.createDossier', 'Créer la fiche')}
+      </Button>
+      {form}
+      {isSearching && <CardSearch entry={entry} onChoose={linkTo} onClose={() => setSearching(false)} />}
+    </Group>
+  );
+}
+
+/** Suggests the cards of the whole practice that the entry's matricule, phone or name finds. */
+function CardSearch({
+  entry,
+  onChoose,
+  onClose,
+}: {
+  entry: Appointment;
+  onChoose(id: number): void;
+  onClose(): void;
+}) {
+  const { t } = useTranslation();
+  const resolve = useResolvePatient();
+  const searches = [
+    usePatientSearch(entry.patientMatricule ?? ''),
+    usePatientSearch(entry.patientPhone ?? ''),
+    usePatientSearch(joined(' ', entry.patientSurname, entry.patientFirstName)),
+  ];
+  const candidates = new Map(
+    searches.flatMap(({ found = [] }) => found.slice(0, 5)).map((each) => [each.key, each]),
+  );
+  const error = searches.find((search) => search.error)?.error;
+  return (
+    <Dialog
+      size="xl"
+      title={t('calendar.queue.linkTitle', 'Lier {{name}} à une fiche', { name: entry.patientFullName })}
+      onClose={onClose}
+    >
+      <Stack gap="xs">
+        <PatientPicker
+          data-autofocus
+          aria-label={t('calendar.queue.searchCard', 'Chercher sa fiche')}
+          value={null}
+          onChange={(id) => id && onChoose(id)}
+        />
+        {error && <Failed error={error} />}
+        {[...candidates.values()].map((patient) => (
+          <Group key={patient.key} wrap="nowrap" className={classes.block}>
+            <Stack flex={1} miw={0}>
+              <PatientLine {...patient} />
+            </Stack>
+            <Button variant="default" onClick={() => resolve(patient).then(onChoose, notifyError)}>
+              {t('calendar.queue.link', 'Lier')}
+            </Button>
+          </Group>
+        ))}
+      </Stack>
+    </Dialog>
+  );
+}
+
+/** What the appointment knows for a new card. The form's defaults fill the rest. */
+function cardValuesOf(entry: Appointment): Partial<CardValues> {
+  const values = {
+    title: entry.patientTitle,
+    surname: entry.patientSurname?.toUpperCase(),
+    maidenName: entry.patientMaidenName?.toUpperCase(),
+    name: entry.patientFirstName,
+    matricule: normalizeMatricule(entry.patientMatricule),
+    birthDate: entry.patientBirthDate?.slice(0, 10),
+    phone: entry.patientPhone || (entry.patientMatricule ? '' : '+352 '),
+    email: entry.patientEmail,
+    address: entry.patientStreet,
+    houseNumber: entry.patientHouseNumber,
+    postalCode: entry.patientPostalCode,
+    city: entry.patientCity,
+    country: entry.patientCountry,
+    insurance: entry.patientInsurance,
+    additionalInsurance: entry.patientAdditionalInsurance,
+  };
+  return Object.fromEntries(Object.entries(values).filter(([, value]) => value));
+}

@@ -1,0 +1,147 @@
+import { Button, Group, Stack, Text } from '@mantine/core';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { detailedCodes } from '#shared/agenda/queue.ts';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { fastTextOf } from '#shared/billing/fast-text.ts';
+import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import { localDay, printedDay } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
+import { euros } from '#shared/money.ts';
+import { linesOfFastText } from '../../billing/entry/act-lines.ts';
+import { usePricing, useShortcuts } from '../../billing/entry/reference-data.ts';
+import { TemplatesMenu } from '../../billing/entry/templates-menu.tsx';
+import { notifyError } from '../../data/notifications.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { usePatient } from '../../patients/current-patient.ts';
+import { Failed, Loading } from '../../ui/states.tsx';
+import classes from './queue.module.css';
+import type { InvoiceSource, QueueBilling } from './queue-billing.ts';
+import type { QueueHost } from './queue-entry.tsx';
+
+const unpaidStatuses: InvoiceListStatus[] = [
+  ...(['invoice_not_sent', 'invoice_sent', 'ready_for_rappel1', 'rappel1_sent'] as const),
+  ...(['ready_for_rappel2', 'rappel2_sent', 'ready_for_final', 'tribunal_sent'] as const),
+];
+
+const linesOf = (data: string) => readInvoiceData(data)?.lines ?? [];
+
+interface Props {
+  patientId: number;
+  host: QueueHost;
+  billing: QueueBilling;
+}
+
+/** Bills a visit with one click, and lists what the patient still owes. */
+export function PayingActions({ patientId, host, billing }: Props) {
+  const { t } = useTranslation();
+  const card = usePatient(patientId);
+  const summary = useAnswer('queue-patient-summaries', { ids: [patientId] });
+  const prefactures = useAnswer('queue-patient-prefactures', { patientId });
+  const estimates = useAnswer('queue-patient-estimations', { patientId });
+  const { pricing, error: pricingError, retry } = usePricing(card.data?.insurance);
+  const { frequent, templates } = useShortcuts();
+  const reads = [card, summary, prefactures, estimates];
+  const error = pricingError ?? reads.find((read) => read.error)?.error;
+  if (error) return <Failed error={error} retry={() => [retry(), reads.map((read) => read.refetch())]} />;
+  if (!pricing || !billing.isReady || reads.some((read) => read.isPending))
+    return <Loading height="2.5rem" />;
+  const patient = card.data;
+  if (!patient) return <Text c="dimmed">{t('calendar.queue.cardRemoved', 'La fiche a été supprimée.')}</Text>;
+
+  const bill = (lines: CnsCodeLine[], source?: InvoiceSource) =>
+    billing.startQueueInvoice(patient, lines, pricing.codes, source);
+  const billText = (fastText: string) => bill(linesOfFastText(fastText, localDay(), pricing));
+  const templateName = (fastText: string) =>
+    templates.find(({ text }) => text.toUpperCase() === fastText.toUpperCase())?.label;
+  const nameOf = (data: string) => templateName(fastTextOf(linesOf(data))) ?? detailedCodes(linesOf(data));
+  const dayLabel = (moment: string) =>
+    printedDay(moment) === printedDay(localDay())
+      ? t('calendar.today', 'Aujourd’hui')
+      : printedDay(moment) || '—';
+  const button = (key: string | number, label: string, onClick: () => void) => (
+    <Button key={key} variant="default" size="compact-sm" disabled={billing.isSaving} onClick={onClick}>
+      {label}
+    </Button>
+  );
+  const offersActs = billing.buttonsType === 'topCnsCodes';
+  const unpaid = summary.data?.[0]?.unpaidInvoices ?? [];
+  const filters = [
+    { id: 'patient_id', value: patientId },
+    { id: 'invoice_status', value: unpaidStatuses },
+  ];
+
+  return (
+    <Stack gap="xs" className={classes.block}>
+      {unpaid.length > 0 && (
+        <Row label={t('calendar.queue.unpaid', 'Factures impayées')}>
+          <div>
+            {unpaid.map(({ id, createdAt, patientAmount, totalAmount, data }) => (
+              <Text key={id}>
+                {joined(
+                  ' • ',
+                  printedDay(createdAt) || '—',
+                  `${euros(patientAmount ?? totalAmount ?? 0)} €`,
+                  detailedCodes(linesOf(data)) || '—',
+                )}
+              </Text>
+            ))}
+          </div>
+          <Button
+            variant="subtle"
+            size="compact-sm"
+            onClick={() => host.openPage('/invoices/history', { filters }).catch(notifyError)}
+          >
+            {t('calendar.queue.manageInvoices', 'Gestion des factures')}
+          </Button>
+        </Row>
+      )}
+      <Row label={t('calendar.queue.bill', 'Facturer')}>
+        {offersActs && frequent.map((acts) => button(acts, templateName(acts) ?? acts, () => billText(acts)))}
+        {offersActs && <TemplatesMenu templates={templates} onChoose={billText} />}
+        <Button variant="subtle" size="compact-sm" onClick={() => bill([])}>
+          {t('calendar.queue.enterActs', 'Saisir les actes')}
+        </Button>
+      </Row>
+      {prefactures.data!.length > 0 && (
+        <Row label={t('calendar.queue.prefactures', 'Préfactures')}>
+          {prefactures.data!.map(({ id, created_at, data, total_amount }) =>
+            offersActs ? (
+              <Text key={id} w="100%">{`${dayLabel(created_at)} : ${euros(total_amount)} €`}</Text>
+            ) : (
+              button(id, `${dayLabel(created_at)} : ${nameOf(data)}`, () =>
+                bill(linesOf(data), { invoicePreviewId: id }),
+              )
+            ),
+          )}
+        </Row>
+      )}
+      {offersActs && estimates.data!.length > 0 && (
+        <Row label={t('calendar.queue.estimates', 'Devis')}>
+          {estimates.data!.map(({ id, data }) =>
+            button(id, nameOf(data) || t('calendar.queue.estimates', 'Devis'), () =>
+              bill(
+                linesOf(data).map((line) => ({ ...line, dateOfService: localDay() })),
+                { estimationId: id },
+              ),
+            ),
+          )}
+        </Row>
+      )}
+    </Stack>
+  );
+}
+
+function Row({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <Group gap="xs" align="baseline" wrap="nowrap">
+      <Text fw={600} w="8.5rem" flex="none">
+        {label}
+      </Text>
+      <Group gap="xs" align="baseline">
+        {children}
+      </Group>
+    </Group>
+  );
+}

@@ -1,0 +1,81 @@
+import { useTranslation } from 'react-i18next';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import type { CnsCodeTable } from '#shared/billing/cns-codes.ts';
+import type { InvoiceStepState, PidVariant } from '#shared/billing/invoice-steps.ts';
+import { awaitsDistance } from '#shared/billing/travel.ts';
+import { classicInvoice } from '../../billing/entry/classic-invoice.ts';
+import { directPayment } from '../../billing/entry/direct-payment.ts';
+import { useInvoiceFlow } from '../../billing/entry/invoice-window.tsx';
+import { notifyWarning } from '../../data/notifications.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
+import type { Patient } from '../../patients/current-patient.ts';
+
+/** The fast invoice types that are direct payments, with their transports. */
+export const pidTypes = {
+  PIDv2: 'soap-v2',
+  PIDv3Docker: 'saas',
+  PIDv3Econnector: 'econnector',
+  PID: 'soap-v1',
+} as const satisfies Record<string, PidVariant>;
+
+const fastInvoiceTypes = ['Classicv2', 'Classic', 'Prefacture', ...Object.keys(pidTypes)];
+
+export type QueueBilling = ReturnType<typeof useQueueBilling>;
+/** The estimate or the prefacture that the acts come from. */
+export type InvoiceSource = Pick<InvoiceStepState, 'estimationId' | 'invoicePreviewId'>;
+
+/** The queue's payment settings, and the start of an invoice according to them. Render `paymentModal`. */
+export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
+  const { t } = useTranslation();
+  const mode = isPractice ? 'Practice' : 'Doctor';
+  const typeKey = `calendar${mode}QueueViewFastInvoiceType` as const;
+  const storedType = useAnswer('get-queue-fast-invoice-type', { key: typeKey });
+  const buttons = useAnswer('get-queue-payment-buttons', {
+    key: `calendar${mode}QueueViewPaymentButtonsType`,
+  });
+  const addPrefacture = useAction('add-invoice-preview', {
+    done: t('calendar.queue.prefactureMade', 'La préfacture est prête pour l’accueil.'),
+  });
+  const { openInvoice, paymentModal } = useInvoiceFlow();
+  // A prefacture is what the doctor hands to the front desk, so the desk doesn't make any.
+  const types = fastInvoiceTypes.filter((each) => !isPractice || each !== 'Prefacture');
+  const type = types.find((each) => each === storedType.data?.value) ?? 'PID';
+
+  /** Without acts, or with acts that need typing, the invoice opens at their entry. */
+  function startQueueInvoice(
+    patient: Patient,
+    lines: CnsCodeLine[],
+    codes: CnsCodeTable,
+    source?: InvoiceSource,
+  ) {
+    const calendarReturn = {
+      mode: isPractice ? 'practice' : 'doctor',
+      selectedPersonId: String(person.id),
+    } as const;
+    const open = (flow: 'invoice' | 'classic' | 'pid', state: InvoiceStepState) =>
+      openInvoice({
+        flow,
+        state: { ...state, ...source, calendarReturn },
+        doctor: isPractice ? person.doctorCode : undefined,
+      });
+    const acts = { patientId: patient.id, codesCNS: lines };
+    if (!lines.length || lines.some((line) => !line.tarif || awaitsDistance(line)))
+      return open('invoice', acts);
+    if (type === 'Prefacture') return addPrefacture.mutate({ ...acts, totalAmount: totalOf(lines) });
+    if (!(type in pidTypes))
+      return open('classic', { ...classicInvoice(patient, lines), v2: type === 'Classicv2' });
+    const state = directPayment(patient, lines, codes, pidTypes[type as keyof typeof pidTypes]);
+    if (typeof state !== 'string') return open('pid', state);
+    // The patient is at the desk: say why not, and go on to an invoice that he can pay.
+    notifyWarning(state);
+    open('classic', classicInvoice(patient, lines));
+  }
+
+  return {
+    ...{ isPractice, typeKey, type, types, startQueueInvoice, paymentModal },
+    buttonsType: buttons.data?.value ?? (isPractice ? 'prefactures' : 'topCnsCodes'),
+    isReady: !storedType.isPending && !buttons.isPending,
+    isSaving: addPrefacture.isPending,
+  };
+}

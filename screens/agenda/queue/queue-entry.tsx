@@ -1,0 +1,167 @@
+import { ActionIcon, Badge, Button, Group, Menu, Stack, Text } from '@mantine/core';
+import { IconDots } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Appointment, AppointmentStatus, LinkedAppointmentSummary } from '#shared/agenda/appointment.ts';
+import { timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { nextStatus } from '#shared/agenda/queue.ts';
+import { reasonDisplayText } from '#shared/agenda/reasons.ts';
+import { joined } from '#shared/documents/people.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { text } from '../../data/text.ts';
+import { RECORD_PATH } from '../../patients/open/open-patients.ts';
+import { numberOf } from '../../patients/patient-line.tsx';
+import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
+import type { MarkedAppointment } from '../appointments.ts';
+import { changeAppointment } from '../change-appointment.ts';
+import { CardLink, type CardMatches } from './card-link.tsx';
+import { PayingActions } from './paying-actions.tsx';
+import classes from './queue.module.css';
+import type { QueueBilling } from './queue-billing.ts';
+
+/** What the queue's entries need of the page around them. */
+export interface QueueHost {
+  person: CalendarPerson;
+  /** The window shows the whole practice, not one doctor's account. */
+  isPractice: boolean;
+  edit(appointment: Appointment): void;
+  /** Opens a page in the account of the person's doctor. */
+  openPage(path: string, state: object): Promise<void>;
+}
+
+interface Props {
+  entry: MarkedAppointment;
+  matches: CardMatches | undefined;
+  host: QueueHost;
+  billing: QueueBilling;
+}
+
+const stepLabels = {
+  in_progress: text('calendar.queue.actionStart', 'Commencer'),
+  paying: text('calendar.queue.actionPayment', 'Passer au paiement'),
+  finished: text('calendar.queue.actionFinish', 'Terminer'),
+};
+
+/** One visit, with the action that moves it on. */
+export function QueueEntry({ entry, matches, host, billing }: Props) {
+  const { t } = useTranslation();
+  const [isSaving, setSaving] = useState(false);
+  const facts = appointmentFacts(entry);
+  const next = nextStatus(entry);
+  const { externalPatientId: patientId, patientMatricule, patientBirthDate } = entry;
+  const linked = [entry.parentAppointment ?? [], entry.childAppointments].flat();
+  const identity = numberOf({
+    matricule: patientMatricule ?? '',
+    no_matricule: 0,
+    birth_date: patientBirthDate,
+  });
+
+  async function setStatus(appointmentStatus: AppointmentStatus) {
+    if (isSaving) return;
+    setSaving(true);
+    await changeAppointment(host.person, entry, { appointmentStatus }).catch(notifyError);
+    setSaving(false);
+  }
+
+  return (
+    <li
+      className={classes.entry}
+      data-queue-entry={entry.id}
+      data-highlighted={facts.status === 'in_progress' || facts.status === 'paying' || undefined}
+    >
+      <div>
+        <Text fw={600}>{timeRangeOf(entry)}</Text>
+        {entry.queueNumber > 0 && (
+          <Text c="dimmed">{t('calendar.queue.number', 'Nº {{number}}', { number: entry.queueNumber })}</Text>
+        )}
+      </div>
+      <Stack gap="xs">
+        <div>
+          <Group gap="xs">
+            <Text fw={600}>{facts.title}</Text>
+            {facts.status !== 'approved' && <StatusBadge status={facts.status} />}
+            {facts.firstVisit && (
+              <Badge variant="dot" color={facts.firstVisit.colour}>
+                {facts.firstVisit.label}
+              </Badge>
+            )}
+          </Group>
+          <Text c="dimmed">{joined(' · ', facts.reason, identity, facts.phone, entry.patientInsurance)}</Text>
+          {(facts.doctorNote || facts.patientNote) && (
+            <Text>{joined(' · ', facts.doctorNote, facts.patientNote)}</Text>
+          )}
+        </div>
+        {linked.map((appointment) => (
+          <LinkedAppointment key={`${appointment.id} ${appointment.personId}`} {...appointment} />
+        ))}
+        {!patientId && entry.patientTempId && <CardLink entry={entry} matches={matches} />}
+        {patientId && facts.status === 'paying' && <PayingActions {...{ patientId, host, billing }} />}
+      </Stack>
+      <Group gap="xs" wrap="nowrap">
+        {patientId && (
+          <Button
+            variant="subtle"
+            onClick={() => host.openPage(RECORD_PATH, { patientId }).catch(notifyError)}
+          >
+            {t('calendar.queue.openCard', 'Ouvrir la fiche')}
+          </Button>
+        )}
+        {next && (
+          // It isn't disabled while saving, which would drop the focus. A double click is one step.
+          <Button
+            w="11rem"
+            variant={next === 'in_progress' ? 'default' : 'light'}
+            color={next === 'paying' ? 'yellow' : undefined}
+            aria-busy={isSaving}
+            onClick={({ detail }) => detail < 2 && setStatus(next)}
+          >
+            {t(stepLabels[next].key, stepLabels[next].french)}
+          </Button>
+        )}
+        <Menu position="bottom-end">
+          <Menu.Target>
+            <ActionIcon aria-label={t('calendar.queue.more', 'Autres actions')}>
+              <IconDots size={18} />
+            </ActionIcon>
+          </Menu.Target>
+          <Menu.Dropdown>
+            <Menu.Item onClick={() => host.edit(entry)}>
+              {t('calendar.queue.actionEdit', 'Modifier')}
+            </Menu.Item>
+            {facts.status === 'approved' ? (
+              <Menu.Item onClick={() => setStatus('no_show')}>
+                {t('calendar.queue.actionNoShow', 'Noter « Pas venu »')}
+              </Menu.Item>
+            ) : (
+              <Menu.Item onClick={() => setStatus('approved')}>
+                {t('calendar.queue.actionRequeue', 'Remettre dans la file')}
+              </Menu.Item>
+            )}
+          </Menu.Dropdown>
+        </Menu>
+      </Group>
+    </li>
+  );
+}
+
+export function StatusBadge({ status }: { status: AppointmentStatus }) {
+  const { t } = useTranslation();
+  const { label, colour } = statusLooks[status] ?? statusLooks.approved;
+  return (
+    <Badge variant="dot" color={colour}>
+      {t(label.key, label.french)}
+    </Badge>
+  );
+}
+
+function LinkedAppointment({ personFullName, reasonName, status, ...times }: LinkedAppointmentSummary) {
+  const { i18n } = useTranslation();
+  return (
+    <Group gap="xs" className={classes.block}>
+      <Text fw={600}>{personFullName}</Text>
+      <Text>{joined(' • ', reasonDisplayText(reasonName, i18n.language), timeRangeOf(times))}</Text>
+      <StatusBadge status={status} />
+    </Group>
+  );
+}

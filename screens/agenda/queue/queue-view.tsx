@@ -1,0 +1,118 @@
+import { Button, Group, Text } from '@mantine/core';
+import { use, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Appointment } from '#shared/agenda/appointment.ts';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { isPastVisit, queueOfDay, queueSummary } from '#shared/agenda/queue.ts';
+import { useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { text } from '../../data/text.ts';
+import { Answered, Empty, Failed } from '../../ui/states.tsx';
+import { rangeInput, useAppointments } from '../appointments.ts';
+import { useOpenDoctorPage } from '../open-dossier.ts';
+import { useAgendaView, useViewSlice } from '../view-store.ts';
+import { PastVisits } from './past-visits.tsx';
+import { PaymentSettings } from './payment-settings.tsx';
+import classes from './queue.module.css';
+import { useQueueBilling } from './queue-billing.ts';
+import { QueueEntry, type QueueHost } from './queue-entry.tsx';
+
+/** A person's day as a queue: who waits, who is being seen, and who pays. */
+export function CalendarQueueView({ person }: { person: CalendarPerson }) {
+  const agenda = useAgendaView();
+  const day = useViewSlice((state) => state.day);
+  const openPage = useOpenDoctorPage();
+  const host: QueueHost = {
+    person,
+    isPractice: use(WindowDoctor) === undefined,
+    edit: (appointment) => agenda.edit(person, appointment),
+    openPage: (path, state) => openPage(person.doctorCode, path, state),
+  };
+  // Cards, prices and invoices are those of the person's own doctor.
+  return (
+    <WindowDoctor value={person.doctorCode}>
+      <Queue key={person.id} host={host} day={day} />
+    </WindowDoctor>
+  );
+}
+
+function Queue({ host, day }: { host: QueueHost; day: string }) {
+  const { t } = useTranslation();
+  const days = { first: day, last: day };
+  const appointments = useAppointments(host.person, days);
+  const billing = useQueueBilling(host.person, host.isPractice);
+  const [isPastOpen, setPastOpen] = useState(false);
+  const queue = queueOfDay(appointments.data ?? [], day);
+  const open = queue.filter((entry) => !isPastVisit(entry));
+  const past = queue.filter(isPastVisit);
+  const matches = useAnswer('agenda-card-matches', rangeInput(host.person, days), {
+    enabled: open.some(({ externalPatientId }) => !externalPatientId),
+  }).data;
+  return (
+    <section className={classes.queue} aria-label={t('calendar.queue.title', 'File d’attente')}>
+      <Group gap="sm" wrap="nowrap">
+        <Group gap="lg" flex={1} style={{ rowGap: 0 }}>
+          {appointments.data && <Summary queue={queue} />}
+        </Group>
+        <Button variant="default" flex="none" onClick={() => setPastOpen(true)}>
+          {t('calendar.queue.pastVisits', 'Visites passées')}
+        </Button>
+        <PaymentSettings billing={billing} />
+      </Group>
+      {appointments.data && appointments.error && (
+        <Failed error={appointments.error} retry={appointments.refetch} />
+      )}
+      <Answered by={appointments}>
+        {() =>
+          open.length ? (
+            <ol className={classes.list}>
+              {open.map((entry) => (
+                <QueueEntry
+                  key={entry.id}
+                  {...{ entry, host, billing }}
+                  matches={matches?.find(({ id }) => id === entry.id)}
+                />
+              ))}
+            </ol>
+          ) : (
+            <Empty>
+              {past.length
+                ? t('calendar.queue.allSeen', 'Plus personne n’attend.')
+                : t('calendar.queue.empty', 'Aucun rendez-vous ce jour-là.')}
+            </Empty>
+          )
+        }
+      </Answered>
+      {isPastOpen && (
+        <PastVisits day={day} entries={past} onEdit={host.edit} onClose={() => setPastOpen(false)} />
+      )}
+      {billing.paymentModal}
+    </section>
+  );
+}
+
+const counted = [
+  { status: 'approved', label: text('calendar.queue.statsWaiting', 'Attendus') },
+  { status: 'in_progress', label: text('calendar.queue.statsInProgress', 'En consultation') },
+  { status: 'paying', label: text('calendar.queue.statsPaying', 'Au paiement') },
+  { status: 'finished', label: text('calendar.queue.statsFinished', 'Terminés') },
+  { status: 'no_show', label: text('calendar.queue.statsNoShow', 'Pas venus') },
+] as const;
+
+function Summary({ queue }: { queue: readonly Appointment[] }) {
+  const { t } = useTranslation();
+  const { inProgress, next, count } = queueSummary(queue);
+  const figures: [string, string | number][] = [
+    [t('calendar.queue.statsTotal', 'Total'), queue.length],
+    ...counted.map(({ status, label }): [string, number] => [t(label.key, label.french), count(status)]),
+    [t('calendar.queue.current', 'Nº en cours'), inProgress.join(', ') || '—'],
+    [t('calendar.queue.next', 'Nº suivants'), next.join(', ') || '—'],
+  ];
+  return figures.map(([label, figure]) => (
+    <div key={label}>
+      <Text size="xs" c="dimmed">
+        {label}
+      </Text>
+      <Text fw={600}>{figure}</Text>
+    </div>
+  ));
+}

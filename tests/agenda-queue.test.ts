@@ -1,0 +1,155 @@
+import axe from 'axe-core';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Database } from '#backend/core/database.ts';
+import { localDay } from '#shared/dates.ts';
+import { calendarFeed } from '../stand-ins/calendar-feed.ts';
+import { serverCertificate } from '../stand-ins/cns/certificates.ts';
+import { type StandIn, startStandIn } from '../stand-ins/harness.ts';
+import { addAgenda, addAgendaPatient, addAppointment, inDatabase } from './agenda-practice.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+import { testPrinter } from './printer.ts';
+
+const [weber, kremer] = ['90000001', '90000002'];
+const day = localDay();
+const printer = testPrinter();
+let application: Application;
+let feed: StandIn;
+let page: Page;
+
+beforeAll(async () => {
+  printer.works();
+  const { ca: _, ...identity } = serverCertificate();
+  const daily = (time: string, title: string) => [
+    `DTSTART:20200106T${time}00`,
+    'RRULE:FREQ=DAILY',
+    `SUMMARY:${title}`,
+  ];
+  feed = await startStandIn(
+    calendarFeed('abc', [daily('0900', 'Elise Muller'), daily('0930', 'Marc NEU')], 1),
+    identity,
+  );
+  vi.stubEnv('VUZO_ICS_CERTIFICATE', identity.cert);
+  application = await startApplication((data) => {
+    addPractice(data);
+    addDoctor(data, kremer, 'Dr Paul Kremer');
+    addAgenda(data, weber, { 1: 'Dr Anna Weber', 2: 'Léa Hoffmann' });
+    addAgenda(data, kremer, { 3: 'Dr Paul Kremer' });
+    inDatabase(data, weber, (db) => {
+      db.run`UPDATE patients SET phone_clean = replace(phone, ' ', '')`;
+      addAgendaPatient(db, 11, 'Muller', 'Élise');
+      addAgendaPatient(db, 12, 'Thill', 'Jos', 2);
+      addAppointment(db, { id: 21, person: 2, patient: 11, day, minute: 540, length: 30 });
+      addAppointment(db, { id: 22, person: 2, patient: 12, day, minute: 570, length: 30 });
+      db.run`INSERT INTO settings (key, value) VALUES ('calendarDoctorQueueViewFastInvoiceType', 'Prefacture'),
+        ('calendarPracticeQueueViewFastInvoiceType', 'Classicv2')`;
+    });
+  });
+  page = await application.openPage('/calendar');
+});
+afterAll(async () => {
+  await application.stop();
+  await feed.close();
+  printer.remove();
+});
+
+const stored = <Result>(read: (db: Database) => Result) => inDatabase(application.data, weber, read);
+const see = (text: string, on = page) => on.waitForSelector(`::-p-text(${text})`, { visible: true });
+const click = (selector: string, on = page) => on.locator(selector).click();
+const button = (text: string, within = '') => `${within} button::-p-text(${text})`.trim();
+async function act(id: number, text: string, on = page) {
+  const entry = `[data-queue-entry="${id}"]`;
+  await on.waitForSelector(`${entry}:not(:has([aria-busy=true]))`);
+  await click(button(text, entry), on);
+}
+async function confirm(name: string, on = page) {
+  await on.waitForFunction(
+    (text) => document.querySelector('button:focus')?.textContent?.includes(text),
+    {},
+    name,
+  );
+  await on.keyboard.press('Enter');
+}
+async function openQueue(on: Page) {
+  await click('[data-calendar-sidebar-person-id="2"] button', on);
+  await click('label::-p-text(File)', on);
+}
+
+test('a patient arrives, gets her card, is seen and pays, and the agenda is back where it was', async () => {
+  await openQueue(page);
+  await see('même téléphone');
+  await act(21, 'même téléphone');
+  await act(21, 'Commencer');
+  await act(21, 'Passer au paiement');
+  await act(21, 'Saisir les actes');
+  await see('rue Haute');
+  await page.waitForSelector('input:focus');
+  await page.keyboard.type('c1');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await confirm('Espèces');
+  await confirm('Imprimer');
+  await page.waitForSelector(button('C1', '[data-queue-entry="21"]'));
+  await page.evaluate(axe.source);
+  expect(
+    await page.evaluate('axe.run("main").then((found) => found.violations.map(({ id }) => id))'),
+  ).toEqual([]);
+  await act(21, 'Terminer');
+  await click(button('Visites passées'));
+  await page.waitForSelector('[role=dialog] ::-p-text(Muller)');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(stored((db) => db.all`SELECT patient_id, total_amount FROM invoices`)).toEqual([
+    { patient_id: 1, total_amount: 5235 },
+  ]);
+});
+
+test('the doctor prepares the acts, and the front desk bills them without leaving the practice’s queue', async () => {
+  await act(22, 'Commencer');
+  await act(22, 'Passer au paiement');
+  await act(22, 'C1');
+  await see('La préfacture est prête');
+  const desk = await application.open();
+  await desk.goto(new URL('/calendar', desk.url()).href);
+  await openQueue(desk);
+  await act(22, 'C1', desk);
+  await confirm('Espèces', desk);
+  await confirm('Imprimer', desk);
+  await desk.waitForSelector('[role=dialog]', { hidden: true });
+  await act(22, 'Terminer', desk);
+  await see('Plus personne n’attend', desk);
+  await desk.close();
+  await see('Plus personne n’attend');
+  expect(stored((db) => db.value`SELECT count(*) FROM invoices WHERE patient_id = 2`)).toBe(1);
+  expect(stored((db) => db.value`SELECT count(*) FROM invoices_preview`)).toBe(0);
+});
+
+test('another agenda’s feed shows the day with its cards, and keeps it when the feed refuses', async () => {
+  stored(
+    (db) => db.run`INSERT INTO settings (key, value) VALUES ('calendar-ics-url', ${`${feed.address}/abc`})`,
+  );
+  await page.reload();
+  await page.waitForSelector('[data-testid=ics-queue-code]::-p-text(C1)');
+  await click(button('Actualiser'));
+  await see('a été lu trop souvent');
+  await see('Marc NEU');
+  await click('label::-p-text(Agenda du cabinet)');
+  await click(button('Garder aussi'));
+  await page.waitForSelector('[data-new-appointment]');
+  await click('label::-p-text(Autre agenda)');
+  await click(button('Ouvrir la fiche'));
+});
+
+test('a wrong link is moved to another card from the record', async () => {
+  await click('[aria-label="Liens avec l’agenda"]');
+  await click(button('Lier à une autre fiche'));
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('thill');
+  await page.keyboard.press('Enter');
+  await click(button('Déplacer le lien'));
+  await see('Aucun patient de l’agenda');
+  expect(stored((db) => db.value`SELECT external_patient_id FROM calendar_temp_patients WHERE id = 11`)).toBe(
+    2,
+  );
+});
