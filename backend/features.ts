@@ -6,6 +6,7 @@ import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
+import { dossier } from './dossier/feature.ts';
 import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
 import { labs } from './labs/feature.ts';
@@ -17,6 +18,7 @@ import { printing } from './printing/feature.ts';
 import { record } from './record/feature.ts';
 import { reference } from './reference/feature.ts';
 import { reports } from './reports/feature.ts';
+import { scanning } from './scanning/feature.ts';
 import { server } from './server/feature.ts';
 import { sessions } from './sessions/feature.ts';
 import { users } from './users/feature.ts';
@@ -39,6 +41,7 @@ export const features = [
   record,
   documents,
   files,
+  scanning,
   labs,
   prescriptions,
   letters,
@@ -46,6 +49,7 @@ export const features = [
   billing,
   cns,
   backup,
+  dossier,
   demo,
   server,
 ] as const;

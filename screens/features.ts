@@ -6,6 +6,7 @@ import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
+import { dossier } from './dossier/feature.ts';
 import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
 import { labs } from './labs/feature.ts';
@@ -14,6 +15,7 @@ import { patients } from './patients/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
 import { record } from './record/feature.ts';
 import { reference } from './reference/feature.ts';
+import { scanning } from './scanning/feature.ts';
 import { settings } from './settings/feature.ts';
 import { start } from './start/feature.ts';
 import { users } from './users/feature.ts';
@@ -31,6 +33,8 @@ export const features = [
   documents,
   files,
   agreements,
+  scanning,
+  dossier,
   labs,
   prescriptions,
   letters,

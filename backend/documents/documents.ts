@@ -3,7 +3,7 @@
 import type { PdfAOptions } from './pdf-a/pdf-a.ts';
 
 export { documentBody } from './kind-operations.ts';
-export { patientDocumentRegistry } from './registry.ts';
+export { pageContext, patientDocumentRegistry } from './registry.ts';
 export { documentStore, printedPatient } from './store.ts';
 export { transmissionStore } from './transmission.ts';
 

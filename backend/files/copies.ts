@@ -105,7 +105,7 @@ async function saveAs(copy: Copy, language: Language) {
 }
 
 /** A transfer that breaks off leaves no half file, and doesn't damage one that it would have replaced. */
-async function writeCopy(copy: Copy, path: string): Promise<void> {
+export async function writeCopy(copy: Omit<Copy, 'name'>, path: string): Promise<void> {
   const partial = `${path}.${process.pid}.part`;
   const bytes = await copy.open();
   try {

@@ -1,5 +1,6 @@
 /* What other features may use of the file store. */
 
+export { writeCopy } from './copies.ts';
 export { pdfFromTextPages } from './demo/text-pdf.ts';
 export {
   announceFiles,

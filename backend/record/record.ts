@@ -2,7 +2,11 @@
 
 export { deleteConsultationData } from './consultations/consultations.ts';
 export { consultationExists, consultationTypeOf, writeTaskConsultation } from './consultations/task-notes.ts';
-export { historyReaders } from './history/aggregate.ts';
+export {
+  getPatientAggregateFixedData,
+  getPatientAggregateHistory,
+  historyReaders,
+} from './history/aggregate.ts';
 export { atColleague, byMatricule, byPatient, localTime, medicationBlock } from './inputs.ts';
 export { ensureMedicationInstruction, medicationColumns, medicationJoins } from './medications.ts';
 export { identityOf, NOW, patientIdsOf, patientStore } from './patient-store.ts';

@@ -2,3 +2,25 @@ import { extensionPoint, type Slot } from '../shell/extensions.tsx';
 
 /** Buttons beside the title of an incoming document, such as those that bill its patient. */
 export const incomingDocumentActions = extensionPoint<Slot<{ patientId: number | null }>>();
+
+/** Buttons beside the search of the incoming documents. */
+export const incomingPageActions = extensionPoint<Slot>();
+
+/** Other ways to get the stamp's image than choosing a file. */
+export const imageSources = extensionPoint<Slot<{ onImage(image: Blob): void }>>();
+
+/** The button of an incoming document that has no text yet. */
+export const textRecognizers = extensionPoint<Slot<TextRecognizerProps>>();
+
+export interface TextRecognizerProps {
+  fileId: number;
+  onRecognized(result: Recognized): void;
+}
+
+/** What was read from a document. It is a proposal until the user saves it. */
+export interface Recognized {
+  text: string;
+  title: string;
+  conclusion: string | null;
+  patientId: number | null;
+}

@@ -3,6 +3,7 @@ import { useDebouncedValue } from '@mantine/hooks';
 import {
   IconBrowserPlus,
   IconDots,
+  IconFileExport,
   IconFolderOpen,
   IconPencil,
   IconTrash,
@@ -11,6 +12,7 @@ import {
 import { keepPreviousData } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
 import { decidePermission } from '#shared/permissions.ts';
 import { useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
@@ -144,6 +146,15 @@ function RowMenu({ row, onEdit }: { row: PatientListRow; onEdit(): void }) {
         <Menu.Item leftSection={<IconPencil size={16} />} onClick={onEdit}>
           {t('patientsPage.modify', 'Modifier')}
         </Menu.Item>
+        {decidePermission('patients.profile', user) && (
+          <Menu.Item
+            component={Link}
+            to={`/misc/patient-dossier-export?patientId=${row.id}`}
+            leftSection={<IconFileExport size={16} />}
+          >
+            {t('dossier.menu', 'Export dossier')}
+          </Menu.Item>
+        )}
         {decidePermission('patient.delete', user) && (
           <Menu.Item
             color="red"

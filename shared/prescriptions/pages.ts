@@ -87,7 +87,7 @@ const textBlock = (top: number, entries: readonly string[]) =>
     entries.join('\n'),
   );
 
-const particularLabels: Record<Particular, string> = {
+export const particularLabels: Record<Particular, string> = {
   urgence: 'URGENCE',
   nuit: 'NUIT / NOCTU',
   trousse: 'POUR TROUSSE',

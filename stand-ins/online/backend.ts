@@ -1,5 +1,6 @@
 import { type Handler, json, type StandInRequest, type StandInResponse } from '../harness.ts';
 import { agreementRoutes } from './agreements.ts';
+import { type OcrService, ocrRoutes } from './ocr.ts';
 
 /** A doctor of the maker's register. */
 export interface RegisteredDoctor {
@@ -14,6 +15,7 @@ export interface RegisteredDoctor {
 
 export interface Backend {
   doctors: RegisteredDoctor[];
+  ocr?: Partial<OcrService>;
   /** Takes the place of a mail server. */
   sendMail(mail: { to: string; subject: string; code?: string }): void;
 }
@@ -30,7 +32,7 @@ export type Routes = Record<
 /** The maker's online backend. */
 export function onlineBackend(options: Partial<Backend> = {}): Handler {
   const backend: Backend = { doctors: [], sendMail() {}, ...options };
-  const routes: Routes = { ...agreementRoutes(backend) };
+  const routes: Routes = { ...agreementRoutes(backend), ...ocrRoutes(backend) };
   return (request) => {
     const key = request.headers['x-doctor-secret-pubkey'];
     const doctor = key ? backend.doctors.find(({ secretPublicKey }) => secretPublicKey === key) : undefined;

@@ -7,9 +7,11 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { ListPage } from '../../ui/layouts.tsx';
 import { type Key, keysAround, LongTable, type Order, type TableColumn } from '../../ui/long-table.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
+import { incomingPageActions } from '../extension-points.ts';
 import type { DocumentView } from '../stored/stored-document.ts';
 import { DocumentCell, PatientCell } from './cells.tsx';
 import { IncomingDocumentPreview } from './incoming-preview.tsx';
@@ -98,14 +100,17 @@ export function IncomingDocumentsPage() {
     <ListPage
       ref={list}
       actions={
-        <TextInput
-          w="18rem"
-          leftSection={<IconSearch size={16} />}
-          aria-label={searchLabel}
-          placeholder={searchLabel}
-          value={typed}
-          onChange={({ currentTarget }) => setTyped(currentTarget.value)}
-        />
+        <>
+          <Slots point={incomingPageActions} props={{}} />
+          <TextInput
+            w="18rem"
+            leftSection={<IconSearch size={16} />}
+            aria-label={searchLabel}
+            placeholder={searchLabel}
+            value={typed}
+            onChange={({ currentTarget }) => setTyped(currentTarget.value)}
+          />
+        </>
       }
       toolbar={
         <>

@@ -5,7 +5,9 @@ import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { type Recognized, textRecognizers } from '../extension-points.ts';
 import { PreviewButton } from '../preview/preview-frame.tsx';
 import { type DocumentView, firstView } from '../stored/stored-document.ts';
 import { StoredPreview } from '../stored/stored-preview.tsx';
@@ -41,9 +43,21 @@ type LoadedProps = Omit<Props, 'noticeId'> & { notice: Notice; file: AnswerOf<'g
 
 function LoadedPreview({ notice, file, startView, filing, onClose }: LoadedProps) {
   const { t } = useTranslation();
-  const document = documentOf(notice);
-  const [view, setView] = useState(startView ?? firstView(document));
   const note = useFileNote(notice, file);
+  const stored = documentOf(notice);
+  const document = { ...stored, hasOcrText: stored.hasOcrText || note.values.ocr !== undefined };
+  const [view, setView] = useState(startView ?? firstView(document));
+  const hasText = note.values.ocr ? note.values.ocr.content.trim() !== '' : stored.hasOcrText;
+  const propose = ({ text, title, conclusion, patientId }: Recognized) => {
+    const { values } = note;
+    note.change({
+      ocr: { fileId: view.fileId, content: text },
+      title: values.title || title.trim(),
+      description: values.description || (conclusion ?? ''),
+      patientId: values.patientId ?? patientId,
+    });
+    setView({ ...view, badge: 'OCR', isText: true });
+  };
   const importance = useImportance(notice);
   const { patient_id: patientId } = notice;
   return (
@@ -60,6 +74,9 @@ function LoadedPreview({ notice, file, startView, filing, onClose }: LoadedProps
       }
       actions={
         <>
+          {view.type === 'pdf' && !hasText && (
+            <Slots point={textRecognizers} props={{ fileId: view.fileId, onRecognized: propose }} />
+          )}
           <PreviewButton {...importance} />
           {patientId !== null && <PreviewButton icon={IconArrowRight} {...filing.linkTo(patientId)} />}
           {identityFileOf(notice) && (

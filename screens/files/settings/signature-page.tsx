@@ -5,11 +5,13 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import ReactCrop, { type PercentCrop } from 'react-image-crop';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
+import { imageSources } from '../extension-points.ts';
 import { cropImage, loadImage, removeWhiteBackground } from './signature-image.ts';
 
 type Settings = AnswerOf<'get-document-signature'>;
@@ -46,7 +48,7 @@ function SignatureForm({ stored, refetch }: { stored: Settings; refetch(): Promi
   const submit = (changes?: Partial<Settings>) =>
     save.mutate({ ...values, widthMm: values.widthMm || DEFAULT_WIDTH, ...changes });
 
-  const choose = (file: File | null) => {
+  const choose = (file: Blob | null) => {
     setUnreadable(false);
     if (file) loadImage(URL.createObjectURL(file)).then(setSource, () => setUnreadable(true));
   };
@@ -72,6 +74,7 @@ function SignatureForm({ stored, refetch }: { stored: Settings; refetch(): Promi
               </Button>
             )}
           </FileButton>
+          <Slots point={imageSources} props={{ onImage: choose }} />
           {values.image && !source && (
             <Button
               variant="subtle"

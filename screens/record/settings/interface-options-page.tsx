@@ -25,6 +25,7 @@ export function InterfaceOptionsSettingsPage() {
 function Options({ settings }: { settings: RecordSettings }) {
   const { t } = useTranslation();
   const [display, change] = useEditedHeaderDisplay(settings.headerDisplay);
+  const canScan = useAnswer('get-scanner-config', {}).data?.isSupported;
   const saveActions = useAction('set-patient-history-actions');
   return (
     <>
@@ -35,6 +36,13 @@ function Options({ settings }: { settings: RecordSettings }) {
           checked={display.showNotes}
           onChange={(event) => change({ showNotes: event.currentTarget.checked })}
         />
+        {canScan && (
+          <Switch
+            label={t('interfaceOptions.showScannerIcon', 'Bouton du scanner dans l’historique')}
+            checked={display.showScannerIcon}
+            onChange={(event) => change({ showScannerIcon: event.currentTarget.checked })}
+          />
+        )}
       </Section>
       <Section title={t('interfaceOptions.copy', 'Copier les données du patient')}>
         <Switch

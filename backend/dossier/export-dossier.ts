@@ -1,0 +1,121 @@
+import { Readable } from 'node:stream';
+import { localDay } from '#shared/dates.ts';
+import { joined, type PrintedPatient } from '#shared/documents/people.ts';
+import { type DossierSelection, isWordSection } from '#shared/files/dossier.ts';
+import { logActivity } from '../core/activity-log.ts';
+import { desktop } from '../core/desktop.ts';
+import type { Call } from '../core/operation.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { askWorker } from '../core/worker.ts';
+import { pageContext } from '../documents/documents.ts';
+import { writeCopy } from '../files/files.ts';
+import { getPatientAggregateFixedData, getPatientAggregateHistory } from '../record/record.ts';
+import { planDossierFilesZip, sanitizeDossierFileName, zipEntries } from './archive.ts';
+import { buildDossierSections, type Section } from './sections.ts';
+import type { tasks } from './write.worker.ts';
+
+export interface ExportRequest extends DossierSelection {
+  patientId: number;
+  format: keyof typeof formats;
+}
+
+/** Reports the progress of a step, and refuses once the user has cancelled. */
+type Advance = (part: number | null, step: 'sections' | 'saving' | 'files') => void;
+
+const worker = askWorker<typeof tasks>('dossier-write');
+const formats = {
+  pdf: { label: 'PDF', filter: 'PDF', write: writePdf },
+  docx: { label: 'Word', filter: 'Document Word', write: writeWord },
+};
+
+/** Saves a patient's record where the user chooses, then the archive of the files. The answer names what is absent. */
+export async function exportPatientDossier(call: Call, request: ExportRequest, advance: Advance) {
+  const { db } = call;
+  const { patientId, format } = request;
+  const context = pageContext(db, patientId);
+  logActivity(call, 'patients', 'getPatient', { patientId });
+  const fixed = await getPatientAggregateFixedData(call, patientId);
+  const sections = buildDossierSections(
+    { db, context, fixed, history: getPatientAggregateHistory(db, [patientId]) },
+    { ...request, sections: request.sections.filter((key) => format === 'pdf' || isWordSection(key)) },
+  );
+  const { label, filter, write } = formats[format];
+  const title = joined(' — ', 'Dossier médical', joined(' ', context.patient.surname, context.patient.name));
+  const { bytes, absent } = await write(sections, title, advance);
+  if (sections.slice(1).every((section) => absent.has(section))) refuse('dossier_empty');
+
+  advance(null, 'saving');
+  const base = dossierFileBaseName(context.patient);
+  const filePath =
+    (await desktop().dialogs.save({
+      title: `Enregistrer le dossier patient (${label})`,
+      name: `${base}.${format}`,
+      filters: [{ name: filter, extensions: [format] }],
+    })) ?? refuse('cancelled');
+  await writeCopy({ open: () => Readable.from([bytes]), isUntrusted: false }, filePath);
+  return {
+    filePath,
+    absent: [...absent].map((section) => section.title),
+    archive: request.sections.includes('files')
+      ? await saveDossierFilesZip(call, patientId, base, advance)
+      : null,
+  };
+}
+
+const dossierFileBaseName = ({ surname, name }: PrintedPatient) =>
+  ['dossier', ...[surname, name].map(sanitizeDossierFileName), localDay().replaceAll('-', '')]
+    .join('-')
+    .replace(/-+/g, '-');
+
+/** Renders the sections one after the other. One that fails doesn't hold back the rest. */
+async function renderEach<Part>(sections: Section[], advance: Advance, render: (section: Section) => Part) {
+  const parts = new Map<Section, Awaited<Part>>();
+  const absent = new Set<Section>();
+  for (const [index, section] of sections.entries()) {
+    advance(index / sections.length, 'sections');
+    try {
+      parts.set(section, await render(section));
+    } catch (error) {
+      console.error(`[dossier] ${section.title} was left out:`, error);
+      absent.add(section);
+    }
+  }
+  return { parts, absent };
+}
+
+async function writePdf(sections: Section[], title: string, advance: Advance) {
+  const { parts, absent } = await renderEach(sections, advance, async ({ html }) =>
+    desktop().hidden.pdf(await html()),
+  );
+  const { bytes, failed } = await worker.mergeDossierPdfs([...parts.values()], title);
+  for (const index of failed) absent.add([...parts.keys()][index]!);
+  return { bytes, absent };
+}
+
+async function writeWord(sections: Section[], title: string, advance: Advance) {
+  const { parts, absent } = await renderEach(sections, advance, ({ blocks }) => blocks?.() ?? []);
+  const [cover = [], ...rest] = parts.values();
+  const body = rest.flat().map((block, index) => (index === 0 ? { ...block, pageBreakBefore: true } : block));
+  return { bytes: await worker.buildDocxPackage([...cover, ...body], title), absent };
+}
+
+/** Returns null for a patient without files. A refusal is part of the answer, since the document is saved by then. */
+async function saveDossierFilesZip(call: Call, patientId: number, base: string, advance: Advance) {
+  const { entries, missing, isUntrusted } = await planDossierFilesZip(call, patientId);
+  if (!entries.length && !missing.length) return null;
+  try {
+    if (!entries.length) refuse('dossier_files_unreadable');
+    const filePath =
+      (await desktop().dialogs.save({
+        title: 'Enregistrer les fichiers du patient (ZIP)',
+        name: `${base}-fichiers.zip`,
+        filters: [{ name: 'ZIP', extensions: ['zip'] }],
+      })) ?? refuse('cancelled');
+    const open = () => Readable.from(zipEntries(entries, (part) => advance(part, 'files')));
+    await writeCopy({ open, isUntrusted }, filePath);
+    return { filePath, missing, refusal: null };
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { filePath: null, missing, refusal: error.code };
+  }
+}

@@ -1,0 +1,226 @@
+import {
+  Alert,
+  Button,
+  Checkbox,
+  Group,
+  Loader,
+  Popover,
+  Select,
+  Stack,
+  Textarea,
+  TextInput,
+} from '@mantine/core';
+import { IconScan, IconSettings, IconTextScan2 } from '@tabler/icons-react';
+import { useMutation } from '@tanstack/react-query';
+import { use, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { localDay } from '#shared/dates.ts';
+import { fullName, joined } from '#shared/documents/people.ts';
+import { notifyError, notifySuccess, notifyWarning } from '../data/notifications.ts';
+import { makeRequest, WindowDoctor } from '../data/operations.ts';
+import { incomingDocumentActions } from '../files/extension-points.ts';
+import { useFileLabels } from '../files/labels.ts';
+import { usePatient } from '../patients/current-patient.ts';
+import { PatientPicker } from '../patients/patient-picker.tsx';
+import { Slots } from '../shell/extensions.tsx';
+import { DateField } from '../ui/date-field.tsx';
+import { Dialog } from '../ui/dialog.tsx';
+import { Empty, Failed } from '../ui/states.tsx';
+import { useUnsaved } from '../ui/unsaved.ts';
+import { useOcr } from './ocr.tsx';
+import { PageList } from './page-list.tsx';
+import { dataUrlOf, readPage } from './scanned-pages.ts';
+import { ScannerSettingsFields } from './scanner-settings.tsx';
+import { type ScanForm, saveScannedPdf, useScan } from './use-scan.ts';
+
+interface Props {
+  /** Null for a standalone scan, whose patient is chosen in the dialog or later. */
+  patientId: number | null;
+  onClose(): void;
+}
+
+export function ScannerModal({ patientId, onClose }: Props) {
+  const { t } = useTranslation();
+  const doctor = use(WindowDoctor);
+  const patient = usePatient(patientId).data;
+  const { pageIds, setPageIds, scan } = useScan();
+  const isStandalone = patientId === null;
+  const [form, setForm] = useState<ScanForm>({
+    ...{ patientId, title: '', description: '', content: '' },
+    ...{ date: localDay(), contentType: null, markAsRead: false },
+  });
+  const { giveUp } = useUnsaved(pageIds.length > 0);
+  const ocr = useOcr(
+    async () => {
+      const base64Images = await Promise.all(pageIds.map((id) => readPage(id, doctor).then(dataUrlOf)));
+      return makeRequest('recognize-scanned-pages', { base64Images }, doctor);
+    },
+    (result) =>
+      setForm((now) => ({
+        ...now,
+        content: result.text,
+        title: now.title || result.title.trim(),
+        description: now.description || (result.conclusion ?? ''),
+        patientId: now.patientId ?? result.patientId,
+      })),
+  );
+  const save = useMutation({
+    mutationFn: () => saveScannedPdf(pageIds, form, isStandalone, doctor),
+    onSuccess({ isTextLost }) {
+      if (isTextLost)
+        notifyWarning(t('scannerModal.textLost', 'Le scan est enregistré, mais sans son texte reconnu.'));
+      else notifySuccess(t('scannerModal.saved', 'Le scan est enregistré.'));
+      onClose();
+    },
+    onError: notifyError,
+  });
+  const isReady = pageIds.length > 0 && !scan.isPending && !ocr.isRunning;
+  const submit = () => isReady && !save.isPending && save.mutate();
+
+  return (
+    <Dialog
+      size="64rem"
+      title={joined(
+        ' — ',
+        t('historyColumn.scanDocument', 'Scanner un document'),
+        patient && fullName(patient),
+      )}
+      onClose={async () => !save.isPending && (await giveUp()) && onClose()}
+    >
+      <Group align="stretch" wrap="nowrap" gap="lg">
+        <Stack flex={1} miw={0} h="60vh" style={{ overflowY: 'auto' }}>
+          {scan.error && (
+            <>
+              <Failed error={scan.error} retry={() => scan.mutate()} />
+              <ScannerSettingsFields autoSelectDevice={false} />
+            </>
+          )}
+          {scan.data?.isComplete === false && (
+            <Alert color="yellow" role="alert" flex="none">
+              {t(
+                'scannerModal.incomplete',
+                'Le scan s’est interrompu. Vérifiez les pages, puis scannez celles qui manquent.',
+              )}
+            </Alert>
+          )}
+          {scan.isPending && (
+            <Empty action={<Loader size="sm" />}>{t('scannerModal.scanning', 'Scan en cours…')}</Empty>
+          )}
+          <PageList pageIds={pageIds} onChange={setPageIds} />
+        </Stack>
+        <Stack w="22rem" gap="sm">
+          <ScanFields
+            {...{ form, isStandalone }}
+            onChange={(changes) => setForm((now) => ({ ...now, ...changes }))}
+            onSubmit={submit}
+          />
+        </Stack>
+      </Group>
+      <Group gap="sm" mt="lg">
+        <Button
+          variant="default"
+          leftSection={<IconScan size={16} />}
+          disabled={scan.isPending || save.isPending}
+          onClick={() => scan.mutate()}
+        >
+          {t('scannerModal.more', 'Ajouter des pages')}
+        </Button>
+        <Popover width={240} position="top" withArrow trapFocus>
+          <Popover.Target>
+            <Button variant="default" leftSection={<IconSettings size={16} />} disabled={scan.isPending}>
+              {t('scannerModal.settings', 'Réglages du scanner')}
+            </Button>
+          </Popover.Target>
+          <Popover.Dropdown>
+            <Stack gap="xs">
+              <ScannerSettingsFields />
+            </Stack>
+          </Popover.Dropdown>
+        </Popover>
+        <Button
+          variant="default"
+          leftSection={<IconTextScan2 size={16} />}
+          disabled={!isReady}
+          loading={ocr.isRunning}
+          onClick={ocr.start}
+        >
+          {ocr.label}
+        </Button>
+        <Button ml="auto" disabled={!isReady} loading={save.isPending} onClick={submit}>
+          {t('historyColumn.save', 'Enregistrer')}
+        </Button>
+      </Group>
+      {ocr.agreement}
+    </Dialog>
+  );
+}
+
+interface FieldsProps {
+  form: ScanForm;
+  isStandalone: boolean;
+  onChange(changes: Partial<ScanForm>): void;
+  onSubmit(): void;
+}
+
+function ScanFields({ form, isStandalone, onChange, onSubmit }: FieldsProps) {
+  const { t } = useTranslation();
+  const { labels } = useFileLabels();
+  const typed = (key: 'title' | 'description' | 'content') => ({
+    value: form[key],
+    onChange: ({ currentTarget }: { currentTarget: { value: string } }) =>
+      onChange({ [key]: currentTarget.value }),
+  });
+  return (
+    <>
+      {isStandalone && (
+        <>
+          <PatientPicker
+            data-autofocus
+            label={t('notificationsPage.searchPatient', 'Rechercher le patient')}
+            value={form.patientId}
+            onChange={(patientId) => onChange({ patientId })}
+          />
+          <Group gap="sm">
+            <Slots point={incomingDocumentActions} props={{ patientId: form.patientId }} />
+          </Group>
+        </>
+      )}
+      <TextInput
+        data-autofocus
+        label={t('notificationsPage.fileTitle', 'Titre')}
+        maxLength={1000}
+        onKeyDown={({ key }) => key === 'Enter' && onSubmit()}
+        {...typed('title')}
+      />
+      <Group grow gap="sm" align="start">
+        <Select
+          label={t('notificationsPage.fileLabel', 'Type')}
+          data={labels.map(({ id, name }) => ({ value: String(id), label: name }))}
+          value={form.contentType?.toString() ?? null}
+          onChange={(id) => onChange({ contentType: Number(id) || null })}
+        />
+        <DateField
+          label={t('scannerModal.date', 'Date')}
+          value={form.date}
+          onChange={(date) => onChange({ date })}
+        />
+      </Group>
+      <Textarea
+        label={t('notificationsPage.fileNote', 'Note')}
+        rows={2}
+        maxLength={2000}
+        {...typed('description')}
+      />
+      {form.content && (
+        <Textarea label={t('notificationsPage.ocrText', 'Texte reconnu')} rows={5} {...typed('content')} />
+      )}
+      {isStandalone && (
+        <Checkbox
+          label={t('notificationsPage.read', 'Lu')}
+          checked={form.markAsRead}
+          onChange={({ currentTarget }) => onChange({ markAsRead: currentTarget.checked })}
+        />
+      )}
+    </>
+  );
+}
