@@ -20,6 +20,8 @@ export interface Application {
   open(): Promise<Page>;
   /** Opens a new window in a doctor's account, at a page: `await app.openPage('/misc')`. */
   openPage(path: string, doctorName?: string): Promise<Page>;
+  /** The id of the back end's process. */
+  pid(): number;
   /** Kills the application as a power cut would. `start` restarts it on the same data. */
   kill(): Promise<void>;
   start(): Promise<void>;
@@ -74,6 +76,7 @@ export async function startApplication(
     data,
     open,
     start,
+    pid: () => backEnd.pid!,
     kill: () => end('SIGKILL'),
     async openPage(path, doctorName = 'Dr Anna Weber') {
       const page = await open();

@@ -1,11 +1,78 @@
+import { execFile } from 'node:child_process';
+import { once } from 'node:events';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { createServer } from 'node:http';
 import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { promisify } from 'node:util';
 import type { CDPSession, Page } from 'puppeteer-core';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
-import { compare, type Figure } from '../tools/compare.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
+import { compare, type Figure, timed } from '../tools/compare.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
+import { downloadedMegabytes, uploadMegabytes } from './file-transfer.ts';
+import { startServer } from './practice.ts';
+
+export const bench = async (): Promise<Figure[]> => [
+  ...(await benchTransfer()),
+  ...(await benchIncomingPage()),
+];
+
+const MEGABYTES = 200;
+const ALLOWED_GROWTH_MB = 50;
+
+/** A large file up to the practice server and down again, against a server that only pipes it to disk and back. */
+async function benchTransfer(): Promise<Figure[]> {
+  const port = await freePort();
+  const server = await startServer(port);
+  const barePort = await freePort();
+  let stored = 0;
+  const bare = createServer(async (request, response) => {
+    const path = () => join(server.data, `bare-${stored}`);
+    if (request.method === 'GET') return pipeline(createReadStream(path()), response);
+    stored++;
+    await pipeline(request, createWriteStream(path(), { flush: true }));
+    response.end('{}');
+  }).listen(barePort, '127.0.0.1');
+  await once(bare, 'listening');
+  const roundTrip = async (to: number, size = MEGABYTES) => {
+    if ((await downloadedMegabytes(to, await uploadMegabytes(to, size))) !== size)
+      throw new Error('bytes were lost');
+  };
+  const memory = async () =>
+    Number((await promisify(execFile)('ps', ['-o', 'rss=', '-p', String(server.pid())])).stdout) / 1024;
+  let sampler: NodeJS.Timeout | undefined;
+  try {
+    await roundTrip(port, 1);
+    const before = await memory();
+    const samples: Promise<number>[] = [];
+    sampler = setInterval(() => samples.push(memory()), 100);
+    const time = await compare(
+      'file-200-mb-up-and-down',
+      () => timed(() => roundTrip(port)),
+      () => timed(() => roundTrip(barePort)),
+      3,
+    );
+    const value = Math.round(Math.max(...(await Promise.all(samples))) - before);
+    return [
+      time,
+      {
+        name: 'file-200-mb-memory-growth',
+        value,
+        unit: 'MB',
+        against: ALLOWED_GROWTH_MB,
+        ratio: value / ALLOWED_GROWTH_MB,
+      },
+    ];
+  } finally {
+    clearInterval(sampler);
+    bare.close();
+    await server.stop();
+  }
+}
 
 /** Opening the incoming documents with 50,000 unread notices, against the same page with 20. */
-export async function bench(): Promise<Figure[]> {
+async function benchIncomingPage(): Promise<Figure[]> {
   const [large, small] = await Promise.all([startWith(50_000), startWith(20)]);
   try {
     const [ofLarge, ofSmall] = [await large.openPage('/misc'), await small.openPage('/misc')];

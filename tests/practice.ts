@@ -25,7 +25,7 @@ export function addPractice(data: string): void {
   closeAllDatabases();
 }
 
-const served = { code: '90000001', token: 'a-token-of-twenty' };
+export const served = { code: '90000001', token: 'a-token-of-twenty' };
 
 /** Starts a computer that holds this practice and serves it at a port. */
 export const startServer = (port: number): Promise<Application> =>

@@ -2,7 +2,7 @@
 export interface Figure {
   name: string;
   value: number;
-  unit: 'ms';
+  unit: 'ms' | 'MB';
   against: number;
   ratio: number;
 }

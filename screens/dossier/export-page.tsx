@@ -133,7 +133,7 @@ function Choices({
           ]}
         />
       </Section>
-      <Section title={t('dossier.categories', 'Catégories à exporter')}>
+      <Section wide title={t('dossier.categories', 'Catégories à exporter')}>
         <Group gap="sm">
           <Button size="xs" variant="default" onClick={() => setUnticked([])}>
             {t('dossier.all', 'Tout sélectionner')}

@@ -13,7 +13,7 @@ export const dossier = defineFeature({
       group: hubGroups.patients,
       under: '/misc',
       needs: 'patients.profile',
-      order: 45,
+      order: 131,
       load: async () => (await import('./export-page.tsx')).PatientDossierExportPage,
     },
   ],

@@ -16,7 +16,7 @@ export function PageList({ pageIds, onChange }: Props) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   return (
-    <SimpleGrid cols={Math.min(3, Math.max(2, pageIds.length))} spacing="sm">
+    <SimpleGrid cols={3} spacing="sm">
       {pageIds.map((pageId, index) => {
         const name = t('scannerModal.page', 'Page {{number}}', { number: index + 1 });
         const others = pageIds.filter((each) => each !== pageId);

@@ -1,0 +1,101 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { PDFDocument } from '@cantoo/pdf-lib';
+import { strFromU8, unzipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
+import { dossierSectionKeys } from '#shared/files/dossier.ts';
+import { parseXml } from '#shared/xml/read.ts';
+import { testPractice } from '../app/testing.ts';
+import { setDesktop } from '../core/desktop.ts';
+import { pdfFromTextPages, readDocument, storeDocument } from '../files/files.ts';
+import type { ExportRequest } from './export-dossier.ts';
+
+/** `render` takes the browser's place. */
+async function practiceWithRecord(
+  render: (html: string) => Promise<Uint8Array> = () => pdfFromTextPages([['']]),
+) {
+  const practice = testPractice();
+  const { ask, db, folder } = practice;
+  db.run`INSERT INTO patients (title, surname, name, address, matricule) VALUES ('', 'Thill/X', 'Jos', '', 1962110754321)`;
+  const typeId = db.value<number>`SELECT id FROM consultation_data_types WHERE is_health_parameters IS NOT 1`!;
+  for (const data of [JSON.stringify({ [typeId]: 'Toux <sèche>\u0001\n& fièvre' }), '{broken'])
+    db.run`INSERT INTO consultation_data (patient_id, data, created_at) VALUES (1, ${data}, '2025-03-04 10:00:00')`;
+  await ask('add-text', { patientId: 1, text: 'Repos strict', created_at: '2025-03-04 10:00:00' });
+  await ask('add-text', {
+    patientId: 1,
+    text: 'Cher confrère',
+    is_letter: true,
+    created_at: '2025-03-05 10:00:00',
+  });
+  const saved: string[] = [];
+  const save = async ({ name }: { name: string }) => saved[saved.push(join(folder, name)) - 1];
+  setDesktop({ hidden: { pdf: render }, dialogs: { save } } as unknown as Desktop);
+  const workKey = randomUUID();
+  const everything = { sections: dossierSectionKeys, fixedTypes: [], consultationTypes: [typeId] };
+  return {
+    ...{ ...practice, saved, workKey },
+    run: (request: Partial<ExportRequest>) =>
+      ask('export-patient-dossier', { workKey, patientId: 1, format: 'pdf', ...everything, ...request }),
+  };
+}
+
+test('the PDF names the sections that it lacks, and fails when only the cover is left', async () => {
+  const { run, saved } = await practiceWithRecord(async (html) => {
+    if (html.includes('Repos strict')) throw new Error('the page crashed');
+    return html.includes('Cher confrère') ? Buffer.from('no PDF') : pdfFromTextPages([['']]);
+  });
+  const { filePath, absent, archive } = await run({});
+  expect(filePath).toMatch(/dossier-Thill_X-Jos-\d{8}\.pdf$/);
+  expect([absent, archive]).toEqual([['Prescription du 04/03/2025', 'Lettre du 05/03/2025'], null]);
+  expect((await PDFDocument.load(readFileSync(filePath))).getPageCount()).toBe(4);
+  await expect(run({ sections: ['letters'], consultationTypes: [] })).rejects.toThrow('dossier_empty');
+  expect(saved).toHaveLength(1);
+});
+
+test('a cancelled export saves nothing', async () => {
+  const practice = await practiceWithRecord(async () => {
+    await practice.ask('cancel-work', { key: practice.workKey });
+    return pdfFromTextPages([['']]);
+  });
+  await expect(practice.run({})).rejects.toThrow('cancelled');
+  expect(practice.saved).toEqual([]);
+});
+
+test('the Word document is well-formed whatever was typed', async () => {
+  const { run } = await practiceWithRecord();
+  const parts = unzipSync(readFileSync((await run({ format: 'docx' })).filePath));
+  for (const part of Object.values(parts)) parseXml(strFromU8(part));
+  const xml = strFromU8(parts['word/document.xml']!);
+  expect(xml).not.toContain('\u0001');
+  expect(parseXml(xml).textContent).toMatch(
+    /Thill\/X Jos.*Toux <sèche>& fièvre.*Repos strict.*Lettres.*Cher confrère/s,
+  );
+});
+
+test('no two entries of the archive share a name, and what is missing is listed', async () => {
+  const practice = await practiceWithRecord();
+  const lose = async (id: number) => rmSync((await readDocument(practice, id)).path);
+  const names = ['lost.pdf', 'scan.pdf', 'SCAN.pdf', 'scan-1.pdf', 'scan', '../a:b.pdf'];
+  for (const name of names) {
+    const parts = [{ name, type: 'pdf', bytes: Buffer.from(name) }] as const;
+    await storeDocument(practice, { source: 'upload', patient: 1, parts });
+  }
+  await lose(1);
+  const { archive } = await practice.run({});
+  expect(archive?.missing).toEqual(['lost.pdf']);
+  const entries = Object.entries(unzipSync(readFileSync(archive!.filePath!)));
+  expect(Object.fromEntries(entries.map(([name, bytes]) => [name, strFromU8(bytes)]))).toEqual({
+    '.._a_b.pdf': '../a:b.pdf',
+    'scan.pdf': 'scan',
+    'scan-1.pdf': 'scan-1.pdf',
+    'SCAN-2.pdf': 'SCAN.pdf',
+    'scan-3.pdf': 'scan.pdf',
+    'MISSING_FILES.txt': '1\tlost.pdf',
+  });
+
+  for (const id of [2, 3, 4, 5, 6]) await lose(id);
+  const second = await practice.run({});
+  expect([existsSync(second.filePath), second.archive?.refusal]).toEqual([true, 'dossier_files_unreadable']);
+});
