@@ -84,6 +84,9 @@ function fillAgenda(here: DoctorData, dice: Dice, hasNurse: boolean): void {
   ensureOfflineDoctor(here);
   // The demo also has an external feed, which would otherwise hide this agenda.
   writeSetting(here.db, here.doctor, 'calendar-ics-lite-and-full', 'full');
+  // The default, a direct payment, needs the CNS.
+  for (const mode of ['Doctor', 'Practice'])
+    writeSetting(here.db, here.doctor, `calendar${mode}QueueViewFastInvoiceType`, 'Classicv2');
 }
 
 /** Most are linked to a card. Every tenth gave only a name and a number, by which his card can be found. */

@@ -97,12 +97,12 @@ function loadInvoicedCodesOfDay(db: Database, patientIds: readonly number[], day
 /** The demo's day: a dozen of its patients, and a caller who has no card yet. */
 function sampleEvents(db: Database, day: string): MatchedEvent[] {
   const visitors = db.all<{ id: number; title: string }>`
-    SELECT id, concat_ws(' ', upper(surname), name) AS title FROM patients WHERE deleted_at IS NULL
+    SELECT id, concat_ws(' ', surname, name) AS title FROM patients WHERE deleted_at IS NULL
     ORDER BY id * ${Number(day.slice(-2)) + 7} % 101, id LIMIT 12`.map(({ id, title }) => ({
     title,
     patientIds: [id],
   }));
-  visitors.splice(3, 0, { title: 'EXEMPLE Camille', patientIds: [] });
+  visitors.splice(3, 0, { title: 'Camille Exemple', patientIds: [] });
   return visitors.map((visitor, index) => ({
     ...visitor,
     uid: `demo-${index}`,

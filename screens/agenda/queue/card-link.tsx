@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { joined } from '#shared/documents/people.ts';
 import { formatMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { isSamePerson } from '#shared/patients/names.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { type AnswerOf, useAction } from '../../data/operations.ts';
 import type { CardValues } from '../../patients/card-values.ts';
@@ -25,12 +26,22 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
   const id = entry.patientTempId!;
   const linkTo = (externalPatientId: number) => link.mutate({ id, externalPatientId });
   const [form, openForm] = usePatientForm(linkTo);
+  // A family shares its phone, so the card with the patient's name hides those of his relatives.
+  const likely = matches?.tempPatientMatches ?? [];
+  const person = {
+    name: entry.patientFirstName,
+    surname: entry.patientSurname,
+    maidenName: entry.patientMaidenName,
+  };
+  const namesakes = likely.filter(
+    (card) => isSamePerson(card, person) || card.matricule === normalizeMatricule(entry.patientMatricule),
+  );
   const atColleague = matches?.otherDoctorMatch;
   const small = { size: 'compact-sm', disabled: link.isPending } as const;
   return (
     <Group gap="xs" className={classes.block}>
       <Text>{t('calendar.queue.noCard', 'Sans fiche')}</Text>
-      {matches?.tempPatientMatches.map((card) => (
+      {(namesakes.length ? namesakes : likely).map((card) => (
         <Button key={card.id} variant="default" {...small} onClick={() => linkTo(card.id)}>
           {card.matricule === normalizeMatricule(entry.patientMatricule)
             ? t('calendar.queue.linkByMatricule', 'Lier à {{name}} (même matricule)', {
