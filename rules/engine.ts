@@ -4,18 +4,31 @@ import { runContextChecks } from './context-checks.ts';
 import { knownPageOfLine, pdfPageFromLine, textualRemarks } from './nomenclature.ts';
 import { RULES_LEVEL2 } from './remarks.ts';
 import { requireTeeth } from './tooth-pass.ts';
-import type { Act, Finding, RuleContext, RuleDefinition, RuleFinding } from './types.ts';
+import type { Act, RuleContext, RuleDefinition, RuleFinding } from './types.ts';
 
 /**
  * Checks the act rows of one invoice or code template against the nomenclature: its general provisions, the
  * remarks of its chapters, the circumstances, and remarks that no rule covers. Nothing is merged or sorted.
+ * `onFault` is called for each rule that throws.
  */
-export function runAllChecks(context: RuleContext): RuleFinding[] {
+export function runAllChecks(context: RuleContext, onFault?: () => void): RuleFinding[] {
   const acts = actsOf(context);
+  // A rule that throws loses only its own findings.
+  const orNothing = (name: string, check: () => RuleFinding[]) => {
+    try {
+      return check();
+    } catch (error) {
+      console.error(name, error);
+      onFault?.();
+      return [];
+    }
+  };
   const findings = [
-    ...RULES_LEVEL1.flatMap((rule) => run(rule, 1, context, acts)),
-    ...RULES_LEVEL2.filter((rule) => concerns(rule, acts)).flatMap((rule) => run(rule, 2, context, acts)),
-    ...contextFindings(context, acts),
+    ...RULES_LEVEL1.flatMap((rule) => orNothing(rule.id, () => run(rule, 1, context, acts))),
+    ...RULES_LEVEL2.filter((rule) => concerns(rule, acts)).flatMap((rule) =>
+      orNothing(rule.id, () => run(rule, 2, context, acts)),
+    ),
+    ...orNothing('runContextChecks', () => contextFindings(context, acts)),
     ...uncoveredRemarks(context),
   ];
   return requireTeeth(findings, context);
@@ -26,7 +39,7 @@ function concerns({ scope_codes }: RuleDefinition, acts: Act[]): boolean {
 }
 
 function run(rule: RuleDefinition, level: 1 | 2, context: RuleContext, acts: Act[]): RuleFinding[] {
-  return orNothing(rule.id, () => rule.check(context, acts)).map((finding) => ({
+  return rule.check(context, acts).map((finding) => ({
     ...finding,
     level,
     ruleRef: rule.ref,
@@ -35,22 +48,12 @@ function run(rule: RuleDefinition, level: 1 | 2, context: RuleContext, acts: Act
 }
 
 function contextFindings(context: RuleContext, acts: Act[]): RuleFinding[] {
-  return orNothing('runContextChecks', () => runContextChecks(context, acts)).map((finding) => ({
+  return runContextChecks(context, acts).map((finding) => ({
     ...finding,
     level: 2,
     ruleRef: finding.ruleRef ?? '',
     pdfPage: finding.pdfPage ?? pdfPageFromRef(finding.ruleRef),
   }));
-}
-
-/** A rule that throws loses only its own findings. */
-function orNothing(name: string, check: () => Finding[]): Finding[] {
-  try {
-    return check();
-  } catch (error) {
-    console.error(name, error);
-    return [];
-  }
 }
 
 function uncoveredRemarks({ rows }: RuleContext): RuleFinding[] {

@@ -131,7 +131,7 @@ const SPECIALTY_LABELS: Record<string, string> = {
   'medecine-genetique': 'médecine génétique',
 };
 
-const ESTABLISHMENT_LABELS: Record<string, string> = {
+export const ESTABLISHMENT_LABELS: Record<string, string> = {
   'extra-hospitalier': 'milieu extra-hospitalier',
   'maison-medicale-pediatrique': 'Maison Médicale Pédiatrique',
   'service-national-medecine-environnement': "service national de médecine de l'environnement",

@@ -4,9 +4,11 @@ export { suffixMultipliers as SUFFIX_MULT } from '#shared/billing/suffixes.ts';
 export { actUnits } from './acts.ts';
 export { RULES_LEVEL1 } from './articles.ts';
 export { runContextChecks } from './context-checks.ts';
+export { type LivreBleuSpecialty, livreBleuSpecialtyOf } from './doctor-specialty.ts';
 export { pdfPageFromRef, runAllChecks } from './engine.ts';
 export { getNomenclature, initNomenclature, isNomenclatureLoaded, pdfPageFromLine } from './nomenclature.ts';
 export {
+  ESTABLISHMENT_LABELS,
   establishmentLabel,
   establishmentMatches,
   HOSPITAL_ESTABLISHMENTS,
@@ -15,6 +17,12 @@ export {
   specialtyMatches,
 } from './practice.ts';
 export { RULES_LEVEL2 } from './remarks.ts';
+export {
+  checkTemplateCodes,
+  type LivreBleu,
+  type TemplateCheckResult,
+  type TemplateRow,
+} from './template-check.ts';
 export type {
   NomenclatureData,
   NomenclatureEntry,

@@ -143,8 +143,11 @@ test('43 acts of an accident before the index changed cost what they did then, o
 });
 
 test('in the window, a usual visit asks for its kilometres, and another insurance pays more', async () => {
-  await open('/settings/invoice');
-  for (const choice of ['Majorer de 15', 'Encaisser dans une fenêtre']) {
+  for (const [path, choice] of [
+    ['/settings/cns-other-settings', 'Majorer de 15'],
+    ['/settings/invoice', 'Encaisser dans une fenêtre'],
+  ] as const) {
+    await open(path);
     await page.locator(`label ::-p-text(${choice})`).click();
   }
   await page.waitForFunction(() => document.querySelectorAll('main input:checked').length === 3);

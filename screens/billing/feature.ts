@@ -3,6 +3,7 @@ import {
   IconCreditCard,
   IconFileInvoice,
   IconHistory,
+  IconListNumbers,
   IconReceipt,
   IconUserDollar,
 } from '@tabler/icons-react';
@@ -15,6 +16,7 @@ import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 import { useMainPage } from '../shell/main-page.tsx';
+import { CODES_MENU, codePages } from './codes/pages.ts';
 import { refusals } from './refusals.ts';
 
 export const billing = defineFeature({
@@ -67,6 +69,18 @@ export const billing = defineFeature({
       order: 90,
       load: async () => (await import('./invoice-settings-page.tsx')).InvoiceSettingsPage,
     },
+    {
+      path: CODES_MENU,
+      title: text('miscPage.cnsCodesIndexes', 'Codes et indices CNS'),
+      icon: IconListNumbers,
+      group: hubGroups.billing,
+      about: text('about.cnsCodes', 'Codes du cabinet, indices, modèles d’actes'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 95,
+      load: async () => (await import('./codes/codes-menu-page.tsx')).CnsCodesIndexesMenu,
+    },
+    ...codePages.map((page) => ({ ...page, under: CODES_MENU, needs: 'settings.access' as const })),
     {
       path: '/misc/bank-accounts',
       title: text('headers.bankAccounts', 'Comptes bancaires'),

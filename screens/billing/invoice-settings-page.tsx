@@ -84,11 +84,6 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
       </Section>
       <Section title={t('settingsInvoice.prices', 'Actes et tarifs')}>
         <NomenclatureInUse />
-        <Switch
-          label={t('settingsInvoice.surcharge', 'Majorer de 15 % les actes des assurés RCAM')}
-          checked={choices.nonCnsInsuranceSurcharge}
-          onChange={(event) => change.mutate({ nonCnsInsuranceSurcharge: event.currentTarget.checked })}
-        />
       </Section>
       <ReferenceLists />
       <Section title={t('settingsInvoice.entry', 'Saisie')}>

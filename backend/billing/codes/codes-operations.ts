@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { withOwnCodes, withOwnCodesByName } from '#shared/billing/code-tables.ts';
+import { cents, euros } from '#shared/money.ts';
 import { filled, flag, listOf, rowId, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -19,7 +20,10 @@ const ownCode = {
   code: filled,
   desc: filled,
   /** Its price in euros. */
-  coefficient: z.string().regex(/^\d+(,\d*)?$/),
+  coefficient: z
+    .string()
+    .regex(/^\d{1,7}(,\d*)?$/)
+    .transform((price) => euros(cents(price))),
   send_to_cns: flag.default(false),
 };
 const template = { name: filled, codes: z.string() };
@@ -74,7 +78,7 @@ export const codesOperations = {
     needs: 'settings.access',
     status: 201,
     input: ownCode,
-    run: (code, call) => addOwnCode(call, code),
+    run: (code, call) => addOwnCode(call, { ...code, code: code.code.toUpperCase() }),
   }),
   'update-cns-code': operation('PUT cns-codes/:code', {
     needs: 'settings.access',

@@ -18,7 +18,7 @@ export function addOwnCode(
   { db, doctor }: DoctorData,
   { code, desc, coefficient, send_to_cns }: OwnCodeCard,
 ): void {
-  if (db.value`SELECT 1 FROM cns_codes WHERE code = ${code}`) refuse('code_taken', { code });
+  if (db.value`SELECT 1 FROM cns_codes WHERE code = ${code} COLLATE NOCASE`) refuse('code_taken', { code });
   db.run`
     INSERT INTO cns_codes (code, "desc", coefficient, send_to_cns)
     VALUES (${code}, ${desc}, ${coefficient}, ${send_to_cns})`;

@@ -1,6 +1,7 @@
 import { addDays, localDay } from '#shared/dates.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { DemoPractice } from '../../core/demo-practice.ts';
+import { addOwnCode, saveCodeTemplate } from '../codes/own-codes.ts';
 import { bankAccountsOf, currentDoctorId, saveBankAccounts } from '../payers/bank-accounts.ts';
 import { insertPayerOrganization, setPatientPayerOrganizations } from '../payers/payer-organizations.ts';
 import { addOtherPayer } from '../payers/payers.ts';
@@ -15,6 +16,7 @@ export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
   for (const [index, here] of doctors.entries()) {
     openAccounts(here, ibans[index]!);
     nameEmployer(here);
+    addCodes(here);
     const bill = demoBilling(here, index);
     // Two weeks per batch, so that the back end stays responsive.
     for (let start = 0; start < days.length; start += 14) {
@@ -38,6 +40,23 @@ function openAccounts(here: DoctorData, [forCns, forPatients]: [string, string])
   saveBankAccounts(here, accounts);
   const printed = `<p>À virer sur le compte ${forPatients}</p>`;
   here.db.run`UPDATE doctors SET bank_details = ${printed} WHERE id = ${currentDoctorId(here.db)}`;
+}
+
+/** The second template breaks a rule, so that its check has something to show. */
+function addCodes(here: DoctorData): void {
+  addOwnCode(here, {
+    code: 'RDV',
+    desc: 'Rendez-vous non respecté',
+    coefficient: '35,00',
+    send_to_cns: false,
+  });
+  addOwnCode(here, { code: 'FRAIS', desc: 'Frais de rappel', coefficient: '10,00', send_to_cns: false });
+  const templates = {
+    'Consultation de nuit': [{ code: 'C1', prefixes: 'N' }],
+    'Deux consultations': ['C1', 'C2'].map((code) => ({ code, prefixes: '' })),
+  };
+  for (const [name, codes] of Object.entries(templates))
+    saveCodeTemplate(here, { name, codes: JSON.stringify(codes) });
 }
 
 /** Pays for some of the patients, and gets their invoices himself. */

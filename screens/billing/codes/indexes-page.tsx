@@ -1,0 +1,159 @@
+import { ActionIcon, Badge, Button, Group, Text } from '@mantine/core';
+import { IconPlus, IconX } from '@tabler/icons-react';
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { readDecimal } from '#shared/billing/cns-codes.ts';
+import { type CnsIndex, type CnsIndexValue, findInvalidIndexValue } from '#shared/billing/cns-indexes.ts';
+import { printedDay } from '#shared/dates.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { useAnswer, useRequest } from '../../data/operations.ts';
+import { DateField } from '../../ui/date-field.tsx';
+import { Form } from '../../ui/form.tsx';
+import { SettingsPage } from '../../ui/layouts.tsx';
+import { Section } from '../../ui/section.tsx';
+import { Answered } from '../../ui/states.tsx';
+import { useToday } from '../../ui/today.ts';
+import { useUnsaved } from '../../ui/unsaved.ts';
+import { DecimalField } from './decimal-field.tsx';
+
+type Entry = CnsIndexValue & { key: string };
+
+/** The dated values of each nomenclature's index. An act costs what the index was on its day. */
+export function CnsIndexesPage() {
+  const { t } = useTranslation();
+  const today = useToday();
+  const request = useRequest();
+  const indexes = useAnswer('get-cns-indexes', {});
+  const [edits, setEdits] = useState<Record<number, Entry[]>>({});
+  const edited = Object.entries(edits);
+  useUnsaved(edited.length > 0);
+  const save = useMutation({
+    async mutationFn() {
+      for (const [nomenclature, entries] of edited) {
+        const history = entries.map(({ key, ...value }) => value);
+        await request('update-cns-index', { nomenclature: Number(nomenclature), history });
+      }
+      await indexes.refetch();
+    },
+    onError: notifyError,
+    onSuccess() {
+      setEdits({});
+      notifySuccess(t('cnsIndicesPage.updated', 'Indices enregistrés.'));
+    },
+  });
+  return (
+    <SettingsPage>
+      <Answered by={indexes}>
+        {(stored) => (
+          <Form
+            isPage
+            submit={t('ui.save', 'Enregistrer')}
+            isBusy={save.isPending}
+            isComplete={edited.every(([, list]) => !findInvalidIndexValue(list) && inForce(list, today))}
+            onSubmit={() => save.mutate()}
+          >
+            <Text c="dimmed">
+              {t(
+                'cnsIndicesPage.hint',
+                'Un acte est calculé avec l’indice en vigueur à sa date. Les factures déjà écrites ne changent pas.',
+              )}
+            </Text>
+            {stored
+              .filter(({ name }) => name !== 'Other')
+              .map((index) => (
+                <IndexValues
+                  key={index.nomenclature}
+                  index={index}
+                  entries={edits[index.nomenclature] ?? entriesOf(index)}
+                  onChange={(entries) => setEdits({ ...edits, [index.nomenclature]: entries })}
+                />
+              ))}
+          </Form>
+        )}
+      </Answered>
+    </SettingsPage>
+  );
+}
+
+/** An index without dated values has always held, and must go on pricing older acts once a new value is added. */
+const entriesOf = ({ history, cns_index }: CnsIndex): Entry[] =>
+  (history ?? [{ valid_from: '2000-01-01', cns_index }])
+    .map((value) => ({ ...value, key: value.valid_from }))
+    .reverse();
+
+const inForce = (entries: readonly Entry[], today: string): Entry | undefined =>
+  entries
+    .filter(({ valid_from }) => valid_from && valid_from <= today)
+    .sort((one, other) => other.valid_from.localeCompare(one.valid_from))[0];
+
+function IndexValues(props: { index: CnsIndex; entries: Entry[]; onChange(entries: Entry[]): void }) {
+  const { index, entries, onChange } = props;
+  const { t } = useTranslation();
+  const today = useToday();
+  const current = inForce(entries, today);
+  const testId = `cns-index-${index.nomenclature}`;
+  const dateError = ({ valid_from }: Entry) =>
+    valid_from
+      ? entries.filter((other) => other.valid_from === valid_from).length > 1 &&
+        t('cnsIndicesPage.errors.duplicateDate', 'Date en double.')
+      : t('cnsIndicesPage.errors.date', 'Date manquante.');
+  const add = () =>
+    onChange([{ key: crypto.randomUUID(), valid_from: today, cns_index: index.cns_index }, ...entries]);
+  return (
+    <Section title={index.name}>
+      {entries.map((entry, row) => (
+        <Group key={entry.key} gap="sm" wrap="nowrap">
+          <DateField
+            w="9rem"
+            aria-label={`${t('cnsIndicesPage.table.validFrom', 'Valable dès le')}, ${index.name}`}
+            data-testid={`${testId}-date-${row}`}
+            value={entry.valid_from || null}
+            error={dateError(entry)}
+            onChange={(day) => onChange(entries.with(row, { ...entry, valid_from: day ?? '' }))}
+          />
+          <DecimalField
+            w="7rem"
+            aria-label={`${t('cnsIndicesPage.table.cnsIndex', 'Indice')}, ${index.name}`}
+            data-testid={`${testId}-value-${row}`}
+            value={entry.cns_index}
+            error={
+              !(readDecimal(entry.cns_index) > 0) && t('cnsIndicesPage.errors.value', 'Valeur manquante.')
+            }
+            onChange={(cns_index) => onChange(entries.with(row, { ...entry, cns_index }))}
+          />
+          <ActionIcon
+            aria-label={t('cnsIndicesPage.removeValue', 'Retirer cette valeur')}
+            data-testid={`${testId}-remove-${row}`}
+            disabled={entries.length === 1}
+            onClick={() => onChange(entries.toSpliced(row, 1))}
+          >
+            <IconX size={16} />
+          </ActionIcon>
+          {entry === current && <Badge variant="light">{t('cnsIndicesPage.inForce', 'En vigueur')}</Badge>}
+        </Group>
+      ))}
+      {!current && (
+        <Text c="var(--mantine-color-error)" role="alert">
+          {t('cnsIndicesPage.errors.noCurrent', 'Aucune valeur n’est en vigueur aujourd’hui.')}
+        </Text>
+      )}
+      <Group gap="sm">
+        <Button
+          variant="subtle"
+          size="compact-sm"
+          leftSection={<IconPlus size={14} />}
+          data-testid={`${testId}-add`}
+          onClick={add}
+        >
+          {t('cnsIndicesPage.addValue', 'Ajouter une valeur')}
+        </Button>
+        {index.changed_at && (
+          <Text size="sm" c="dimmed">
+            {t('cnsCodesPage.table.lastChanged', 'Modifié le')} {printedDay(index.changed_at)}
+          </Text>
+        )}
+      </Group>
+    </Section>
+  );
+}

@@ -1,0 +1,187 @@
+import { ActionIcon, Button, Checkbox, Table, TextInput } from '@mantine/core';
+import { IconTrash } from '@tabler/icons-react';
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { type AnswerOf, useAction, useAnswer, useRequest } from '../../data/operations.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { SettingsPage } from '../../ui/layouts.tsx';
+import { Answered, Empty } from '../../ui/states.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
+import { DecimalField } from './decimal-field.tsx';
+
+const blank = { code: '', desc: '', coefficient: '', send_to_cns: false };
+type Card = typeof blank;
+
+/** The doctor's own acts, which the nomenclature lacks or which he prices differently. */
+export function CnsCodesPage() {
+  const { t } = useTranslation();
+  const codes = useAnswer('get-cns-codes', {});
+  const [isAdding, setAdding] = useState(false);
+  const add = (
+    <Button variant="default" onClick={() => setAdding(true)}>
+      {t('cnsCodesPage.addCode', 'Ajouter un code')}
+    </Button>
+  );
+  return (
+    <SettingsPage actions={!!codes.data?.length && add}>
+      <Answered
+        by={codes}
+        empty={
+          <Empty action={add}>{t('cnsCodesPage.none', 'Le cabinet n’a pas encore de code à lui.')}</Empty>
+        }
+      >
+        {(stored) => <OwnCodes stored={stored} refetch={codes.refetch} />}
+      </Answered>
+      {isAdding && <NewCode onClose={() => setAdding(false)} />}
+    </SettingsPage>
+  );
+}
+
+function useTitles() {
+  const { t } = useTranslation();
+  return {
+    code: t('invoiceLines.code', 'Code'),
+    desc: t('invoiceLines.desc', 'Libellé'),
+    coefficient: t('cnsCodesPage.table.coefficient', 'Prix €'),
+    send_to_cns: t('cnsCodesPage.table.sendToCns', 'Envoyer à la CNS'),
+  };
+}
+
+function OwnCodes({ stored, refetch }: { stored: AnswerOf<'get-cns-codes'>; refetch(): unknown }) {
+  const { t } = useTranslation();
+  const titles = useTitles();
+  const request = useRequest();
+  const [edits, setEdits] = useState<Record<number, Partial<Card>>>({});
+  const edited = stored.filter(({ id }) => edits[id]);
+  useUnsaved(edited.length > 0);
+  const remove = useAction('delete-cns-code', { done: t('cnsCodesPage.codeDeleted', 'Code supprimé.') });
+  const save = useMutation({
+    async mutationFn() {
+      for (const { id, code, desc, coefficient, send_to_cns } of edited) {
+        await request('update-cns-code', {
+          code,
+          desc: edits[id]?.desc?.trim() || desc,
+          coefficient: edits[id]?.coefficient || coefficient,
+          send_to_cns: edits[id]?.send_to_cns ?? !!send_to_cns,
+        });
+      }
+      await refetch();
+    },
+    onError: notifyError,
+    onSuccess() {
+      setEdits({});
+      notifySuccess(t('cnsCodesPage.codesUpdated', 'Codes enregistrés.'));
+    },
+  });
+  return (
+    <Form isPage submit={t('ui.save', 'Enregistrer')} isBusy={save.isPending} onSubmit={() => save.mutate()}>
+      <Table>
+        <Table.Thead>
+          <Table.Tr>
+            <Table.Th>{titles.code}</Table.Th>
+            <Table.Th w="40%">{titles.desc}</Table.Th>
+            <Table.Th w="7rem" ta="end">
+              {titles.coefficient}
+            </Table.Th>
+            <Table.Th>{titles.send_to_cns}</Table.Th>
+            <Table.Th>{t('cnsCodesPage.table.lastChanged', 'Modifié le')}</Table.Th>
+            <Table.Td />
+          </Table.Tr>
+        </Table.Thead>
+        <Table.Tbody>
+          {stored.map((row) => {
+            const card = { ...row, ...edits[row.id] };
+            const edit = (change: Partial<Card>) =>
+              setEdits({ ...edits, [row.id]: { ...edits[row.id], ...change } });
+            return (
+              <Table.Tr key={row.id}>
+                <Table.Td fw={600}>{row.code}</Table.Td>
+                <Table.Td>
+                  <TextInput
+                    aria-label={`${titles.desc}, ${row.code}`}
+                    value={card.desc}
+                    onChange={(event) => edit({ desc: event.currentTarget.value })}
+                  />
+                </Table.Td>
+                <Table.Td>
+                  <DecimalField
+                    aria-label={`${titles.coefficient}, ${row.code}`}
+                    value={card.coefficient}
+                    onChange={(coefficient) => edit({ coefficient })}
+                  />
+                </Table.Td>
+                <Table.Td>
+                  <Checkbox
+                    aria-label={`${titles.send_to_cns}, ${row.code}`}
+                    checked={!!card.send_to_cns}
+                    onChange={(event) => edit({ send_to_cns: event.currentTarget.checked })}
+                  />
+                </Table.Td>
+                <Table.Td>{printedDay(row.changed_at)}</Table.Td>
+                <Table.Td>
+                  <ActionIcon
+                    aria-label={`${t('invoiceHistory.remove', 'Supprimer')} ${row.code}`}
+                    disabled={remove.isPending}
+                    onClick={() => remove.mutate({ code: row.code })}
+                  >
+                    <IconTrash size={16} />
+                  </ActionIcon>
+                </Table.Td>
+              </Table.Tr>
+            );
+          })}
+        </Table.Tbody>
+      </Table>
+    </Form>
+  );
+}
+
+function NewCode({ onClose }: { onClose(): void }) {
+  const { t } = useTranslation();
+  const titles = useTitles();
+  const [card, setCard] = useState(blank);
+  const add = useAction('add-cns-codes', {
+    done: t('cnsCodesPage.newCodeSuccess', 'Code ajouté.'),
+    onSuccess: onClose,
+  });
+  return (
+    <Dialog title={t('cnsCodesPage.addNewCode', 'Nouveau code')} onClose={onClose}>
+      <Form
+        submit={t('diversPage.add', 'Ajouter')}
+        isBusy={add.isPending}
+        onCancel={onClose}
+        onSubmit={() => add.mutate(card)}
+      >
+        <TextInput
+          required
+          data-autofocus
+          label={titles.code}
+          value={card.code}
+          // "+" and "*" join codes and suffixes when an invoice is typed.
+          onChange={(event) => setCard({ ...card, code: event.currentTarget.value.replace(/[*+]/g, '') })}
+        />
+        <TextInput
+          required
+          label={titles.desc}
+          value={card.desc}
+          onChange={(event) => setCard({ ...card, desc: event.currentTarget.value })}
+        />
+        <DecimalField
+          required
+          label={titles.coefficient}
+          value={card.coefficient}
+          onChange={(coefficient) => setCard({ ...card, coefficient })}
+        />
+        <Checkbox
+          label={titles.send_to_cns}
+          checked={card.send_to_cns}
+          onChange={(event) => setCard({ ...card, send_to_cns: event.currentTarget.checked })}
+        />
+      </Form>
+    </Dialog>
+  );
+}

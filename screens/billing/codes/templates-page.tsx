@@ -1,0 +1,165 @@
+import { Alert, Anchor, Button, Group, Paper, Stack, Text, TextInput } from '@mantine/core';
+import { useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type LivreBleu, livreBleuSpecialtyOf } from '#rules/rules.ts';
+import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
+import { fastTextOf, readTemplateCodes } from '#shared/billing/fast-text.ts';
+import type { Pricing } from '#shared/billing/pricing.ts';
+import { suffixSlots } from '#shared/billing/suffixes.ts';
+import { specialityLabel } from '#shared/doctors/specialities.ts';
+import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
+import { SettingsPage } from '../../ui/layouts.tsx';
+import { Answered, Empty, Failed } from '../../ui/states.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
+import { useActLines } from '../entry/act-lines.ts';
+import { LineEditor } from '../entry/line-editor.tsx';
+import { usePricing } from '../entry/reference-data.ts';
+import { LivreBleuValidationPanel } from './validation-panel.tsx';
+
+/** Named lists of acts that invoice entry offers, each of which can be checked against the nomenclature's rules. */
+export function CnsTemplatesPage() {
+  const { t } = useTranslation();
+  const templates = useAnswer('get-cns-codes-templates', {});
+  const { data: livreBleu, error: unloaded } = useAnswer('fetch-cns-livre-bleu-data', {});
+  const { pricing, error, retry } = usePricing(null);
+  const [isAdding, setAdding] = useState(false);
+  const tables = { livreBleu, pricing: pricing ?? noPrices };
+  return (
+    <SettingsPage
+      mainAction={
+        <Button disabled={isAdding} onClick={() => setAdding(true)}>
+          {t('cnsTemplatesPage.addTemplate', 'Nouveau modèle')}
+        </Button>
+      }
+    >
+      <Stack gap="lg">
+        {error && <Failed error={error} retry={retry} />}
+        {unloaded && !livreBleu && (
+          <Alert color="red" role="alert">
+            {t(
+              'cnsTemplatesPage.loadFailed',
+              "Le Livre bleu n'a pas pu être chargé : le contrôle des codes est indisponible.",
+            )}
+          </Alert>
+        )}
+        {livreBleu && (
+          <Text c="dimmed">
+            {t('cnsTemplatesPage.basedOn', 'Contrôles basés sur le Livre bleu, version {{version}}.', {
+              version: livreBleu.meta.version,
+            })}{' '}
+            {livreBleu.meta.pdfUrl && (
+              <Anchor href={livreBleu.meta.pdfUrl} target="_blank">
+                {t('cnsTemplatesPage.openLivreBleu', 'Ouvrir le PDF')}
+              </Anchor>
+            )}
+          </Text>
+        )}
+        {isAdding && <TemplateCard {...tables} onClose={() => setAdding(false)} />}
+        <Answered
+          by={templates}
+          empty={
+            !isAdding && (
+              <Empty>{t('cnsTemplatesPage.none', 'Un modèle facture plusieurs actes d’un clic.')}</Empty>
+            )
+          }
+        >
+          {(all) => all.map((template) => <TemplateCard key={template.id} {...tables} template={template} />)}
+        </Answered>
+      </Stack>
+    </SettingsPage>
+  );
+}
+
+/** A template stores no prices, so it can be edited without the tables. */
+const noPrices: Pricing = { codes: {}, indexes: [] };
+
+interface CardProps {
+  /** Without it, the card is a new template. */
+  template?: AnswerOf<'get-cns-codes-templates'>[number];
+  livreBleu?: LivreBleu;
+  pricing: Pricing;
+  onClose?(): void;
+}
+
+function TemplateCard({ template, livreBleu, pricing, onClose }: CardProps) {
+  const { t } = useTranslation();
+  const doctor = useAnswer('get-doctor', {}).data;
+  const specialty = livreBleuSpecialtyOf(doctor);
+  const stored = useMemo(() => linesOf(template?.codes), [template?.codes]);
+  const [name, setName] = useState(template?.name ?? '');
+  const [lines, change] = useActLines(stored);
+  const [isUnnamed, setUnnamed] = useState(false);
+  const rows = lines.flatMap(({ code, suffixes }) =>
+    code ? { code, suffixes: suffixes.filter(Boolean) } : [],
+  );
+  const isChanged = name.trim() !== (template?.name ?? '').trim() || fastTextOf(rows) !== fastTextOf(stored);
+  useUnsaved(isChanged);
+  const done = t('cnsTemplatesPage.templateUpdated', 'Modèle enregistré.');
+  const add = useAction('add-cns-codes-templates', { done, onSuccess: onClose });
+  const update = useAction('update-cns-codes-templates', { done });
+  const remove = useAction('delete-cns-codes-templates', {
+    done: t('cnsTemplatesPage.templateDeleted', 'Modèle supprimé.'),
+  });
+  const isBusy = add.isPending || update.isPending || remove.isPending;
+  const save = () => {
+    setUnnamed(!name.trim());
+    if (!name.trim() || isBusy) return;
+    const codes = JSON.stringify(rows.map(({ code, suffixes }) => ({ code, prefixes: suffixes.join('') })));
+    if (template) update.mutate({ id: template.id, name, codes });
+    else add.mutate({ name, codes });
+  };
+  const hintOf = ({ code }: CnsCodeLine) => {
+    if (!code || !livreBleu || specialty.otherNomenclature) return null;
+    const entry = livreBleu.codes[code];
+    return (
+      <Text inherit lineClamp={2} c={entry ? undefined : 'var(--mantine-color-error)'}>
+        {entry?.d?.replace(/\n/g, ' · ') ?? t('cnsTemplatesPage.codeUnknown', 'Code absent du Livre bleu')}
+        {entry?.c && ` – ${t('cnsTemplatesPage.coefficient', 'coeff.')} ${String(entry.c).replace('.', ',')}`}
+      </Text>
+    );
+  };
+  return (
+    <Paper p="md" withBorder data-template={template?.name ?? ''}>
+      <Stack>
+        <Group align="start" gap="sm">
+          <TextInput
+            flex={1}
+            autoFocus={!template}
+            aria-label={t('cnsTemplatesPage.templateName', 'Nom du modèle')}
+            placeholder={t('cnsTemplatesPage.templateName', 'Nom du modèle')}
+            value={name}
+            error={
+              isUnnamed &&
+              !name.trim() &&
+              t('cnsTemplatesPage.templateNameRequired', 'Donnez un nom à ce modèle.')
+            }
+            onChange={(event) => setName(event.currentTarget.value)}
+          />
+          <Button
+            variant="subtle"
+            disabled={isBusy}
+            onClick={template ? () => remove.mutate({ id: template.id }) : onClose}
+          >
+            {template ? t('invoiceHistory.remove', 'Supprimer') : t('ui.cancel', 'Annuler')}
+          </Button>
+          <Button variant="light" disabled={isBusy || !isChanged} onClick={save}>
+            {t('ui.save', 'Enregistrer')}
+          </Button>
+        </Group>
+        <LineEditor {...{ lines, change, pricing }} detail="codes" noteOf={hintOf} onDone={save} />
+        {livreBleu && rows.length > 0 && (
+          <LivreBleuValidationPanel
+            codes={rows}
+            {...{ livreBleu, specialty }}
+            specialtyLabel={specialityLabel(doctor?.specialty_v2 ?? null)}
+          />
+        )}
+      </Stack>
+    </Paper>
+  );
+}
+
+const linesOf = (codes: string | undefined): CnsCodeLine[] =>
+  readTemplateCodes(codes).flatMap(({ code, suffixes }) =>
+    code ? { ...blankCodeLine(), code, suffixes: suffixSlots([...suffixes]) } : [],
+  );
