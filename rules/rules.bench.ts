@@ -11,7 +11,7 @@ export async function bench() {
   const day = Array.from({ length: 200 }, (_, at) => invoice(at));
   const codes = day.flatMap(({ rows }) => rows.map((row) => [row.code, row.info!]));
   initNomenclature({ codes: Object.fromEntries(codes) });
-  for (let round = 0; round < 10; round++) day.forEach((invoice) => runAllChecks(invoice));
+  for (let round = 0; round < 10; round++) for (const invoice of day) runAllChecks(invoice);
 
   const started = performance.now();
   const times = day.map((context) => {

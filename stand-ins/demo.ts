@@ -3,6 +3,7 @@ import { directPayments, paymentModels } from './cns/direct-payments.ts';
 import { depositedDocuments, documentModels } from './cns/documents.ts';
 import { startEconnectorStandIns } from './cns/econnector.ts';
 import { startSoapStandIns } from './cns/soap.ts';
+import { officialDistances } from './distances.ts';
 import { esanteDirectory } from './esante-directory.ts';
 import { type Handler, startStandIn } from './harness.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
@@ -28,6 +29,7 @@ const standIns: Record<string, Handler> = {
   ),
   VUZO_VIDAL_MONOGRAPHS: monographs,
   VUZO_BACKUP_SERVICE: remoteBackup(),
+  VUZO_DISTANCES: officialDistances,
   VUZO_MAKER_SITE: makerSite(),
   VUZO_ONLINE_BACKEND: onlineBackend({
     sendMail: ({ to, subject, code = '' }) => console.log(`[demo mail to ${to}] ${subject} ${code}`),

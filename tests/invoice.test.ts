@@ -149,8 +149,8 @@ test('in the window, a usual visit asks for its kilometres, and another insuranc
   ] as const) {
     await open(path);
     await page.locator(`label ::-p-text(${choice})`).click();
+    await page.waitForSelector(`label:has(input:checked) ::-p-text(${choice})`);
   }
-  await page.waitForFunction(() => document.querySelectorAll('main input:checked').length === 3);
   await press('F2');
   await page.waitForSelector('input[aria-label=Patient]:focus');
   await page.keyboard.type('weyden');

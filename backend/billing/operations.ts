@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { Invoice } from '#shared/billing/invoice.ts';
 import { type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
+import { invoicePapers } from '#shared/billing/reminders.ts';
 import { decidePermission } from '#shared/permissions.ts';
 import { amount, count, day, filled, flag, listOf, oneOf, rowId } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
@@ -37,7 +38,9 @@ import {
   type InvoiceReportRow,
 } from './print/invoice-document.ts';
 import type { printTasks } from './print/print.worker.ts';
+import { textOperations } from './print/text-operations.ts';
 import { billingSettingChanges, billingSettings, changeBillingSettings } from './settings.ts';
+import { distanceOperations } from './travel/official-distance.ts';
 
 /** An empty key is none. */
 const requestKey = z.string().trim().nullable().default(null);
@@ -156,6 +159,8 @@ const firstPages = askWorker<typeof historyTasks>('billing-history');
 const allRows = askWorker<typeof historyTasks>('billing-history');
 const papers = askWorker<typeof printTasks>('billing-print');
 
+const paper = oneOf(...invoicePapers).default('invoice');
+
 const invoiceReads = {
   'get-invoice': operation('GET invoices/:id', {
     needs: 'user',
@@ -166,8 +171,8 @@ const invoiceReads = {
   /** The complete page, to be shown, printed or made into a PDF. */
   'get-printed-invoice': operation('GET invoices/:id/printed', {
     needs: 'user',
-    reads: ['invoices', 'patients', 'doctors', 'payers', 'settings'],
-    input: { id: rowId, externalDocumentId: filled.optional() },
+    reads: ['invoices', 'patients', 'doctors', 'payers', 'settings', 'documentTemplates'],
+    input: { id: rowId, externalDocumentId: filled.optional(), paper },
     // Imported on first use: the 2D code library is large.
     run: async ({ id, ...choice }, { db }) =>
       (await import('./print/printed-invoice.ts')).printedInvoice(db, id, { ...choice, isSigned: true }),
@@ -193,10 +198,10 @@ const invoiceReads = {
   /** Several invoices as one page, in the order of the ids. */
   'get-printed-invoices': operation('GET invoices/printed', {
     needs: 'user',
-    reads: ['invoices', 'patients', 'doctors', 'payers', 'settings'],
-    input: { ids: listOf(rowId).refine((ids) => ids.length <= MOST_PRINTED_TOGETHER) },
+    reads: ['invoices', 'patients', 'doctors', 'payers', 'settings', 'documentTemplates'],
+    input: { ids: listOf(rowId).refine((ids) => ids.length <= MOST_PRINTED_TOGETHER), paper },
     seconds: 60,
-    run: ({ ids }, { db }) => papers.invoices(db.file, ids, getCnsIdentifiers()),
+    run: ({ ids, paper }, { db }) => papers.invoices(db.file, ids, getCnsIdentifiers(), paper),
   }),
   /** Returns the whole list as keys, with its sums. `get-invoice-rows` returns the visible rows. */
   'get-invoices': operation('GET invoices/keys', {
@@ -321,6 +326,8 @@ export const billingOperations = {
   ...previews,
   ...payerOperations,
   ...codesOperations,
+  ...distanceOperations,
+  ...textOperations,
   ...settings,
 };
 

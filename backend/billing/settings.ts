@@ -21,6 +21,8 @@ const settings = {
   fastInvoiceType: ['settings/footer-fast-invoice-type', words, null],
   /** Printed above the bank details of a memoire. */
   bankDetailsAlert: ['settings/bank-details-alert', words, null],
+  /** The body of the first reminder. */
+  rappel1Text: ['settings/rappel1-text', words, null],
   showBankDetailsInPid: ['settings/is-show-bank-details-in-pid', flag, false],
   /** How many of the usual invoices are offered while one is entered. */
   topCodesLimit: ['settings/top-cns-codes-limit', words, null],

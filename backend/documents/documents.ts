@@ -5,6 +5,7 @@ import type { PdfAOptions } from './pdf-a/pdf-a.ts';
 export { documentBody } from './kind-operations.ts';
 export { pageContext, patientDocumentRegistry } from './registry.ts';
 export { documentStore, printedPatient } from './store.ts';
+export { templateInUse } from './templates.ts';
 export { transmissionStore } from './transmission.ts';
 
 /** Rewrites a PDF as PDF/A-1b. The PDF library is loaded on first use. */

@@ -9,7 +9,7 @@ import { refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { documentSignature, getCnsAddresses, getCnsIdentifiers } from '../printing/printing.ts';
 import { documentStore, printedPatient } from './store.ts';
-import { letterTemplateOf } from './templates.ts';
+import { templateInUse } from './templates.ts';
 
 /** Lists, loads and renders a patient's documents of one kind, for callers that have no case per kind. */
 export interface RegisteredKind {
@@ -51,5 +51,5 @@ export const pageContext = (db: Database, patientId: number): PageContext => ({
   doctor: getDoctorRow(db) ?? refuse('no_doctor'),
   cnsSoftwareIdentifier: getCnsIdentifiers().cnsSoftwareIdentifier,
   cnsAddresses: getCnsAddresses(),
-  letterTemplate: letterTemplateOf(db),
+  letterTemplate: templateInUse(db, 'lettre'),
 });

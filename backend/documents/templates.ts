@@ -25,9 +25,9 @@ const newestFirst = sql`ORDER BY updated_at DESC, id DESC`;
 const latestHtml = (db: Database, name: string) =>
   db.value<string>`SELECT html FROM template_history WHERE template_name = ${name} ${newestFirst} LIMIT 1`;
 
-export function letterTemplateOf(db: Database): { html: string; isEdited: boolean } {
-  const shipped = shippedHtml('lettre');
-  const html = latestHtml(db, 'lettre') || shipped;
+export function templateInUse(db: Database, name: string): { html: string; isEdited: boolean } {
+  const shipped = shippedHtml(name);
+  const html = latestHtml(db, name) || shipped;
   return { html, isEdited: html !== shipped };
 }
 

@@ -16,6 +16,7 @@ const addressSettings = {
   /** The prescription check, and the pages that describe a virtual product by its id. Both end in a slash. */
   vidal: 'VUZO_VIDAL',
   vidalMonographs: 'VUZO_VIDAL_MONOGRAPHS',
+  officialDistances: 'VUZO_DISTANCES',
   esanteDirectory: 'VUZO_ESANTE_DIRECTORY',
   /** The eHealth platform's SAML login. */
   ehealth: 'VUZO_EHEALTH',

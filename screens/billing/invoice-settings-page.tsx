@@ -1,19 +1,21 @@
-import { Button, Group, Text as Line, Select, Stack, Switch } from '@mantine/core';
+import { Button, Group, Text as Line, Select, Stack, Switch, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { defaultReminderLetterText } from '#shared/billing/reminders.ts';
 import { printedDay } from '#shared/dates.ts';
 import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
-import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
+import { joined, practiceLines } from '#shared/documents/people.ts';
+import { type AnswerOf, useAction, useAnswer, useRequest } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
+import { EHealthIdForm } from '../doctors/health-id-form.tsx';
 import { ReferenceLists } from '../reference/reference-lists.tsx';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { shownCount } from './history/amounts.ts';
-import { LetterheadField } from './letterhead-field.tsx';
 import { NomenclatureModal } from './nomenclature-modal.tsx';
-import { PrintedAccountField } from './payers/printed-account-field.tsx';
+import { TextSetting } from './text-setting.tsx';
 
 type Settings = AnswerOf<'get-billing-settings'>;
 type Doctor = NonNullable<AnswerOf<'get-doctor'>>;
@@ -26,6 +28,14 @@ const numberFormats: Record<Settings['invoiceNumberFormat'], Text> = {
     'settingsInvoice.encryptedNumber',
     'En lettres, sans révéler le nombre de factures : KWPLOD',
   ),
+};
+
+const fastInvoiceTypes = {
+  Classicv2: text('settingsInvoice.fastClassic', 'Facture classique'),
+  PIDv2: text('settingsInvoice.fastPid', 'Paiement direct, avec le certificat'),
+  PIDv3Docker: text('settingsInvoice.fastPidSaas', 'Paiement direct, par l’eConnector de Vuzo'),
+  PIDv3Econnector: text('settingsInvoice.fastPidLocal', 'Paiement direct, par l’eConnector du poste'),
+  Prefacture: text('invoiceStatus.preview', 'Préfacture'),
 };
 
 /** The content and numbering of memoires. Every change is saved at once. */
@@ -46,20 +56,67 @@ export function InvoiceSettingsPage() {
 function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Doctor }) {
   const { t } = useTranslation();
   const change = useAction('change-billing-settings');
+  const setAddress = useAction('set-address');
+  const request = useRequest();
+  const [lacksHealthId, setLacksHealthId] = useState(false);
+  const chooseFormat = (invoiceNumberFormat: Settings['invoiceNumberFormat']) => {
+    // The letters are made from the doctor's number on the eHealth platform.
+    const lacks = invoiceNumberFormat === 'encrypted-number' && !doctor.health_id;
+    setLacksHealthId(lacks);
+    if (!lacks) change.mutate({ invoiceNumberFormat });
+  };
   return (
     <Stack gap="xl">
       <Section title={t('settingsInvoice.transfer', 'Demande de paiement')}>
-        <AutosaveInput
+        <TextSetting
           label={t('settingsInvoice.bankDetailsAlertLabel', 'Phrase au-dessus du compte')}
-          placeholder={usualTransferRequest}
-          isLong
-          value={choices.bankDetailsAlert ?? ''}
-          onSave={(bankDetailsAlert) => change.mutate({ bankDetailsAlert })}
+          rows={2}
+          stored={choices.bankDetailsAlert}
+          usual={usualTransferRequest}
+          save={(value) => request('set-bank-details-alert', { value })}
         />
-        <PrintedAccountField />
+        <TextSetting
+          label={t('settingsInvoice.bankDetailsLabel', 'Banque et IBAN')}
+          rows={3}
+          stored={doctor.bank_details}
+          save={(value) => request('set-bank-details', { value })}
+        />
+        <Switch
+          label={t(
+            'settingsInvoice.showBankDetailsInPidLabel',
+            'Imprimer le compte aussi sur les paiements directs',
+          )}
+          checked={choices.showBankDetailsInPid}
+          onChange={(event) => change.mutate({ showBankDetailsInPid: event.currentTarget.checked })}
+        />
       </Section>
       <Section title={t('settingsInvoice.letterhead', 'En-tête')}>
-        <LetterheadField stored={doctor.details} />
+        <TextSetting
+          label={t('settingsInvoice.detailsLabel', 'Sous votre nom, sur les lettres et les factures')}
+          description={t(
+            'settingsInvoice.detailsHint',
+            'Ce texte remplace la spécialité, l’adresse et le téléphone.',
+          )}
+          rows={5}
+          stored={doctor.details}
+          save={(value) => request('set-details', { value })}
+        />
+        <AutosaveInput
+          label={t('settingsInvoice.address', 'Adresse en une ligne, sur les rappels et les listes')}
+          placeholder={joined(', ', ...practiceLines(doctor))}
+          value={doctor.address ?? ''}
+          onSave={(value) => setAddress.mutate({ value })}
+        />
+      </Section>
+      <Section title={t('topToolbar.rappel1', '1er rappel')}>
+        <TextSetting
+          label={t('settingsInvoice.rappel1TextLabel', 'Texte de la lettre')}
+          description={t('settingsInvoice.rappel1TextHint', '{currentDate} devient la date de l’impression.')}
+          rows={12}
+          stored={choices.rappel1Text}
+          usual={defaultReminderLetterText}
+          save={(value) => request('set-rappel1-text', { value })}
+        />
       </Section>
       <Section title={t('headers.classicPrint', 'Mémoire')}>
         <Select
@@ -68,14 +125,30 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
           data={Object.entries(numberFormats).map(([value, { key, french }]) => ({
             value,
             label: t(key, french),
-            // The letters are made from the doctor's number on the eHealth platform.
-            disabled: value === 'encrypted-number' && !doctor.health_id,
           }))}
-          value={choices.invoiceNumberFormat}
-          onChange={(format) =>
-            format && change.mutate({ invoiceNumberFormat: format as Settings['invoiceNumberFormat'] })
-          }
+          value={lacksHealthId ? 'encrypted-number' : choices.invoiceNumberFormat}
+          onChange={(format) => chooseFormat(format as Settings['invoiceNumberFormat'])}
         />
+        {lacksHealthId && (
+          <EHealthIdForm
+            reason={t(
+              'invoiceCodeModal.noHealthId',
+              'Les numéros en lettres demandent l’identifiant eSanté du médecin.',
+            )}
+            submit={t('ui.save', 'Enregistrer')}
+            onSaved={() => {
+              setLacksHealthId(false);
+              change.mutate({ invoiceNumberFormat: 'encrypted-number' });
+            }}
+          />
+        )}
+        {choices.invoiceNumberFormat === 'encrypted-number' && (
+          <TextInput
+            readOnly
+            label={t('doctorForm.eHealthId', 'Identifiant eSanté')}
+            value={doctor.health_id}
+          />
+        )}
         <Switch
           label={t('settingsInvoice.invoiceWithoutDescriptionLabel', 'Imprimer les actes sans leur libellé')}
           checked={choices.withoutDescriptions}
@@ -87,6 +160,16 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
       </Section>
       <ReferenceLists />
       <Section title={t('settingsInvoice.entry', 'Saisie')}>
+        <Select
+          label={t('settingsInvoice.fastInvoiceType', 'Un clic sur des actes, au pied de la fiche')}
+          placeholder={t('settingsInvoice.fastUsual', 'Paiement direct, si ce poste en a déjà fait')}
+          data={Object.entries(fastInvoiceTypes).map(([value, { key, french }]) => ({
+            value,
+            label: t(key, french),
+          }))}
+          value={choices.fastInvoiceType?.replace(/^(Classic|PID)$/, '$1v2') ?? null}
+          onChange={(fastInvoiceType) => change.mutate({ fastInvoiceType })}
+        />
         <Switch
           label={t('settingsInvoice.showCodeList', 'Proposer les actes pendant la saisie du code')}
           checked={choices.showCodeList}

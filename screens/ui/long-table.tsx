@@ -51,6 +51,8 @@ interface Props<Row> {
   onMark?(marked: ReadonlySet<Key>): void;
   /** Identifies the list: the table scrolls to its top when this changes. */
   list?: string;
+  /** A CSS length. Below it, the table scrolls sideways. */
+  minWidth?: string;
 }
 
 const ROW_HEIGHT = 34;
@@ -140,6 +142,7 @@ export function LongTable<Row>(props: Props<Row>) {
         // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: a table with a chosen row is a grid
         role="grid"
         className={classes.table}
+        style={{ minWidth: props.minWidth }}
         aria-label={label}
         aria-rowcount={keys.length + 1}
         aria-multiselectable={marked !== undefined}

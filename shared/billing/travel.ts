@@ -22,7 +22,6 @@ export type OfficialDistance =
 
 /** What a travel line shows of its distance. */
 export type OfficialDistanceLookup =
-  | { status: 'loading' }
   | { status: 'ok'; from: string; to: string; km: number; billedKm: number }
   | { status: 'failed'; reason: 'overLimit'; from: string; to: string; billedKm: number }
   | { status: 'failed'; reason: 'unknownPlace'; locality: string }

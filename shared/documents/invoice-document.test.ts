@@ -217,7 +217,7 @@ test('a memoire whose number hides the count asks to quote that number', () => {
 });
 
 test('a certified copy says what was paid and when', () => {
-  const copy = (changes = {}) => sheetsOf(invoiceWith(actLines(1), changes), { isCertifiedCopy: true })[0];
+  const copy = (changes = {}) => sheetsOf(invoiceWith(actLines(1), changes), { paper: 'copy' })[0];
   expect(copy(paid)).toContain(
     "COPIE CONFORME À L'ORIGINAL - FACTURE RÉGLÉE LE 06/03/26 AU MONTANT DE 10,05 EURO",
   );

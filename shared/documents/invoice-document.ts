@@ -3,8 +3,9 @@ import { readInvoiceData } from '../billing/invoice-data.ts';
 import { invoiceNumber, numberedForCns, transferReference } from '../billing/invoice-number.ts';
 import { AAA_PAYER_ID, invoicePaymentState } from '../billing/payments.ts';
 import type { Html } from './html.ts';
+import { invoiceTemplateSheet, TEMPLATE_ROWS } from './invoice-template.ts';
 import { classicMemoire, directPaymentMemoire } from './memoire.ts';
-import { addressLines, type PrintedDoctor } from './people.ts';
+import { addressLines, formalAddressLines, type PrintedDoctor } from './people.ts';
 import { plainDirectPayment, plainInvoice } from './plain-invoice.ts';
 import type { PrintedDocument } from './print.ts';
 import {
@@ -34,20 +35,27 @@ export function buildInvoiceDocument(
   const isOfAccident = invoice.other_payer_id === AAA_PAYER_ID || invoice.payment_method === 'aaa';
   const accident = isOfAccident ? data.accident : undefined;
   const numbered = invoice.v2 ? numberedForCns(row, settings.invoiceNumberFormat) : row;
-  const sheets = sheetsOf[kindOf(invoice)]({
+  const { template, paper = 'invoice' } = choice;
+  const isInvoice = paper === 'invoice' || paper === 'copy';
+  // An edited layout has a fixed number of rows for classic acts, and must never drop one.
+  const fits = !isInvoice || invoice.is_pid || data.lines.length <= TEMPLATE_ROWS;
+  const addressOf = invoice.v2 && isInvoice ? addressLines : formalAddressLines;
+  const print: InvoicePrint = {
     invoice,
     lines: data.lines,
     accident: accident && { number: accident.incidentNumber, date: accident.incidentDate },
     totalResult: data.totalResult,
     doctor,
     patient,
-    receiver: payer.length > 2 ? payer.split(/\r\n?|\n/) : addressLines(invoiceAddressee(row) ?? patient),
+    receiver: payer.length > 2 ? payer.split(/\r\n?|\n/) : addressOf(invoiceAddressee(row) ?? patient),
     payment: invoicePaymentState(invoice),
     number: invoiceNumber(numbered, settings.invoiceNumberFormat, doctor.health_id),
     transferReference: transferReference(numbered, settings.invoiceNumberFormat),
     settings,
     choice,
-  });
+  };
+  const sheets =
+    template && fits ? [invoiceTemplateSheet(template, print)] : sheetsOf[kindOf(invoice)](print);
   return { title: String(patient.matricule ?? ''), sheets };
 }
 

@@ -21,7 +21,7 @@ export function invoiceTitle(print: InvoicePrint, receipt: Receipt | null): Prin
   const { size } = fit(name, { width: 137, size: 14, smallest: 8 });
   return [
     invoice.deleted_at && html`<div style="color:#c1121f;font-size:16pt;letter-spacing:3px">ANNULÉE</div>`,
-    choice.isCertifiedCopy && certifiedCopy(receipt),
+    choice.paper === 'copy' && certifiedCopy(receipt),
     html`<div style="font-size:min(1em,${size}pt)">${name}</div>`,
     isUninsured &&
       html`<div style="font-size:10pt;font-weight:normal">Prestation non prise en charge par l'assurance maladie</div>`,

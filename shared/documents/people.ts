@@ -1,4 +1,4 @@
-import { countryNameFr, formatPostalCode } from '../countries.ts';
+import { countryNameFr, findCountry, formatPostalCode } from '../countries.ts';
 
 type Text = string | null | undefined;
 
@@ -27,6 +27,7 @@ export interface PrintedDoctor {
 
 /** Somebody a letter goes to: a person, or an organisation that has only a `name`. */
 export interface Addressee {
+  title?: Text;
   surname?: Text;
   maiden_name?: Text;
   name?: Text;
@@ -43,7 +44,6 @@ export interface PrintedPatient extends Addressee {
   no_matricule?: number | boolean | null;
   birth_date?: Text;
   insurance?: Text;
-  title?: Text;
   sex?: Text;
   profession?: Text;
   phone?: Text;
@@ -70,6 +70,13 @@ export function addressLines(to: Addressee): string[] {
     joined(', ', to.house_number, to.address),
     joined(' ', postalCode && formatPostalCode(to.country, postalCode), to.city),
   ];
+}
+
+/** The address on a letter: with the title, the family names in capitals, and the country. */
+export function formalAddressLines(to: Addressee): string[] {
+  const name = joined(' ', to.surname?.toUpperCase(), to.maiden_name?.toUpperCase(), to.name);
+  const country = findCountry(to.country)?.nameFr ?? to.country;
+  return [to.title, name, ...addressLines(to).slice(1), country].flatMap((line) => line?.trim() || []);
 }
 
 export function doctorName(doctor: PrintedDoctor): string {

@@ -15,24 +15,14 @@ import { signatureSlot } from './signature.ts';
 
 /** A classic invoice that was not written for the forms of the CNS. */
 export function plainInvoice(print: InvoicePrint): Html[] {
-  const { invoice, payment, settings, doctor, patient } = print;
+  const { invoice, payment } = print;
   const child = print.choice.child ? [childLine(print.choice.child, print)] : [];
   const total = invoice.total_amount + totalOf(child);
-  const isForInsurance = invoice.payment_method === 'aaa' || invoice.payment_method === 'social';
-  const receipt =
-    payment.paidAt && !isForInsurance ? { day: payment.paidAt, amount: invoice.total_amount } : null;
+  const receipt = receiptOf(print);
   const due = (receipt ? 0 : payment.aPayer) + stillDue(print.choice.child);
-  const code = cnsCodeImage({
-    form: 'DMMHRB01',
-    software: settings.cnsSoftwareIdentifier,
-    id: settings.defaultFeeNoteUniqueId,
-    isPaid: receipt !== null,
-    doctor,
-    patient,
-  });
   return sheetsWith(print, {
     receipt,
-    code,
+    code: plainCodeImage(print),
     amounts: [{ title: 'Montant €', width: 24, isAmount: true }],
     rows: [...print.lines, ...child].map((line) => [...actCells(line, print), cents(line.tarif)]),
     totals: [
@@ -43,6 +33,25 @@ export function plainInvoice(print: InvoicePrint): Html[] {
     notice: due > 0 && transferRequest(print, print.transferReference, 32),
   });
 }
+
+/** An invoice for an insurance is never shown as paid by the patient. */
+export function receiptOf({ invoice, payment }: InvoicePrint): Receipt | null {
+  const isForInsurance = invoice.payment_method === 'aaa' || invoice.payment_method === 'social';
+  return payment.paidAt && !isForInsurance ? { day: payment.paidAt, amount: invoice.total_amount } : null;
+}
+
+export const plainCodeImage = (print: InvoicePrint) =>
+  cnsCodeImage({
+    form: 'DMMHRB01',
+    software: print.settings.cnsSoftwareIdentifier,
+    id: print.settings.defaultFeeNoteUniqueId,
+    isPaid: receiptOf(print) !== null,
+    doctor: print.doctor,
+    patient: print.patient,
+  });
+
+export const insuranceOf = ({ invoice, patient }: InvoicePrint) =>
+  ({ aaa: 'AAA', social: 'CNS-Social' })[invoice.payment_method ?? ''] ?? patient.insurance;
 
 /** A direct payment of the time before the forms of the CNS. */
 export function plainDirectPayment(print: InvoicePrint): Html[] {
@@ -128,19 +137,21 @@ function childLine(row: PrintedInvoice, { doctor, settings }: InvoicePrint): Cns
   };
 }
 
-function stillDue(child: PrintedInvoice | undefined): Cents {
+export function stillDue(child: PrintedInvoice | undefined): Cents {
   const payment = child && invoicePaymentState(invoiceOf(child));
   return !payment || payment.acquitted ? 0 : payment.aPayer;
 }
 
-function facts({ invoice, patient, accident }: InvoicePrint): [label: string, value: string][] {
-  const insurance = { aaa: 'AAA', social: 'CNS-Social' }[invoice.payment_method ?? ''] ?? patient.insurance;
+function facts(print: InvoicePrint): [label: string, value: string][] {
+  const { patient, accident, totalResult } = print;
   const facts: [string, string | null | undefined][] = [
     ['Patient', fullName(patient)],
     patient.no_matricule
       ? ['Date de naissance', printedDay(patient.birth_date)]
       : ['Matricule', String(patient.matricule ?? '')],
-    ['Assurance', insurance],
+    ['Assurance', insuranceOf(print)],
+    ['Mémoire CNS', totalResult?.idMemoireHonoraire],
+    ['Établi le', printedDay(totalResult?.dateEtablissementMemoireHonoraire)],
     ['N° Accident', accident?.number],
     ['Date Accident', printedDay(accident?.date)],
   ];

@@ -3,6 +3,7 @@ import type { PidTotalResult } from '../billing/direct-payment.ts';
 import type { Invoice } from '../billing/invoice.ts';
 import type { InvoiceNumberFormat } from '../billing/invoice-number.ts';
 import type { InvoicePaymentState, OtherPayer } from '../billing/payments.ts';
+import type { InvoicePaper } from '../billing/reminders.ts';
 import type { Accident } from './form-page.ts';
 import type { Addressee, PrintedDoctor, PrintedPatient } from './people.ts';
 import type { Signature } from './signature.ts';
@@ -27,7 +28,8 @@ type PrintedColumns = Pick<
   | 'paid_by_patient_at_2'
   | 'payment_method'
   | 'other_payer_id'
->;
+> &
+  Partial<Pick<Invoice, 'rappel1_at' | 'rappel2_at'>>;
 
 /** What printed invoices read of an invoice that is joined with its patient and whoever stands in for him. */
 export type PrintedInvoice = Joined<
@@ -58,6 +60,7 @@ export interface InvoicePrintSettings {
   /** The request to pay, printed above the bank details. */
   bankDetailsAlert: string | null;
   showBankDetailsInPid: boolean;
+  rappel1Text?: string | null;
   signature?: Signature | null;
   /** The doctor bills paramedical care through the HealthNet exchange. */
   isHealthNet?: boolean;
@@ -67,7 +70,9 @@ export interface InvoicePrintSettings {
 
 /** The options of one print. */
 export interface InvoicePrintChoice {
-  isCertifiedCopy?: boolean;
+  paper?: InvoicePaper;
+  /** The stored template to fill, in place of the built-in layout. */
+  template?: string;
   /** The identifier under which the fee note goes to the CNS. */
   externalDocumentId?: string;
   /** The invoice that is collected with this one; plain sheets add it to their list. */

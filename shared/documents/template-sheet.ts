@@ -29,12 +29,7 @@ export function templateSheet(template: string, content: TemplateContent, contex
   const isMisaddressed = content.recipient && !template.includes('{recipient}');
   const text = [isMisaddressed && html`<p style="margin-bottom:8mm">${recipient}</p>`, content.text];
   const hasAccident = Boolean(content.incident_number || content.incident_date);
-  const styles = [...template.matchAll(/<style[^>]*>([\s\S]*?)<\/style>/gi)].map(([, rules]) => rules);
-  const body = (/<body[^>]*>([\s\S]*)<\/body>/i.exec(template)?.[1] ?? template)
-    .replace(/<style[\s\S]*?<\/style>/gi, '')
-    .replace(/Matricule(?=\s*:\s*\{patientMatricule\})/g, identifierLabel)
-    .replaceAll(String(signatureSlot()), '{signature}');
-  const filled = fill(raw(body), {
+  return flowingTemplate(template, identifierLabel, {
     ...patientPlaceholderMap(patient),
     patientMatricule: identifier,
     ...{ text, data: text, recipient, signature: signatureSlot(signature) },
@@ -58,6 +53,19 @@ export function templateSheet(template: string, content: TemplateContent, contex
     codeMedecin: formatProviderCode(doctor.code_prestataire),
     ...{ currentProblems: '', chronicTreatments: '', allergies: '' },
   });
+}
+
+/** A stored template's body with its values. `identifierLabel` replaces "Matricule" for a patient who has none. */
+export function flowingTemplate(
+  template: string,
+  identifierLabel: string,
+  values: Record<string, Printable>,
+): Html {
+  const styles = [...template.matchAll(/<style[^>]*>([\s\S]*?)<\/style>/gi)].map(([, rules]) => rules);
+  const body = (/<body[^>]*>([\s\S]*)<\/body>/i.exec(template)?.[1] ?? template)
+    .replace(/<style[\s\S]*?<\/style>/gi, '')
+    .replace(/Matricule(?=\s*:\s*\{patientMatricule\})/g, identifierLabel)
+    .replaceAll(String(signatureSlot()), '{signature}');
   // The scope keeps the template's rules away from the other sheets of the same print.
-  return html`<div class="flowing"><style>@scope { ${raw(styles.join('\n'))} }</style>${filled}</div>`;
+  return html`<div class="flowing"><style>@scope { ${raw(styles.join('\n'))} }</style>${fill(raw(body), values)}</div>`;
 }

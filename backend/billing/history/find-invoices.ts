@@ -1,7 +1,7 @@
 import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import type { Cents } from '#shared/money.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import { type HistoryQuery, historyFilter } from './history-filter.ts';
+import { type HistoryQuery, historyFilter, paidByOtherPayer, patientPart } from './history-filter.ts';
 import { type HistoryKind, historyKinds } from './history-kinds.ts';
 
 export interface FoundInvoices {
@@ -14,17 +14,38 @@ export interface FoundInvoices {
 
 /** The sort orders. Empty values come last in both directions. */
 const orders = {
-  number: ({ columns }) =>
-    sql`CAST(coalesce(${columns.invoice_custom_number}, ${columns.invoice_id}) AS INTEGER)`,
+  /** Plain numbers first; then "A-9" before "A-11" before "F-10". */
+  number({ columns: { invoice_custom_number: custom, invoice_id: id } }) {
+    const prefix = sql`rtrim(${custom}, '0123456789')`;
+    return sql`iif(${custom} GLOB '*[^0-9]*', upper(${prefix}) || printf('%020d', substr(${custom}, length(${prefix}) + 1)),
+      CAST(coalesce(${custom}, ${id}) AS INTEGER))`;
+  },
   date: ({ columns }) => columns.invoice_created_at,
   patient: () => sql`(SELECT place FROM patients_by_name WHERE id = item.patient_id)`,
   payer: ({ columns }) => columns.invoice_type,
   status: ({ columns }) => columns.invoice_status,
   paidAt: ({ columns }) =>
-    sql`coalesce(${columns.invoice_paid_by_cns_at}, ${columns.invoice_paid_by_patient_at_2}, ${columns.invoice_paid_by_patient_at})`,
+    sql`iif(${columns.invoice_status} = 'paid', max(coalesce(${columns.invoice_paid_by_cns_at}, ''),
+      coalesce(${columns.invoice_paid_by_patient_at_2}, ${columns.invoice_paid_by_patient_at}, '')), NULL)`,
   total: ({ columns }) => columns.invoice_total_amount,
   due: ({ columns }) => sql`nullif(${columns.invoice_due_amount}, 0)`,
+  patient_surname: ofPatient('surname'),
+  patient_name: ofPatient('name'),
+  patient_matricule: ofPatient('matricule'),
+  patient_email: ofPatient('email'),
+  invoice_is_pid: ({ columns }) => columns.invoice_is_pid,
+  invoice_payment_method: ({ columns }) => columns.invoice_payment_method,
+  invoice_paid_by_patient_at: ({ columns }) => columns.invoice_paid_by_patient_at,
+  invoice_paid_by_cns_at: ({ columns }) => columns.invoice_paid_by_cns_at,
+  invoice_paid_by_other_payer: paidByOtherPayer,
+  invoice_patient_amount: patientPart,
+  invoice_cns_amount: ({ columns }) => columns.invoice_cns_amount,
 } satisfies Record<string, (kind: HistoryKind) => Sql>;
+
+function ofPatient(column: string) {
+  return () =>
+    sql`(SELECT nullif(lower(remove_diacritics(${sql.named(column)} || '')), '') FROM patients WHERE id = item.patient_id)`;
+}
 
 export type InvoiceOrder = keyof typeof orders;
 export const invoiceOrders = Object.keys(orders) as [InvoiceOrder, ...InvoiceOrder[]];
@@ -42,8 +63,7 @@ export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices
     return sql`
       SELECT ${keyOf(name)} AS key, item.created_at AS day, item.id AS id,
         ${order === 'date' ? sql.none : sql`${orders[order](kind)} AS place,`}
-        item.total_amount AS total, ${isInvoice ? sql`item.deleted_at IS NULL` : sql`0`} AS counts,
-        ${kind.columns.invoice_due_amount} AS due
+        item.total_amount AS total, ${isInvoice ? sql`item.deleted_at IS NULL` : sql`0`} AS counts
       FROM ${kind.searched} WHERE ${historyFilter(kind, search)}`;
   });
   const direction = descending ? sql`DESC` : sql`ASC`;
@@ -51,12 +71,17 @@ export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices
     order === 'date'
       ? sql`day ${direction}, id ${direction}`
       : sql`place ${direction} NULLS LAST, day DESC, id DESC`;
-  const found = db.get<{ keys: string; total: Cents | null; due: Cents | null }>`
+  const found = db.get<{ keys: string; total: Cents | null }>`
     ${order === 'patient' ? patientsByName : sql.none}
-    SELECT json_group_array(key) AS keys, sum(due) AS due,
+    SELECT json_group_array(key) AS keys,
       coalesce(sum(total) FILTER (WHERE counts), sum(total)) AS total
     FROM (${sql.join(rows, ' UNION ALL ')} ORDER BY ${inOrder})`;
-  return { keys: JSON.parse(found!.keys), total: found!.total ?? 0, due: found!.due ?? 0 };
+  // Only open invoices owe anything, and they have a small index of their own.
+  const { invoice } = historyKinds;
+  const due = db.value<Cents | null>`
+    SELECT sum(${invoice.columns.invoice_due_amount}) FROM ${invoice.searched}
+    WHERE ${invoice.isOpen} AND ${historyFilter(invoice, search)}`;
+  return { keys: JSON.parse(found!.keys), total: found!.total ?? 0, due: due ?? 0 };
 }
 
 /** Returns the newest hundred keys, which a list shows until the whole result has arrived. */

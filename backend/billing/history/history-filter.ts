@@ -3,7 +3,7 @@ import { removeDiacritics } from '#shared/text.ts';
 import { type Sql, sql } from '../../core/database.ts';
 import type { HistoryKind } from './history-kinds.ts';
 
-/** A column's filter as the history's table sets it: a text, a number, a list of texts, or two days. */
+/** A column's filter as the history's table sets it: a text, a number, a list of texts, two days or two amounts. */
 export interface HistoryFilter {
   id: string;
   value?: unknown;
@@ -90,7 +90,11 @@ const columnFilters: Record<string, ColumnFilter> = {
   },
   invoice_created_at: (kind, value) => within(kind.columns.invoice_created_at, value),
   invoice_paid_by_patient_at: (kind, value) => within(kind.columns.invoice_paid_by_patient_at, value),
-  invoice_paid_by_other_payer: (kind, value) => within(kind.columns.invoice_paid_by_patient_at, value),
+  invoice_paid_by_other_payer: (kind, value) => within(paidByOtherPayer(kind), value),
+  invoice_total_amount: ({ columns }, value) => amountWithin(columns.invoice_total_amount, value),
+  invoice_patient_amount: (kind, value) => amountWithin(patientPart(kind), value),
+  invoice_cns_amount: ({ columns }, value) => amountWithin(columns.invoice_cns_amount, value),
+  invoice_is_pid: ({ columns }, value) => (value === true ? sql`${columns.invoice_is_pid} = 1` : undefined),
   invoice_paid_by_cns_at: (kind, value) => within(kind.columns.invoice_paid_by_cns_at, value),
   invoice_status: ({ columns, isOpen = sql`1` }, value) => {
     const statuses = textsOf(value);
@@ -112,6 +116,23 @@ const columnFilters: Record<string, ColumnFilter> = {
     return types.length ? sql`${columns.invoice_type} IN ${sql.list(types)}` : undefined;
   },
 };
+
+export const paidByOtherPayer = ({ columns }: HistoryKind): Sql =>
+  sql`iif(${columns.invoice_other_payer_id}, ${columns.invoice_paid_by_patient_at}, NULL)`;
+
+/** The stored patient amount of a classic invoice is only its first payment. */
+export const patientPart = ({ columns }: HistoryKind): Sql =>
+  sql`(${columns.invoice_total_amount} - ${columns.invoice_cns_amount})`;
+
+/** Cents, both ends included. Either may be missing. */
+function amountWithin(amount: Sql, value: unknown): Sql | undefined {
+  const [least, most] = (Array.isArray(value) ? value : []).map((end) => Number.parseInt(textOf(end), 10));
+  const conditions = [
+    ...(Number.isFinite(least) ? [sql`${amount} >= ${least}`] : []),
+    ...(Number.isFinite(most) ? [sql`${amount} <= ${most}`] : []),
+  ];
+  return conditions.length ? sql.join(conditions, ' AND ') : undefined;
+}
 
 function contains(column: string): ColumnFilter {
   return (_, value) => (textOf(value) ? ofPatients(holds(sql.named(column), textOf(value))) : undefined);

@@ -7,6 +7,7 @@ import { filled, flag, listOf, moment, rowId, whole } from '../../core/fields.ts
 import { runHooks } from '../../core/hooks.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { invoiceStatusExpression } from '../history/history-kinds.ts';
 import { cnsBankAccountIdOf } from '../payers/bank-accounts.ts';
 import { otherPayer } from '../payers/payers.ts';
 import { type Refusals, refuseInvoice, withHistory } from './change-history.ts';
@@ -31,6 +32,9 @@ const isClassic = sql`is_pid = 0`;
 const isPid = sql`is_pid = 1`;
 /** The CNS pays direct payments, and the invoices of its own payers. */
 const isPaidByCns = sql`(is_pid = 1 OR other_payer_id IN (SELECT id FROM other_payers WHERE is_cns = 1))`;
+const isOwed = sql`(
+  SELECT ${invoiceStatusExpression} FROM invoices AS item LEFT JOIN other_payers AS payer ON payer.id = item.other_payer_id
+  WHERE item.id = invoices.id) NOT IN ('paid', 'deleted')`;
 const payment = {
   time: moment,
   paymentMethod: filled,
@@ -53,20 +57,23 @@ const setCnsAccount = (db: Database) => sql`cns_bank_account_id = ${cnsBankAccou
 export const invoiceChanges = {
   // Sending and reminders: each needs the previous step, and a second call doesn't move its date.
   'mark-invoices-as-mail-sent': changeOfMany('PUT invoices/mail-sent', 'markInvoicesAsMailSent', {
-    only: sql`${isClassic} AND deleted_at IS NULL AND mail_at IS NULL`,
+    // A paid invoice that is printed at the desk counts as sent too.
+    input: { unlessPaid: flag.default(false) },
+    only: ({ unlessPaid }) =>
+      sql`${isClassic} AND mail_at IS NULL AND ${unlessPaid ? isOwed : sql`deleted_at IS NULL`}`,
     set: () => sql`mail_at = ${now}`,
   }),
   'mark-invoices-as-rappel1-sent': changeOfMany('PUT invoices/rappel1-sent', 'markInvoicesAsRappel1Sent', {
-    only: sql`${isClassic} AND mail_at IS NOT NULL AND rappel1_at IS NULL`,
+    only: sql`${isClassic} AND mail_at IS NOT NULL AND rappel1_at IS NULL AND ${isOwed}`,
     set: () => sql`rappel1_at = ${now}`,
   }),
   'mark-invoices-as-rappel2-sent': changeOfMany('PUT invoices/rappel2-sent', 'markInvoicesAsRappel2Sent', {
-    only: sql`${isClassic} AND mail_at IS NOT NULL AND rappel1_at IS NOT NULL AND rappel2_at IS NULL`,
+    only: sql`${isClassic} AND mail_at IS NOT NULL AND rappel1_at IS NOT NULL AND rappel2_at IS NULL AND ${isOwed}`,
     set: () => sql`rappel2_at = ${now}`,
   }),
   'mark-invoices-as-final-sent': changeOfMany('PUT invoices/final-sent', 'markInvoicesAsFinalSent', {
     only: sql`${isClassic} AND mail_at IS NOT NULL AND rappel1_at IS NOT NULL AND rappel2_at IS NOT NULL
-      AND tribunal_at IS NULL`,
+      AND tribunal_at IS NULL AND ${isOwed}`,
     set: () => sql`tribunal_at = ${now}`,
   }),
   'change-invoices-mail-at': changeOfMany('PUT invoices/change-mail-at-by-ids', 'updateInvoicesMailAt', {

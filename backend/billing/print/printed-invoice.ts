@@ -1,14 +1,16 @@
 import { invoiceNumber, numberedForCns } from '#shared/billing/invoice-number.ts';
+import type { InvoicePaper } from '#shared/billing/reminders.ts';
 import { buildInvoiceDocument } from '#shared/documents/invoice-document.ts';
 import { printable } from '#shared/documents/print.ts';
 import type { InvoicePrintChoice } from '#shared/documents/printed-invoice.ts';
 import type { Database } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
+import { templateInUse } from '../../documents/documents.ts';
 import { getCnsIdentifiers, invoiceSignature } from '../../printing/printing.ts';
 import { listOtherPayers } from '../payers/payers.ts';
 import { billingSettings } from '../settings.ts';
-import { getInvoiceForDocument } from './invoice-document.ts';
+import { getInvoiceForDocument, type InvoiceDocumentRow } from './invoice-document.ts';
 
 export interface PrintedPage {
   html: string;
@@ -27,12 +29,16 @@ export type CnsIdentifiers = ReturnType<typeof getCnsIdentifiers>;
 /** The paper of an invoice as a complete page: the same for the preview, the printer and a PDF. */
 export function printedInvoice(db: Database, id: number, choice?: Choice): PrintedPage {
   const { document, number } = documentOf(db, id, getCnsIdentifiers(), choice);
-  return { html: printable(document), fileName: `Facture_${number}` };
+  return { html: printable(document), fileName: `${fileNames[choice?.paper ?? 'invoice']}_${number}` };
 }
 
 /** The papers of several invoices one after the other, to be printed in one go. */
-export const printedInvoices = (db: Database, ids: readonly number[], cns: CnsIdentifiers): string =>
-  printable(...ids.map((id) => documentOf(db, id, cns, { isSigned: true }).document));
+export const printedInvoices = (
+  db: Database,
+  ids: readonly number[],
+  cns: CnsIdentifiers,
+  paper?: InvoicePaper,
+): string => printable(...ids.map((id) => documentOf(db, id, cns, { isSigned: true, paper }).document));
 
 function documentOf(db: Database, id: number, cns: CnsIdentifiers, { isSigned, ...choice }: Choice = {}) {
   const invoice = getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id });
@@ -41,11 +47,37 @@ function documentOf(db: Database, id: number, cns: CnsIdentifiers, { isSigned, .
   const format = settings.invoiceNumberFormat;
   const child = invoice.invoice_child_id ? getInvoiceForDocument(db, invoice.invoice_child_id) : undefined;
   return {
-    document: buildInvoiceDocument(invoice, doctor, listOtherPayers(db), settings, { ...choice, child }),
+    document: buildInvoiceDocument(invoice, doctor, listOtherPayers(db), settings, {
+      ...choice,
+      child,
+      template: templateOf(db, invoice, choice.paper),
+    }),
     number: invoiceNumber(
       invoice.invoice_v2 ? numberedForCns(invoice, format) : invoice,
       format,
       doctor.health_id,
     ),
   };
+}
+
+const fileNames: Record<InvoicePaper, string> = {
+  invoice: 'Facture',
+  copy: 'Copie',
+  dental: 'Memoire_dentaire',
+  rappel1: 'Rappel_1',
+  rappel2: 'Rappel_2',
+  tribunal: 'Mise_en_demeure',
+};
+
+/** Letters always come from their stored template. A plain invoice does only once the practice has edited its own. */
+function templateOf(
+  db: Database,
+  invoice: InvoiceDocumentRow,
+  paper: InvoicePaper = 'invoice',
+): string | undefined {
+  if (paper === 'copy' || (paper === 'invoice' && (invoice.invoice_v2 || invoice.invoice_deleted_at))) return;
+  if (paper !== 'invoice')
+    return templateInUse(db, paper === 'dental' ? 'devis-prothèse-dentaire' : paper).html;
+  const { html, isEdited } = templateInUse(db, invoice.invoice_is_pid ? 'facture-pid' : 'facture-classique');
+  return isEdited ? html : undefined;
 }

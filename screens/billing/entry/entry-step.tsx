@@ -16,6 +16,7 @@ import { EntryActions } from './entry-actions.tsx';
 import { EntryFooter } from './entry-footer.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';
 import { LineEditor } from './line-editor.tsx';
+import { useOfficialDistanceLines } from './official-distance.ts';
 import { usePricing, useShortcuts } from './reference-data.ts';
 import classes from './steps.module.css';
 
@@ -44,6 +45,8 @@ export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
   const card = usePatient(patientId).data;
   const { pricing, settings, error, retry, isRetrying } = usePricing(card?.insurance);
   const shortcuts = useShortcuts();
+
+  const noteOf = useOfficialDistanceLines(lines, change, pricing, card);
 
   const priced = useRef<Pricing>(undefined);
   useEffect(() => {
@@ -114,7 +117,7 @@ export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
           <LineEditor
             key={turn}
             autoFocus
-            {...{ lines, change, pricing }}
+            {...{ lines, change, pricing, noteOf }}
             shortcuts={shortcuts.all}
             onDone={() => goOn()}
             hint={t(

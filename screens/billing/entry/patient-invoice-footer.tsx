@@ -1,6 +1,8 @@
 import { Button, Group } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { Link } from 'react-router';
+import { Link, useNavigate } from 'react-router';
+import { hasDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
+import { mayLeavePage } from '../../ui/unsaved.ts';
 import { useFastBilling } from './fast-billing.ts';
 import { useShortcuts } from './reference-data.ts';
 import classes from './steps.module.css';
@@ -10,7 +12,16 @@ import { TemplatesMenu } from './templates-menu.tsx';
 export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
   const { frequent, templates } = useShortcuts();
-  const { bill, openInvoice, paymentModal } = useFastBilling(patientId);
+  const navigate = useNavigate();
+  const patients = useOpenPatients();
+  /** A stored pre-invoice ends the visit: the secretary takes over. */
+  const leave = async () => {
+    const { tabs } = patients.state;
+    if (tabs.length > 1 || tabs.some(hasDrafts) || !(await mayLeavePage())) return;
+    await navigate('/');
+    patients.closeAll();
+  };
+  const { bill, openInvoice, paymentModal } = useFastBilling(patientId, leave);
   return (
     <div className={classes.atFoot}>
       <Group gap="xs" className={classes.frequent}>

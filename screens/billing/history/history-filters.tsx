@@ -2,11 +2,12 @@ import { CloseButton, Select, TextInput } from '@mantine/core';
 import { IconSearch } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
-import { useAnswer } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
-import { usePaymentName } from '../payment-names.ts';
+import { ColumnChoice } from './extra-columns.tsx';
 import type { HistoryView } from './history-view.ts';
-import { usePayerWords } from './payer-words.ts';
+import { MoreFilters } from './more-filters.tsx';
+import { NumberDecoder } from './number-decoder.tsx';
+import { usePayerWords, usePaymentOptions } from './payer-words.ts';
 import { PeriodField } from './period-field.tsx';
 
 export interface ViewProps {
@@ -21,6 +22,9 @@ export function HistoryFilters({ view, change, onGo }: ViewProps & { onGo(goal: 
       <SearchField {...{ view, change, onGo }} />
       <PaymentField view={view} change={change} />
       <PeriodField period={view.period} onChange={(period) => change({ period })} />
+      <MoreFilters view={view} change={change} />
+      <ColumnChoice />
+      <NumberDecoder />
     </>
   );
 }
@@ -29,11 +33,11 @@ export function HistoryFilters({ view, change, onGo }: ViewProps & { onGo(goal: 
 function PaymentField({ view, change }: ViewProps) {
   const { t } = useTranslation();
   const { payerName, payers } = usePayerWords();
-  const nameOf = usePaymentName();
-  const methods = useAnswer('get-payment-methods-interface-settings', {}).data ?? [];
-  const offered = methods.flatMap(({ name, label, history_classic, history_pid }) =>
-    name && (history_classic || history_pid) ? { value: `method ${name}`, label: nameOf(name, label) } : [],
-  );
+  const methods = usePaymentOptions();
+  const chosen = [
+    ...view.payers.map((payer) => `payer ${payer}`),
+    ...view.methods.map((method) => `method ${method}`),
+  ];
   return (
     <Select
       aria-label={t('invoiceHistory.payment', 'Payeur ou paiement')}
@@ -48,14 +52,14 @@ function PaymentField({ view, change }: ViewProps) {
         },
         {
           group: t('invoiceHistory.paidBy', 'Payée par'),
-          items: [...offered, { value: 'method bank', label: nameOf('bank') }],
+          items: methods.map(({ value, label }) => ({ value: `method ${value}`, label })),
         },
       ]}
-      value={(view.payer && `payer ${view.payer}`) ?? (view.method && `method ${view.method}`)}
+      value={chosen.length === 1 ? chosen[0] : null}
       onChange={(choice) =>
         change({
-          payer: choice?.startsWith('payer ') ? choice.slice(6) : null,
-          method: choice?.startsWith('method ') ? choice.slice(7) : null,
+          payers: choice?.startsWith('payer ') ? [choice.slice(6)] : [],
+          methods: choice?.startsWith('method ') ? [choice.slice(7)] : [],
         })
       }
     />

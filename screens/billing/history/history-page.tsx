@@ -16,6 +16,7 @@ import { useInvoiceFlow } from '../entry/invoice-window.tsx';
 import { memoireCancelling } from '../memoire-points.ts';
 import { ActionButtons } from './action-buttons.tsx';
 import { shownCount } from './amounts.ts';
+import { BulkDates } from './bulk-dates.tsx';
 import classes from './history.module.css';
 import { HistoryFilters } from './history-filters.tsx';
 import { useFoundInvoices, useInvoiceNumber } from './history-rows.ts';
@@ -120,6 +121,11 @@ export function InvoiceHistoryPage() {
         })}
       </Text>
       <ActionButtons actions={actionsOfMarked} />
+      <BulkDates
+        ids={[...marked].filter((key) => typeof key === 'number')}
+        statuses={view.statuses}
+        onDone={() => setMarked(new Set())}
+      />
       <Button variant="subtle" onClick={() => setMarked(new Set())}>
         {t('invoiceHistory.unmark', 'Tout désélectionner')}
       </Button>

@@ -9,6 +9,7 @@ import { Slots } from '../../shell/extensions.tsx';
 import { type Key, LongTable, type TableColumn } from '../../ui/long-table.tsx';
 import { memoireSending } from '../memoire-points.ts';
 import { shownAmount, shownCount } from './amounts.ts';
+import { useExtraColumns } from './extra-columns.tsx';
 import classes from './history.module.css';
 import { useHistoryRow, useInvoiceNumber } from './history-rows.ts';
 import type { HistoryView } from './history-view.ts';
@@ -35,6 +36,7 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
   const { t } = useTranslation();
   const { numberOf, column } = useInvoiceNumber();
   const { payerName } = usePayerWords();
+  const extra = useExtraColumns();
   const columns: readonly Column[] = [
     { order: 'number', title: t('columnsConfig.number', 'N°'), align: 'end', show: numberOf, ...column },
     {
@@ -74,7 +76,7 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
       title: t('columnsConfig.paidAt', 'Payée le'),
       width: '6.75rem',
       room: 'wide',
-      show: (row) => printedDay(lastPaymentOf(row)),
+      show: (row) => row.invoice_status === 'paid' && printedDay(lastPaymentOf(row)),
     },
     {
       title: 'MyGuichet',
@@ -83,6 +85,7 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
       room: 'wide',
       show: (row) => <Slots point={memoireSending} props={{ row, isCell: true }} />,
     },
+    ...extra.columns,
     {
       order: 'total',
       title: t('columnsConfig.totalAmount', 'Total'),
@@ -111,6 +114,7 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
     <LongTable
       label={t('invoiceHistory.title', 'Factures')}
       columns={columns}
+      minWidth={extra.width ? `${66 + extra.width}rem` : undefined}
       keys={keys}
       useRow={(index) => useHistoryRow(keys, index)}
       order={isUsual ? null : { column: columns.findIndex((column) => column.order === order), descending }}
@@ -128,7 +132,10 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
 }
 
 const lastPaymentOf = (row: InvoiceHistoryRow) =>
-  row.invoice_paid_by_cns_at ?? row.invoice_paid_by_patient_at_2 ?? row.invoice_paid_by_patient_at;
+  [row.invoice_paid_by_cns_at, row.invoice_paid_by_patient_at_2, row.invoice_paid_by_patient_at]
+    .filter(Boolean)
+    .sort()
+    .at(-1);
 
 function PatientCell({ row }: { row: InvoiceHistoryRow }) {
   const matricule = matriculeOf({

@@ -12,10 +12,12 @@ interface HistoryFilters {
   patientId: number | null;
   /** An empty list means all statuses. */
   statuses: readonly InvoiceListStatus[];
-  /** A value of `invoice_type`. */
-  payer: string | null;
-  /** A value of `invoice_payment_method`. */
-  method: string | null;
+  /** Values of `invoice_type`. */
+  payers: readonly string[];
+  /** Values of `invoice_payment_method`. */
+  methods: readonly string[];
+  /** The other column filters, by their id. */
+  more: Readonly<Record<string, unknown>>;
   period: Period;
 }
 
@@ -43,8 +45,9 @@ const noFilters: HistoryFilters = {
   text: '',
   patientId: null,
   statuses: [],
-  payer: null,
-  method: null,
+  payers: [],
+  methods: [],
+  more: {},
   period: always,
 };
 export const everything: HistoryView = {
@@ -65,7 +68,7 @@ interface HistoryLink {
 export function useHistoryView(): [HistoryView, (change: Partial<HistoryView>) => void] {
   const navigate = useNavigate();
   const link = useLocation().state as HistoryLink | null;
-  const [view, setView] = useState(() => link?.view ?? viewOf(link?.filters ?? []));
+  const [view, setView] = useState(() => ({ ...viewOf(link?.filters ?? []), ...link?.view }));
   useEffect(() => {
     void navigate('.', { replace: true, state: { view } satisfies HistoryLink });
   }, [view]);
@@ -77,26 +80,34 @@ export function useHistoryView(): [HistoryView, (change: Partial<HistoryView>) =
 }
 
 function viewOf(filters: NonNullable<HistoryLink['filters']>): HistoryView {
-  const asked = Object.fromEntries(filters.map(({ id, value }) => [id, value]));
+  const { patient_id, invoice_status, invoice_type, invoice_payment_method, invoice_created_at, ...more } =
+    Object.fromEntries(filters.map(({ id, value }) => [id, value]));
+  const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
+  const [from = null, to = null] = listOf(invoice_created_at);
   return {
     ...everything,
-    patientId: Number(asked.patient_id) || null,
-    statuses: Array.isArray(asked.invoice_status) ? asked.invoice_status : [],
+    patientId: Number(patient_id) || null,
+    statuses: listOf(invoice_status),
+    payers: listOf(invoice_type),
+    methods: listOf(invoice_payment_method),
+    period: { ...always, from, to },
+    more,
   };
 }
 
 /** `invoiceId` is the decoded id when an obfuscated number was typed. */
 export function searchOf(view: HistoryView, invoiceId?: number): InputOf<'get-invoices'> {
-  const { text, patientId, statuses, payer, method, period, order, descending } = view;
+  const { text, patientId, statuses, payers, methods, more, period, order, descending } = view;
   const { from, to } = period;
   const paid = period.of === 'paid';
   return {
     filters: [
       invoiceId ? { id: 'invoice_number', value: invoiceId } : { id: 'text', value: text.trim() },
       { id: 'invoice_status', value: statuses },
-      { id: 'invoice_type', value: payer ? [payer] : [] },
-      { id: 'invoice_payment_method', value: method ? [method] : [] },
+      { id: 'invoice_type', value: payers },
+      { id: 'invoice_payment_method', value: methods },
       { id: 'invoice_paid_at', value: paid ? [from, to] : [] },
+      ...Object.entries(more).map(([id, value]) => ({ id, value })),
     ],
     patientId: patientId ?? undefined,
     createdFrom: (!paid && from) || undefined,

@@ -7,6 +7,7 @@ import {
   IconTrash,
   IconTrashX,
 } from '@tabler/icons-react';
+import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
 import {
   type HistoryKey,
@@ -14,6 +15,7 @@ import {
   MOST_PRINTED_TOGETHER,
 } from '#shared/billing/invoice-history.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import type { InvoicePaper } from '#shared/billing/reminders.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAction, useRequest } from '../../data/operations.ts';
@@ -32,24 +34,39 @@ export interface InvoiceAction {
 }
 
 /** Steps that happen outside the application and are only recorded here. */
-const steps = {
+export const steps = {
   invoice_not_sent: {
     title: text('invoiceHistory.noteSent', 'Noter l’envoi'),
     operation: 'mark-invoices-as-mail-sent',
+    paper: 'invoice',
   },
   ready_for_rappel1: {
     title: text('invoiceHistory.noteRappel1', 'Noter le 1er rappel'),
     operation: 'mark-invoices-as-rappel1-sent',
+    paper: 'rappel1',
   },
   ready_for_rappel2: {
     title: text('invoiceHistory.noteRappel2', 'Noter le 2e rappel'),
     operation: 'mark-invoices-as-rappel2-sent',
+    paper: 'rappel2',
   },
   ready_for_final: {
     title: text('invoiceHistory.noteFinal', 'Noter la mise en demeure'),
     operation: 'mark-invoices-as-final-sent',
+    paper: 'tribunal',
   },
-} as const satisfies Partial<Record<InvoiceListStatus, { title: Text; operation: string }>>;
+} as const satisfies Partial<
+  Record<InvoiceListStatus, { title: Text; operation: string; paper: InvoicePaper }>
+>;
+
+export function notifyChanged({ changes }: { changes: number }): void {
+  const changed = i18next.t('invoiceHistory.changed', {
+    defaultValue_one: '{{count}} facture modifiée.',
+    defaultValue_other: '{{count}} factures modifiées.',
+    count: changes,
+  });
+  notifySuccess(changes ? changed : i18next.t('invoiceHistory.unchanged', 'Il n’y avait rien à changer.'));
+}
 
 interface Chosen {
   keys: readonly HistoryKey[];
@@ -77,13 +94,8 @@ export function useInvoiceActions({
   const ids = keys.filter((key) => typeof key === 'number');
   const previewIds = idsOf('preview', keys);
   const failedIds = idsOf('failed', keys);
-  const tell = ({ changes }: { changes: number }) => {
-    const changed = t('invoiceHistory.changed', {
-      defaultValue_one: '{{count}} facture modifiée.',
-      defaultValue_other: '{{count}} factures modifiées.',
-      count: changes,
-    });
-    notifySuccess(changes ? changed : t('invoiceHistory.unchanged', 'Il n’y avait rien à changer.'));
+  const tell = (answer: { changes: number }) => {
+    notifyChanged(answer);
     onDone();
   };
   const step = status && status in steps ? steps[status as keyof typeof steps] : steps.invoice_not_sent;
@@ -167,7 +179,7 @@ export function useInvoiceActions({
         title: t(step.title.key, step.title.french),
         Icon: IconSend,
         shortcut: 'e',
-        run: () => note.mutate({ ids }),
+        run: () => note.mutate({ ids, unlessPaid: true }),
       },
     restorable > 0 &&
       isDeleted && {

@@ -14,6 +14,7 @@ import { SidePanel } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { memoireSending } from '../memoire-points.ts';
 import { shownAmount } from './amounts.ts';
+import { ChildInvoice } from './child-invoice.tsx';
 import { CnsIds, ConvertToDirectPayment } from './direct-payment-facts.tsx';
 import classes from './history.module.css';
 import { useInvoiceNumber } from './history-rows.ts';
@@ -22,6 +23,7 @@ import { InvoiceChanges } from './invoice-changes.tsx';
 import { InvoiceFacts } from './invoice-facts.tsx';
 import { InvoicePayments } from './invoice-payments.tsx';
 import { StatusMark } from './status-mark.tsx';
+import { unpaid } from './status-tabs.tsx';
 
 interface Props {
   historyKey: HistoryKey;
@@ -81,6 +83,9 @@ function InvoiceDetails({ row }: { row: InvoiceHistoryRow }) {
         {(document) => (
           <>
             <InvoiceActs row={row} document={document} />
+            {(unpaid.includes(row.invoice_status) || row.invoice_child_id !== null) && (
+              <ChildInvoice parent={document} />
+            )}
             {row.invoice_is_pid === 1 && <CnsIds invoice={document} />}
             {isConvertible(row) && <ConvertToDirectPayment invoice={document} />}
             <InvoiceChanges changes={document.invoice_changes_history} />

@@ -1,75 +1,134 @@
-import { Checkbox } from '@mantine/core';
+import { Alert, Checkbox, Select } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { InvoicePaper } from '#shared/billing/reminders.ts';
+import { isDentist } from '#shared/doctors/specialities.ts';
+import { fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { type Text, text } from '../../data/text.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { Answered, Failed } from '../../ui/states.tsx';
 import { memoireSending } from '../memoire-points.ts';
 import { InvoicePrintPanel } from '../print/invoice-print-panel.tsx';
 import { MissingAccount } from '../print/missing-account.tsx';
+import { steps } from './invoice-actions.ts';
+import { unpaid } from './status-tabs.tsx';
 
 interface Props {
   invoiceIds: readonly number[];
   onClose(): void;
 }
 
-/** Previews the memoires of the selected invoices. Enter prints them. */
+const paperNames: Record<InvoicePaper, Text> = {
+  invoice: text('invoiceHistory.invoice', 'Facture'),
+  copy: text('invoiceHistory.certifiedCopy', 'Copie conforme'),
+  dental: text('invoiceHistory.dentalMemoire', 'Mémoire de prothèse dentaire'),
+  rappel1: text('topToolbar.rappel1', '1er rappel'),
+  rappel2: text('topToolbar.rappel2', '2e rappel'),
+  tribunal: text('topToolbar.tribunal', 'Mise en demeure'),
+};
+
+/** Previews a paper of the selected invoices, by default the one that they are all due for. Enter prints it. */
 export function PrintModal({ invoiceIds, onClose }: Props) {
   const { t } = useTranslation();
-  const ids = [...invoiceIds];
-  const pages = useAnswer('get-printed-invoices', { ids });
-  const doctor = use(WindowDoctor);
-  const rows = useAnswer('get-invoice-rows', { keys: ids }).data ?? [];
-  const unsent = unsentAmong(rows);
-  const { replacement, replacedHtml, replacePaper } = useReplacementPaper();
-  const [isToBeMarked, setToBeMarked] = useState(true);
+  const rows = useAnswer('get-invoice-rows', { keys: [...invoiceIds] });
   const title = t('invoiceHistory.printTitle', {
     defaultValue_one: 'Imprimer la facture',
     defaultValue_other: 'Imprimer {{count}} factures',
-    count: ids.length,
+    count: invoiceIds.length,
   });
   return (
     <Dialog onClose={onClose} size="68rem" title={title}>
-      <Answered by={pages}>
-        {(html) => (
-          <SheetsWithPanel>
-            <SheetPreview html={replacedHtml ?? html} />
-            <InvoicePrintPanel
-              paper={async () =>
-                ids.length === 1
-                  ? ((await replacement) ?? fetchAnswer('get-printed-invoice', { id: ids[0]! }, doctor))
-                  : { html, fileName: t('invoiceHistory.fileName', 'Factures') }
-              }
-              sends={async () =>
-                isToBeMarked ? unsentAmong(await fetchAnswer('get-invoice-rows', { keys: ids }, doctor)) : []
-              }
-              onDone={onClose}
-            >
-              <MissingAccount html={html} />
-              {ids.length === 1 && rows[0]?.invoice_econnector_accepted === 1 && (
-                <Slots point={memoireSending} props={{ row: rows[0], replacePaper }} />
-              )}
-              {unsent.length > 0 && (
-                <Checkbox
-                  label={t('invoiceHistory.markAsMailSent', {
-                    defaultValue_one: 'La marquer comme envoyée',
-                    defaultValue_other: 'En marquer {{count}} comme envoyées',
-                    count: unsent.length,
-                  })}
-                  checked={isToBeMarked}
-                  onChange={(event) => setToBeMarked(event.currentTarget.checked)}
-                />
-              )}
-            </InvoicePrintPanel>
-          </SheetsWithPanel>
-        )}
-      </Answered>
+      <Answered by={rows}>{(found) => <Papers rows={found} {...{ invoiceIds, onClose }} />}</Answered>
     </Dialog>
   );
 }
 
-const unsentAmong = (rows: AnswerOf<'get-invoice-rows'>): number[] =>
-  rows.flatMap((row) => (row.invoice_status === 'invoice_not_sent' ? row.invoice_id! : []));
+function Papers({ rows, invoiceIds, onClose }: Props & { rows: InvoiceHistoryRow[] }) {
+  const { t } = useTranslation();
+  const ids = [...invoiceIds];
+  const doctor = use(WindowDoctor);
+  const card = useAnswer('get-doctor', {}).data;
+  const [paper, setPaper] = useState<InvoicePaper>(
+    () =>
+      stepsByStatus.find(([status]) => rows.every((row) => row.invoice_status === status))?.[1].paper ??
+      'invoice',
+  );
+  const pages = useAnswer('get-printed-invoices', { ids, paper });
+  const { replacement, replacedHtml, replacePaper } = useReplacementPaper();
+  const [isToBeMarked, setToBeMarked] = useState(true);
+  const [status, step] = stepsByStatus.find(([, each]) => each.paper === paper) ?? [];
+  const dueAmong = (found: InvoiceHistoryRow[]) =>
+    found.flatMap((row) => (row.invoice_status === status ? row.invoice_id! : []));
+  const due = dueAmong(rows);
+  const areOwed = rows.every((row) => unpaid.includes(row.invoice_status));
+  const isOffered: Record<InvoicePaper, boolean> = {
+    invoice: true,
+    copy: ids.length === 1,
+    dental: !!card && isDentist(card) && rows.every((row) => !row.invoice_is_pid),
+    rappel1: areOwed,
+    rappel2: areOwed,
+    tribunal: areOwed,
+  };
+  const isInvoice = paper === 'invoice';
+  return (
+    <SheetsWithPanel>
+      {pages.error ? (
+        <Failed error={pages.error} retry={pages.refetch} />
+      ) : (
+        <SheetPreview html={(isInvoice && replacedHtml) || pages.data} />
+      )}
+      <InvoicePrintPanel
+        paper={async () =>
+          ids.length === 1
+            ? (isInvoice && (await replacement)) ||
+              fetchAnswer('get-printed-invoice', { id: ids[0]!, paper }, doctor)
+            : {
+                html: await fetchAnswer('get-printed-invoices', { ids, paper }, doctor),
+                fileName: t('invoiceHistory.fileName', 'Factures'),
+              }
+        }
+        mark={step?.operation}
+        sends={async () =>
+          isToBeMarked ? dueAmong(await fetchAnswer('get-invoice-rows', { keys: ids }, doctor)) : []
+        }
+        onDone={onClose}
+      >
+        <Select
+          label={t('invoiceHistory.paper', 'Document')}
+          allowDeselect={false}
+          data={Object.entries(paperNames).flatMap(([value, { key, french }]) =>
+            isOffered[value as InvoicePaper] ? { value, label: t(key, french) } : [],
+          )}
+          value={paper}
+          onChange={(chosen) => setPaper(chosen as InvoicePaper)}
+        />
+        {pages.data && <MissingAccount html={pages.data} />}
+        {paper === 'tribunal' && (
+          <Alert color="yellow">
+            {t('invoiceHistory.checkCourt', 'La justice de paix est déduite du code postal : vérifiez-la.')}
+          </Alert>
+        )}
+        {isInvoice && ids.length === 1 && rows[0]?.invoice_econnector_accepted === 1 && (
+          <Slots point={memoireSending} props={{ row: rows[0], replacePaper }} />
+        )}
+        {due.length > 0 && (
+          <Checkbox
+            label={t('invoiceHistory.markAsMailSent', {
+              defaultValue_one: 'La marquer comme envoyée',
+              defaultValue_other: 'En marquer {{count}} comme envoyées',
+              count: due.length,
+            })}
+            checked={isToBeMarked}
+            onChange={(event) => setToBeMarked(event.currentTarget.checked)}
+          />
+        )}
+      </InvoicePrintPanel>
+    </SheetsWithPanel>
+  );
+}
+
+const stepsByStatus = Object.entries(steps);

@@ -28,6 +28,7 @@ const tabs: readonly { title: Text; statuses: Statuses }[] = [
   { title: text('topToolbar.all', 'Toutes'), statuses: [] },
   { title: text('topToolbar.unpaid', 'Non payées'), statuses: unpaid },
   { title: text('topToolbar.new', 'À envoyer'), statuses: ['invoice_not_sent'] },
+  { title: text('topToolbar.pidNotChecked', 'CNS'), statuses: ['pid_not_checked'] },
   { title: text('topToolbar.rappel1', '1er rappel'), statuses: ['ready_for_rappel1'] },
   { title: text('topToolbar.rappel2', '2e rappel'), statuses: ['ready_for_rappel2'] },
   { title: text('topToolbar.tribunal', 'Mise en demeure'), statuses: ['ready_for_final'] },
@@ -42,14 +43,7 @@ const others: Statuses = [
   'Prefacture',
 ];
 /** Offered only when there are invoices with that status. */
-const rare: Statuses = [
-  'pid_not_checked',
-  'pid_patient_due',
-  'pid_failed',
-  'Devis',
-  'estimation_sent',
-  'estimation_converted',
-];
+const rare: Statuses = ['pid_patient_due', 'pid_failed', 'Devis', 'estimation_sent', 'estimation_converted'];
 
 const lookOf = (isShown: boolean) => ({
   'aria-pressed': isShown,
@@ -72,6 +66,7 @@ export function StatusTabs({ view, change }: ViewProps) {
     <Group gap="xs" role="group" aria-label={t('columnsConfig.status', 'État')}>
       {tabs.map(({ title, statuses }) => {
         const count = statuses.reduce((sum, status) => sum + countOf(status), 0);
+        if (statuses[0] === 'pid_not_checked' && !count && !isShown(statuses)) return null;
         return (
           <Button
             key={title.key}

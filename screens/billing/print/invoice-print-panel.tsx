@@ -7,13 +7,15 @@ import { PrintPanel } from '../../ui/print/print-panel.tsx';
 interface Props extends Pick<ComponentProps<typeof PrintPanel>, 'paper' | 'setLocked' | 'children'> {
   /** The invoices that count as sent once they are printed. */
   sends(): Promise<readonly number[]>;
+  /** What they are marked as. By default, the invoice itself was sent. */
+  mark?: `mark-invoices-as-${'mail' | 'rappel1' | 'rappel2' | 'final'}-sent`;
   onDone(): void;
 }
 
 /** Prints invoices, and marks as sent only what was printed. */
-export function InvoicePrintPanel({ sends, onDone, ...panel }: Props) {
+export function InvoicePrintPanel({ sends, mark = 'mark-invoices-as-mail-sent', onDone, ...panel }: Props) {
   const { t } = useTranslation();
-  const markSent = useAction('mark-invoices-as-mail-sent');
+  const markSent = useAction(mark);
   // What comes next may become known only while the sheet is printed.
   const done = useRef(onDone);
   done.current = onDone;

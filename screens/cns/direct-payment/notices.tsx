@@ -1,15 +1,14 @@
-import { Alert, Button, Group, Loader, Stack, Text, TextInput } from '@mantine/core';
-import { type ReactNode, use, useState } from 'react';
+import { Alert, Button, Group, Loader, Stack, Text } from '@mantine/core';
+import { type ReactNode, use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import type { CnsAnomaly } from '#shared/billing/direct-payment.ts';
 import type { CnsFailure, CnsFailureKind } from '#shared/cns/failure.ts';
 import { Refusal } from '../../data/bridge.ts';
-import { useAction, WindowDoctor } from '../../data/operations.ts';
+import { WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { text, type Text as Words } from '../../data/text.ts';
-import { OnEsantePortal } from '../../doctors/on-esante-portal.tsx';
-import { Form } from '../../ui/form.tsx';
+import { EHealthIdForm } from '../../doctors/health-id-form.tsx';
 import classes from './direct-payment.module.css';
 
 /** What happened, and what to do about it. */
@@ -86,7 +85,14 @@ export function FailureDetail({ failure }: { failure?: CnsFailure | null }) {
 export function SimulationFailure({ error, retry }: { error: Error; retry(): void }) {
   const { t } = useTranslation();
   const code = error instanceof Refusal && error.code;
-  if (code === 'cns_health_id_missing') return <EHealthIdForm onSaved={retry} />;
+  if (code === 'cns_health_id_missing')
+    return (
+      <EHealthIdForm
+        reason={t('eHealthIdModal.title', 'La CNS demande l’identifiant eSanté du médecin.')}
+        submit={t('eHealthIdModal.save', 'Enregistrer et simuler')}
+        onSaved={retry}
+      />
+    );
   return (
     <NotPaid reason={error}>
       <Button variant="default" autoFocus onClick={retry}>
@@ -98,33 +104,6 @@ export function SimulationFailure({ error, retry }: { error: Error; retry(): voi
         </Button>
       )}
     </NotPaid>
-  );
-}
-
-function EHealthIdForm({ onSaved }: { onSaved(): void }) {
-  const { t } = useTranslation();
-  const [healthId, setHealthId] = useState('');
-  const save = useAction('update-doctor-health-id', { onSuccess: onSaved });
-  return (
-    <Form
-      submit={t('eHealthIdModal.save', 'Enregistrer et simuler')}
-      isBusy={save.isPending}
-      onSubmit={() => save.mutate({ healthId })}
-    >
-      <Text fw={600}>{t('eHealthIdModal.title', 'La CNS demande l’identifiant eSanté du médecin.')}</Text>
-      <TextInput
-        label={t('doctorForm.eHealthId', 'Identifiant eSanté')}
-        description={
-          <OnEsantePortal>
-            {t('doctorForm.eHealthIdDescription', 'Il figure sur le portail eSanté.')}
-          </OnEsantePortal>
-        }
-        required
-        autoFocus
-        value={healthId}
-        onChange={(event) => setHealthId(event.currentTarget.value.replace(/\D/g, ''))}
-      />
-    </Form>
   );
 }
 

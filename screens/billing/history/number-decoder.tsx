@@ -1,0 +1,61 @@
+import { ActionIcon, Alert, TextInput } from '@mantine/core';
+import { IconKey } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { decodeNumber } from '#shared/billing/invoice-number.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+
+/** For a practice that numbers its invoices in letters: tells the id behind such a number. */
+export function NumberDecoder() {
+  const { t } = useTranslation();
+  const format = useAnswer('get-billing-settings', {}).data?.invoiceNumberFormat;
+  const healthId = useAnswer('get-doctor', {}).data?.health_id;
+  const [isOpen, setOpen] = useState(false);
+  const [typed, setTyped] = useState('');
+  const [decoded, setDecoded] = useState<{ id?: number }>();
+  if (format !== 'encrypted-number') return null;
+  const title = t('invoiceCodeModal.title', 'Décoder un numéro de facture');
+  return (
+    <>
+      <ActionIcon
+        variant="default"
+        size="input-sm"
+        aria-label={title}
+        title={title}
+        onClick={() => setOpen(true)}
+      >
+        <IconKey size={16} />
+      </ActionIcon>
+      <Dialog opened={isOpen} title={title} onClose={() => setOpen(false)}>
+        <Form
+          submit={t('invoiceCodeModal.decode', 'Décoder')}
+          onSubmit={() => setDecoded({ id: healthId ? decodeNumber(typed, healthId) : undefined })}
+        >
+          <TextInput
+            required
+            data-autofocus
+            label={t('invoiceCodeModal.encodedString', 'Numéro en lettres')}
+            value={typed}
+            onChange={(event) => {
+              setTyped(event.currentTarget.value);
+              setDecoded(undefined);
+            }}
+          />
+          {decoded?.id && <Alert title={decoded.id} />}
+          {decoded && !decoded.id && (
+            <Alert color="red">
+              {healthId
+                ? t('invoiceCodeModal.decodeError', 'Ce n’est pas un numéro de ce médecin.')
+                : t(
+                    'invoiceCodeModal.noHealthId',
+                    'Les numéros en lettres demandent l’identifiant eSanté du médecin.',
+                  )}
+            </Alert>
+          )}
+        </Form>
+      </Dialog>
+    </>
+  );
+}

@@ -1,0 +1,72 @@
+import { Button, Group, Stack, Textarea } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { richText } from '#shared/documents/rich-text.ts';
+import { useAutosave } from '../ui/autosave.ts';
+import { RichTextField } from '../ui/rich-text-field.tsx';
+import { Failed } from '../ui/states.tsx';
+
+interface Props {
+  label: string;
+  description?: string;
+  stored: string | null;
+  /** What is printed while nothing is stored. A button puts it back. */
+  usual?: string;
+  rows: number;
+  save(value: string): Promise<unknown>;
+}
+
+/** A printed text, edited with its formatting or as HTML. It is saved while it is typed. */
+export function TextSetting({ label, description, stored, usual, rows, save }: Props) {
+  const { t } = useTranslation();
+  const autosave = useAutosave(save);
+  // A save that comes back must not replace what was typed since.
+  const [value, setValue] = useState(stored || usual || '');
+  const [isSource, setSource] = useState(false);
+  const [restored, setRestored] = useState(0);
+  const take = (typed: string) => {
+    setValue(typed);
+    autosave.schedule(typed);
+  };
+  return (
+    <Stack gap="xs">
+      {autosave.failure && <Failed {...autosave.failure} />}
+      {isSource ? (
+        <Textarea
+          {...{ label, description, rows, value }}
+          onChange={(event) => take(event.currentTarget.value)}
+        />
+      ) : (
+        <Formatted
+          key={restored}
+          {...{ label, description, value }}
+          height={`${rows * 1.5 + 1}rem`}
+          setResult={take}
+        />
+      )}
+      <Group justify="end" gap="xs">
+        {usual && value !== usual && (
+          <Button
+            variant="subtle"
+            size="compact-sm"
+            onClick={() => {
+              take(usual);
+              setRestored(restored + 1);
+            }}
+          >
+            {t('settingsInvoice.rappel1TextRestoreDefault', 'Remettre le texte d’origine')}
+          </Button>
+        )}
+        <Button variant="subtle" size="compact-sm" onClick={() => setSource(!isSource)}>
+          {isSource ? t('settingsInvoice.asFormatted', 'Texte mis en forme') : 'HTML'}
+        </Button>
+      </Group>
+    </Stack>
+  );
+}
+
+/** The editor starts from the cleaned text, and owns it from then on. */
+function Formatted({ value, ...field }: Parameters<typeof RichTextField>[0] & { value: string }) {
+  const [content] = useState(() => String(richText(value)));
+  return <RichTextField {...field} content={content} />;
+}

@@ -1,0 +1,38 @@
+import { Text, TextInput } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAction } from '../data/operations.ts';
+import { Form } from '../ui/form.tsx';
+import { OnEsantePortal } from './on-esante-portal.tsx';
+
+/** Asks for the doctor's eHealth id at the moment it is needed. `reason` says what for. */
+export function EHealthIdForm({
+  reason,
+  submit,
+  onSaved,
+}: {
+  reason: string;
+  submit: string;
+  onSaved(): void;
+}) {
+  const { t } = useTranslation();
+  const [healthId, setHealthId] = useState('');
+  const save = useAction('update-doctor-health-id', { onSuccess: onSaved });
+  return (
+    <Form submit={submit} isBusy={save.isPending} onSubmit={() => save.mutate({ healthId })}>
+      <Text fw={600}>{reason}</Text>
+      <TextInput
+        label={t('doctorForm.eHealthId', 'Identifiant eSanté')}
+        description={
+          <OnEsantePortal>
+            {t('doctorForm.eHealthIdDescription', 'Il figure sur le portail eSanté.')}
+          </OnEsantePortal>
+        }
+        required
+        autoFocus
+        value={healthId}
+        onChange={(event) => setHealthId(event.currentTarget.value.replace(/\D/g, ''))}
+      />
+    </Form>
+  );
+}

@@ -1,0 +1,113 @@
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { blankCodeLine } from '#shared/billing/act-line.ts';
+import { writeClassicData } from '#shared/billing/invoice-data.ts';
+import { officialDistances } from '../stand-ins/distances.ts';
+import { type StandIn, startStandIn } from '../stand-ins/harness.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+import { testPrinter } from './printer.ts';
+
+const printer = testPrinter();
+let distances: StandIn;
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  printer.works();
+  distances = await startStandIn(officialDistances);
+  process.env.VUZO_DISTANCES = distances.address;
+  application = await startApplication((data) => {
+    addPractice(data);
+    const acts = writeClassicData([
+      { ...blankCodeLine('1'), code: 'C1', desc: 'Consultation', tarif: '50,00' },
+    ]);
+    withDatabase(
+      data,
+      (db) => db.run`
+      INSERT INTO invoices (doctor_id, patient_id, created_at, mail_at, is_pid, v2, data, total_amount, patient_amount, cns_amount)
+      SELECT 1, id, datetime('now', '-40 days'), datetime('now', '-40 days'), 0, 1, ${acts}, 5000, 5000, 0 FROM patients`,
+    );
+  });
+  page = await application.openPage('/invoices/history');
+  page.on('dialog', (leave) => leave.accept());
+});
+afterAll(async () => {
+  await application.stop();
+  await distances.close();
+  printer.remove();
+});
+
+function withDatabase<Result>(data: string, use: (db: Database) => Result): Result {
+  const db = new Database(join(data, 'multi-corvan-tide', '90000001', 'db.db'));
+  try {
+    return use(db);
+  } finally {
+    db.close();
+  }
+}
+
+const open = (path: string) => page.goto(new URL(path, page.url()).href, { waitUntil: 'networkidle0' });
+const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
+const click = (text: string, within = '') => page.locator(`${within} button ::-p-text(${text})`).click();
+const typeIn = async (selector: string, keys: string) => {
+  await page.waitForSelector(`${selector}:focus`);
+  await page.keyboard.type(keys);
+};
+
+test('a fee is added to an overdue invoice, and the first reminders are printed and noted in one go', async () => {
+  await page.locator('tbody ::-p-text(Thill)').click();
+  await click('Ajouter des frais');
+  await typeIn('[role=dialog] [data-field=code]', 'c1\n\n');
+  await see('Facture liée enregistrée');
+  await page.locator('[aria-label="Plus de colonnes"]').click();
+  await page.locator('label ::-p-text(E-mail)').click();
+  await see('elise.muller@post.example');
+  await page.keyboard.press('Escape');
+  await click('1er rappel', '[role=group]');
+  await see('3 factures');
+  await page.locator('input[aria-label="Tout sélectionner"]').click();
+  await see('3 sélectionnées');
+  await click('Imprimer');
+  await see('En marquer 3 comme envoyées');
+  await click('Imprimer', '[role=dialog]');
+  await see('Aucune facture ne correspond');
+  const sheets = await printer.sheets();
+  expect(sheets).toHaveLength(3);
+  expect(sheets.join()).toMatch(/THILL Jos .* Consultation en cabinet .* Erinnerung/);
+  expect(withDatabase(application.data, (db) => db.value`SELECT count(rappel1_at) FROM invoices`)).toBe(3);
+});
+
+test('an own code and a template are saved, and the template shows what the rules find', async () => {
+  await open('/settings/cns-codes-indexes');
+  await page.locator('main a ::-p-text(Codes du cabinet)').click();
+  await click('Ajouter un code');
+  await typeIn('[role=dialog] input', ' rdv \tRendez-vous manqué\t35.5\n');
+  await page.waitForSelector('input[aria-label="Prix €, RDV"][value="35,50"]');
+  await open('/settings/cns-templates');
+  await click('Nouveau modèle');
+  await typeIn('[aria-label="Nom du modèle"]', 'Double');
+  await page.locator('[data-field=code]').click();
+  await typeIn('[data-field=code]', 'c1*n+c2\n\n');
+  await click('Valider', '[data-template=Double]');
+  await see('Erreurs');
+});
+
+test('a new index prices today’s acts and not yesterday’s, and a visit gets its official kilometres', async () => {
+  await open('/settings/cns-indexes');
+  await page.locator('[data-testid=cns-index-90-add]').click();
+  await page.locator('[data-testid=cns-index-90-value-0]').click({ count: 3 });
+  await page.keyboard.type('7\n');
+  await see('Indices enregistrés');
+  await open('/invoices/invoice-step-1');
+  await typeIn('input[aria-label=Patient]', 'thill\n');
+  await typeIn('[data-field=code]', 'c1\nk1\n');
+  await page.waitForSelector('[data-row="1"] [data-field=number][value="27"]');
+  await see('distance officielle');
+  const price = '[data-row="0"] [data-field=tarif]';
+  await page.waitForSelector(`${price}[value="70,00"]`);
+  await page.locator('[data-row="0"] [data-field=dateOfService]').click({ count: 3 });
+  await page.keyboard.type('h\t');
+  await page.waitForSelector(`${price}:not([value="70,00"])`);
+});
