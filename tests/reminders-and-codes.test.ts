@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { writeClassicData } from '#shared/billing/invoice-data.ts';
+import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { officialDistances } from '../stand-ins/distances.ts';
 import { type StandIn, startStandIn } from '../stand-ins/harness.ts';
 import { type Application, startApplication } from './application.ts';
@@ -108,6 +109,6 @@ test('a new index prices today’s acts and not yesterday’s, and a visit gets 
   const price = '[data-row="0"] [data-field=tarif]';
   await page.waitForSelector(`${price}[value="70,00"]`);
   await page.locator('[data-row="0"] [data-field=dateOfService]').click({ count: 3 });
-  await page.keyboard.type('h\t');
+  await page.keyboard.type(`${printedDay(addDays(localDay(), -1))}\t`);
   await page.waitForSelector(`${price}:not([value="70,00"])`);
 });
