@@ -3,6 +3,7 @@ import http from 'node:http';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import { served } from './practice.ts';
 
 const headers = { authorization: served.token, 'content-type': 'application/octet-stream' };
@@ -19,6 +20,17 @@ export async function uploadMegabytes(port: number, megabytes: number): Promise<
   const answer = await text(response);
   if (response.statusCode !== 200) throw new Error(answer);
   return JSON.parse(answer).id;
+}
+
+/** Uploads a small file as soon as the server listens, which is a moment after the application has started. */
+export async function uploadOnceServed(port: number, megabytes: number, triesLeft = 150): Promise<number> {
+  try {
+    return await uploadMegabytes(port, megabytes);
+  } catch (error) {
+    if (!triesLeft || (error as NodeJS.ErrnoException).code !== 'ECONNREFUSED') throw error;
+    await wait(100);
+    return uploadOnceServed(port, megabytes, triesLeft - 1);
+  }
 }
 
 /** Returns the size of a stored file, by downloading it. */

@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
-import { downloadedMegabytes, uploadMegabytes } from './file-transfer.ts';
+import { downloadedMegabytes, uploadMegabytes, uploadOnceServed } from './file-transfer.ts';
 import { startServer } from './practice.ts';
 
 const KILLS = Number(process.env.VUZO_KILLS ?? 3);
@@ -15,7 +15,7 @@ test('after kills during uploads, no row lacks its bytes', { timeout: 30_000 + K
   onTestFinished(server.stop);
   const confirmed: number[] = [];
   const uploadOne = async () => confirmed.push(await uploadMegabytes(port, 2));
-  const untilServed = () => expect.poll(uploadOne, { timeout: 15_000 }).toBeGreaterThan(0);
+  const untilServed = async () => confirmed.push(await uploadOnceServed(port, 2));
   const flood = async () => {
     for (;;) await uploadOne();
   };

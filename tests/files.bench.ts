@@ -10,7 +10,7 @@ import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databa
 import { freePort } from '#backend/server/testing-ports.ts';
 import { compare, type Figure, timed } from '../tools/compare.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
-import { downloadedMegabytes, uploadMegabytes } from './file-transfer.ts';
+import { downloadedMegabytes, uploadMegabytes, uploadOnceServed } from './file-transfer.ts';
 import { startServer } from './practice.ts';
 
 export const bench = async (): Promise<Figure[]> => [
@@ -35,15 +35,15 @@ async function benchTransfer(): Promise<Figure[]> {
     response.end('{}');
   }).listen(barePort, '127.0.0.1');
   await once(bare, 'listening');
-  const roundTrip = async (to: number, size = MEGABYTES) => {
-    if ((await downloadedMegabytes(to, await uploadMegabytes(to, size))) !== size)
+  const roundTrip = async (to: number) => {
+    if ((await downloadedMegabytes(to, await uploadMegabytes(to, MEGABYTES))) !== MEGABYTES)
       throw new Error('bytes were lost');
   };
   const memory = async () =>
     Number((await promisify(execFile)('ps', ['-o', 'rss=', '-p', String(server.pid())])).stdout) / 1024;
   let sampler: NodeJS.Timeout | undefined;
   try {
-    await roundTrip(port, 1);
+    await downloadedMegabytes(port, await uploadOnceServed(port, 1));
     const before = await memory();
     const samples: Promise<number>[] = [];
     sampler = setInterval(() => samples.push(memory()), 100);

@@ -5,8 +5,6 @@ export { pdfFromTextPages } from './demo/text-pdf.ts';
 export {
   announceFiles,
   type FileRow,
-  getFileData,
-  listPatientFiles,
   readDocument,
   updateFileData,
 } from './file-rows.ts';
