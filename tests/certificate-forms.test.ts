@@ -35,7 +35,7 @@ const DAY = '04/03/2025';
 const TEXT = 'Zoé<b';
 
 /** A word of each form's name, its number of sheets, and something typed that must be on them. */
-const cases: Record<DocumentKind, [name: string, sheets: number, printed: string]> = {
+const cases: Partial<Record<DocumentKind, [name: string, sheets: number, printed: string]>> = {
   certTravail: ['travail', 3, 'U202512345'],
   certFamiliales: ['famili', 3, TEXT],
   certMaternite: ['maternité', 3, 'accouchement : 04 03 2025'],

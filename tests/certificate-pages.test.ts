@@ -10,7 +10,12 @@ import { pageHeaderTemplate } from '#backend/printing/operations.ts';
 import { HiddenBrowser } from '#desktop/hidden.ts';
 import { ScreenServer } from '#desktop/server.ts';
 import { localDay } from '#shared/dates.ts';
-import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import { emptyState } from '#shared/documents/forms/field-values.ts';
+import { filled } from '#shared/documents/forms/filled.fixture.ts';
+import { writeBody } from '#shared/documents/forms/form-state.ts';
+import { formOfType, loadForm } from '#shared/documents/forms/load-form.ts';
+import { type DocumentKind, typesOf } from '#shared/documents/kinds/kinds.ts';
+import { requestKinds } from '#shared/documents/kinds/request-kinds.ts';
 import { printable } from '#shared/documents/print.ts';
 import { fieldOf } from '#shared/documents/records/columns.ts';
 import type { PageContext } from '#shared/documents/records/context.ts';
@@ -62,7 +67,7 @@ function overfilled(kind: DocumentKind): object {
     const { data } = bodies[kind] as { data: object };
     return { data: { ...data, pathologie: text, traitement: text, medicaments: [{ modeEmploi: text }] } };
   }
-  const isCns = pages[kind] === 3;
+  const isCns = pages[kind as keyof typeof pages] === 3;
   const fields = Object.entries(layout.columns).flatMap(([column, type]) => {
     if (type === 'flag') return [[fieldOf(layout, column), true]];
     if (type === 'day') return [[fieldOf(layout, column), '2026-03-02']];
@@ -80,7 +85,7 @@ const pageOf = async (kind: DocumentKind, context: PageContext, body: object = b
     ),
   );
 
-const pages: Record<DocumentKind, number> = {
+const pages: Record<Exclude<DocumentKind, keyof typeof requestKinds>, number> = {
   certTravail: 3,
   certFamiliales: 3,
   certMaternite: 3,
@@ -93,7 +98,30 @@ const pages: Record<DocumentKind, number> = {
   certSchengen: 1,
 };
 
-test.each(Object.keys(pages) as DocumentKind[])(
+/** Each type of each request, whose pages are drawn from the field lists. */
+const requests = (Object.keys(requestKinds) as DocumentKind[]).flatMap((kind) =>
+  (typesOf(kind)?.keys ?? ['']).map((type) => [kind, type] as const),
+);
+
+test.each(requests)(
+  '%s %s stays in its boxes, empty and with too much in every field',
+  async (kind, type) => {
+    const form = formOfType(await loadForm(kind), type);
+    const state = filled(form.fields, 'Un texte bien trop long pour sa case. '.repeat(200));
+    const revealing = {
+      demande: 'initiale',
+      kind: 'obtention',
+      statutPatient: 'apparente',
+      projet: 'domicile',
+    };
+    const empty = await pageOf(kind, short, writeBody(form, emptyState(form.fields, { now: new Date() })));
+    const full = await pageOf(kind, long, writeBody(form, { ...state, ...revealing }));
+    expect(full.split('class="sheet"').length).toBe(empty.split('class="sheet"').length);
+    for (const html of [empty, full]) expect(await hidden.evaluate(html, `(${overflowing})()`)).toEqual([]);
+  },
+);
+
+test.each(Object.keys(pages) as (keyof typeof pages)[])(
   '%s keeps its pages, and its texts their places',
   async (kind) => {
     for (const html of [await pageOf(kind, short), await pageOf(kind, long, overfilled(kind))]) {
@@ -106,7 +134,7 @@ test.each(Object.keys(pages) as DocumentKind[])(
 
 /** Runs in the page: the start of each text that reaches out of its box or blank. */
 function overflowing(): string[] {
-  return [...document.querySelectorAll('.box:not(:has(.box)), .blank')].flatMap((field) => {
+  return [...document.querySelectorAll('.box:not(:has(.box)), .blank, .block')].flatMap((field) => {
     const text = document.createRange();
     text.selectNodeContents(field);
     const [room, taken] = [field.getBoundingClientRect(), text.getBoundingClientRect()];

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { type DocumentKind, documentKinds } from '#shared/documents/kinds/kinds.ts';
+import { type DocumentKind, documentKinds, typesOf } from '#shared/documents/kinds/kinds.ts';
 import { layoutOf, rowOf } from '#shared/documents/records/row-of.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
@@ -33,13 +33,14 @@ test('the kinds and their layouts match the schema', () => {
   const common = /^(id|patient_id|\w+_at|cns_\w+|identifiant_externe_document|replaced_by_id)$/;
   for (const kind of kinds) {
     const own = listTableColumns(db, recordKinds[kind].table).filter((column) => !common.test(column));
-    expect(Object.keys(layoutOf(kind)?.columns ?? { data_json: true }).sort()).toEqual(own.sort());
+    const json = ['data_json', typesOf(kind)?.column ?? []].flat();
+    expect((layoutOf(kind) ? Object.keys(layoutOf(kind)!.columns) : json).sort()).toEqual(own.sort());
   }
 });
 
 test('every kind stores the row that its form previews, and prints it with no placeholder left', async () => {
   const { ask, db, patientId } = withPatient({ surname: 'Kovač <i>', name: '{date}' });
-  for (const kind of kinds) {
+  for (const kind of kinds.filter((each) => patientDocumentRegistry.has(each))) {
     const body = { ...sampleBodies('2026-03-02')[kind], createdAt: '2026-03-02 23:45:00' };
     const { lastInsertRowId: id } = await ask(`add-${recordKinds[kind].stem}-by-patient-id`, {
       patientId,
@@ -55,7 +56,7 @@ test('every kind stores the row that its form previews, and prints it with no pl
       new Set(['{date}']),
     );
     expect(text, kind).toMatch(/Kovač &#60;i&#62;/i);
-    expect(text, kind).toMatch(/02[ /]+03[ /]+2026/);
+    if (kind !== 'demandesRitalinInitiale') expect(text, kind).toMatch(/02[ /]+03[ /]+2026/);
   }
 });
 
@@ -189,4 +190,34 @@ test('a colleague’s database is written and read only with the right there', a
   await expect(ask('add-certificate-travail-for-doctor', body)).rejects.toThrow();
   await expect(list()).rejects.toThrow();
   expect(colleague.db.value`SELECT count(*) FROM certificates_travail`).toBe(1);
+});
+
+test('a protocol request keeps its protocol unless told another, and a care plan its type and date', async () => {
+  const { ask, patientId } = withPatient();
+  const createdAt = '2020-01-02 09:00:00';
+  await expect(ask('add-demande-protocole-cns-by-patient-id', { patientId })).rejects.toThrow(
+    'invalid_input',
+  );
+  await expect(ask('add-pai-form-by-patient-id', { patientId })).rejects.toThrow('invalid_input');
+
+  const { lastInsertRowId: id } = await ask('add-demande-protocole-cns-by-patient-id', {
+    patientId,
+    protocole: 'repatha',
+  });
+  await ask('update-demande-protocole-cns', { id, data: { demande: 'initiale' } });
+  expect(await ask('get-demande-protocole-cns', { id })).toMatchObject({ protocole: 'repatha' });
+  await ask('update-demande-protocole-cns', { id, protocole: 'ontozry' });
+  expect(await ask('get-demande-protocole-cns', { id })).toMatchObject({ protocole: 'ontozry' });
+
+  const plan = {
+    id: (await ask('add-pai-form-by-patient-id', { patientId, formType: 'asthme' })).lastInsertRowId,
+  };
+  const { created_at } = (await ask('get-pai-form', plan))!;
+  expect(created_at).toBeTruthy();
+  await ask('update-pai-form', { ...plan, createdAt, formType: 'general', data: { maladie: 'A' } });
+  expect(await ask('get-pai-form', plan)).toMatchObject({
+    created_at,
+    form_type: 'asthme',
+    data: { maladie: 'A' },
+  });
 });

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { type DocumentKind, documentKinds } from '#shared/documents/kinds/kinds.ts';
+import { type DocumentKind, documentKinds, typesOf } from '#shared/documents/kinds/kinds.ts';
 import { type ColumnType, fieldOf } from '#shared/documents/records/columns.ts';
 import { type BodyOf, layoutOf, type StoredRow } from '#shared/documents/records/row-of.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
@@ -10,6 +10,7 @@ import { type Changes, documentStore, isSent, type SentBody } from './store.ts';
 
 const columnInputs: Record<ColumnType, z.ZodType> = {
   flag: field.flag,
+  answer: field.flag,
   text: z.string().max(10_000),
   textOrEmpty: z.string().max(10_000),
   day: localTime.or(z.literal('')),
@@ -37,7 +38,13 @@ function operationsOf(kind: DocumentKind): Operations {
     sentAt: columnInputs.day.nullish(),
     cnsResponse: z.string().nullish(),
   };
-  const added = { ...byPatient, ...body, ...(isSentToCns && sent) };
+  const types = typesOf(kind);
+  const added = {
+    ...byPatient,
+    ...body,
+    ...(types && { [types.field]: field.filled }),
+    ...(isSentToCns && sent),
+  };
   // The CNS's answer carries its signed PDFs.
   const size = isSentToCns && ({ largeInput: true } as const);
 
@@ -119,7 +126,14 @@ export const documentBody = <Kind extends DocumentKind>(kind: Kind) =>
 
 function bodyInput(kind: DocumentKind): Record<never, never> {
   const layout = layoutOf(kind);
-  if (!layout) return { createdAt: columnInputs.day.nullish(), data: z.looseObject({}).nullish() };
+  if (!layout) {
+    const types = typesOf(kind);
+    return {
+      createdAt: columnInputs.day.nullish(),
+      ...(types && { [types.field]: field.filled.nullish() }),
+      data: z.looseObject({}).nullish(),
+    };
+  }
   return Object.fromEntries(
     Object.entries({ created_at: 'day', ...layout.columns } as const).flatMap(([column, type]) =>
       [fieldOf(layout, column), ...(layout.acceptsColumnNames ? [column] : [])].map((name) => [

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { doctorSetting } from '../db/doctor-setting.ts';
-import { atColleague, byPatient } from '../record/record.ts';
+import { atColleague, byPatient, latestMeasures } from '../record/record.ts';
 import { workLeaveDiagnosisCodes } from './diagnosis-codes.ts';
 import { kindOperations } from './kind-operations.ts';
 import { pageContext } from './registry.ts';
@@ -29,9 +29,12 @@ const [getFavourites, setFavourites] = doctorSetting<WorkLeaveFavourite[]>(
 /** What `renderRecord` needs besides the row. */
 const getContext = operation('GET documents/context/:patientId', {
   needs,
-  reads: ['patients', 'doctors', 'documentTemplates', 'installation'],
+  reads: ['patients', 'doctors', 'documentTemplates', 'installation', 'record'],
   input: byPatient,
-  run: ({ patientId }, { db }) => pageContext(db, patientId),
+  run: ({ patientId }, { db }) => ({
+    ...pageContext(db, patientId),
+    measures: latestMeasures(db, patientId),
+  }),
 });
 
 export const documentOperations = {

@@ -3,7 +3,7 @@ import { printable } from '#shared/documents/print.ts';
 import type { PageContext } from '#shared/documents/records/context.ts';
 import { renderRecord } from '#shared/documents/records/render.ts';
 import type { StoredRow } from '#shared/documents/records/row-of.ts';
-import { recordKinds } from '#shared/records/kinds.ts';
+import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import type { Database } from '../core/database.ts';
 import { refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
@@ -26,6 +26,7 @@ export interface RegisteredKind {
 export const patientDocumentRegistry: ReadonlyMap<string, RegisteredKind> = new Map(
   Object.keys(recordKinds)
     .filter(isDocumentKind)
+    .filter((kind) => !(recordKinds[kind] as RecordKind).isUnlisted)
     .map((kind) => [kind, register(kind)]),
 );
 

@@ -1,3 +1,4 @@
+import { localMoment } from '#shared/dates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { PrintedPatient } from '#shared/documents/people.ts';
 import {
@@ -44,7 +45,7 @@ const unchanged = { changes: 0 };
 
 /** The store of one kind of record document. Each write announces a change of its patient's record. */
 export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentStore<Kind> {
-  const { table, isSentToCns }: RecordKind = recordKinds[kind];
+  const { table, isSentToCns, isStamped }: RecordKind = recordKinds[kind];
   const rows = patientStore<TableRow>(table, {
     omit: ['cns_response', 'cns_send_payload', 'cns_send_response'],
   });
@@ -82,6 +83,7 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
     add: (here, patientId, body) =>
       rows.insert(here, patientId, {
         ...valuesOf(here.db, patientId, body),
+        ...(isStamped && !body.createdAt && { created_at: localMoment() }),
         ...(isSentToCns && {
           identifiant_externe_document: body.identifiantExterneDocument || null,
           sent_at: body.sentAt || null,
@@ -95,7 +97,10 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
         (row) =>
           canUpdate(row) &&
           !isUnreadable(row) &&
-          rows.update(here, id, valuesOf(here.db, row.patient_id, body)),
+          rows.update(here, id, {
+            ...valuesOf(here.db, row.patient_id, body),
+            ...(isStamped && { created_at: undefined, form_type: undefined }),
+          }),
       ),
     remove: (here, id) => write(here, id, (row) => canDelete(row) && rows.remove(here, id)),
     revoke: (here, id, replacedById = null) =>

@@ -15,6 +15,5 @@ export const recordTables: PatientTable[] = [
   ...Object.values(recordKinds)
     .filter(({ table }) => table !== 'texts')
     .map(({ table, title }) => ({ table, title, category: 'documents' as const })),
-  { table: unlistedRecordKinds.pai.table, category: 'documents', title: 'Projet d’accueil individualisé' },
   { table: unlistedRecordKinds.perio.table, category: 'documents', title: 'Charting parodontal' },
 ];

@@ -1,6 +1,7 @@
 /* What other features may use of the record. */
 
 export { deleteConsultationData } from './consultations/consultations.ts';
+export { latestMeasures } from './consultations/latest-measures.ts';
 export { consultationExists, consultationTypeOf, writeTaskConsultation } from './consultations/task-notes.ts';
 export {
   getPatientAggregateFixedData,

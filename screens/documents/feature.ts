@@ -1,10 +1,12 @@
 import { IconStar } from '@tabler/icons-react';
+import { type DocumentKind, typesOf } from '#shared/documents/kinds/kinds.ts';
+import { verbatim } from '#shared/screen-text.ts';
 import { text } from '../data/text.ts';
-import { historyActions, historyKinds, recordForms } from '../record/extension-points.ts';
+import { type HistoryAction, historyActions, historyKinds, recordForms } from '../record/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
-import { documentScreens } from './kinds.ts';
+import { documentScreens, screenOf } from './kinds.ts';
 
 export const documents = defineFeature({
   pages: [
@@ -22,7 +24,7 @@ export const documents = defineFeature({
   ],
   extensions: [
     demoSteps.add({ step: 'certificates', label: text('demo.certificates', 'Leurs certificats') }),
-    ...documentScreens.flatMap(({ kind, displayKey, label, icon, defaultWidth, defaultMode }) => [
+    ...documentScreens.flatMap(({ kind, displayKey, label, defaultWidth, defaultMode }) => [
       recordForms.add({
         displayKey,
         label,
@@ -31,7 +33,7 @@ export const documents = defineFeature({
         dialogSize: '68rem',
         load: async () => (await import('./form/document-form.tsx')).loadDocumentForm(kind),
       }),
-      historyActions.add({ key: displayKey, label, icon, opens: { form: displayKey } }),
+      ...actionsOf(kind).map((action) => historyActions.add(action)),
     ]),
     historyKinds.add({
       categories: documentScreens.map(({ category, label }) => ({ key: category, label })),
@@ -39,3 +41,15 @@ export const documents = defineFeature({
     }),
   ],
 });
+
+function actionsOf(kind: DocumentKind): HistoryAction[] {
+  const { displayKey: form, label, icon, titleOf, actionPrefix } = screenOf[kind];
+  const types = typesOf(kind)?.keys.map((formType) => ({ formType, title: titleOf?.(formType) ?? formType }));
+  if (!types || !actionPrefix) return [{ key: form, label, icon, opens: { form, types } }];
+  return types.map(({ formType, title }) => ({
+    key: actionPrefix + formType,
+    label: verbatim(title),
+    icon,
+    opens: { form, formType },
+  }));
+}

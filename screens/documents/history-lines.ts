@@ -27,7 +27,8 @@ export function linesOf(kind: DocumentKind, row: DocumentRow, t: TFunction): His
 
 const isWords = (value: unknown) => typeof value === 'string' && !/^(oui|non|\d{4}-\d\d-\d\d.*)$/.test(value);
 
-const bookkeeping = /^(id|patient_id|\w+_at|cns_\w+|identifiant_externe_document|replaced_by_id)$/;
+const bookkeeping =
+  /^(id|patient_id|protocole|form_type|\w+_at|cns_\w+|identifiant_externe_document|replaced_by_id)$/;
 /** The columns that hold JSON as text. */
 const packed = new Set(['data', 'actes', 'information', 'body_parts']);
 

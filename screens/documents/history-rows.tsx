@@ -1,6 +1,6 @@
 import i18next, { type TFunction } from 'i18next';
 import { isCertificateKind } from '#shared/cns/certificates.ts';
-import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import { type DocumentKind, typeOf } from '#shared/documents/kinds/kinds.ts';
 import { canUpdate, type RowOf, type Transmission } from '#shared/documents/records/row-of.ts';
 import type { DocumentRow } from '#shared/records/aggregate.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
@@ -22,12 +22,12 @@ interface StoredDocument {
 /** The history rows of all record documents. */
 export const documentRows: HistoryRows<StoredDocument> = {
   entries: (history, { t }) =>
-    documentScreens.flatMap(({ kind, label, category }) =>
+    documentScreens.flatMap(({ kind, label, category, titleOf }) =>
       history[recordKinds[kind].member].map((row: StoredDocument['row']) => ({
         key: `${kind}-${row.id}`,
         date: row.created_at,
         categories: [category],
-        title: t(label.key, label.french),
+        title: titleOf?.(typeOf(kind, row)!) ?? t(label.key, label.french),
         marks: marksOf(row, t),
         isLocked: !canUpdate(row),
         lines: () => linesOf(kind, row, t),
@@ -45,6 +45,7 @@ function useActions(
   const openForm = useOpenForm(host.patientId);
   const { displayKey } = screenOf[kind];
   const { id, patient_id: patientId } = row;
+  const formType = typeOf(kind, row);
   const dialog = (action: 'revoke' | 'check', isOffered: unknown) =>
     isOffered && isCertificateKind(kind)
       ? () =>
@@ -55,8 +56,8 @@ function useActions(
   return {
     checkCnsTransmission: dialog('check', row.cns_send_status),
     revoke: dialog('revoke', row.sent_at && row.identifiant_externe_document && !row.revoked_at),
-    copy: () => openForm(displayKey, origin ? { initialData: row } : { id }),
-    edit: () => openForm(displayKey, { id, isUpdate: true }),
+    copy: () => openForm(displayKey, origin ? { initialData: row, formType } : { id, formType }),
+    edit: () => openForm(displayKey, { id, isUpdate: true, formType }),
     async print() {
       // A colleague's document bears the colleague's name, and the patient as that database has him.
       const [context, { RecordPrintModal }] = await Promise.all([

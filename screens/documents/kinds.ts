@@ -13,6 +13,7 @@ import {
 } from '@tabler/icons-react';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import { type Text, text } from '../data/text.ts';
+import { requestScreens } from './request-kinds.ts';
 
 interface DocumentScreen {
   /** Names the form and its action in the doctor's stored settings. */
@@ -21,7 +22,11 @@ interface DocumentScreen {
   category: string;
   label: Text;
   icon: Icon;
-  defaultWidth?: number;
+  defaultWidth?: number | ((type: string) => number);
+  /** For a kind with several types: names one. Its action lists them in a menu. */
+  titleOf?(type: string): string | undefined;
+  /** Each type is an action of its own, keyed by this and the type. */
+  actionPrefix?: string;
   /** A long form opens as a dialog, which has room for the page beside the fields. */
   defaultMode?: 'modal';
   /** It has an expiry date, whose default the doctor sets under its `displayKey`. */
@@ -91,6 +96,7 @@ export const screenOf: Record<DocumentKind, DocumentScreen> = {
     icon: IconPlane,
     label: text('headerPatientMenu.certSchengen', 'Certificat Schengen (stupéfiants)'),
   },
+  ...requestScreens,
 };
 
 /** In the order of the panels and menus. */

@@ -47,7 +47,13 @@ export interface HistoryAction {
   label: Text;
   icon: Icon;
   /** The `displayKey` of the form in which the action starts a new document. */
-  opens?: { form: string; formType?: string; isToggle?: boolean };
+  opens?: {
+    form: string;
+    formType?: string;
+    isToggle?: boolean;
+    /** The action is a menu of these types. */
+    types?: { formType: string; title: string }[];
+  };
   /** Runs after `opens`. A rejected promise is shown as a failure. */
   run?(host: ActionHost): Promise<unknown>;
   /** The action is offered only if the composer shows this tab. */

@@ -48,6 +48,7 @@ export interface PrintedPatient extends Addressee {
   profession?: Text;
   phone?: Text;
   additional_phone?: Text;
+  email?: Text;
 }
 
 /** The parts that are there, with one separator between them. */

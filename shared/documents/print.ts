@@ -78,6 +78,16 @@ sup { font-size: 7pt; line-height: 0 }
 .line:has(.area, .ruled) { align-items: start }
 .choice { display: inline-flex; align-items: center; gap: 1.5mm; margin-right: 3mm; vertical-align: middle }
 .check { width: 3.4mm; height: 3.4mm; border: 1px solid #000; font: bold 9pt/3.6mm ${printFont}; text-align: center }
+.block { display: flow-root; font-size: 8.5pt; line-height: 3.6mm }
+.block h1 { line-height: 4.5mm }
+.block .subtitle { font-size: 10pt; line-height: 4.3mm }
+.block h2 { margin: 1.6mm 0 0; font-size: 8.5pt }
+.block .choice { display: flex; align-items: start; margin: 0 }
+.block .check { flex: none; width: 3mm; height: 3mm; font-size: 8pt; line-height: 3.2mm }
+.block .options { display: flex; flex: none; gap: 5mm; white-space: nowrap }
+.block .beside { display: flex; justify-content: space-between; align-items: center; gap: 2mm }
+.block .framed { flex: none; width: fit-content; padding: 0 1.7mm .5mm; border: 1px solid #777 }
+.block .framed .blank { border: 0 }
 .signing { display: flex; justify-content: space-between; margin-top: 5mm }
 .stamp { width: 118mm; padding: 1.5mm 2mm; border: 1px solid #000; font-size: 8.5pt; line-height: 1.3 }
 .stamp > :last-child { display: grid; grid-template: 25mm / 66mm 1fr; align-items: center }

@@ -13,6 +13,10 @@ export interface RecordKind {
   formCode?: string;
   /** It can be transmitted to the CNS: its table has the transmission columns, and a sent row is frozen. */
   isSentToCns?: true;
+  /** It is dated when it is added, and keeps that date and its type for good. */
+  isStamped?: true;
+  /** It is never offered as an attachment. */
+  isUnlisted?: true;
   /** Printed before the row's id in the prescription number. */
   numberPrefix?: string;
   /** The translation key of its category in the history. */
@@ -382,13 +386,23 @@ export const recordKinds = {
     labelKey: 'historyColumn.declarationsSoinsPalliatifs',
     title: 'Déclaration de soins palliatifs',
   },
+  pai: {
+    table: 'pai_forms',
+    route: 'pai-forms',
+    stem: 'pai-form',
+    member: 'paiForms',
+    storage: 'json',
+    isStamped: true,
+    isUnlisted: true,
+    labelKey: 'headerPatientMenu.paiForms',
+    title: 'Projet d’accueil individualisé',
+  },
 } as const satisfies Record<string, RecordKind>;
 
 export type RecordDocumentKind = keyof typeof recordKinds;
 
 /** Stored and listed like the kinds above, but never offered as attachments. */
 export const unlistedRecordKinds = {
-  pai: { table: 'pai_forms', route: 'pai-forms', stem: 'pai-form', member: 'paiForms', storage: 'json' },
   perio: {
     table: 'perio_exams',
     route: 'perio-exams',

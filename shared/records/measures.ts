@@ -68,3 +68,15 @@ export function computeBmi(values: Measurements, formula?: string | null): strin
   const own = formula ? evaluateFormula(formula, { height, heightCm: height * 100, weight }) : null;
   return (own ?? weight / height ** 2).toFixed(2);
 }
+
+/** In centimetres and kilograms, as a form prints them: "172", "68,5". Empty if never measured. */
+export type LatestMeasures = { height: string; weight: string };
+
+/** Takes each measure from the newest visit that has it. */
+export function latestMeasuresOf(newestFirst: readonly Measurements[]): LatestMeasures {
+  const latest = (key: MeasureKey) =>
+    newestFirst.map((values) => measureNumber(values[key]) ?? 0).find((value) => value > 0) ?? 0;
+  const format = (value: number, decimals: number) =>
+    value ? String(Number(value.toFixed(decimals))).replace('.', ',') : '';
+  return { height: format(heightInMetres(latest('tai')) * 100, 0), weight: format(latest('poi'), 1) };
+}

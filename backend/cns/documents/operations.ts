@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { type CertificateKind, certificateKinds } from '#shared/cns/certificates.ts';
+import { emptyState } from '#shared/documents/forms/field-values.ts';
 import type { FormState } from '#shared/documents/forms/form-def.ts';
-import { emptyState, writeBody } from '#shared/documents/forms/form-state.ts';
+import { writeBody } from '#shared/documents/forms/form-state.ts';
 import { loadForm } from '#shared/documents/forms/load-form.ts';
 import type { BodyOf } from '#shared/documents/records/row-of.ts';
 import { file } from '../../core/bytes.ts';

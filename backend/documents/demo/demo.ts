@@ -1,8 +1,9 @@
 import { addDays, localDay } from '#shared/dates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import type { DoctorData } from '../../core/database.ts';
 import type { DemoPractice } from '../../core/demo-practice.ts';
 import { identityOf, patientIdsOf } from '../../record/record.ts';
-import { documentStore } from '../store.ts';
+import { documentStore, printedPatient } from '../store.ts';
 import { sampleBodies } from './samples.ts';
 
 /** A few certificates for the adult, the senior and the child who have the fullest records, and one of the colleague's. */
@@ -13,7 +14,8 @@ export function* seedDemo({ doctors: [here, colleague] }: DemoPractice): Iterabl
       ORDER BY (SELECT count(*) FROM consultation_data WHERE patient_id = patients.id) DESC, id`!;
     for (const [kind, daysAgo] of certificates) {
       const day = addDays(localDay(), -daysAgo);
-      documentStore(kind).add(here, patientId, { ...sampleBodies(day)[kind], createdAt: `${day} 10:05:00` });
+      const body = { ...sampleBodies(day)[kind], createdAt: `${day} 10:05:00` };
+      documentStore(kind).add(here, patientId, kind === 'pai' ? withPupil(body, here, patientId) : body);
     }
     return patientId;
   };
@@ -30,17 +32,29 @@ export function* seedDemo({ doctors: [here, colleague] }: DemoPractice): Iterabl
     write(25, 55, [
       ['certTravail', 190],
       ['certTravail', 9],
+      ['demandes', 75],
+      ['demandesGenetique', 120],
     ]);
     const senior = write(58, 120, [
       ['certDriving', 130],
       ['certCureMondorf', 40],
       ['certPresence', 18],
+      ['demandesProtocolesCns', 90],
+      ['demandesCarteStationnement', 60],
+      ['demandesAssuranceDependance', 55],
     ]);
     writeAtColleague(identityOf(here.db, senior));
     write(3, 9, [
       ['certScolaire', 25],
       ['certFamiliales', 25],
+      ['pai', 100],
     ]);
   });
   yield 1;
+}
+
+/** A care plan prints the names that it stores, not those of the record. */
+function withPupil(body: object, { db }: DoctorData, patientId: number) {
+  const { surname, name } = printedPatient(db, patientId)!;
+  return { ...body, data: { ...(body as { data: object }).data, eleveNom: surname, elevePrenom: name } };
 }

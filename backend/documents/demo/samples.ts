@@ -1,6 +1,7 @@
 import { addDays } from '#shared/dates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { BodyOf } from '#shared/documents/records/row-of.ts';
+import { requestSamples } from './request-samples.ts';
 
 /** A filled form of every kind, for a certificate written on that day. The demo, the tests and the bench use them. */
 export const sampleBodies = (day: string): { [Kind in DocumentKind]: BodyOf<Kind> } => ({
@@ -59,6 +60,7 @@ export const sampleBodies = (day: string): { [Kind in DocumentKind]: BodyOf<Kind
     examenGeneral: 'Sans particularité',
   },
   certArmee: {},
+  ...requestSamples(day),
   certCureMondorf: {
     data: {
       cureRhumatismes: true,

@@ -1,11 +1,13 @@
 import { Checkbox, Group, MultiSelect, NativeSelect, Radio, Textarea, TextInput } from '@mantine/core';
 import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isDay } from '#shared/dates.ts';
+import { chosenOf } from '#shared/documents/forms/field-values.ts';
 import type { Field, FormState, Option } from '#shared/documents/forms/form-def.ts';
-import { chosenOf } from '#shared/documents/forms/form-state.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { DiagnosisField } from '../diagnosis/diagnosis-field.tsx';
 import { Icd10DiagnosisPicker } from './code-picker.tsx';
+import classes from './form.module.css';
 
 interface Props {
   field: Field;
@@ -52,14 +54,25 @@ export const Control = memo(function Control(props: Props) {
           data-issued={type === 'issued' || undefined}
           past={field.past}
           after={otherValue}
-          value={value || null}
+          value={isDay(value) ? value : null}
+          // A stored text that is no day stays until a day replaces it.
+          {...(value && !isDay(value) && { placeholder: value })}
           onChange={(day) => set(day ?? '')}
         />
       );
     case 'choice':
       return (
-        <Radio.Group label={input.label} required={input.required} value={value} onChange={set}>
+        <Radio.Group
+          className={field.isClearable ? classes.clearable : undefined}
+          label={input.label}
+          required={input.required}
+          value={value}
+          onChange={set}
+        >
           <Group gap="xs" mt={4} style={{ columnGap: 'var(--mantine-spacing-lg)' }}>
+            {field.isClearable && (
+              <Radio {...common} value="" label="—" aria-label={t('recordForms.noAnswer', 'Sans réponse')} />
+            )}
             {options.map((option) => (
               <Radio key={option.value} {...common} {...itemOf(option)} />
             ))}

@@ -3,9 +3,10 @@ import { useDebouncedValue, useElementSize } from '@mantine/hooks';
 import { type ComponentType, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
+import { activeState } from '#shared/documents/forms/field-values.ts';
 import type { Message, Problem } from '#shared/documents/forms/form-def.ts';
-import { activeState, type KindForm } from '#shared/documents/forms/form-state.ts';
-import { loadForm } from '#shared/documents/forms/load-form.ts';
+import type { KindForm } from '#shared/documents/forms/form-state.ts';
+import { formOfType, loadForm } from '#shared/documents/forms/load-form.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { Page, PageContext } from '#shared/documents/records/context.ts';
 import { loadPage } from '#shared/documents/records/render.ts';
@@ -26,14 +27,15 @@ import { useRecordForm } from './use-record-form.ts';
 
 /** Returns the screen of a kind's form, drawn from its field list. */
 export async function loadDocumentForm(kind: DocumentKind): Promise<ComponentType<RecordFormProps>> {
-  const [form, page] = await Promise.all([loadForm(kind), loadPage(kind)]);
+  const [loaded, page] = await Promise.all([loadForm(kind), loadPage(kind)]);
   return function KindFormScreen(props) {
+    const form = useMemo(() => formOfType(loaded, props.formType || undefined), [props.formType]);
     const context = useAnswer('get-document-context', { patientId: props.patientId });
     const { expires = false, displayKey } = screenOf[kind];
     const defaults = useAnswer('get-document-expiration-defaults', {}, { enabled: expires });
     const expiry = defaultExpiry(defaults.data, displayKey, localDay());
     const full = useMemo(() => context.data && { ...context.data, expiry }, [context.data, expiry]);
-    const screen = () => <DocumentForm {...{ form, page, props }} context={full!} />;
+    const screen = () => <DocumentForm key={form.type} {...{ form, page, props }} context={full!} />;
     return (
       <Answered by={context}>{expires ? () => <Answered by={defaults}>{screen}</Answered> : screen}</Answered>
     );
@@ -66,7 +68,7 @@ function DocumentForm({ form, page, context, props }: Props) {
   const problems = form.problems?.(activeState(form, state)) ?? [];
   // Measuring and drawing the page waits for a pause, so that a key paints at once.
   const [settled] = useDebouncedValue(row, PREVIEW_DELAY);
-  const tooLong = useMemo(() => page.tooLong?.(settled) ?? [], [page, settled]);
+  const tooLong = useMemo(() => (form.fields.length && page.tooLong?.(settled)) || [], [form, page, settled]);
   const id = props.isUpdate ? props.id : undefined;
   const shown = useMemo(() => ({ ...settled, id }), [settled, id]);
   // An edit that can't be loaded shows no empty form, which could be taken for the document.
@@ -97,6 +99,7 @@ function DocumentForm({ form, page, context, props }: Props) {
 
   const say = ({ text, values = {} }: Message) => t(text.key, text.french, values);
   const notice = form.notice?.(context.patient);
+  const warning = form.warning?.(state, context);
   const missing = [...new Set(problems.flatMap(({ summary }: Problem) => (summary ? say(summary) : [])))];
   return (
     <div ref={frame} className={classes.frame}>
@@ -105,6 +108,11 @@ function DocumentForm({ form, page, context, props }: Props) {
           <Badge color="yellow" mb="md">
             {t('documentEdit.editing', 'Modification')}
           </Badge>
+        )}
+        {form.title && (
+          <Text fw={600} mb="md">
+            {form.title}
+          </Text>
         )}
         {loadError && (
           <Alert
@@ -136,6 +144,7 @@ function DocumentForm({ form, page, context, props }: Props) {
             beside={<SectionMenu fields={form.fields} state={state} within={fields} />}
           >
             <FieldList fields={form.fields} {...{ state, change, problems, tooLong }} />
+            {warning && <Alert color="orange">{say({ text: warning })}</Alert>}
             {missing.length > 0 && (
               <Text size="xs" c={attempts ? 'var(--mantine-color-error)' : 'dimmed'} role="status">
                 {t('recordForms.missing', 'À compléter : {{fields}}', { fields: missing.join(', ') })}

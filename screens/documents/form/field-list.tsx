@@ -4,8 +4,8 @@ import { IconPlus } from '@tabler/icons-react';
 import { Fragment } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import { emptyState, isActive } from '#shared/documents/forms/field-values.ts';
 import type { Field, FormState, Message, Problem } from '#shared/documents/forms/form-def.ts';
-import { emptyState, isActive } from '#shared/documents/forms/form-state.ts';
 import { ActPicker } from './code-picker.tsx';
 import { Control } from './control.tsx';
 import classes from './form.module.css';
@@ -70,7 +70,7 @@ export function FieldList({ fields, ...props }: Props & { fields: readonly Field
 
 function Items({ field: { name, label, item }, state, change, ...props }: Props & { field: Field }) {
   const { t } = useTranslation();
-  const { fields, add, remove, acts, inherits = [] } = item!;
+  const { fields, add, remove, acts, max, inherits = [] } = item!;
   const items = state[name] as FormState[];
   /** Sets the items, and moves the focus into the one at `index`. */
   function setAndFocus(next: FormState[], index: number) {
@@ -100,7 +100,7 @@ function Items({ field: { name, label, item }, state, change, ...props }: Props 
               state={values}
               change={(changes) => change({ [name]: items.with(index, { ...values, ...changes }) })}
             />
-            {(acts || items.length > 1) && (
+            {(acts || max || items.length > 1) && (
               <CloseButton
                 className={classes.remove}
                 aria-label={t(remove.key, remove.french, { number })}
@@ -119,9 +119,16 @@ function Items({ field: { name, label, item }, state, change, ...props }: Props 
           onPick={([act]) => act && append({ code: act.code, label: act.label })}
         />
       ) : (
-        <Button variant="default" leftSection={<IconPlus size={16} />} onClick={() => append()}>
-          {t(add.key, add.french)}
-        </Button>
+        items.length < (max ?? Infinity) && (
+          <Button
+            data-field={name}
+            variant="default"
+            leftSection={<IconPlus size={16} />}
+            onClick={() => append()}
+          >
+            {t(add.key, add.french)}
+          </Button>
+        )
       )}
     </>
   );

@@ -1,7 +1,8 @@
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { emptyState } from '#shared/documents/forms/field-values.ts';
 import type { FormContext, FormState } from '#shared/documents/forms/form-def.ts';
-import { emptyState, type KindForm, readState, writeBody } from '#shared/documents/forms/form-state.ts';
+import { type KindForm, readState, writeBody } from '#shared/documents/forms/form-state.ts';
 import type { PageContext } from '#shared/documents/records/context.ts';
 import { canUpdate, rowOf } from '#shared/documents/records/row-of.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
@@ -56,6 +57,7 @@ export function useRecordForm(
   );
 
   function loadError(): string | undefined {
+    if (!form.fields.length) return t('recordForms.unknownType', 'Ce type de formulaire est inconnu.');
     if (stored.error && !source) return errorText(stored.error);
     if (stored.data === null && (isUpdate || (!source && !props.draft)))
       return t('documentEdit.notFound', 'Ce document n’existe plus.');
@@ -100,7 +102,7 @@ export function useRecordForm(
     isLoading: hasSource && source === undefined && !error && !props.draft,
     loadError: error,
     reload: stored.error ? stored.refetch : undefined,
-    canSave: !isUpdate || (!!source && !error),
+    canSave: form.fields.length > 0 && (!isUpdate || (!!source && !error)),
     change(changes: FormState) {
       const next = { ...state, ...changes };
       setDraft({ ...draft, state: { ...next, ...form.derive?.(next, state) } } satisfies Draft);

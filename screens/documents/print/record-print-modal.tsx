@@ -8,9 +8,8 @@ import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import { pdfFileNameForPatient } from '#shared/documents/pdf-file-name.ts';
 import { printable } from '#shared/documents/print.ts';
 import type { PageContext, PrintChoices } from '#shared/documents/records/context.ts';
-import { numberPrefixOf, renderRecord } from '#shared/documents/records/render.ts';
+import { documentTitle, numberPrefixOf, renderRecord } from '#shared/documents/records/render.ts';
 import type { RowOf } from '#shared/documents/records/row-of.ts';
-import { recordKinds } from '#shared/records/kinds.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { errorText } from '../../data/refusals.ts';
 import { Slots } from '../../shell/extensions.tsx';
@@ -65,7 +64,7 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
   const fileName = pdfFileNameForPatient({
     patient: context.patient,
     documentId: id,
-    label: recordKinds[kind].title + (signature ? ' signé' : ''),
+    label: documentTitle(kind, row) + (signature ? ' signé' : ''),
   });
   const store =
     save &&

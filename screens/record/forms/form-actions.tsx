@@ -40,6 +40,14 @@ export function FormActions({ patientId }: { patientId: number }) {
         icon: <action.icon size={18} color={config.iconColors?.[key]} />,
         isDocument: !action.run && !action.opens?.isToggle,
         open: () => perform(action).catch(notifyError),
+        types: action.opens?.types?.map(({ formType, title }) => (
+          <Menu.Item
+            key={formType}
+            onClick={() => openForm(action.opens!.form, { formType }).catch(notifyError)}
+          >
+            {title}
+          </Menu.Item>
+        )),
       };
     });
   // The menu is opened for a new document far more often than for the composer's tools.
@@ -48,13 +56,27 @@ export function FormActions({ patientId }: { patientId: number }) {
   );
   return (
     <div className={classes.actions}>
-      {shown(config.showInPanel).map(({ key, label, icon, open }) => (
-        <Tooltip key={key} label={label}>
-          <ActionIcon aria-label={label} onClick={open}>
-            {icon}
-          </ActionIcon>
-        </Tooltip>
-      ))}
+      {shown(config.showInPanel).map(({ key, label, icon, open, types }) =>
+        types ? (
+          <Menu key={key} position="top-start">
+            <Menu.Target>
+              <Tooltip label={label}>
+                <ActionIcon aria-label={label}>{icon}</ActionIcon>
+              </Tooltip>
+            </Menu.Target>
+            <Menu.Dropdown>
+              <Menu.Label>{label}</Menu.Label>
+              {types}
+            </Menu.Dropdown>
+          </Menu>
+        ) : (
+          <Tooltip key={key} label={label}>
+            <ActionIcon aria-label={label} onClick={open}>
+              {icon}
+            </ActionIcon>
+          </Tooltip>
+        ),
+      )}
       {(inMenu.length > 0 || canArrange) && (
         <Menu
           opened={isMenuOpen}
@@ -81,11 +103,20 @@ export function FormActions({ patientId }: { patientId: number }) {
             </Button>
           </Menu.Target>
           <Menu.Dropdown className={classes.menu}>
-            {inMenu.map(({ key, label, icon, open }) => (
-              <Menu.Item key={key} leftSection={icon} onClick={open}>
-                {label}
-              </Menu.Item>
-            ))}
+            {inMenu.map(({ key, label, icon, open, types }) =>
+              types ? (
+                <Menu.Sub key={key} floatingStrategy="fixed">
+                  <Menu.Sub.Target>
+                    <Menu.Sub.Item leftSection={icon}>{label}</Menu.Sub.Item>
+                  </Menu.Sub.Target>
+                  <Menu.Sub.Dropdown>{types}</Menu.Sub.Dropdown>
+                </Menu.Sub>
+              ) : (
+                <Menu.Item key={key} leftSection={icon} onClick={open}>
+                  {label}
+                </Menu.Item>
+              ),
+            )}
             {inMenu.length > 0 && canArrange && <Menu.Divider />}
             {canArrange && (
               <Menu.Item component={Link} to="/settings/patient-layout/prescription-actions">

@@ -1,6 +1,7 @@
 import { layoutOf } from '../records/row-of.ts';
+import { activeState } from './field-values.ts';
 import type { Field, FormState } from './form-def.ts';
-import { activeState, columnOf, type KindForm } from './form-state.ts';
+import { columnOf, type KindForm } from './form-state.ts';
 
 /** Describes a form's fields to a program that fills them, and converts between its values and the form's state. */
 export interface FormFieldSchema {

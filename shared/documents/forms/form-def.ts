@@ -1,13 +1,21 @@
+import type { LatestMeasures } from '../../records/measures.ts';
 import type { Text } from '../../screen-text.ts';
 import type { PrintedDoctor, PrintedPatient } from '../people.ts';
 
 /** What a kind's `form.ts` exports. The field list yields the empty state, reader, payload, screen and schema. */
 export interface FormDef {
   fields: readonly Field[];
+  /** For a kind with several types: the form of one, or undefined for a type that isn't known. */
+  ofType?(type: string): FormDef | undefined;
+  /** Names a type's form. */
+  title?: string;
+  /** For JSON that isn't shaped like the state: turns it into values by field name, and the state back into it. */
+  fromData?(data: Record<string, unknown>): Record<string, unknown>;
+  toData?(state: FormState): object;
   /** For a kind with JSON in a column: the values that it holds, by field name. Throws if they can't be read. */
   unpack?(row: Readonly<Record<string, unknown>>): Record<string, unknown>;
   /** Adds to the state read from a row: the fields that have no column of their own. */
-  read?(row: Readonly<Record<string, unknown>>, state: FormState): FormState;
+  read?(row: Readonly<Record<string, unknown>>, state: FormState, context: FormContext): FormState;
   /** Adds to the body that is written: the columns that have no field of their own. */
   write?(state: FormState): Record<string, unknown>;
   /** Returns further changes that follow from the user's change. */
@@ -18,6 +26,8 @@ export interface FormDef {
   problems?(state: FormState): Problem[];
   /** A warning above the fields. It blocks nothing. */
   notice?(patient: PrintedPatient): Text | undefined;
+  /** A warning under the fields, about what is entered. It blocks nothing. */
+  warning?(state: FormState, context: Pick<FormContext, 'doctor'>): Text | undefined;
 }
 
 /** Days are "YYYY-MM-DD", and empty is the empty text. */
@@ -27,6 +37,7 @@ export interface FormContext {
   now: Date;
   patient?: PrintedPatient;
   doctor?: PrintedDoctor;
+  measures?: LatestMeasures;
   /** The expiry date that the doctor's settings propose for this kind. */
   expiry?: string | null;
 }
@@ -75,6 +86,10 @@ export interface Field {
   /** Indented under the check box that reveals it. */
   isNested?: boolean;
   isRequired?: boolean;
+  /** A "choice" that offers "—" for no answer, beside its label. */
+  isClearable?: boolean;
+  /** A "day" that is stored as "26/12/2026". A stored text that is no such day is kept. */
+  isStoredAsPrinted?: boolean;
   placeholder?: string;
   /** Cleans what is typed into a "text", and what is read from the store. */
   clean?(typed: string): string;
@@ -88,6 +103,8 @@ export interface Field {
     fields: readonly Field[];
     add: Text;
     remove: Text;
+    /** The most items that can be added. Such a list may also be emptied. */
+    max?: number;
     /** The items are acts, each added by the code picker with its `code` and `label`. The list starts empty. */
     acts?: ActFilter;
     /** The fields that a new item takes over from the last one. */
@@ -95,7 +112,9 @@ export interface Field {
   };
   /** The value in a new form, and in place of an empty stored value. */
   initial?: string | boolean | ((context: FormContext) => string);
-  /** A copy starts from the initial value. */
+  /** Like `initial`, but a stored document that lacks the value stays without. */
+  proposed?(context: FormContext): string | boolean;
+  /** A copy starts from the initial or proposed value. */
   isFresh?: boolean;
   /** The body's field, where it has another name. */
   sentAs?: string;

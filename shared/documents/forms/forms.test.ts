@@ -2,9 +2,10 @@ import { expect, test } from 'vitest';
 import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
 import { layoutOf, rowOf } from '../records/row-of.ts';
 import { formFieldSchema } from './field-schema.ts';
+import { activeState, emptyState } from './field-values.ts';
 import { filled } from './filled.fixture.ts';
 import type { FormState } from './form-def.ts';
-import { activeState, emptyState, readState, writeBody } from './form-state.ts';
+import { readState, writeBody } from './form-state.ts';
 import { loadForm } from './load-form.ts';
 
 const context = { now: new Date(2026, 2, 4, 23, 50) };
@@ -21,7 +22,9 @@ test.each(kinds)('%s: what is typed comes back from the stored row, and fills ev
   expect(activeState(form, readState(form, row, context))).toEqual(activeState(form, state));
   // These two have columns that exclude each other.
   if (kind === 'certFamiliales' || kind === 'certForeigner') return;
-  expect(Object.keys(layoutOf(kind)?.columns ?? {}).filter((column) => !row[column])).toEqual([]);
+  const isFilled = (column: string) =>
+    layoutOf(kind)!.columns[column] === 'answer' ? row[column] !== null : row[column];
+  expect(Object.keys(layoutOf(kind)?.columns ?? {}).filter((column) => !isFilled(column))).toEqual([]);
 });
 
 test('what was typed under a box that is no longer ticked is not stored', async () => {

@@ -10,6 +10,7 @@ import { layout as certMaternite } from './certMaternite/layout.ts';
 import { layout as certPresence } from './certPresence/layout.ts';
 import { layout as certScolaire } from './certScolaire/layout.ts';
 import { layout as certTravail } from './certTravail/layout.ts';
+import { requestKinds } from './request-kinds.ts';
 
 /** The kinds that can be written and printed. A kind without a `layout` stores its form as JSON. */
 export const documentKinds = {
@@ -61,9 +62,11 @@ export const documentKinds = {
     page: () => import('./certSchengen/page.ts'),
     form: () => import('./certSchengen/form.ts'),
   },
+  ...requestKinds,
 } as const satisfies {
   [Kind in RecordDocumentKind]?: {
     layout?: Layout;
+    types?: DocumentTypes;
     page: () => Promise<Page<never>>;
     form: () => Promise<{ form: FormDef }>;
   };
@@ -72,3 +75,18 @@ export const documentKinds = {
 export type DocumentKind = keyof typeof documentKinds;
 
 export const isDocumentKind = (kind: string): kind is DocumentKind => Object.hasOwn(documentKinds, kind);
+
+/** Where a kind with several forms stores which one a document is, and the field of the body that says it. */
+interface DocumentTypes {
+  column: 'protocole' | 'form_type';
+  field: 'protocole' | 'formType';
+  keys: readonly string[];
+}
+
+export const typesOf = (kind: DocumentKind) => (documentKinds[kind] as { types?: DocumentTypes }).types;
+
+/** Returns undefined for a kind with one form. */
+export function typeOf(kind: DocumentKind, row: object): string | undefined {
+  const types = typesOf(kind);
+  return types && String((row as Record<string, unknown>)[types.column] ?? '');
+}

@@ -1,6 +1,7 @@
 import { type Text, text } from '../../screen-text.ts';
 import { extension, from, fromHour, hospitalization, mayGoOut, toHour, until } from '../forms/fields.ts';
 import type { DocumentKind } from './kinds.ts';
+import { requestSummaries } from './request-summaries.ts';
 
 /**
  * What a history row shows of a document, by column or by path in its JSON: the value alone (true), the value after a
@@ -83,4 +84,5 @@ export const summaries: Partial<Record<DocumentKind, Summary>> = {
     voyageFin: text('certificateSchengenModal.voyageFin', 'Retour'),
     'medicaments.nomCommercial': true,
   },
+  ...requestSummaries,
 };

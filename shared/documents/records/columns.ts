@@ -13,6 +13,8 @@ export interface Layout {
 
 interface ColumnTypes {
   flag: { body: boolean | 0 | 1; stored: 0 | 1 };
+  /** Yes, no, or null for no answer. */
+  answer: { body: boolean | 0 | 1; stored: 0 | 1 | null };
   /** Null when empty. */
   text: { body: string; stored: string | null };
   /** The empty text when missing. Older rows may hold null. */
@@ -34,6 +36,9 @@ export type LayoutRow<Of extends Layout> = Columns<Of['columns']> & { created_at
 export interface JsonRow {
   created_at: string | null;
   data?: Record<string, unknown>;
+  /** The type, of the two kinds that have several. */
+  protocole?: string;
+  form_type?: string;
 }
 
 export type LayoutBody<Of extends Layout> = {
@@ -55,6 +60,7 @@ export const fieldOf = ({ fields }: Layout, column: string): string =>
 
 export const storedValue: { [Type in ColumnType]: (value: unknown) => ColumnTypes[Type]['stored'] } = {
   flag: (value) => (value ? 1 : 0),
+  answer: (value) => (value === null || value === undefined ? null : value ? 1 : 0),
   text: (value) => (value ? String(value) : null),
   textOrEmpty: (value) => String(value ?? ''),
   day: (value) => (value ? String(value) : null),

@@ -1,3 +1,4 @@
+import type { LatestMeasures } from '../../records/measures.ts';
 import type { Html } from '../html.ts';
 import type { PrintedDoctor, PrintedPatient } from '../people.ts';
 import type { Signature } from '../signature.ts';
@@ -11,6 +12,8 @@ export interface PageContext extends PrintChoices {
   /** The practice's template "lettre". `isEdited` says that it differs from the shipped one. */
   letterTemplate?: { html: string; isEdited: boolean };
   signature?: Signature | null;
+  /** For the forms that propose them. */
+  measures?: LatestMeasures;
   /** For a numbered kind, set by `renderRecord`: its prefix and the row's id. Empty in a preview without id. */
   number?: string;
 }

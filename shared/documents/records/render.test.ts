@@ -13,7 +13,11 @@ async function sheetsOf<Kind extends DocumentKind>(
   body: BodyOf<Kind>,
   context: Partial<PageContext> = {},
 ) {
-  const { sheets } = await renderRecord(kind, rowOf(kind, body, patient), { patient, doctor, ...context });
+  const { sheets } = await renderRecord(
+    kind,
+    rowOf(kind, { protocole: 'repatha', formType: 'general', ...body }, patient),
+    { patient, doctor, ...context },
+  );
   return sheets.map((sheet) => String(sheet).replace(/(<[^>]+>|\s)+/g, ' '));
 }
 
@@ -81,10 +85,11 @@ test.each(Object.keys(documentKinds) as DocumentKind[])(
   'every column of %s reaches the paper',
   async (kind) => {
     const layout = layoutOf(kind) ?? { columns: {} };
-    const values = { flag: true, text: 'Z', textOrEmpty: 'Z', day: '2020-01-05', digits: 2 };
+    const values = { flag: true, answer: true, text: 'Z', textOrEmpty: 'Z', day: '2020-01-05', digits: 2 };
     for (const [column, type] of Object.entries(layout.columns)) {
       const field = fieldOf(layout, column);
-      const body = { [field]: values[type], ...conditions[column] };
+      const sections = { melanocytaireActive: true, inflammatoireActive: true };
+      const body = { ...sections, [field]: values[type], ...conditions[column] };
       const print = (body: object) => sheetsOf(kind, body, { copies: [1] });
       expect(await print(body), column).not.toEqual(await print({ ...body, [field]: null }));
     }

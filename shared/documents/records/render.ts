@@ -1,5 +1,6 @@
 import { type RecordKind, recordKinds } from '../../records/kinds.ts';
-import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
+import { protocolTitleOf } from '../kinds/demandesProtocolesCns/titles.ts';
+import { type DocumentKind, documentKinds, typeOf } from '../kinds/kinds.ts';
 import type { PrintedDocument } from '../print.ts';
 import type { Page, PageContext } from './context.ts';
 import type { RowOf } from './row-of.ts';
@@ -16,7 +17,7 @@ export async function renderRecord<Kind extends DocumentKind>(
   const number = prefix && id ? `${prefix}${id}` : '';
   const sheets = (await loadPage(kind)).render(record, { ...context, number });
   if (!sheets.length) throw new Error(`${kind}: nothing to print`);
-  return { title: recordKinds[kind].title, sheets };
+  return { title: documentTitle(kind, record), sheets };
 }
 
 export const numberPrefixOf = (kind: DocumentKind) => (recordKinds[kind] as RecordKind).numberPrefix;
@@ -25,3 +26,7 @@ export const numberPrefixOf = (kind: DocumentKind) => (recordKinds[kind] as Reco
 export async function loadPage<Kind extends DocumentKind>(kind: Kind): Promise<Page<RowOf<Kind>>> {
   return (await documentKinds[kind].page()) as Page<RowOf<Kind>>;
 }
+
+/** A protocol request bears its protocol's title. */
+export const documentTitle = (kind: DocumentKind, row: object): string =>
+  kind === 'demandesProtocolesCns' ? protocolTitleOf(typeOf(kind, row)!) : recordKinds[kind].title;

@@ -1,4 +1,4 @@
-import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
+import { type DocumentKind, documentKinds, typesOf } from '../kinds/kinds.ts';
 import type { PrintedPatient } from '../people.ts';
 import {
   fieldOf,
@@ -23,7 +23,14 @@ export function rowOf<Kind extends DocumentKind>(
   const read = (column: string, field: string) =>
     (layout?.acceptsColumnNames && given[column]) || given[field];
   const created_at = storedValue.day(read('created_at', 'createdAt'));
-  if (!layout) return { created_at, data: given.data ?? {} } as RowOf<Kind>;
+  if (!layout) {
+    const types = typesOf(kind);
+    return {
+      created_at,
+      ...(types && { [types.column]: given[types.field] ?? undefined }),
+      data: given.data ?? {},
+    } as RowOf<Kind>;
+  }
   const columns = Object.fromEntries(
     Object.entries(layout.columns).map(([column, type]) => [
       column,
@@ -41,7 +48,11 @@ export const layoutOf = (kind: DocumentKind): Layout | undefined =>
 export type BodyOf<Kind extends DocumentKind> = { createdAt?: string | null } & (Kind extends unknown
   ? (typeof documentKinds)[Kind] extends { layout: infer Of extends Layout }
     ? LayoutBody<Of>
-    : { data?: object | null }
+    : { data?: object | null } & ((typeof documentKinds)[Kind] extends {
+        types: { field: infer Field extends string };
+      }
+        ? { [Name in Field]?: string }
+        : unknown)
   : never);
 
 /** What a kind's page reads of its row. */

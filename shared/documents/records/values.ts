@@ -45,3 +45,9 @@ export function familyName({ surname, maiden_name }: PrintedPatient): string {
 
 export const formalName = ({ surname, maiden_name, name }: PrintedPatient): string =>
   joined(' ', surname?.toUpperCase(), maiden_name, name);
+
+/** A country code alone is what an untouched phone field leaves. */
+export function phonesOf({ phone, additional_phone }: PrintedPatient): string {
+  const numbers = `${phone ?? ''},${additional_phone ?? ''}`.split(/[,;]/).map((number) => number.trim());
+  return [...new Set(numbers)].filter((number) => !['', '+352', '352'].includes(number)).join(' / ');
+}

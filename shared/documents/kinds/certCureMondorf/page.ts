@@ -1,5 +1,4 @@
 import { type Html, html, type Printable } from '../../html.ts';
-import type { PrintedPatient } from '../../people.ts';
 import type { JsonRow } from '../../records/columns.ts';
 import type { PageContext } from '../../records/context.ts';
 import { fitTextToLines } from '../../records/fit-lines.ts';
@@ -13,7 +12,7 @@ import {
   section,
   signing,
 } from '../../records/plain-form.ts';
-import { dataOf, dateOrToday, dateText, familyName, textsOf } from '../../records/values.ts';
+import { dataOf, dateOrToday, dateText, familyName, phonesOf, textsOf } from '../../records/values.ts';
 
 /** The widths of each text's ruled lines, in millimetres. */
 const lineWidths = {
@@ -90,9 +89,3 @@ export function render(row: JsonRow, context: PageContext): Html[] {
 const cell = (text?: string) => html`<span class="cell">${text}</span>`;
 const cells = (name: string, content: Printable) =>
   formRow(caption(`${name} :`), html`<span style="display:flex;gap:1mm;width:137.4mm">${content}</span>`);
-
-/** A country code alone is what an untouched phone field leaves. */
-function phonesOf({ phone, additional_phone }: PrintedPatient): string {
-  const numbers = `${phone ?? ''},${additional_phone ?? ''}`.split(/[,;]/).map((number) => number.trim());
-  return [...new Set(numbers)].filter((number) => !['', '+352', '352'].includes(number)).join(' / ');
-}

@@ -1,0 +1,73 @@
+import { parseDateInput } from '../../dates.ts';
+import { readIcd10Code } from '../../records/icd10.ts';
+import { listOf } from '../../records/layout/stored-values.ts';
+import { dayOf } from '../records/values.ts';
+import type { Field, FormContext, FormDef, FormState } from './form-def.ts';
+
+export const emptyState = (fields: readonly Field[], context: FormContext): FormState =>
+  Object.fromEntries(
+    fields.map((field) => [field.name, field.proposed?.(context) ?? initialOf(field, context)]),
+  );
+
+function initialOf({ type, initial, item }: Field, context: FormContext): FormState[string] {
+  if (item && !item.acts) return [emptyState(item.fields, context)];
+  return typeof initial === 'function' ? initial(context) : (initial ?? emptyOf(type));
+}
+
+const emptyOf = (type: Field['type']) =>
+  type === 'flag' ? false : ['list', 'choices', 'icd10'].includes(type) ? [] : '';
+
+export const readFields = (
+  fields: readonly Field[],
+  storedOf: (field: Field) => unknown,
+  context: FormContext,
+) => Object.fromEntries(fields.map((field) => [field.name, readValue(field, storedOf(field), context)]));
+
+function readValue(field: Field, stored: unknown, context: FormContext): FormState[string] {
+  const { type, item, options, clean = (text) => text } = field;
+  if (type === 'icd10') return icd10CodesOf(stored);
+  if (type === 'choices') return chosenOf(field, stored);
+  if (type === 'flag') return stored === 1 || stored === true;
+  if (item) {
+    const items = Array.isArray(stored) ? stored.filter((each) => each && typeof each === 'object') : [];
+    if (!items.length) return initialOf(field, context);
+    return items.map((each) => readFields(item.fields, ({ name }) => each[name], context));
+  }
+  const value = typeof stored === 'string' || typeof stored === 'number' ? clean(String(stored)) : '';
+  if (field.isStoredAsPrinted) return printedDayOf(value);
+  const isOffered = !options || options.some((option) => option.value === value);
+  return (
+    (type === 'day' || type === 'issued' ? dayOf(value) : isOffered && value) || initialOf(field, context)
+  );
+}
+
+/** Reads "03/04/2025", "3.4.25" and the like. Any other text is returned as it is. */
+function printedDayOf(stored: string): string {
+  const [, day, , month, year = ''] = /^(\d\d?)([/.-])(\d\d?)\2(\d\d|\d{4})$/.exec(stored.trim()) ?? [];
+  const century = year.length > 2 ? '' : Number(year) < 69 ? '20' : '19';
+  return parseDateInput(`${day}/${month}/${century}${year}`) ?? (dayOf(stored) || stored);
+}
+
+/** The well-formed codes of a stored list, each once. */
+export const icd10CodesOf = (stored: unknown): string[] => [
+  ...new Set(listOf(stored).flatMap((code) => readIcd10Code(String(code).trim()) ?? [])),
+];
+
+/** The options that a stored list names, in the order of the options. */
+export const chosenOf = ({ options = [] }: Pick<Field, 'options'>, stored: unknown): string[] =>
+  options.map(({ value }) => value).filter((value) => listOf(stored).includes(value));
+
+export const isActive = (field: Field, state: FormState): boolean =>
+  [field.shownIf, field.enabledIf].every((condition) => !condition || condition(state));
+
+/** The state without what was typed into fields that are now hidden or disabled. */
+export function activeState(form: Pick<FormDef, 'fields'>, state: FormState): FormState {
+  const active = { ...state };
+  // In order, so that a field that depends on an inactive one becomes inactive too.
+  for (const field of form.fields) {
+    if (!isActive(field, active)) active[field.name] = emptyOf(field.type);
+    else if (field.item)
+      active[field.name] = (state[field.name] as FormState[]).map((item) => activeState(field.item!, item));
+  }
+  return active;
+}

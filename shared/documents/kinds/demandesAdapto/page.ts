@@ -1,0 +1,22 @@
+import { newSheet, titleBlock } from '../../records/field-blocks.ts';
+import { patientBlocks, personSigning, signingBlock } from '../../records/identity-blocks.ts';
+import { requestPage } from '../../records/request-page.ts';
+import { form } from './form.ts';
+
+const title = 'Demande de carte ADAPTO';
+const score = { width: 20 };
+
+export const { render, tooLong } = requestPage({
+  form,
+  title,
+  rooms: { malvoyantD: score, malvoyantG: score, demenceMms: score },
+  sheets: (print, state, context) => [
+    titleBlock(title, 'À signer par le demandeur'),
+    ...patientBlocks(context.patient),
+    personSigning('Date et signature du demandeur'),
+    newSheet,
+    titleBlock('Certificat médical'),
+    ...print(form.fields),
+    signingBlock(String(state.createdAt), context),
+  ],
+});

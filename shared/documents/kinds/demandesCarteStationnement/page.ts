@@ -1,0 +1,10 @@
+import { personSigning } from '../../records/identity-blocks.ts';
+import { requestPage } from '../../records/request-page.ts';
+import { form } from './form.ts';
+
+export const { render, tooLong } = requestPage({
+  form,
+  title: 'Demande de carte de stationnement',
+  subtitle: 'pour personnes handicapées',
+  body: (print) => [...print(form.fields), personSigning('Date et signature du demandeur')],
+});

@@ -1,0 +1,9 @@
+import { requestPage } from '../../records/request-page.ts';
+import { form } from './form.ts';
+
+export const { render, tooLong } = requestPage({
+  form,
+  title: 'Demande de cytologie gynécologique',
+  rooms: { contexteCliniqueRemarques: { width: 176, lines: 2 } },
+  patient: (state, patient) => (state.caisseCns ? patient : { ...patient, matricule: null }),
+});

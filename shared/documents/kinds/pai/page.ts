@@ -1,0 +1,29 @@
+import type { JsonRow } from '../../records/columns.ts';
+import type { PageContext } from '../../records/context.ts';
+import { titleBlock } from '../../records/field-blocks.ts';
+import { personSigning, signingBlock } from '../../records/identity-blocks.ts';
+import { requestPage } from '../../records/request-page.ts';
+import { form } from './form.ts';
+
+export const render = (row: JsonRow, context: PageContext) => pageOf(row).render(row, context);
+
+export const tooLong = (row: JsonRow) => pageOf(row).tooLong(row);
+
+function pageOf({ form_type = '' }: JsonRow) {
+  const plan = form.ofType!(form_type);
+  if (!plan) throw new Error(`PAI inconnu : ${form_type}`);
+  const long = plan.fields
+    .filter(({ type }) => type === 'area')
+    .map(({ name }) => [name, { width: 176, lines: 5 }]);
+  return requestPage({
+    form: plan,
+    title: plan.title!,
+    rooms: { ...Object.fromEntries(long), adresse: { width: 120, lines: 2 } },
+    sheets: (print, _, context) => [
+      titleBlock(plan.title!, 'Projet d’accueil individualisé'),
+      ...print(plan.fields),
+      signingBlock('', context),
+      personSigning('Date et signature du représentant légal ou de l’élève majeur'),
+    ],
+  });
+}

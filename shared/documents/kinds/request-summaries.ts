@@ -1,0 +1,34 @@
+import { text } from '../../screen-text.ts';
+
+const urgent = text('pathologyForms.urgent', 'Urgent');
+const obtention = text('demandeCarteStationnementModal.obtention', 'Obtention');
+const initiale = text('demandeProtocoleCnsModal.initiale', 'Demande initiale');
+const prolongation = text('demandeProtocoleCnsModal.prolongation', 'Demande de prolongation');
+
+export const requestSummaries = {
+  demandes: { urgent, renseignements_cliniques: true },
+  demandesAnapathGeneral: { urgent, organeLateralite: true, renseignementsCliniques: true },
+  demandesCytoGyneco: {
+    urgent,
+    analyseCytologieHpv: text('demandeCytoGynecoModal.analyseCytologieHpv', 'Cytologie et HPV'),
+    analyseCytologie: text('demandeCytoGynecoModal.analyseCytologie', 'Cytologie'),
+    contexteCliniqueRemarques: true,
+  },
+  demandesGenetique: { autresIndication: true, autresAnalyse: true },
+  demandesRitalinInitiale: { medicament: true },
+  demandesProtocolesCns: {
+    demande: { initiale, prolongation },
+    'valeurs.medicament': true,
+    'valeurs.specialite': true,
+  },
+  demandesAssuranceDependance: { problemeIcd10: true, probleme: true },
+  demandesAdapto: { description: true },
+  demandesCarteStationnement: {
+    typeDemande: {
+      obtention,
+      renouvellement: text('demandeCarteStationnementModal.renouvellement', 'Renouvellement'),
+    },
+  },
+  declarationsSoinsPalliatifs: { kind: { obtention, prolongation }, descriptif: true, motifs: true },
+  pai: { maladie: true, allergene: true },
+} as const;

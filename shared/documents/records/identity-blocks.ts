@@ -1,0 +1,79 @@
+import { findCountry, isLuxembourgCountry } from '../../countries.ts';
+import { formatMatricule } from '../../patients/matricule.ts';
+import { verbatim } from '../../screen-text.ts';
+import { line } from '../forms/fields.ts';
+import { html } from '../html.ts';
+import {
+  addressLines,
+  formatProviderCode,
+  joined,
+  type PrintedDoctor,
+  type PrintedPatient,
+  recipientNameAndAddress,
+} from '../people.ts';
+import type { PageContext } from './context.ts';
+import { type Block, block, fieldBlocks } from './field-blocks.ts';
+import { signing } from './plain-form.ts';
+import { dateText, phonesOf } from './values.ts';
+
+export function patientBlocks(patient: PrintedPatient): Block[] {
+  const [surname, maidenName] = [joined('', patient.surname), joined('', patient.maiden_name)];
+  const isMarried = !!maidenName && maidenName.localeCompare(surname, 'fr', { sensitivity: 'base' }) !== 0;
+  const country = isLuxembourgCountry(patient.country)
+    ? ''
+    : (findCountry(patient.country)?.nameFr ?? patient.country);
+  return labelled('Patient', [
+    {
+      'Nom de naissance': (isMarried ? maidenName : surname).toUpperCase(),
+      'Nom marital': isMarried ? surname.toUpperCase() : '',
+    },
+    {
+      Prénom: patient.name,
+      'Né(e) le, sexe': joined(
+        ', ',
+        dateText(patient.birth_date),
+        { male: 'M', female: 'F' }[patient.sex ?? ''],
+      ),
+    },
+    { Matricule: patient.no_matricule ? '' : formatMatricule(patient.matricule), Caisse: patient.insurance },
+    { Adresse: joined(', ', ...addressLines(patient).slice(1), country) },
+    { Téléphone: phonesOf(patient), 'E-mail': patient.email },
+  ]);
+}
+
+export const doctorBlocks = (doctor: PrintedDoctor): Block[] =>
+  labelled('Médecin', [
+    {
+      'Nom et prénom': joined(' ', doctor.surname, doctor.name),
+      'Code médecin': formatProviderCode(doctor.code_prestataire),
+    },
+    { Adresse: recipientNameAndAddress(doctor).adresse },
+    { 'Téléphone, fax': joined(', ', doctor.telephone, doctor.fax), 'E-mail': doctor.email },
+  ]);
+
+/** Rows of one or two values under a heading. A blank has room for two small lines. */
+function labelled(heading: string, rows: Record<string, string | null | undefined>[]): Block[] {
+  return rows.flatMap((row, index) => {
+    const labels = Object.keys(row);
+    const isHalf = labels.length > 1;
+    const fields = labels.map((label, at) =>
+      line(label, verbatim(label), { isHalf, heading: index || at ? undefined : verbatim(heading) }),
+    );
+    const state = Object.fromEntries(labels.map((label) => [label, row[label] ?? '']));
+    return fieldBlocks(
+      fields,
+      state,
+      Object.fromEntries(labels.map((label) => [label, { width: isHalf ? 58 : 150 }])),
+    );
+  });
+}
+
+/** Pass the empty text to leave the date out. */
+export const signingBlock = (day: string, context: PageContext): Block =>
+  block(38, signing(day && `Date : ${dateText(day)}`, context));
+
+export const personSigning = (caption: string): Block =>
+  block(
+    24,
+    html`<div class="stamp small" style="height:16mm;margin:4mm 0 0 auto;font-size:7.5pt">${caption}</div>`,
+  );
