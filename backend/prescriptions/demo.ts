@@ -1,7 +1,7 @@
 import { addDays, localDay } from '#shared/dates.ts';
 import { sql } from '../core/database.ts';
 import { type DemoPractice, Dice } from '../core/demo-practice.ts';
-import { ensureDrugRegistry, getDrugs } from '../reference/reference.ts';
+import { demoMedicines } from '../reference/reference.ts';
 import { insertMedicationsList, pairIdsOf } from './medication-lists.ts';
 import { saveTemplate } from './templates.ts';
 import { insertText } from './texts.ts';
@@ -26,13 +26,9 @@ const treatments = {
 export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
   const dice = new Dice(18);
   for (const here of doctors) {
-    ensureDrugRegistry(here);
-    const drugs = getDrugs(here.db);
+    const line = demoMedicines(here);
     const blocksOf = (name: keyof typeof treatments) =>
-      treatments[name].map(([start, line2]) => {
-        const drug = drugs.find(({ full_name }) => full_name.startsWith(start));
-        return { line1: drug?.full_name ?? start, line2, medicationId: drug?.medication_id };
-      });
+      treatments[name].map(([start, line2]) => line(start, line2));
     const adults = here.db.all<{ id: number; age: number }>`
       SELECT id, (julianday('now') - julianday(birth_date)) / 365.25 AS age FROM patients WHERE age >= 18
       ORDER BY (SELECT count(*) FROM consultation_data WHERE patient_id = patients.id) DESC, id LIMIT 20`;

@@ -4,7 +4,7 @@ import type { Icd10Code } from '#shared/reference/entries.ts';
 import type { Product } from './files/drug-file.ts';
 
 /** Far above the official ids, so that loading the real list never renames a medicine that was prescribed. */
-const FIRST_SAMPLE_ID = 990_000_001;
+export const FIRST_SAMPLE_ID = 990_000_001;
 
 /** Common substances, without price or virtual product. A name's place gives its id: only add at the end. */
 export const sampleProducts: Product[] = [

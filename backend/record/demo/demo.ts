@@ -4,6 +4,7 @@ import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { type Measurements, measurementsText } from '#shared/records/measures.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type DemoPractice, Dice } from '../../core/demo-practice.ts';
+import { demoMedicines } from '../../reference/reference.ts';
 import { insertConsultationData } from '../consultations/consultations.ts';
 import { addConsultationDataTemplate } from '../consultations/templates.ts';
 import { createChronicTreatmentList, saveChronicTreatmentList } from '../fixed-data/chronic-lists.ts';
@@ -65,8 +66,12 @@ function setLayout(here: DoctorData): void {
   });
   writeRecordSetting(here, 'layout', layout);
   // Whoever tries the demo should find every form without visiting the settings.
-  writeRecordSetting(here, 'historyActions', { ...defaultHistoryActions, showInMenu: historyActionKeys });
-  setPatientHeaderDisplay(here, classicTemplate.headerConfig);
+  writeRecordSetting(here, 'historyActions', {
+    ...defaultHistoryActions,
+    showInMenu: historyActionKeys,
+    showInPanel: ['text', 'medications', 'analyses'],
+  });
+  setPatientHeaderDisplay(here, { ...classicTemplate.headerConfig, showPrintButton: true });
 }
 
 /** Pinned patients come first, so that the full records are easy to find. */
@@ -95,8 +100,9 @@ function seedChronicPatient(here: DoctorData, id: number, dice: Dice): void {
   db.run`UPDATE fixed_data_history SET changed_at = ${daysAgo(17 * 91)} || ' 09:30:00'
     WHERE fixed_data_id IN (SELECT id FROM fixed_data WHERE patient_id = ${id})`;
 
-  const ramipril = { line1: 'Ramipril 5 mg', line2: '1 comprimé le matin' };
-  const metformin = (mg: number) => ({ line1: `Metformine ${mg} mg`, line2: '1 comprimé matin et soir' });
+  const line = demoMedicines(here);
+  const ramipril = line('Ramipril 5 mg', '1 comprimé le matin');
+  const metformin = (mg: number) => line(`Metformine ${mg} mg`, '1 comprimé matin et soir');
   const list = createChronicTreatmentList(here, id, {
     name: 'Traitement de fond',
     blocks: [metformin(500), ramipril],
@@ -113,7 +119,7 @@ function seedChronicPatient(here: DoctorData, id: number, dice: Dice): void {
 function seedSpecialist(here: DoctorData, id: number, dice: Dice): void {
   for (const [days, visit] of texts.specialistVisits)
     addVisit(here, id, daysAgo(days), visit, dice, vitalSigns(dice, 132));
-  const blocks = [{ line1: 'Atorvastatine 20 mg', line2: '1 comprimé le soir' }];
+  const blocks = [demoMedicines(here)('Atorvastatine 20 mg', '1 comprimé le soir')];
   createChronicTreatmentList(here, id, { name: 'Prévention cardiovasculaire', blocks });
   addMemo(here, id, 45, 'Apporter le carnet d’automesure au prochain contrôle.');
 }
