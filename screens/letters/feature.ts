@@ -43,6 +43,7 @@ export const letters = defineFeature({
       displayKey: 'analysesPicker',
       label: pickerLabel,
       defaultMode: 'modal',
+      isTool: true,
       dialogSize: '56rem',
       load: async () => (await import('./picker/analyses-picker.tsx')).AnalysesPicker,
     }),

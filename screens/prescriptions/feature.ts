@@ -132,6 +132,7 @@ export const prescriptions = defineFeature({
       displayKey: 'toggleTemplates',
       label: templates,
       isAlwaysPanel: true,
+      isTool: true,
       load: async () => (await import('./templates/templates-panel.tsx')).PrescriptionTemplatesBlock,
     }),
     historyKinds.add({

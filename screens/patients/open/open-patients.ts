@@ -15,6 +15,8 @@ export interface Draft {
   /** Names the form in the question before its draft is discarded. */
   label: Text;
   value: unknown;
+  /** It only keeps a panel open, so discarding it loses nothing and asks nothing. */
+  isDisposable?: boolean;
 }
 
 interface State {
@@ -24,7 +26,10 @@ interface State {
 
 export const RECORD_PATH = '/patients/patient';
 
-export const hasDrafts = ({ drafts }: PatientTab): boolean => Object.keys(drafts).length > 0;
+export const unsavedDrafts = ({ drafts }: PatientTab): [key: string, draft: Draft][] =>
+  Object.entries(drafts).filter(([, { isDisposable }]) => !isDisposable);
+
+export const hasDrafts = (tab: PatientTab): boolean => unsavedDrafts(tab).length > 0;
 
 /**
  * The patients that one person has open at one doctor, with their drafts. They are persisted in the window's session

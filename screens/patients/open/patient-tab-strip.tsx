@@ -13,7 +13,13 @@ import { askBeforeClose, mayLeavePage } from '../../ui/unsaved.ts';
 import { usePatient } from '../current-patient.ts';
 import { numberOf } from '../patient-line.tsx';
 import { useOpenHandedOverPatient } from './hand-over.ts';
-import { hasDrafts, type PatientTab, useOpenPatients, useOpenPatientsSlice } from './open-patients.ts';
+import {
+  hasDrafts,
+  type PatientTab,
+  unsavedDrafts,
+  useOpenPatients,
+  useOpenPatientsSlice,
+} from './open-patients.ts';
 import { SexIcon, useAge, useHeaderDisplay } from './patient-facts.tsx';
 import classes from './patient-tab-strip.module.css';
 
@@ -171,11 +177,11 @@ function DraftList({ tabs, withNames = false }: { tabs: readonly PatientTab[]; w
   const { t } = useTranslation();
   return (
     <List mt="xs">
-      {tabs.flatMap(({ patientId, drafts }) =>
-        Object.entries(drafts).map(([key, { label }]) => (
-          <List.Item key={`${patientId} ${key}`}>
+      {tabs.flatMap((tab) =>
+        unsavedDrafts(tab).map(([key, { label }]) => (
+          <List.Item key={`${tab.patientId} ${key}`}>
             {t(label.key, label.french)}
-            {withNames && <DraftOwner patientId={patientId} />}
+            {withNames && <DraftOwner patientId={tab.patientId} />}
           </List.Item>
         )),
       )}

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { OpenPatients } from '../../patients/open/open-patients.ts';
+import { hasDrafts, OpenPatients } from '../../patients/open/open-patients.ts';
 import { PatientForms } from './open-forms.ts';
 
 vi.mock('../../shell/context.ts', () => ({}));
@@ -20,6 +20,15 @@ test('a draft survives a reload, with its own patient only', () => {
   forms.setDraft(work, forms.entryOf(work)!.instance, { days: 3 });
   expect(formsOf(1).entryOf(work)).toMatchObject({ opening: { formType: 'a' }, draft: { days: 3 } });
   expect(formsOf(2).entryOf(work)).toBeUndefined();
+});
+
+test('an open tool is no unsaved work, unlike an open form', () => {
+  const patients = new OpenPatients('test');
+  const forms = new PatientForms(patients, 1);
+  forms.open({ ...school, isTool: true }, {});
+  expect(hasDrafts(patients.tabOf(1)!)).toBe(false);
+  forms.open(work, {});
+  expect(hasDrafts(patients.tabOf(1)!)).toBe(true);
 });
 
 test('a replaced form can neither write into its successor nor close it', () => {

@@ -8,7 +8,7 @@ export interface PatientFormEntry {
   draft?: unknown;
 }
 
-type Form = Pick<RecordForm, 'displayKey' | 'label'>;
+type Form = Pick<RecordForm, 'displayKey' | 'label' | 'isTool'>;
 
 const draftKey = ({ displayKey }: Form) => `form:${displayKey}`;
 
@@ -47,6 +47,10 @@ export class PatientForms {
   }
 
   #set(form: Form, value: PatientFormEntry | null): void {
-    this.#patients.setDraft(this.#patientId, draftKey(form), value && { label: form.label, value });
+    this.#patients.setDraft(
+      this.#patientId,
+      draftKey(form),
+      value && { label: form.label, value, isDisposable: form.isTool },
+    );
   }
 }

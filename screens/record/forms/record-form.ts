@@ -7,6 +7,8 @@ export interface RecordForm extends DisplayedForm {
   label: Text;
   /** The default is 85 % of the window. */
   dialogSize?: string;
+  /** It only fills the composer, so it doesn't count as unsaved work while it is open. */
+  isTool?: boolean;
   load(): Promise<ComponentType<RecordFormProps>>;
 }
 
