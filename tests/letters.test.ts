@@ -92,6 +92,9 @@ async function fromActions(entry: string) {
   for (let step = 0; step < 5 && (await focused()) !== entry; step++) await press('ArrowDown');
   await press('Enter');
 }
+async function tabTo(selector: string) {
+  for (let step = 0; step < 40 && !(await page.$(`${selector}:focus`)); step++) await press('Tab');
+}
 async function fromRowMenu(entry: string) {
   await page.locator(`${history} li button[aria-haspopup]`).click();
   await page.locator(`[role=menuitem] ::-p-text(${entry})`).click();
@@ -138,9 +141,17 @@ test('a long letter goes to two colleagues with a copy for the patient, and is s
   await page.waitForSelector('textarea[data-composer-focus]:focus');
   const lines = Array.from({ length: 60 }, (_, index) => `Ligne ${index + 1}.`);
   await page.keyboard.sendCharacter(`Chère consœur, <b>voici</b> {patientName}.\n${lines.join('\n')}`);
+
+  // A reload must not turn the letter into a prescription.
+  await expect
+    .poll(() => inDatabase(application.data, (db) => db.all`SELECT id FROM auto_savings`))
+    .toHaveLength(2);
+  await page.reload({ waitUntil: 'networkidle0' });
+  await page.waitForSelector('[aria-label="Ne pas en faire une lettre"]');
   await withControl('p');
   await printButtonHasFocus();
-  await page.locator('[aria-label="Ajouter un médecin"]').click();
+  await page.waitForSelector('[aria-label="Ajouter un médecin"]');
+  await tabTo('[aria-label="Ajouter un médecin"]');
   await page.keyboard.type('cardio\n');
   await page.waitForSelector('[aria-label="Retirer Dr Exemple Livia"]');
   await press('Tab', 'Enter');
@@ -194,13 +205,13 @@ test('analyses that are ticked in the catalogue become the text of a request', a
 });
 
 test('a label is printed on one page, flat or turned', async () => {
-  const open = () => page.locator('[aria-label="Imprimer une étiquette"]').click();
   const label = [expect.stringMatching(/Thill Jos 1962110754321 18, rue Basse/)];
-  await open();
+  await tabTo('[aria-label="Imprimer une étiquette"]');
+  await press('Enter');
   await page.waitForSelector('[role=dialog] iframe');
   expect(await print()).toEqual(label);
 
-  await open();
+  await page.locator('[aria-label="Imprimer une étiquette"]').click();
   await page.locator('::-p-text(Plus d’options)').click();
   await page.locator('input[value=Horizontale]').click();
   await page.locator('[role=option] ::-p-text(Verticale)').click();

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
+import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
@@ -9,9 +10,16 @@ import { testPrinter } from './printer.ts';
 const printer = testPrinter();
 let application: Application;
 let page: Page;
+const databaseIn = (data: string) => join(data, 'multi-corvan-tide', '90000001', 'db.db');
 
 beforeAll(async () => {
-  application = await startApplication(addPractice);
+  application = await startApplication((data) => {
+    addPractice(data);
+    // This layout has the field for the weight.
+    const db = new Database(databaseIn(data));
+    db.run`UPDATE settings SET value = ${JSON.stringify(classicTemplate.layout)} WHERE key = 'patientLayoutConfig'`;
+    db.close();
+  });
   page = await application.openPage('/patients/patient-search');
   page.on('dialog', (leave) => leave.accept());
   await page.keyboard.type('thill\n');
@@ -59,9 +67,7 @@ const composerHolds = (count: number) =>
   );
 
 function count(table: 'medications_list' | 'auto_savings') {
-  const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'), {
-    readonly: true,
-  });
+  const db = new Database(databaseIn(application.data), { readonly: true });
   try {
     return db.connection.prepare(`SELECT count(*) FROM ${table}`).pluck().get();
   } finally {
@@ -151,4 +157,40 @@ test('an edit changes its own prescription, and the reprint shows it', async () 
   await pressPrint();
   await dialogIsClosed();
   expect((await printer.sheets())[0]).toMatch(/TE2.*comprimés 2 le matin/);
+});
+
+test('a prescription that is saved as a PDF is stored under the number that it bears, and only once', async () => {
+  await (await page.createCDPSession()).send('Page.setDownloadBehavior', { behavior: 'deny' });
+  await withControl('p');
+  await page.locator('::-p-text(Enregistrer en PDF)').click();
+  await page.waitForSelector('[role=dialog] [role=status]::-p-text(enregistré)');
+  await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
+  await dialogIsClosed();
+  expect((await printer.sheets())[0]).toMatch(/TE3.*Tisane/);
+  expect(count('medications_list')).toBe(3);
+});
+
+test('an empty composer leaves its room to the history', async () => {
+  await composerHolds(0);
+  expect(await page.$eval('section:has([data-current])', ({ clientHeight }) => clientHeight)).toBeLessThan(
+    100,
+  );
+});
+
+test('a renewal states the latest weight, not that of the prescription it copies', async () => {
+  const weigh = (kilos: string) => page.locator('input[aria-label^=Poids]').fill(kilos);
+  await weigh('12');
+  await page.locator('button ::-p-text(Prescrire)').click();
+  await withControl('p');
+  await page.locator('label[for]::-p-text(Indiquer le poids)').click();
+  await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
+  await dialogIsClosed();
+  await page.waitForSelector(`${firstRow} [aria-label="Poids : 12 kg"]`);
+
+  await weigh('15');
+  await page.locator(`${firstRow} input`).click();
+  await withControl('p');
+  await pressPrint();
+  await dialogIsClosed();
+  expect((await printer.sheets())[0]!.match(/Poids : \d+/g)).toEqual(['Poids : 15']);
 });

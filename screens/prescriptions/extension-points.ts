@@ -7,7 +7,7 @@ import type { ComposerState } from './composer/store.ts';
 export const composerTabs = extensionPoint<ComposerTab>();
 
 /** Prints the composer's text or medicines as a letter, which it stores. */
-export const letterDialogs = extensionPoint<Slot<ComposerDialogProps & { content: PrescriptionContent }>>();
+export const letterDialogs = extensionPoint<Slot<LetterDialogProps>>();
 
 export interface ComposerTab {
   key: ComposerState['tab'];
@@ -23,6 +23,12 @@ export interface ComposerTab {
 export interface ComposerDialogProps {
   patientId: number;
   onClose(): void;
+}
+
+export interface LetterDialogProps extends ComposerDialogProps {
+  content: PrescriptionContent;
+  /** Empties what the letter took from the composer. */
+  onStored(): void;
 }
 
 /** Lets the doctor add the certificates that the prescription check needs. */

@@ -46,7 +46,13 @@ export interface Draft {
 }
 
 /** The `prescription_type_id` of each composer's draft. */
-export const prescriptionDraftTypes = { text: 1, medications: 2, analyses: 3 } as const;
+export const prescriptionDraftTypes = {
+  text: 1,
+  medications: 2,
+  analyses: 3,
+  /** "letter" or "analyses", for a text that isn't a plain prescription. */
+  textKind: 4,
+} as const;
 
 /** Keeps the texts that aren't blank. An entry is a text, or an object with a `text` and maybe its own type id. */
 export function normalizeConsultationData(input: unknown): ConsultationData {

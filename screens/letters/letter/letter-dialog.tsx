@@ -5,24 +5,18 @@ import { fullName } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
 import type { PageContext } from '#shared/documents/records/context.ts';
 import { letterJobs, patientAlone, recipientsOf, renderLetter } from '#shared/letters/letter.ts';
-import { type PrescriptionContent, prescriptionEntries } from '#shared/prescriptions/pages.ts';
+import { prescriptionEntries } from '#shared/prescriptions/pages.ts';
 import { headOf, type PrescriptionHead, type TextEntry } from '#shared/prescriptions/prescription.ts';
 import { type LetterRecipients, manualAddressState } from '#shared/records/letter-recipients.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
-import { useComposer } from '../../prescriptions/composer/store.ts';
-import type { ComposerDialogProps } from '../../prescriptions/extension-points.ts';
+import type { LetterDialogProps } from '../../prescriptions/extension-points.ts';
 import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescriptions/print/print-dialog.tsx';
 import { LetterRecipientsPanel } from './recipients-panel.tsx';
 
 /** Stores the composer's text or medicines as a letter, and prints it for each recipient. */
-export function NewLetterDialog({
-  patientId,
-  content,
-  onClose,
-}: ComposerDialogProps & { content: PrescriptionContent }) {
+export function NewLetterDialog({ patientId, content, onStored, onClose }: LetterDialogProps) {
   const request = useRequest();
-  const composer = useComposer(patientId);
   const patient = usePatient(patientId).data;
   // The history reads a text's lines trimmed, and a reprint must look like the first print.
   const text = prescriptionEntries(content)
@@ -39,19 +33,8 @@ export function NewLetterDialog({
   return (
     <NewPrescriptionDialog
       {...letter}
-      {...{ patientId, save, onClose }}
+      {...{ patientId, save, onStored, onClose }}
       id={useAnswer('get-texts-next-id', {})}
-      onStored={() => {
-        const { tab, textLines } = composer.state;
-        // Medicines may have been printed without the text that is waiting beside them.
-        const hadText =
-          tab === 'text' || textLines.every(({ line_text }) => content.text.includes(line_text.trim()));
-        composer.set({
-          ...(hadText && { textLines: [], isLetter: false }),
-          ...(tab === 'medications' && { blocks: [] }),
-        });
-        composer.drafts.flushQuietly();
-      }}
     />
   );
 }

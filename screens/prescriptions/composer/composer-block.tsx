@@ -2,7 +2,7 @@ import { ActionIcon, Button, Indicator, Pill } from '@mantine/core';
 import { useHotkeys, useWindowEvent } from '@mantine/hooks';
 import { IconPrinter } from '@tabler/icons-react';
 import { useQuery } from '@tanstack/react-query';
-import { useEffect, useRef, useState } from 'react';
+import { type CSSProperties, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { shownComposerTabs } from '#shared/records/layout/history-actions.ts';
@@ -17,7 +17,7 @@ import classes from './composer.module.css';
 import { type Composer, useComposer } from './store.ts';
 
 /** Where prescriptions are written. F8 goes there, and again to the next tab; Ctrl+P prints. */
-export function ComposerBlock({ patientId }: BlockProps) {
+export function ComposerBlock({ patientId, item }: BlockProps) {
   const { t } = useTranslation();
   const composer = useComposer(patientId);
   const drafts = useDrafts(composer);
@@ -59,7 +59,12 @@ export function ComposerBlock({ patientId }: BlockProps) {
   const labelOf = (tab: ComposerTab) => t(actionOf(tab).label.key, actionOf(tab).label.french);
   if (!current) return null;
   return (
-    <div ref={box} className={classes.composer}>
+    <div
+      ref={box}
+      className={classes.composer}
+      data-fits-content={item.unit === '%' && !config?.composerFullHeight ? '' : undefined}
+      style={{ '--rows': config?.composerRows ?? 1 } as CSSProperties}
+    >
       <div className={classes.bar}>
         {tabs.map((tab) => {
           const { icon: Icon } = actionOf(tab);
@@ -114,7 +119,7 @@ export function ComposerBlock({ patientId }: BlockProps) {
       {tabs.map((tab) => (
         <div
           key={tab.key}
-          className={classes.composer}
+          className={classes.editor}
           data-current={tab === current ? '' : undefined}
           style={{ display: tab === current ? undefined : 'none' }}
         >

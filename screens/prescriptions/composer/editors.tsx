@@ -1,5 +1,4 @@
 import { useTranslation } from 'react-i18next';
-import { useRecordSettings } from '../../record/layout/record-layout.ts';
 import { useSlice } from '../../record/store/observable.ts';
 import { MedicationLines } from '../lines/medication-lines.tsx';
 import classes from './composer.module.css';
@@ -15,14 +14,15 @@ export function TextComposer({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
   const composer = useComposer(patientId);
   const text = useSlice(composer, textOf);
-  const { composerRows = 1, composerFullHeight } = useRecordSettings().data?.historyActions ?? {};
-  const label = t('composer.textPlaceholder', 'Texte de l’ordonnance');
+  const isLetter = useSlice(composer, (state) => state.isLetter);
+  const label = isLetter
+    ? t('editPrescription.kindLetter', 'Lettre')
+    : t('composer.textPlaceholder', 'Texte de l’ordonnance');
   return (
     <label className={classes.textBox}>
       <textarea
         data-composer-focus
         className={classes.text}
-        style={{ minHeight: composerFullHeight ? '100%' : `${composerRows}lh` }}
         aria-label={label}
         placeholder={label}
         value={text}

@@ -13,8 +13,10 @@ import { askBeforeClose } from '../../ui/unsaved.ts';
 /** `tmp` marks the line that is being typed, which is the last one. */
 export type EditedBlock = MedicationBlock & { tmp?: boolean };
 
+const tabs = ['medications', 'text', 'analyses'] as const;
+
 export interface ComposerState {
-  tab: 'text' | 'medications' | 'analyses';
+  tab: (typeof tabs)[number];
   textLines: readonly TextLine[];
   /** The text is a lab request, printed on the practice's own sheet. */
   isAnalys: boolean;
@@ -71,9 +73,17 @@ export class Composer extends Observable<ComposerState> {
       const typed = draftsOf(this.state);
       const isNews = (type: number) =>
         typed[type] === (this.drafts.state.stored[type] ?? '') && typed[type] !== (stored[type] ?? '');
+      const wasEmpty = !Object.values(typed).some(Boolean) && !this.state.isLetter;
       if (isNews(draftTypes.text)) this.setText(stored[draftTypes.text] ?? '');
+      if (isNews(draftTypes.textKind)) {
+        const kind = stored[draftTypes.textKind];
+        this.update({ isLetter: kind === 'letter', isAnalys: kind === 'analyses' });
+      }
       if (isNews(draftTypes.medications)) this.update({ blocks: listOf(stored[draftTypes.medications]) });
       if (isNews(draftTypes.analyses)) this.update({ analyses: listOf(stored[draftTypes.analyses]) });
+      // Ctrl+P prints the current tab, so that must be one that holds something.
+      const filled = tabs.find((tab) => stored[draftTypes[tab]]);
+      if (wasEmpty && filled) this.update({ tab: filled });
       this.drafts.setStored(stored);
     });
   }
@@ -84,6 +94,8 @@ export const textOf = ({ textLines }: Pick<ComposerState, 'textLines'>): string 
 
 const draftsOf = (state: ComposerState): Texts => ({
   [draftTypes.text]: textOf(state).trim() && textOf(state),
+  [draftTypes.textKind]:
+    textOf(state).trim() && (state.isLetter ? 'letter' : state.isAnalys ? 'analyses' : ''),
   [draftTypes.medications]: state.blocks.length ? JSON.stringify(state.blocks) : '',
   [draftTypes.analyses]: state.analyses.length ? JSON.stringify(state.analyses) : '',
 });

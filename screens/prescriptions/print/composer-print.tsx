@@ -12,6 +12,8 @@ import { type ComposerDialogProps, letterDialogs } from '../extension-points.ts'
 import { NewPrescriptionDialog } from './print-dialog.tsx';
 import { useRecordTokens } from './record-tokens.ts';
 
+const WEIGHT_LINE = /^Poids : [\d.,]+ kg$/;
+
 /** Stores and prints the medicines, with the text if the doctor wants it, or the text alone. */
 export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps) {
   const { t } = useTranslation();
@@ -27,18 +29,25 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
   );
   const context = useAnswer('get-document-context', { patientId }).data;
   const { fill, latestWeight } = useRecordTokens(patientId);
-  const [withWeight, setWithWeight] = useState<boolean>(
-    useRecordSettings().data?.historyActions.addWeightByDefault ?? false,
-  );
+  const addsWeight = useRecordSettings().data?.historyActions.addWeightByDefault;
+  const [chosenWeight, setWithWeight] = useState<boolean>();
   // A text that was ticked with a renewed treatment belongs to it; one that was typed may be meant for a letter.
   const [withText, setWithText] = useState(
-    !hasMedicines || written.textLines.every(({ line_id }) => line_id),
+    !hasMedicines ||
+      (!written.isLetter && !written.isAnalys && written.textLines.every(({ line_id }) => line_id)),
   );
   const [isAnalys, setAnalys] = useState(!hasMedicines && written.isAnalys);
   const [letterDialog] = useExtensions(letterDialogs);
   const [isLetter, setLetter] = useState(!hasMedicines && written.isLetter);
+  // A renewal brings the weight of its time along, on which a dose must not be based. The latest takes its place.
+  const textLines = written.textLines.filter(
+    ({ line_id, line_text }) => !(latestWeight && line_id && WEIGHT_LINE.test(line_text)),
+  );
+  const hadWeight = textLines.length < written.textLines.length;
+  // The default is for prescriptions: the letter's dialog has no box to take the weight out again.
+  const withWeight = chosenWeight ?? (hadWeight || (!!addsWeight && !isLetter));
 
-  const typed = withText && context ? fill(textOf(written), context) : '';
+  const typed = withText && context ? fill(textOf({ textLines }), context).trimEnd() : '';
   // The store returns lines trimmed, and the first print must look like every later one.
   const text = joined(
     '\n\n',
@@ -57,12 +66,22 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
     return (await request('add-text', { patientId, ...body })).id;
   }
 
+  function onStored() {
+    composer.set({
+      ...(hasMedicines && { blocks: [] }),
+      ...(withText && { textLines: [], isLetter: false }),
+    });
+    composer.drafts.flushQuietly();
+  }
+
   // The letter must not open on a text whose tokens are still to be filled.
   if (isLetter && letterDialog && context)
-    return <SlotContent slot={letterDialog} props={{ patientId, onClose, content: { blocks, text } }} />;
+    return (
+      <SlotContent slot={letterDialog} props={{ patientId, onClose, content: { blocks, text }, onStored }} />
+    );
   return (
     <NewPrescriptionDialog
-      {...{ patientId, save, onClose }}
+      {...{ patientId, save, onStored, onClose }}
       id={nextId}
       title={t('composer.prescription', 'Ordonnance')}
       hasParticulars={!isAnalys}
@@ -71,12 +90,8 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
           ? renderPracticeSheet(head, text, context)
           : renderPrescription(id, head, { blocks, text }, context)
       }
-      onStored={() => {
-        composer.set({ ...(hasMedicines && { blocks: [] }), ...(withText && { textLines: [] }) });
-        composer.drafts.flushQuietly();
-      }}
     >
-      {hasMedicines && textOf(written).trim() && (
+      {hasMedicines && textOf({ textLines }).trim() && (
         <Checkbox
           label={t('composer.includeText', 'Joindre le texte')}
           checked={withText}

@@ -15,6 +15,7 @@ import { errorText } from '../../data/refusals.ts';
 import { useSignatureChoice } from '../../documents/print/signature-choice.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import type { PrintJob } from '../../ui/print/fast-print.ts';
+import { downloadPdfFromHtml } from '../../ui/print/pdf-download.ts';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Failed } from '../../ui/states.tsx';
@@ -55,14 +56,25 @@ export function PrescriptionPrintDialog(props: Props) {
   const [storedId, setStoredId] = useState<number | null>(null);
   const [isPrinting, setPrinting] = useState(false);
   const isStored = useRef(false);
+  const storing = useRef<Promise<number | null>>(Promise.resolve(null));
   const id = storedId ?? props.id;
   const savedText = t('recordForms.saved', 'Le document est enregistré dans le dossier.');
 
+  /** Saves wait for each other, or a print during a download would store the prescription twice. */
   async function store() {
-    const stored = await save!(head, storedId);
+    const before = storing.current;
+    const saved = before.then((id) => save!(head, id));
+    storing.current = saved.catch(() => before);
+    const stored = await saved;
     isStored.current = true;
     setStoredId(stored);
     return stored;
+  }
+  /** The PDF bears a number, which the next prescription would get too unless this one is stored. */
+  async function storeAndDownload() {
+    const { html, fileName, error } = paperOf(await store());
+    if (error) throw error;
+    await downloadPdfFromHtml(html, fileName);
   }
   function close() {
     if (isStored.current) {
@@ -96,7 +108,11 @@ export function PrescriptionPrintDialog(props: Props) {
         <SheetsWithPanel>
           <SheetPreview html={html} />
           <PrintPanel
-            paper={async () => ({ html, fileName })}
+            paper={async () => ({
+              html,
+              fileName,
+              savePdf: save && !isLetter ? storeAndDownload : undefined,
+            })}
             prepare={save && store}
             htmlAfter={(stored) => printable(render(stored, head, context))}
             onPrinted={close}

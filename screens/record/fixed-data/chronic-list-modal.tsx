@@ -2,6 +2,7 @@ import { Alert, Button, Input, Textarea, TextInput } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { blockOf } from '#shared/prescriptions/prescription.ts';
 import type { ChronicTreatmentList, MedicationBlock } from '#shared/records/chronic-lists.ts';
 import { useRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
@@ -133,14 +134,6 @@ function valuesOf(list: ChronicTreatmentList | undefined, isColleagues: boolean)
   const lines = list?.lines ?? [];
   const blocks: readonly MedicationBlock[] = lines
     .filter(({ kind }) => kind === 'med')
-    .map(
-      (line): MedicationBlock => ({
-        line1: line.full_name,
-        line2: line.instructions ?? '',
-        medicationId: isColleagues ? null : line.medication_id,
-        esanteId: line.esante_id,
-        cnsId: line.cns_id,
-      }),
-    );
+    .map((line) => blockOf(line, isColleagues));
   return { name: list?.name ?? '', blocks, text: lines.flatMap(({ text }) => text ?? []).join('\n') };
 }

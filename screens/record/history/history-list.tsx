@@ -43,8 +43,9 @@ export function HistoryList({ patientId, items, words, setDay, openDialog }: Pro
     event.preventDefault();
     if (!items[target]) return;
     flushSync(() => setChosen(target));
+    // A prescription's check box comes first, so that Space renews it.
     scroller.current
-      ?.querySelector<HTMLElement>(`[data-index="${target}"] button`)
+      ?.querySelector<HTMLElement>(`[data-index="${target}"] :is(input, button)`)
       ?.focus({ preventScroll: true });
     rows.scrollToIndex(target);
   };

@@ -109,6 +109,7 @@ function measureBlocks(
     const item = column.items[index];
     const { height, bottom } = block.getBoundingClientRect();
     const isGroup = block.querySelector('[data-layout-items]') !== null;
+    if (block.querySelector(':scope > [data-fits-content]')) return [];
     if (!item || isGroup || height === 0 || (item.unit === '%' && flexShare(item) === 0)) return [];
     return { index, pixels: height, bottom: bottom - origin, size: { value: item.height, unit: item.unit } };
   });
