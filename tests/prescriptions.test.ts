@@ -178,9 +178,15 @@ test('an empty composer leaves its room to the history', async () => {
 });
 
 test('a renewal states the latest weight, not that of the prescription it copies', async () => {
-  const weigh = (kilos: string) => page.locator('input[aria-label^=Poids]').fill(kilos);
+  async function weigh(kilos: string) {
+    await page.focus('input[aria-label^=Poids]:not([type=checkbox])');
+    await withControl('a');
+    await page.keyboard.type(kilos);
+  }
+  printer.works();
   await weigh('12');
-  await page.locator('button ::-p-text(Prescrire)').click();
+  await page.focus(newLine);
+  await choose('amox', 'Amoxicilline');
   await withControl('p');
   await page.locator('label[for]::-p-text(Indiquer le poids)').click();
   await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
@@ -189,6 +195,7 @@ test('a renewal states the latest weight, not that of the prescription it copies
 
   await weigh('15');
   await page.locator(`${firstRow} input`).click();
+  await composerHolds(1);
   await withControl('p');
   await pressPrint();
   await dialogIsClosed();
