@@ -2,6 +2,7 @@ import { agenda } from './agenda/feature.ts';
 import { agreements } from './agreements/feature.ts';
 import { backup } from './backup/feature.ts';
 import { billing } from './billing/feature.ts';
+import { charts } from './charts/feature.ts';
 import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
@@ -48,6 +49,7 @@ export const features = [
   agenda,
   billing,
   cns,
+  charts,
   backup,
   dossier,
   demo,

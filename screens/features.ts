@@ -2,6 +2,7 @@ import { agenda } from './agenda/feature.ts';
 import { agreements } from './agreements/feature.ts';
 import { backup } from './backup/feature.ts';
 import { billing } from './billing/feature.ts';
+import { charts } from './charts/feature.ts';
 import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
 import { doctors } from './doctors/feature.ts';
@@ -42,6 +43,7 @@ export const features = [
   cns,
   agenda,
   esante,
+  charts,
   backup,
   demo,
 ] as const;

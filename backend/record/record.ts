@@ -8,6 +8,7 @@ export {
   getPatientAggregateHistory,
   historyReaders,
 } from './history/aggregate.ts';
+export { askColleagues } from './history/aggregate-operations.ts';
 export { atColleague, byMatricule, byPatient, localTime, medicationBlock } from './inputs.ts';
 export { ensureMedicationInstruction, medicationColumns, medicationJoins } from './medications.ts';
 export { identityOf, NOW, patientIdsOf, patientStore } from './patient-store.ts';

@@ -34,6 +34,8 @@ export interface LabReport {
   status?: string;
   recordComments?: string;
   sections: LabResultSection[];
+  /** For a document with several records: each by itself, with its own dates. */
+  records?: LabReport[];
 }
 
 /** Reads a lab result XML, as text or as its stored bytes. Returns null if it is malformed or has a DOCTYPE. */
@@ -44,6 +46,11 @@ export function readLabReport(xml: string | Uint8Array): LabReport | null {
   } catch {
     return null;
   }
+  const records = allBelow(document, 'Record');
+  return { ...reportOf(document), ...(records.length > 1 && { records: records.map(reportOf) }) };
+}
+
+function reportOf(document: Parent): LabReport {
   const body = firstBelow(document, 'Body');
   const patient = firstBelow(body, 'Patient', 'Person');
   const sender = firstBelow(body, 'Sender', 'Organisation');

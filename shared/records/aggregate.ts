@@ -1,5 +1,6 @@
 import type { InvoiceHistoryRow } from '../billing/invoice-history.ts';
 import type { LabTestPrescriptionRow } from '../letters/lab-requests.ts';
+import type { PerioExam } from '../perio/chart.ts';
 import type { MedicationsListRow, TextEntry } from '../prescriptions/prescription.ts';
 import type { ChronicTreatmentList } from './chronic-lists.ts';
 import type { Consultation, ConsultationDataType, Draft } from './consultations.ts';
@@ -7,13 +8,17 @@ import type { FixedDataRow, FixedDataType } from './fixed-data.ts';
 import type { recordKinds, unlistedRecordKinds } from './kinds.ts';
 
 type Kinds = typeof recordKinds & typeof unlistedRecordKinds;
-type ListMember = Exclude<Kinds[keyof Kinds]['member'], 'texts' | 'medicationsList' | 'analysesList'>;
+type ListMember = Exclude<
+  Kinds[keyof Kinds]['member'],
+  'texts' | 'medicationsList' | 'analysesList' | 'perioExams'
+>;
 
 /** Every list of a patient's record, by member. */
 export interface HistoryMembers extends Record<ListMember, DocumentRow[]> {
   texts: Record<string, TextEntry>;
   medicationsList: MedicationsListRow[];
   analysesList: LabTestPrescriptionRow[];
+  perioExams: PerioExam[];
   consultations: Consultation[];
   /** All types, also those switched off. They name the consultations' texts, and differ between doctors. */
   consultationDataTypes: ConsultationDataType[];

@@ -53,7 +53,7 @@ export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<
   yield 1;
 }
 
-/** The classic layout, with the ICD-10 codes that the demo's visits hold under their diagnosis. */
+/** The classic layout, with the ICD-10 codes that the demo's visits hold under their diagnosis, and charts. */
 function setLayout(here: DoctorData): void {
   const layout = structuredClone(classicTemplate.layout);
   const visit = layout.columns[1]!.items;
@@ -64,6 +64,18 @@ function setLayout(here: DoctorData): void {
     height: 15,
     unit: '%',
   });
+  const chart = (component: string, options: object) => ({
+    component,
+    height: 45,
+    unit: '%' as const,
+    ...options,
+  });
+  const items = [
+    chart('labCharts', { analyses: ['hba1c', 'egfr', 'ldl'] }),
+    chart('healthCharts', { parameters: ['bloodPressure', 'weight'] }),
+    chart('growthCharts', { charts: ['height', 'weight'] }),
+  ];
+  layout.columns.push({ items, width: 20, unit: '%' });
   writeRecordSetting(here, 'layout', layout);
   // Whoever tries the demo should find every form without visiting the settings.
   writeRecordSetting(here, 'historyActions', {

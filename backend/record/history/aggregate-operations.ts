@@ -73,7 +73,7 @@ export const aggregateOperations = {
 };
 
 /** Runs on the user's own computer, so that a client reaches each colleague at that colleague's practice server. */
-async function askColleagues<Answer>(
+export async function askColleagues<Answer>(
   call: Call,
   patientId: number,
   read: Operation<typeof byMatricule, Answer>,

@@ -1,0 +1,58 @@
+import { IconChartLine, IconDental } from '@tabler/icons-react';
+import { text } from '../data/text.ts';
+import { historyActions, historyKinds, recordBlocks, recordForms } from '../record/extension-points.ts';
+import { demoSteps } from '../shell/extension-points.ts';
+import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/hub-groups.ts';
+
+const perio = text('perioChart.title', 'Charting parodontal');
+const options = () => import('./blocks/options.tsx');
+
+export const charts = defineFeature({
+  pages: [
+    {
+      path: '/settings/patient-layout/growth-percentiles',
+      title: text('growthPercentiles.title', 'Courbes de croissance'),
+      icon: IconChartLine,
+      group: hubGroups.record,
+      about: text('growthPercentiles.about', 'Les tables de percentiles à importer'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 70,
+      load: async () => (await import('./growth-import-page.tsx')).GrowthPercentilesPage,
+    },
+  ],
+  extensions: [
+    recordBlocks.add({
+      component: 'labCharts',
+      label: text('labTrends.title', 'Analyses'),
+      load: async () => (await import('./blocks/lab-trends-block.tsx')).LabTrendChartsBlock,
+      loadOptions: async () => (await options()).labOptions,
+    }),
+    recordBlocks.add({
+      component: 'growthCharts',
+      label: text('growthCharts.title', 'Croissance'),
+      load: async () => (await import('./blocks/growth-block.tsx')).GrowthChartsBlock,
+      loadOptions: async () => (await options()).growthOptions,
+    }),
+    recordBlocks.add({
+      component: 'healthCharts',
+      label: text('healthCharts.title', 'Évolution des constantes'),
+      load: async () => (await import('./blocks/health-block.tsx')).HealthChartsBlock,
+      loadOptions: async () => (await options()).healthOptions,
+    }),
+    recordForms.add({
+      displayKey: 'perioChart',
+      defaultMode: 'modal',
+      dialogSize: '95%',
+      label: perio,
+      load: async () => (await import('./perio/perio-form.tsx')).PerioChartForm,
+    }),
+    historyActions.add({ key: 'perioChart', label: perio, icon: IconDental, opens: { form: 'perioChart' } }),
+    historyKinds.add({
+      categories: [{ key: 'perioExams', label: perio }],
+      load: async () => (await import('./perio/history-rows.tsx')).perioRows,
+    }),
+    demoSteps.add({ step: 'charts', label: perio }),
+  ],
+});

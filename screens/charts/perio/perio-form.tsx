@@ -1,0 +1,226 @@
+import { Button, Group, SegmentedControl, Select, Stack, Text } from '@mantine/core';
+import { getHotkeyHandler } from '@mantine/hooks';
+import { useMutation } from '@tanstack/react-query';
+import { use, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { localDay, printedDay } from '#shared/dates.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
+import { hasBpe, newChart, type PerioChartData, type PerioExam } from '#shared/perio/chart.ts';
+import { comparePerioExams, computePerioIndices } from '#shared/perio/indices.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
+import { ExplainedError } from '../../data/refusals.ts';
+import type { RecordFormProps } from '../../record/forms/record-form.ts';
+import { DateField } from '../../ui/date-field.tsx';
+import { printDocument } from '../../ui/print/fast-print.ts';
+import { Answered, Empty } from '../../ui/states.tsx';
+import { PerioChartGrid } from './grid.tsx';
+import { PerioBpePanel, PerioIndicesPanel, PerioTrendsPanel } from './panels.tsx';
+import { buildPerioChartHtml } from './print.ts';
+import { fullExamBefore } from './summary.ts';
+
+export interface PerioOpening {
+  compareWithId?: number;
+  /** A colleague's exam and the one before it. They are only shown. */
+  colleague?: { name: string; exams: PerioExam[] };
+}
+
+interface Draft {
+  data: PerioChartData;
+  examDate: string;
+}
+
+export function PerioChartForm(props: RecordFormProps) {
+  const { t } = useTranslation();
+  const { colleague } = (props.initialData ?? {}) as PerioOpening;
+  const own = useAnswer('get-perio-exams', { patientId: props.patientId });
+  return (
+    <Answered by={own}>
+      {(ownExams) => {
+        const exams = colleague?.exams ?? ownExams;
+        const stored = exams.find(({ id }) => id === props.id);
+        // An exam that was deleted elsewhere can still be saved as a new one, if something was typed.
+        if (props.id && !stored && !props.draft)
+          return <Empty>{t('refusals.notFound', 'Cet élément est introuvable.')}</Empty>;
+        return <Editor {...props} exams={exams} stored={stored} />;
+      }}
+    </Answered>
+  );
+}
+
+function Editor({
+  patientId,
+  exams,
+  stored,
+  initialData,
+  draft,
+  setDraft,
+  close,
+  cancel,
+}: RecordFormProps & { exams: PerioExam[]; stored?: PerioExam }) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const doctor = use(WindowDoctor);
+  const opening = (initialData ?? {}) as PerioOpening;
+  const previous = fullExamBefore(exams, stored?.id);
+  const [exam, setExam] = useState<Draft>(
+    () =>
+      (draft as Draft | undefined) ?? {
+        data: stored?.data ?? newChart(previous?.data),
+        examDate: stored?.examDate ?? localDay(),
+      },
+  );
+  const [view, setView] = useState<string>(stored?.examType ?? 'full');
+  const [compareWithId, setCompareWithId] = useState(opening.compareWithId);
+  const saveButton = useRef<HTMLButtonElement>(null);
+  // What was typed before midnight stays editable, and becomes a new exam.
+  const isEditable = !opening.colleague && (!stored || stored.isEditable || draft !== undefined);
+  const earlier = exams.find(({ id }) => id === compareWithId);
+  const comparison = useMemo(
+    () => earlier && comparePerioExams(earlier.data, exam.data),
+    [earlier, exam.data],
+  );
+
+  function change(fields: Partial<Draft>) {
+    setExam({ ...exam, ...fields });
+    setDraft({ ...exam, ...fields });
+  }
+  const onChange = isEditable ? (data: PerioChartData) => change({ data }) : undefined;
+
+  const save = useMutation({
+    async mutationFn() {
+      const { chartedSiteCount, dentitionRecorded, mobileTeeth, furcationTeeth } = computePerioIndices(
+        exam.data,
+      );
+      const isScreening =
+        hasBpe(exam.data) && chartedSiteCount + mobileTeeth.length + furcationTeeth.length === 0;
+      if (!draft && !stored && !dentitionRecorded)
+        throw new ExplainedError(t('perioChart.nothing', 'Rien n’a encore été relevé.'));
+      const body = { ...exam, patientId, examType: isScreening ? 'bpe' : 'full' } as const;
+      const isUpdated =
+        stored && (await request('update-perio-exam', { ...body, id: stored.id })).changes > 0;
+      if (!isUpdated) await request('add-perio-exam', body);
+      return stored && !isUpdated;
+    },
+    onSuccess(isCopy) {
+      notifySuccess(
+        isCopy
+          ? t(
+              'perioChart.savedAsNew',
+              'L’examen d’origine ne se modifie plus : votre saisie est enregistrée comme nouvel examen.',
+            )
+          : t('perioChart.saved', 'L’examen est enregistré.'),
+      );
+      close();
+    },
+    onError: notifyError,
+  });
+  const submit = () => isEditable && !save.isPending && save.mutate();
+
+  const print = useMutation({
+    async mutationFn() {
+      const [card, own] = await Promise.all([
+        request('get-patient', { id: patientId }),
+        request('get-doctor', {}),
+      ]);
+      const heading = {
+        patientName: [card?.surname, card?.name].filter(Boolean).join(' '),
+        birthDate: card ? shownIdentity(card).birth_date : null,
+        examDate: exam.examDate,
+        doctorName: opening.colleague?.name ?? [own?.surname, own?.name].filter(Boolean).join(' '),
+      };
+      return printDocument({ html: buildPerioChartHtml(exam.data, heading, t), pageSize: 'A4' }, doctor);
+    },
+    onSuccess: (outcome) =>
+      outcome === 'printed' &&
+      notifySuccess(t('perioChart.printed', 'Le charting est envoyé à l’imprimante.')),
+    onError: notifyError,
+  });
+
+  const others = exams.filter(
+    ({ id, examType, examDate }) => id !== stored?.id && examType === 'full' && examDate <= exam.examDate,
+  );
+  const dateLabel = t('perioChart.print.date', 'Date de l’examen');
+  return (
+    <Stack
+      gap="xs"
+      mih="75vh"
+      onKeyDown={getHotkeyHandler([
+        ['mod+S', submit],
+        ['mod+Enter', submit],
+      ])}
+    >
+      <Group gap="sm">
+        <SegmentedControl
+          value={view}
+          onChange={setView}
+          data={[
+            { value: 'full', label: t('perioChart.view.full', 'Charting') },
+            { value: 'bpe', label: t('perioChart.bpe.short', 'Dépistage (BPE)') },
+            { value: 'trends', label: t('perioChart.view.trends', 'Évolution') },
+          ]}
+        />
+        <DateField
+          w="9rem"
+          past
+          aria-label={dateLabel}
+          disabled={!isEditable}
+          value={exam.examDate}
+          onChange={(examDate) => examDate && change({ examDate })}
+        />
+        {others.length > 0 && (
+          <Select
+            w="13rem"
+            clearable
+            aria-label={t('perioChart.history.compare', 'Comparer')}
+            placeholder={t('perioChart.history.compare', 'Comparer')}
+            data={others.map(({ id, examDate }) => ({
+              value: String(id),
+              label: t('perioChart.comparedWith', 'Comparé au {{day}}', { day: printedDay(examDate) }),
+            }))}
+            value={earlier ? String(earlier.id) : null}
+            onChange={(id) => setCompareWithId(id ? Number(id) : undefined)}
+          />
+        )}
+        <Group gap="xs" ml="auto">
+          <Button variant="default" onClick={cancel}>
+            {t('ui.close', 'Fermer')}
+          </Button>
+          <Button variant="default" loading={print.isPending} onClick={() => print.mutate()}>
+            {t('perioChart.printButton', 'Imprimer')}
+          </Button>
+          {isEditable && (
+            <Button ref={saveButton} loading={save.isPending} onClick={submit}>
+              {t('growthPercentiles.save', 'Enregistrer')}
+            </Button>
+          )}
+        </Group>
+      </Group>
+      {view === 'bpe' && <PerioBpePanel exam={exam.data} onChange={onChange} />}
+      {view === 'trends' && <PerioTrendsPanel exams={exams} />}
+      {view === 'full' && (
+        <>
+          <PerioIndicesPanel exam={exam.data} />
+          <Text size="xs" c="dimmed">
+            {comparison &&
+              `${t('perioChart.compare.counts', '{{increasedCount}} sites aggravés, {{decreasedCount}} améliorés (2 mm ou plus).', { ...comparison })} `}
+            {isEditable
+              ? t(
+                  'perioChart.keys',
+                  '0–9 valeur · + dizaine · − marge négative · ↑↓ marge ou sondage · b saignement · p plaque · s suppuration · m mobilité · f furcation · x dent absente · Entrée reprend la valeur grise · Ctrl+S enregistre',
+                )
+              : (opening.colleague?.name ??
+                t('perioChart.locked', 'Un examen ne se modifie que le jour de sa saisie.'))}
+          </Text>
+          <PerioChartGrid
+            exam={exam.data}
+            onChange={onChange}
+            previous={(earlier ?? previous)?.data}
+            deltas={comparison?.deltas}
+            onLeave={() => saveButton.current?.focus()}
+          />
+        </>
+      )}
+    </Stack>
+  );
+}

@@ -1,0 +1,124 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { strToU8, zipSync } from 'fflate';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { type Application, startApplication } from './application.ts';
+import { testPrinter } from './printer.ts';
+
+let application: Application;
+let page: Page;
+let db: Database;
+const printer = testPrinter();
+beforeAll(async () => {
+  printer.works();
+  application = await startApplication(undefined, ['--demo']);
+  db = new Database(join(application.data, 'multi-corvan-tide', '99000001', 'db.db'), { readonly: true });
+  page = await application.openPage('/settings/patient-layout/growth-percentiles', 'Dr Kestra Dolvan');
+}, 120_000);
+afterAll(async () => {
+  db.close();
+  printer.remove();
+  await application.stop();
+});
+
+async function openRecord(surname: string): Promise<void> {
+  await page.locator('button ::-p-text(Rechercher un patient)').click();
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type(surname);
+  await page.locator(`[role=option] ::-p-text(${surname.split(' ')[0]})`).click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+}
+
+/** Writes the least that is a workbook. */
+function workbook(name: string, rows: (string | number)[][]): string {
+  const cell = (value: string | number, at: string) =>
+    typeof value === 'number'
+      ? `<c r="${at}"><v>${value}</v></c>`
+      : `<c r="${at}" t="inlineStr"><is><t>${value}</t></is></c>`;
+  const lines = rows.map(
+    (row, y) =>
+      `<row r="${y + 1}">${row.map((value, x) => cell(value, 'ABCDEF'[x]! + (y + 1))).join('')}</row>`,
+  );
+  const types = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+  const parts = {
+    'xl/workbook.xml': `<workbook xmlns:r="${types}"><sheets><sheet name="A" sheetId="1" r:id="r1"/></sheets></workbook>`,
+    'xl/_rels/workbook.xml.rels': `<Relationships><Relationship Id="r1" Type="${types}/worksheet" Target="worksheets/sheet1.xml"/></Relationships>`,
+    'xl/worksheets/sheet1.xml': `<worksheet><sheetData>${lines.join('')}</sheetData></worksheet>`,
+  };
+  const file = join(application.data, name);
+  writeFileSync(
+    file,
+    zipSync(Object.fromEntries(Object.entries(parts).map(([path, xml]) => [path, strToU8(xml)]))),
+  );
+  return file;
+}
+
+test('a broken sheet names its missing column, and a sound one puts curves behind a child’s growth', async () => {
+  const choose = async (file: string) => {
+    const [chooser] = await Promise.all([
+      page.waitForFileChooser(),
+      page.locator('[data-dataset=length-for-age-boys] button').click(),
+    ]);
+    await chooser.accept([file]);
+  };
+  await choose(
+    workbook('broken.xlsx', [
+      ['Month', 'P3', 'P50'],
+      [0, 1, 2],
+    ]),
+  );
+  await page.waitForSelector('::-p-text(La colonne « P25 » manque)');
+  // Made-up figures.
+  const rows = Array.from({ length: 120 }, (_, month) => [
+    month,
+    ...[0.93, 0.97, 1, 1.03, 1.07].map((share) => (50 + 7.7 * month ** 0.5) * share),
+  ]);
+  await choose(workbook('sound.xlsx', [['Month', 'P3', 'P25', 'P50', 'P75', 'P97'], ...rows]));
+  await page.locator('button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('::-p-text(Garçons • 120 lignes)');
+
+  await openRecord('Bianchi Matteo');
+  await page.locator('[data-chart=height]').click();
+  await page.waitForSelector('[role=dialog] svg ::-p-text(P97)');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+}, 90_000);
+
+test('a diabetic’s HbA1c and blood pressure show over the years', async () => {
+  await openRecord('Becker René');
+  await page.waitForSelector('[data-chart=bloodPressure] polyline');
+  await page.locator('[data-chart=hba1c]').click();
+  await page.waitForSelector('[role=dialog] tbody tr');
+  const count = () => page.$$eval('[role=dialog] tbody tr', (rows) => rows.length);
+  const all = await count();
+  await page.locator('[role=dialog] label ::-p-text(3 ans)').click();
+  await expect.poll(count).toBeLessThan(all / 2);
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+}, 90_000);
+
+test('a full mouth is charted by keyboard without a dropped key, printed and saved', async () => {
+  await openRecord('Ries Joëlle');
+  await page.locator('button ::-p-text(Comparer)').click();
+  await page.waitForSelector('[data-change=decrease]');
+  await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
+  await page.waitForSelector('::-p-text(envoyé à l’imprimante)');
+  expect(await printer.sheets()).toEqual([expect.stringMatching(/Ries Joëlle.*27\/32 \(\+1i\)/)]);
+  await page.locator('[role=dialog] button ::-p-text(Fermer)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+
+  await page.keyboard.press('F3');
+  await page.locator('[role=menu] ::-p-text(Charting parodontal)').click();
+  await page.waitForSelector('[role=application]:focus');
+  // The four missing wisdom teeth carry over, which leaves 28 teeth of six sites.
+  await page.keyboard.type('b23+0'.repeat(56));
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('::-p-text(PPD≥5: 56)');
+  const stored = db.value<string>`SELECT data_json FROM perio_exams ORDER BY id DESC`!;
+  expect([/"ppd":2\b/g, /"ppd":10\b/g, /"bop":true/g].map((each) => stored.match(each)?.length)).toEqual([
+    56, 56, 56,
+  ]);
+}, 90_000);
