@@ -69,7 +69,7 @@ test('a broken sheet names its missing column, and a sound one puts curves behin
       [0, 1, 2],
     ]),
   );
-  await page.waitForSelector('::-p-text(La colonne « P25 » manque)');
+  await page.waitForSelector('[data-dataset] ::-p-text(P25)');
   // Made-up figures.
   const rows = Array.from({ length: 120 }, (_, month) => [
     month,

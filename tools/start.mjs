@@ -1,18 +1,28 @@
 // npm start: sets up what is missing, builds what changed, and opens the application.
 import { spawn } from 'node:child_process';
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { parseArgs } from 'node:util';
 import { buildAll } from './build.mjs';
-import { needBrowser, setUp } from './setup.mjs';
+import { needBrowser, setUp, top } from './setup.mjs';
 
 setUp();
 const out = await buildAll();
 await needBrowser();
+const options = process.argv.slice(2);
+const { demo, data } = parseArgs({ options: { data: { type: 'string' } }, strict: false }).values;
+// A real doctor must never be paid by a stand-in, or back up to one. So the demo has a data folder of its own.
+if (demo && !data) options.push('--data', join(top, '.demo-data'));
+const doctorsFolder = data && join(data, 'doctors');
+const hasRealDoctor =
+  doctorsFolder &&
+  existsSync(doctorsFolder) &&
+  readdirSync(doctorsFolder).some((code) => !code.startsWith('99'));
 // The stand-ins of the outside services run in this process; the application only gets their addresses.
-const standIns = process.argv.includes('--demo')
-  ? await (await import('../dist/stand-ins/demo.mjs')).startDemoStandIns()
-  : {};
+const standIns =
+  demo && !hasRealDoctor ? await (await import('../dist/stand-ins/demo.mjs')).startDemoStandIns() : {};
 if (Object.keys(standIns).length) console.log(`Stand-ins answer for ${Object.keys(standIns).join(', ')}.`);
-const application = spawn(process.execPath, [join(out, 'backend', 'main.mjs'), ...process.argv.slice(2)], {
+const application = spawn(process.execPath, [join(out, 'backend', 'main.mjs'), ...options], {
   stdio: 'inherit',
   env: { ...process.env, ...standIns },
 });

@@ -34,7 +34,7 @@ export function PerioBandDrawing({ band, chart, cell }: { band: Band; chart: Per
   return (
     <svg
       width={cell * 48}
-      height={Math.min(cell * 2.8, 46)}
+      height={Math.min(cell * 2, 46)}
       viewBox={`0 ${rootsUp ? -ROOT : -CROWN} 480 ${CROWN + ROOT}`}
       preserveAspectRatio="none"
       aria-hidden="true"

@@ -170,7 +170,7 @@ function Editor({
         />
         {others.length > 0 && (
           <Select
-            w="13rem"
+            w="15.5rem"
             clearable
             aria-label={t('perioChart.history.compare', 'Comparer')}
             placeholder={t('perioChart.history.compare', 'Comparer')}
