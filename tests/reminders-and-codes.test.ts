@@ -54,7 +54,10 @@ const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visib
 const click = (text: string, within = '') => page.locator(`${within} button ::-p-text(${text})`).click();
 const typeIn = async (selector: string, keys: string) => {
   await page.waitForSelector(`${selector}:focus`);
-  await page.keyboard.type(keys);
+  for (const [index, part] of keys.split('\t').entries()) {
+    if (index) await page.keyboard.press('Tab');
+    await page.keyboard.type(part);
+  }
 };
 
 test('a fee is added to an overdue invoice, and the first reminders are printed and noted in one go', async () => {
@@ -109,6 +112,6 @@ test('a new index prices today’s acts and not yesterday’s, and a visit gets 
   const price = '[data-row="0"] [data-field=tarif]';
   await page.waitForSelector(`${price}[value="70,00"]`);
   await page.locator('[data-row="0"] [data-field=dateOfService]').click({ count: 3 });
-  await page.keyboard.type(`${printedDay(addDays(localDay(), -1))}\t`);
+  await typeIn('[data-field=dateOfService]', `${printedDay(addDays(localDay(), -1))}\t`);
   await page.waitForSelector(`${price}:not([value="70,00"])`);
 });

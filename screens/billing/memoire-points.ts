@@ -17,3 +17,7 @@ export const memoireSending = extensionPoint<Slot<MemoireSendingProps>>();
 
 /** The dialog that deletes invoices which the CNS holds. */
 export const memoireCancelling = extensionPoint<Slot<{ rows: InvoiceHistoryRow[]; onClose(): void }>>();
+
+/** Returns the CNS's own pages of a deposited memoire. */
+export type MemoireOriginal = (documentId: string, fileName: string, doctor?: string) => Replacement;
+export const memoireOriginal = extensionPoint<MemoireOriginal>();

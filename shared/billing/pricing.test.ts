@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { blankCodeLine, type CnsCodeLine } from './act-line.ts';
 import type { CnsCodeTable } from './cns-codes.ts';
 import type { CnsIndex } from './cns-indexes.ts';
+import { readInvoiceData, writeClassicData } from './invoice-data.ts';
 import {
   changeLine,
   hasSurcharge,
@@ -135,4 +136,18 @@ test('without a table the code is all that changes', () => {
     number: '',
     tarif: '',
   });
+});
+
+test('a stored line at 66 % more follows the index of a new date', () => {
+  const tables = { codes, indexes };
+  const plus66On = (dateOfService: string) =>
+    changeLine(
+      changeLine({ ...blankCodeLine(), dateOfService }, { code: 'C1' }, tables),
+      { isPlus66Percent: true },
+      tables,
+    );
+  const [early, late] = [plus66On('2026-01-02'), plus66On('2030-01-01')];
+  const [stored] = readInvoiceData(writeClassicData([early]))!.lines;
+  expect(late.tarif).not.toBe(early.tarif);
+  expect(changeLine(stored!, { dateOfService: '2030-01-01' }, tables).tarif).toBe(late.tarif);
 });

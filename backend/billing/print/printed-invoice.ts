@@ -45,7 +45,10 @@ function documentOf(db: Database, id: number, cns: CnsIdentifiers, { isSigned, .
   const doctor = getDoctorRow(db) ?? refuse('no_doctor');
   const settings = { ...billingSettings(db), ...cns, signature: isSigned ? invoiceSignature(db) : null };
   const format = settings.invoiceNumberFormat;
-  const child = invoice.invoice_child_id ? getInvoiceForDocument(db, invoice.invoice_child_id) : undefined;
+  const child =
+    invoice.invoice_child_id && choice.paper !== 'dental'
+      ? getInvoiceForDocument(db, invoice.invoice_child_id)
+      : undefined;
   return {
     document: buildInvoiceDocument(invoice, doctor, listOtherPayers(db), settings, {
       ...choice,

@@ -1,5 +1,5 @@
 import i18next from 'i18next';
-import { useEffect } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
 import {
@@ -34,6 +34,7 @@ export function useOfficialDistanceLines(
   const lookup = lookupOf(data ?? { status: 'unavailable' });
   const billed = lookup.status === 'ok' ? String(lookup.billedKm) : '';
 
+  const wasFilled = useRef(false);
   useEffect(() => {
     if (!pricing || !doctor || !card) return;
     for (const line of lines) {
@@ -43,6 +44,7 @@ export function useOfficialDistanceLines(
       const isOutdated = written?.number === line.number;
       if (!isKilometreCode(line.code) || written?.placesKey === placesKey) continue;
       if (!isOutdated && !(billed && awaitsDistance(line))) continue;
+      wasFilled.current = true;
       if (billed) officialDistanceCache.set(uuid, { number: billed, placesKey });
       else officialDistanceCache.delete(uuid);
       change((all) =>
@@ -52,12 +54,18 @@ export function useOfficialDistanceLines(
             : each,
         ),
       );
-      // The editor waits in that field: what the user types next must replace the number.
-      requestAnimationFrame(() =>
-        document.querySelector<HTMLInputElement>('[data-field=number]:focus')?.select(),
-      );
     }
   }, [lines, billed, placesKey, pricing]);
+
+  // The editor waits in the quantity's field: what the user types next must replace the number.
+  const filled = lines.filter(
+    ({ uuid, number }) => officialDistanceCache.get(uuid)?.number === number,
+  ).length;
+  useLayoutEffect(() => {
+    if (filled && wasFilled.current)
+      document.querySelector<HTMLInputElement>('[data-field=number]:focus')?.select();
+    wasFilled.current = false;
+  }, [filled]);
 
   return (line) => {
     if (!isKilometreCode(line.code) || !(data || error)) return;

@@ -85,9 +85,9 @@ export function ColumnChoice() {
   const [chosen, setChosen] = useChosen();
   const title = t('invoiceHistory.moreColumns', 'Plus de colonnes');
   return (
-    <Popover position="bottom-end" trapFocus returnFocus>
+    <Popover position="bottom-end" shadow="md" trapFocus returnFocus>
       <Popover.Target>
-        <ActionIcon variant="default" size="input-sm" aria-label={title} title={title}>
+        <ActionIcon variant="default" aria-label={title} title={title}>
           <IconColumns3 size={16} />
         </ActionIcon>
       </Popover.Target>

@@ -30,6 +30,9 @@ interface Column extends TableColumn<InvoiceHistoryRow> {
   order?: HistoryView['order'];
 }
 
+/** The room of the usual columns, more of which appear from 48rem and at 76rem. */
+const usualWidth = '48rem + clamp(0rem, 100cqw - 48rem, 14rem) + clamp(0rem, (100cqw - 76rem) * 99, 14rem)';
+
 const newestFirst = { order: 'date', descending: true } as const;
 
 export function HistoryTable({ found: { keys, total, due }, list, view, change, marked, onMark }: Props) {
@@ -114,7 +117,7 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
     <LongTable
       label={t('invoiceHistory.title', 'Factures')}
       columns={columns}
-      minWidth={extra.width ? `${66 + extra.width}rem` : undefined}
+      minWidth={extra.width ? `calc(${usualWidth} + ${extra.width}rem)` : undefined}
       keys={keys}
       useRow={(index) => useHistoryRow(keys, index)}
       order={isUsual ? null : { column: columns.findIndex((column) => column.order === order), descending }}

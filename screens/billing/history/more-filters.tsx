@@ -56,12 +56,18 @@ export function MoreFilters({ view, change }: ViewProps) {
   const inside = { withinPortal: false };
   const count = Object.keys(more).length + Number(view.payers.length + view.methods.length > 1);
   return (
-    <Popover position="bottom-end" width="52rem" trapFocus returnFocus clickOutsideEvents={['mousedown']}>
+    <Popover
+      position="bottom-end"
+      shadow="md"
+      width="52rem"
+      trapFocus
+      returnFocus
+      clickOutsideEvents={['mousedown']}
+    >
       <Indicator label={count} size={16} disabled={!count}>
         <Popover.Target>
           <ActionIcon
             variant="default"
-            size="input-sm"
             aria-label={t('invoiceHistory.moreFilters', 'Plus de filtres')}
             title={t('invoiceHistory.moreFilters', 'Plus de filtres')}
           >

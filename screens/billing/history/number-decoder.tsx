@@ -19,13 +19,7 @@ export function NumberDecoder() {
   const title = t('invoiceCodeModal.title', 'Décoder un numéro de facture');
   return (
     <>
-      <ActionIcon
-        variant="default"
-        size="input-sm"
-        aria-label={title}
-        title={title}
-        onClick={() => setOpen(true)}
-      >
+      <ActionIcon variant="default" aria-label={title} title={title} onClick={() => setOpen(true)}>
         <IconKey size={16} />
       </ActionIcon>
       <Dialog opened={isOpen} title={title} onClose={() => setOpen(false)}>

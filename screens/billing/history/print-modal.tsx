@@ -1,21 +1,23 @@
 import { Alert, Checkbox, Select } from '@mantine/core';
-import { use, useState } from 'react';
+import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import type { InvoicePaper } from '#shared/billing/reminders.ts';
 import { isDentist } from '#shared/doctors/specialities.ts';
+import { notifyError } from '../../data/notifications.ts';
 import { fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { type Text, text } from '../../data/text.ts';
-import { Slots } from '../../shell/extensions.tsx';
+import { Slots, useExtensions } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Answered, Failed } from '../../ui/states.tsx';
-import { memoireSending } from '../memoire-points.ts';
+import { memoireOriginal, memoireSending } from '../memoire-points.ts';
 import { InvoicePrintPanel } from '../print/invoice-print-panel.tsx';
 import { MissingAccount } from '../print/missing-account.tsx';
 import { steps } from './invoice-actions.ts';
 import { unpaid } from './status-tabs.tsx';
+import { originalIdOf, pageWithOriginals } from './with-originals.ts';
 
 interface Props {
   invoiceIds: readonly number[];
@@ -59,6 +61,20 @@ function Papers({ rows, invoiceIds, onClose }: Props & { rows: InvoiceHistoryRow
   );
   const pages = useAnswer('get-printed-invoices', { ids, paper });
   const { replacement, replacedHtml, replacePaper } = useReplacementPaper();
+  const fileName = t('invoiceHistory.fileName', 'Factures');
+  const [originalOf] = useExtensions(memoireOriginal);
+  const originals = ids.length > 1 ? rows.flatMap((row) => originalIdOf(row) ?? []).join() : '';
+  useEffect(() => {
+    if (!originals || !originalOf) return;
+    const inOrder = ids.flatMap((id) => rows.find((row) => row.invoice_id === id) ?? []);
+    replacePaper(
+      pageWithOriginals(inOrder, originalOf, doctor).then(
+        (html) => ({ html, fileName }),
+        (error) => void notifyError(error),
+      ),
+    );
+    return () => replacePaper(undefined);
+  }, [originals]);
   const [isToBeMarked, setToBeMarked] = useState(true);
   const [status, step] = stepsByStatus.find(([, each]) => each.paper === paper) ?? [];
   const dueAmong = (found: InvoiceHistoryRow[]) =>
@@ -83,13 +99,10 @@ function Papers({ rows, invoiceIds, onClose }: Props & { rows: InvoiceHistoryRow
       )}
       <InvoicePrintPanel
         paper={async () =>
-          ids.length === 1
-            ? (isInvoice && (await replacement)) ||
-              fetchAnswer('get-printed-invoice', { id: ids[0]!, paper }, doctor)
-            : {
-                html: await fetchAnswer('get-printed-invoices', { ids, paper }, doctor),
-                fileName: t('invoiceHistory.fileName', 'Factures'),
-              }
+          (isInvoice && (await replacement)) ||
+          (ids.length === 1
+            ? fetchAnswer('get-printed-invoice', { id: ids[0]!, paper }, doctor)
+            : { html: await fetchAnswer('get-printed-invoices', { ids, paper }, doctor), fileName })
         }
         mark={step?.operation}
         sends={async () =>
