@@ -1,5 +1,6 @@
 /* The public API of billing. */
 
+export { markEstimationConverted } from './estimates/estimates.ts';
 export {
   invoiceEconnectorResponse,
   markInvoiceAsFullyDeleted,

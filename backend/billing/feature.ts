@@ -3,13 +3,18 @@ import { defineFeature } from '../core/feature.ts';
 import { invoiceAddressees, type PatientTable, patientTables } from '../patients/patients.ts';
 import { historyReaders } from '../record/record.ts';
 import { analysesSource } from '../reference/reference.ts';
+import { accountsOperations } from './accounts/accounts-operations.ts';
+import { bankOperations } from './bank/bank-operations.ts';
 import { startPublishedIndexes, takeOverPublishedIndexes } from './codes/cns-indexes.ts';
 import { labAnalysesInUse } from './codes/nomenclature.ts';
+import { customInvoiceOperations } from './custom/custom-invoice-operations.ts';
 import { seedDemo } from './demo/demo.ts';
+import { estimateOperations } from './estimates/estimate-operations.ts';
 import { listBillingHistory } from './history/find-invoices.ts';
 import { billingOperations } from './operations.ts';
 import { getInvoiceAddressees } from './print/invoice-document.ts';
 import { queueOperations } from './queue-operations.ts';
+import { statementOperations } from './statements/statement-operations.ts';
 
 const tables: PatientTable[] = [
   { table: 'invoices', category: 'invoices', where: sql`fully_deleted_at IS NULL` },
@@ -20,7 +25,15 @@ const tables: PatientTable[] = [
 ];
 
 export const billing = defineFeature({
-  operations: { ...billingOperations, ...queueOperations },
+  operations: {
+    ...billingOperations,
+    ...queueOperations,
+    ...accountsOperations,
+    ...bankOperations,
+    ...statementOperations,
+    ...estimateOperations,
+    ...customInvoiceOperations,
+  },
   jobs: [{ name: 'cns-indexes', when: '0 6,12 * * *', run: takeOverPublishedIndexes }],
   demo: { step: 'invoices', weight: 9, seed: seedDemo },
   extensions: [
@@ -33,12 +46,14 @@ export const billing = defineFeature({
     }),
   ],
   start: startPublishedIndexes,
-  changes: ['invoices', 'codes', 'payers'],
+  changes: ['invoices', 'codes', 'payers', 'customInvoices'],
 });
 
 declare module '../core/events.ts' {
   interface Changes {
     invoices: undefined;
+    /** Invoices to organisations, and their recipients. */
+    customInvoices: undefined;
     /** Acts and their prices: own codes, templates, indexes, the official list. */
     codes: undefined;
     /** Other payers, payer organisations and payment methods. */
@@ -57,9 +72,11 @@ declare module '../core/refusal.ts' {
   interface Refusals {
     billing:
       | 'EMPTY_LABEL'
+      | 'RECIPIENT_IN_USE'
       | 'cns_index_invalid'
       | 'code_not_found'
       | 'code_taken'
+      | 'estimate_not_found'
       | 'invoice_moved_on'
       | 'invoice_not_found'
       | 'invoice_paid'
@@ -76,7 +93,10 @@ declare module '../core/refusal.ts' {
       | 'payer_not_found'
       | 'payment_method_not_found'
       | 'payment_out_of_range'
+      | 'period_invalid'
+      | 'recipient_not_found'
       | 'request_key_taken'
+      | 'statement_not_found'
       | 'template_not_found';
   }
 }

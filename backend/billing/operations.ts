@@ -60,6 +60,8 @@ const classicInvoice = {
   requestKey,
   /** 1 for the first choice of payment under the key, 2 for the next. */
   requestAttempt: count(0).catch(0),
+  /** The estimate that the invoice is made from. */
+  estimationId: rowId.nullish(),
 };
 
 const invoiceWrites = {

@@ -1,5 +1,6 @@
 import {
   IconBuildingBank,
+  IconChartBar,
   IconCreditCard,
   IconFileInvoice,
   IconHistory,
@@ -16,6 +17,7 @@ import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 import { useMainPage } from '../shell/main-page.tsx';
+import { monthEndPages } from './accounts/pages.ts';
 import { CODES_MENU, codePages } from './codes/pages.ts';
 import { refusals } from './refusals.ts';
 
@@ -46,6 +48,21 @@ export const billing = defineFeature({
       under: '/invoices/invoice-step-1',
       load: async () => (await import('./entry/invoice-pages.tsx')).ClassicPrintPage,
     },
+    {
+      path: '/invoices/invoice-devis',
+      title: text('invoiceStatus.estimation', 'Devis'),
+      under: '/invoices/history',
+      load: async () => (await import('./estimates/estimate-page.tsx')).InvoiceDevisPage,
+    },
+    {
+      path: '/invoices/dashboard',
+      title: text('headers.dashboard', 'Tableau de bord'),
+      icon: IconChartBar,
+      rail: { id: 'left-menu-invoice-dashboard', label: text('rail.dashboard', 'Chiffres') },
+      order: 45,
+      load: async () => (await import('./accounts/dashboard-page.tsx')).InvoiceDashboardPage,
+    },
+    ...monthEndPages,
     {
       path: '/invoices/history',
       title: text('headers.invoiceHistory', 'Historique des factures'),

@@ -6,6 +6,14 @@ export const refusals = {
     'Cette facture a avancé depuis. Corrigez son paiement dans l’historique.',
   ),
   patient_not_found: text('invoiceClassicStep2.patientNotFound', 'Ce patient n’a plus de fiche.'),
+  RECIPIENT_IN_USE: text(
+    'customInvoicesPage.recipientInUseMsg',
+    'Des factures sont adressées à ce destinataire ; il ne peut pas être supprimé.',
+  ),
+  recipient_not_found: text('customInvoicesPage.recipientNotFound', 'Ce destinataire n’existe plus.'),
+  estimate_not_found: text('invoiceDevisPage.estimationNotFound', 'Le devis est introuvable.'),
+  statement_not_found: text('cnsRelevesPage.notFound', 'Ce relevé n’existe plus.'),
+  period_invalid: text('taxesPage.periodInvalid', 'La fin de la période précède son début.'),
   payer_not_found: text('invoiceClassicStep2.payerNotFound', 'Ce payeur n’existe plus.'),
   payment_method_in_use: text(
     'interfacePage.paymentMethodInUse',

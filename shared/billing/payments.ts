@@ -36,6 +36,53 @@ export function directPaymentShares(total: PidTotalResult): InvoiceShares {
   return { patientAmount, cnsAmount, totalAmount: patientAmount + cnsAmount };
 }
 
+/** The three payments that an invoice can receive, each with its columns. Sums in SQL are built from these too. */
+export const paymentColumns = {
+  patient: {
+    amount: 'patient_amount',
+    paidAt: 'paid_by_patient_at',
+    method: 'payment_method',
+    account: 'bank_account_id',
+  },
+  second: {
+    amount: 'patient_amount_2',
+    paidAt: 'paid_by_patient_at_2',
+    method: 'payment_method_2',
+    account: 'bank_account_id_2',
+  },
+  cns: { amount: 'cns_amount', paidAt: 'paid_by_cns_at', method: null, account: 'cns_bank_account_id' },
+} as const;
+
+export type PaymentPart = keyof typeof paymentColumns;
+export type PaidInvoice = Pick<
+  Invoice,
+  NonNullable<(typeof paymentColumns)[PaymentPart]['amount' | 'paidAt' | 'method' | 'account']>
+>;
+
+export interface Payment {
+  part: PaymentPart;
+  amount: Cents;
+  paidAt: string;
+  method: string | null;
+  bankAccountId: number | null;
+}
+
+const paymentParts = Object.keys(paymentColumns) as PaymentPart[];
+
+/** The money that an invoice has received. A part without a date or without an amount is no payment. */
+export function paymentsOf(invoice: PaidInvoice): Payment[] {
+  const payments: Payment[] = [];
+  for (const part of paymentParts) {
+    const columns = paymentColumns[part];
+    const amount = invoice[columns.amount];
+    const paidAt = invoice[columns.paidAt];
+    if (!amount || !paidAt) continue;
+    const method = columns.method && invoice[columns.method];
+    payments.push({ part, amount, paidAt, method, bankAccountId: invoice[columns.account] });
+  }
+  return payments;
+}
+
 type Payments = Pick<
   Invoice,
   'total_amount' | 'patient_amount' | 'paid_by_patient_at' | 'patient_amount_2' | 'paid_by_patient_at_2'

@@ -41,7 +41,7 @@ export type PrintedInvoice = Joined<
   Joined<'payer_org', Addressee & { id?: number | null }>;
 
 /** The columns of one person in a joined row, without their prefix. */
-export function personOf(row: PrintedInvoice, prefix: 'patient' | 'guardian' | 'payer_org'): PrintedPatient {
+export function personOf(row: object, prefix: 'patient' | 'guardian' | 'payer_org'): PrintedPatient {
   const columns = Object.entries(row).filter(([column]) => column.startsWith(`${prefix}_`));
   return Object.fromEntries(columns.map(([column, value]) => [column.slice(prefix.length + 1), value]));
 }

@@ -6,6 +6,7 @@ import { bankAccountsOf, currentDoctorId, saveBankAccounts } from '../payers/ban
 import { insertPayerOrganization, setPatientPayerOrganizations } from '../payers/payer-organizations.ts';
 import { addOtherPayer } from '../payers/payers.ts';
 import { demoBilling } from './invoices.ts';
+import { seedMonthEnds } from './month-ends.ts';
 
 const DAYS = 2 * 365;
 
@@ -23,6 +24,7 @@ export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
       here.db.transaction(() => days.slice(start, start + 14).forEach(bill));
       yield (index + start / days.length) / doctors.length;
     }
+    here.db.transaction(() => seedMonthEnds(here));
   }
 }
 

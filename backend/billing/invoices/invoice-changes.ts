@@ -164,8 +164,8 @@ export const invoiceChanges = {
     {
       input: { time: moment, bankAccountId },
       only: isPaidByCns,
-      set: ({ time, bankAccountId }) =>
-        sql`paid_by_cns_at = ${time}, cns_bank_account_id = ${bankAccountId ?? 1}`,
+      set: ({ time, bankAccountId }, db) =>
+        sql`paid_by_cns_at = ${time}, cns_bank_account_id = ${bankAccountId ?? cnsBankAccountIdOf(db)}`,
     },
   ),
   'reset-invoice-paid-by-cns-at': changeOfOne(

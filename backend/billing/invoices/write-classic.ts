@@ -6,6 +6,7 @@ import { announce } from '../../core/events.ts';
 import { runHooks } from '../../core/hooks.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { markEstimationConverted } from '../estimates/estimates.ts';
 import { currentDoctorId } from '../payers/bank-accounts.ts';
 import { otherPayer } from '../payers/payers.ts';
 import { newInvoiceNumber } from './invoice-number.ts';
@@ -21,6 +22,7 @@ export interface ClassicInvoice extends InvoiceWriteRequest {
   customInvoiceNumber: string | null;
   /** The invoice that this one adds an act to. */
   parentInvoiceId?: number;
+  estimationId?: number | null;
 }
 
 /** How a classic invoice is settled; nobody has paid while neither is given. */
@@ -42,7 +44,11 @@ export function writeClassicInvoice(
   const { invoiceId, repeated, rewritten } = writeInvoiceOnce(
     db,
     invoice,
-    () => insertInvoice(db, invoice, terms),
+    () => {
+      const id = insertInvoice(db, invoice, terms);
+      if (invoice.estimationId) markEstimationConverted(call, invoice.estimationId, id);
+      return id;
+    },
     (id) => rewriteInvoice(db, id, terms),
   );
   if (repeated && !rewritten) return { invoiceId };

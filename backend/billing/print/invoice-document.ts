@@ -119,6 +119,28 @@ export function getInvoicePreviewForDocument(
     FROM invoices_preview AS item ${joinPatientAndDoctor} WHERE item.id = ${id}`;
 }
 
+export type EstimationDocumentRow = Omit<InvoicePreviewDocumentRow, 'invoice_preview_id'> & {
+  estimation_id: number;
+  estimation_uuid: Text;
+  invoice_remarks: Text;
+  invoice_not_for_cns: number | null;
+  invoice_devis_kind: Text;
+  invoice_prothese_provisoire: number;
+  invoice_devis_documents: Text;
+  invoice_accident_number: Text;
+  invoice_accident_date: Text;
+  invoice_deleted_at: Text;
+};
+
+export function getEstimationForDocument(db: Database, id: number): EstimationDocumentRow | undefined {
+  const columns = ['created_at', 'data', 'total_amount', 'remarks', 'not_for_cns', 'prothese_provisoire'];
+  return db.get<EstimationDocumentRow>`
+    SELECT item.id AS estimation_id, item.uuid AS estimation_uuid, item.kind AS invoice_devis_kind,
+      item.documents AS invoice_devis_documents, ${patientAndDoctor},
+      ${prefixed('item', 'invoice', [...columns, 'accident_number', 'accident_date', 'deleted_at'])}
+    FROM dent_estimations AS item ${joinPatientAndDoctor} WHERE item.id = ${id} AND item.fully_deleted_at IS NULL`;
+}
+
 const reportColumns = [
   'id',
   'created_at',

@@ -45,6 +45,7 @@ export const writeCommand = z.object({
     .object({ ...pidInvoiceFields, requestKey: filled })
     .refine(({ patientAmount, cnsAmount, totalAmount }) => patientAmount + cnsAmount === totalAmount),
   invoicePreviewId: rowId.nullish(),
+  estimationId: rowId.nullish(),
   convertInvoiceId: rowId.nullish(),
 });
 export type PidWriteCommand = z.output<typeof writeCommand>;

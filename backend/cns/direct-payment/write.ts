@@ -8,6 +8,7 @@ import {
   deleteInvoicePreviews,
   findInvoiceWriteRequest,
   knownPatient,
+  markEstimationConverted,
 } from '../../billing/billing.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
@@ -149,7 +150,7 @@ function paymentOf(
   return {
     ...storedSend(here, 'payment', requestKey, patientId),
     check: (command) => checkPayable(db, command),
-    complete({ payload: { invoice, convertInvoiceId, invoicePreviewId } }) {
+    complete({ payload: { invoice, convertInvoiceId, invoicePreviewId, estimationId } }) {
       // The patient's card may have been merged into another since.
       const patient_id = db.value<number>`
         SELECT patient_id FROM cns_sends WHERE kind = 'payment' AND subject = ${requestKey}`!;
@@ -157,7 +158,8 @@ function paymentOf(
         convertInvoiceToPID(here, convertInvoiceId, { ...invoice, patient_id });
       } else {
         // Also if the invoice to convert was paid or deleted meanwhile: the CNS's money needs one.
-        addPIDInvoice(here, { ...invoice, patient_id });
+        const invoiceId = addPIDInvoice(here, { ...invoice, patient_id });
+        if (estimationId) markEstimationConverted(here, estimationId, invoiceId);
       }
       if (invoicePreviewId) deleteInvoicePreviews(here, [invoicePreviewId]);
     },

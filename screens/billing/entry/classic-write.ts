@@ -74,6 +74,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
       customInvoiceNumber: state.customInvoiceNumber || null,
       requestKey,
       requestAttempt: attempts.current,
+      estimationId: state.estimationId,
     };
     if (payment) return makeRequest('add-invoice-as-paid-by-patient', { ...invoice, ...payment }, doctor);
     if (payerId) return makeRequest('add-invoice-as-other-payer', { ...invoice, payerId }, doctor);

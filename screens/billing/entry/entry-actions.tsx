@@ -8,6 +8,7 @@ import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
 import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
 import { cents } from '#shared/money.ts';
 import { type AnswerOf, useAction } from '../../data/operations.ts';
+import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import type { ChangeLines } from './act-lines.ts';
 import { HospitalStayModal } from './hospital-stay-modal.tsx';
 import { MemoireDetailsModal } from './memoire-details-modal.tsx';
@@ -28,6 +29,7 @@ interface Props {
   /** Returns the focus to the lines. */
   goToLines(): void;
   onOldClassic(): void;
+  onEstimate(): void;
 }
 
 /** The toolbar above the lines: frequent acts as buttons, rarer actions in a menu. */
@@ -62,6 +64,17 @@ export function EntryActions(props: Props) {
   return (
     <div className={classes.actions}>
       <Group gap="xs" className={classes.frequent}>
+        <EstimateButtons
+          patientId={state.patientId!}
+          onChoose={({ estimationId, codesCNS }) => {
+            setState({ ...state, estimationId });
+            change((lines) => [
+              ...lines.filter((line) => isFilled(line) && !codesCNS.some(({ uuid }) => uuid === line.uuid)),
+              ...codesCNS,
+            ]);
+            goToLines();
+          }}
+        />
         {shortcuts.frequent.map((text) => (
           <Button key={text} variant="default" size="compact-sm" onClick={() => replaceAll(text)}>
             {text}
@@ -112,6 +125,9 @@ export function EntryActions(props: Props) {
             {settings.showCodeDetails
               ? t('invoiceStep1.fewerColumns', 'Masquer dent, heure, séance et lieu')
               : t('invoiceStep1.moreColumns', 'Afficher dent, heure, séance et lieu')}
+          </Menu.Item>
+          <Menu.Item disabled={!acts.length} onClick={props.onEstimate}>
+            {t('invoiceDevisPage.create', 'Établir un devis dentaire')}
           </Menu.Item>
           <Menu.Item disabled={!acts.length} onClick={props.onOldClassic}>
             {t('invoiceStep1.oldClassic', 'Facturer sur l’ancien modèle')}

@@ -1,13 +1,15 @@
 import { type KeyboardEvent, use, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
 import { isFilled } from '#shared/billing/act-line.ts';
 import type { InvoiceStepState, PidVariant } from '#shared/billing/invoice-steps.ts';
 import { hasSurcharge, type Pricing, repriceLine } from '#shared/billing/pricing.ts';
 import { localDay } from '#shared/dates.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { fetchAnswer, WindowDoctor } from '../../data/operations.ts';
+import { fetchAnswer, useAction, WindowDoctor } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
+import { ESTIMATE_PAGE } from '../estimates/estimate-invoice.ts';
 import { isFastText, linesOfFastText, useActLines } from './act-lines.ts';
 import { pointAtProblem } from './act-problem.ts';
 import { classicInvoice } from './classic-invoice.ts';
@@ -86,6 +88,18 @@ export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
     if (typeof direct === 'string') setProblem(direct);
     else onDirect({ ...state, ...direct });
   };
+  const navigate = useNavigate();
+  const estimate = useAction('add-estimation', {
+    onSuccess: ({ result }) => {
+      drafts.set(patientId, {});
+      void navigate(ESTIMATE_PAGE, { state: { estimationId: result.lastInsertRowId } });
+    },
+  });
+  const writeEstimate = () => {
+    const found = pointAtProblem(acts, step.current);
+    setProblem(found);
+    if (!found) estimate.mutate({ patientId, codesCNS: acts });
+  };
   const onShortcut = (event: KeyboardEvent<HTMLElement>) => {
     const isInDialogAbove = !event.currentTarget.contains(event.target as Node);
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isInDialogAbove) return;
@@ -96,6 +110,7 @@ export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
   const replaceAll = (text: string) => {
     if (!pricing) return;
     change(() => linesOfFastText(text, localDay(), pricing));
+    setState({ ...state, estimationId: undefined });
     setTurn(turn + 1);
   };
 
@@ -111,6 +126,7 @@ export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
         <>
           <EntryActions
             {...{ state, setState, acts, pricing, change, shortcuts, settings, replaceAll }}
+            onEstimate={writeEstimate}
             onOldClassic={() => goOn('classic-v1')}
             goToLines={() => setTurn(turn + 1)}
           />

@@ -70,8 +70,9 @@ export function useInvoiceFlow() {
       if (flow === 'invoice' && patientId && !doctor) {
         // Given acts join the draft, so that nothing typed earlier is lost.
         const draft = drafts.get(patientId);
-        if (codesCNS)
-          drafts.set(patientId, { ...draft, ...given, codesCNS: [...(draft?.codesCNS ?? []), ...codesCNS] });
+        const typed =
+          draft?.codesCNS?.filter(({ uuid }) => !codesCNS?.some((line) => line.uuid === uuid)) ?? [];
+        if (codesCNS) drafts.set(patientId, { ...draft, ...given, codesCNS: [...typed, ...codesCNS] });
         state = { patientId, calendarReturn };
       }
       if (isInModal || doctor) openPaymentModal({ ...request, state });

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
 import { hasDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { mayLeavePage } from '../../ui/unsaved.ts';
+import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useFastBilling } from './fast-billing.ts';
 import { useShortcuts } from './reference-data.ts';
 import classes from './steps.module.css';
@@ -21,10 +22,14 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
     await navigate('/');
     patients.closeAll();
   };
-  const { bill, openInvoice, paymentModal } = useFastBilling(patientId, leave);
+  const { bill, billLines, openInvoice, paymentModal } = useFastBilling(patientId, leave);
   return (
     <div className={classes.atFoot}>
       <Group gap="xs" className={classes.frequent}>
+        <EstimateButtons
+          patientId={patientId}
+          onChoose={({ codesCNS, estimationId }) => billLines(codesCNS, { estimationId })}
+        />
         {frequent.map((text) => (
           <Button key={text} variant="default" size="compact-sm" onClick={() => bill(text)}>
             {text}

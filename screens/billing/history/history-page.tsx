@@ -11,6 +11,7 @@ import { useAnswer, useRequest } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { ListPage } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
+import { BankButton } from '../bank/bank-button.tsx';
 import { invoicePages } from '../entry/classic-invoice.ts';
 import { useInvoiceFlow } from '../entry/invoice-window.tsx';
 import { memoireCancelling } from '../memoire-points.ts';
@@ -161,6 +162,7 @@ export function InvoiceHistoryPage() {
     <ListPage
       ref={page}
       actions={<HistoryFilters view={view} change={change} onGo={setGoal} />}
+      mainAction={<BankButton />}
       toolbar={toolbar}
       panel={panel}
     >

@@ -94,6 +94,7 @@ export function useInvoiceActions({
   const ids = keys.filter((key) => typeof key === 'number');
   const previewIds = idsOf('preview', keys);
   const failedIds = idsOf('failed', keys);
+  const estimateIds = idsOf('estimation', keys);
   const tell = (answer: { changes: number }) => {
     notifyChanged(answer);
     onDone();
@@ -107,9 +108,13 @@ export function useInvoiceActions({
   const restoreFailed = useAction('remove-deleted-at-from-pid-history', { onSuccess: tell });
   const removeForGood = useAction('mark-invoices-as-fully-deleted', { onSuccess: tell });
   const removeFailedForGood = useAction('mark-pid-history-as-fully-deleted', { onSuccess: tell });
+  const noteEstimates = useAction('mark-estimations-as-mail-sent', { onSuccess: tell });
+  const removeEstimates = useAction('delete-estimations', { onSuccess: tell });
+  const restoreEstimates = useAction('remove-deleted-at-from-estimations', { onSuccess: tell });
+  const removeEstimatesForGood = useAction('mark-estimations-as-fully-deleted', { onSuccess: tell });
 
   const count = keys.length;
-  const restorable = ids.length + failedIds.length;
+  const restorable = ids.length + failedIds.length + estimateIds.length;
   const askToRemove = async () => {
     const rows = await request('get-invoice-rows', { keys: ids });
     const atCns = rows.filter((row) => row.invoice_econnector_accepted);
@@ -138,6 +143,7 @@ export function useInvoiceActions({
       return;
     if (ids.length) remove.mutate({ ids });
     if (failedIds.length) removeFailed.mutate({ ids: failedIds });
+    if (estimateIds.length) removeEstimates.mutate({ ids: estimateIds });
     if (previewIds.length) removePreviews.mutate({ ids: previewIds });
   };
   const askToRemoveForGood = async () => {
@@ -150,10 +156,12 @@ export function useInvoiceActions({
     if (!(await confirm({ title, yes }))) return;
     if (ids.length) removeForGood.mutate({ ids });
     if (failedIds.length) removeFailedForGood.mutate({ ids: failedIds });
+    if (estimateIds.length) removeEstimatesForGood.mutate({ ids: estimateIds });
   };
   const restoreAll = () => {
     if (ids.length) restore.mutate({ ids });
     if (failedIds.length) restoreFailed.mutate({ ids: failedIds });
+    if (estimateIds.length) restoreEstimates.mutate({ ids: estimateIds });
   };
 
   const isDeleted = status === 'deleted';
@@ -181,6 +189,12 @@ export function useInvoiceActions({
         shortcut: 'e',
         run: () => note.mutate({ ids, unlessPaid: true }),
       },
+    status === 'Devis' && {
+      title: t(steps.invoice_not_sent.title.key, steps.invoice_not_sent.title.french),
+      Icon: IconSend,
+      shortcut: 'e',
+      run: () => noteEstimates.mutate({ ids: estimateIds }),
+    },
     restorable > 0 &&
       isDeleted && {
         title: t('invoiceHistory.restore', 'Restaurer'),

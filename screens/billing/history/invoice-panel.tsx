@@ -12,6 +12,7 @@ import { usePermission } from '../../shell/context.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { SidePanel } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
+import { EstimateDetails } from '../estimates/estimate-details.tsx';
 import { memoireSending } from '../memoire-points.ts';
 import { shownAmount } from './amounts.ts';
 import { ChildInvoice } from './child-invoice.tsx';
@@ -60,6 +61,7 @@ export function InvoicePanel({ historyKey, actions, onClose, onListPatient }: Pr
               <PatientLinks row={row} onListPatient={onListPatient} />
               <Amounts row={row} />
               {row.pid_history_id && <RefusedActs data={row.invoice_data} />}
+              {row.estimation_id && <EstimateDetails id={row.estimation_id} />}
               {row.invoice_preview_id && <PreviewActs id={row.invoice_preview_id} />}
               {row.invoice_id && !row.pid_history_id ? (
                 <InvoiceDetails key={row.invoice_id} row={row} />

@@ -64,7 +64,15 @@ export function PidSimulationStep(host: DirectPaymentHost) {
     };
     const validation = { idReponseSimulation: answer.total.identifiantReponseSimulation };
     startPayment(
-      { mode: 'validate', variant, validation, invoice, invoicePreviewId, convertInvoiceId },
+      {
+        mode: 'validate',
+        variant,
+        validation,
+        invoice,
+        invoicePreviewId,
+        convertInvoiceId,
+        estimationId: state.estimationId,
+      },
       doctor,
     );
     host.go(host.state, requestKey);

@@ -1,0 +1,185 @@
+import { expect, test } from 'vitest';
+import { chartBuckets } from '#shared/billing/accounts/dashboard.ts';
+import { blankCodeLine } from '#shared/billing/act-line.ts';
+import { statementsOf } from '#shared/billing/cns-statements.ts';
+import { customInvoiceDefaults } from '#shared/billing/custom-invoices.ts';
+import { insertRow, type Row } from '../../core/demo-practice.ts';
+import { findInvoices } from '../history/find-invoices.ts';
+import { billingPractice, invoiceOf } from '../testing.ts';
+import { getDashboard } from './dashboard.ts';
+import { exportedReport, reportTotals } from './report.ts';
+import { countBilledCodes, getDayOverview } from './tracking.ts';
+
+function practiceWith(...invoices: Row[]) {
+  const practice = billingPractice();
+  for (const invoice of invoices) {
+    insertRow(practice.db, 'invoices', {
+      ...{
+        doctor_id: 1,
+        patient_id: 1,
+        created_at: '2025-03-05 10:00:00',
+        is_pid: 0,
+        data: invoiceOf(['100,00']).data,
+      },
+      ...{ total_amount: 10000, patient_amount: 10000, cns_amount: 0, ...invoice },
+    });
+  }
+  const column = (name: string) =>
+    practice.db.all<Row>`SELECT * FROM invoices ORDER BY id`.map((row) => row[name]);
+  return { ...practice, column };
+}
+
+const deposit = { patient_amount: 4000, paid_by_patient_at: '2025-03-05 10:00:00', payment_method: 'cash' };
+const direct = {
+  is_pid: 1,
+  patient_amount: 1200,
+  cns_amount: 8800,
+  paid_by_patient_at: '2025-03-05 10:00:00',
+};
+const ofCns = { other_payer_id: 2, patient_amount: 0, cns_amount: 10000 };
+const year = { from: '2025-01-01', to: '2025-12-31', cut: 'month' } as const;
+
+test('dashboard, history, report and export agree to the cent', () => {
+  const { db } = practiceWith(
+    { ...deposit, patient_amount_2: 6000, paid_by_patient_at_2: '2025-04-01' },
+    { ...deposit, mail_at: '2025-03-06 10:00:00' },
+    { ...direct, paid_by_cns_at: '2025-04-02 10:00:00' },
+    direct,
+    { ...ofCns, paid_by_cns_at: '2025-04-02 10:00:00' },
+    { ...deposit, deleted_at: '2025-03-06 10:00:00', patient_id: 2 },
+  );
+  const { days, patientsOfYear, unpaid } = getDashboard(db, '2025-04-30');
+  const { total, due } = findInvoices(db, { order: 'date', descending: true });
+  const [march, april] = reportTotals(db, year).slice(2);
+  expect([march!.paid, april!.paid]).toEqual([
+    { count: 4, sum: 10400 },
+    { count: 3, sum: 24800 },
+  ]);
+  expect(
+    chartBuckets(days, 'payments', 'year', '2025-04-30')
+      .slice(11)
+      .map(({ amount }) => amount),
+  ).toEqual([10400, 24800]);
+  expect([total - due, march!.printed.sum]).toEqual([35200, due]);
+  expect(chartBuckets(days, 'invoices', 'month', '2025-03-31')).toContainEqual({
+    label: '2025-03-05',
+    amount: total,
+  });
+  expect([patientsOfYear, unpaid]).toEqual([2, [{ status: 'ready_for_rappel1', count: 1, amount: 10000 }]]);
+
+  db.run`UPDATE patients SET surname = '=1+"2"'`;
+  const csv = exportedReport(db, year, { accounts: [], labels: [['cash', 'Espèces']] })!;
+  const rows = csv
+    .trim()
+    .split('\n')
+    .slice(1)
+    .map((line) => line.slice(1, -1).split('";"'));
+  const sum = (column: number) => rows.reduce((sum, row) => sum + Number(row[column]!.replace(',', '')), 0);
+  expect([sum(8) + sum(11), sum(9), rows[0]![2]]).toEqual([35200, due, `'=1+""2""`]);
+});
+
+test('a day lists who was seen without an invoice, and an invoice written later for that day counts', () => {
+  const data = JSON.stringify([{ code: 'c1', number: '2', tarif: '100,00', dateOfService: '2025-03-05' }]);
+  const { db } = practiceWith(
+    { created_at: '2025-03-09 10:00:00', data },
+    { created_at: '2025-03-01 10:00:00', patient_id: 2 },
+  );
+  db.run`INSERT INTO consultation_data (patient_id, data, created_at)
+    VALUES (1, '{}', '2025-03-05 09:00:00'), (2, '{}', '2025-03-05 08:00:00')`;
+  expect(getDayOverview(db, '2025-03-05').rows).toMatchObject([
+    { time: '08:00', toInvoice: true },
+    { time: '09:00', toInvoice: false },
+  ]);
+  expect(countBilledCodes(db, {}).byCode).toMatchObject([
+    { invoiceCount: 2, quantity: 3, totalAmount: 20000 },
+  ]);
+});
+
+test('transfers are recorded on their booking day, and never over a payment', async () => {
+  const { ask, column } = practiceWith({}, deposit, direct);
+  const pay = (invoiceId: number, part: 'patient' | 'second' | 'cns', day = '2025-04-01') => ({
+    invoiceId,
+    part,
+    day,
+  });
+  const payments = [pay(1, 'patient'), pay(1, 'patient', '2025-04-09'), pay(2, 'second'), pay(3, 'cns')];
+  expect(await ask('apply-bank-payments', { payments, bankAccountId: 101 })).toEqual({
+    recorded: [true, false, true, true],
+  });
+  expect(column('paid_by_patient_at')[0]).toBe('2025-04-01');
+  expect(column('patient_amount_2')).toEqual([null, 6000, null]);
+  expect(column('cns_bank_account_id')).toEqual([null, null, 2]);
+});
+
+test('a credit of the CNS pays only the live, unpaid invoice with exactly its memoire id', async () => {
+  const of = (id: string) => ({
+    ...direct,
+    data: JSON.stringify({ totalResult: { idMemoireHonoraire: id } }),
+  });
+  const { ask, column } = practiceWith(of('M77'), { ...of('M7'), deleted_at: '2025-03-06' }, of('M7'));
+  const credit = { amount: 8800, cnsInvoiceID: 'M7', txId: 'T1' };
+  await ask('mark-as-paid-by-cns-by-amount', credit);
+  expect(column('paid_by_cns_at').map(Boolean)).toEqual([false, false, true]);
+  await expect(ask('mark-as-paid-by-cns-by-amount', credit)).rejects.toMatchObject({
+    code: 'invoice_not_found',
+  });
+});
+
+test('paying a statement fills the empty dates of the invoices that it lists', async () => {
+  const { db, ask, column } = practiceWith({ ...ofCns, created_at: '2025-03-01 10:00:00' }, ofCns, {
+    ...ofCns,
+    paid_by_cns_at: '2025-03-20',
+  });
+  insertRow(db, 'cns_releves', {
+    type: 'tp',
+    other_payer_ids: '[1,2]',
+    from_at: '2025-01-01',
+    to_at: '2025-03-01 10:00:00',
+  });
+  expect(await ask('add-cns-releves', { kind: 'tp' })).toEqual({ message: 'ok' });
+  expect(await ask('add-cns-releves', { kind: 'tp' })).toEqual({ message: { from: expect.any(String) } });
+  const [latest] = statementsOf(await ask('get-releve-invoices', {}));
+  expect(latest!.invoices.map((line) => line.invoice_id)).toEqual([2, 3]);
+  await ask('bulk-change-invoices-paid-by-cns-at', { cns_invoice_id: latest!.id, time: '2025-04-01' });
+  expect(column('paid_by_cns_at')).toEqual([null, '2025-04-01', '2025-03-20']);
+  expect(column('cns_bank_account_id')).toEqual([null, 2, null]);
+});
+
+test('an estimate keeps its UUID until its acts change, prints over pages, and is converted with its invoice', async () => {
+  const { db, ask } = billingPractice();
+  const codes = Array.from({ length: 20 }, () => ({ ...blankCodeLine('1'), code: 'DC1', tarif: '50,00' }));
+  const id = (await ask('add-estimation', { patientId: 1, codesCNS: codes })).result.lastInsertRowId;
+  const uuid = () => db.value`SELECT uuid FROM dent_estimations`;
+  const first = uuid();
+  await ask('update-estimation-codes', { id, codes });
+  expect(uuid()).toBe(first);
+  await ask('update-estimation-codes', { id, codes: codes.map((line) => ({ ...line, dent: '11' })) });
+  expect(uuid()).not.toBe(first);
+
+  const [request, form] = (await ask('get-printed-estimation', { id, isOnCnsForm: true })).documents;
+  expect(request!.html.match(/class="sheet"|<svg|50,00/g)).toEqual([
+    'class="sheet"',
+    '<svg',
+    'class="sheet"',
+  ]);
+  expect(form!.html.match(/\d{3,},00/g)).toEqual(['700,00', '300,00', '700,00', '1000,00']);
+
+  for (const requestKey of ['a', 'a', 'b'])
+    await ask('add-facture-classique', { ...invoiceOf(['50,00']), requestKey, estimationId: id });
+  expect(db.value`SELECT converted_to_invoice_id FROM dent_estimations`).toBe('[1,2]');
+  expect(await ask('get-not-converted-estimations', { patientId: 1 })).toEqual([]);
+});
+
+test('a custom invoice is rounded once, its number is never given twice, and its recipient stays', async () => {
+  const { ask } = billingPractice();
+  const { id } = await ask('create-custom-invoice-recipient', { name: 'Foyer', address: 'Ici' });
+  const item = { date: '2025-03-05', quantity: 1.5, unitPrice: 0.03 };
+  const body = { ...customInvoiceDefaults, recipient_id: id, issue_date: item.date, items: [item, item] };
+  const first = await ask('create-custom-invoice', body);
+  expect([first.total_amount, JSON.parse(first.items)[0].amount]).toEqual([0.09, 0.05]);
+  await ask('delete-custom-invoice', { id: first.id });
+  expect(await ask('create-custom-invoice', body)).toMatchObject({ invoice_number: 2 });
+  await expect(ask('delete-custom-invoice-recipient', { id })).rejects.toMatchObject({
+    code: 'RECIPIENT_IN_USE',
+  });
+});

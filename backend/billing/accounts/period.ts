@@ -1,0 +1,27 @@
+import type { ReportInvoice } from '#shared/billing/accounts/report.ts';
+import { paymentColumns } from '#shared/billing/payments.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
+import { between } from '../history/history-filter.ts';
+import { historyKinds } from '../history/history-kinds.ts';
+
+const payments = Object.values(paymentColumns);
+const moments = ['created_at', 'mail_at', ...payments.map(({ paidAt }) => paidAt)];
+
+/** The invoices that count in any figure: those that the history lists, less the deleted ones. */
+export const isCounted = sql`item.deleted_at IS NULL AND ${historyKinds.invoice.isListed}`;
+
+/** The ids of the invoices that were written, sent or paid within these days. It reads only an index. */
+export function invoicesWithin(from: string, to?: string): Sql {
+  const isWithin = moments.map((moment) => between(sql.named(moment), from, to));
+  return sql`(SELECT id FROM invoices AS item WHERE (${sql.join(isWithin, ' OR ')}) AND ${isCounted})`;
+}
+
+/** The invoices of a period with their payments, the latest first. */
+export function listReportInvoices(db: Database, from: string, to: string): ReportInvoice[] {
+  const paid = payments.flatMap((columns) => Object.values(columns).filter((column) => column !== null));
+  return db.all<ReportInvoice>`
+    SELECT item.id, custom_invoice_number, item.created_at, mail_at, is_pid, total_amount,
+      ${sql.join(paid.map(sql.named), ', ')}, patient_id, surname, maiden_name, name, matricule, insurance
+    FROM invoices AS item LEFT JOIN patients ON patients.id = item.patient_id
+    WHERE item.id IN ${invoicesWithin(from, to)} ORDER BY item.id DESC`;
+}

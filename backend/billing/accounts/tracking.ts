@@ -1,0 +1,170 @@
+import { quantityOf } from '#shared/billing/act-line.ts';
+import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import {
+  type HistoryKey,
+  type InvoiceHistoryRow,
+  invoiceHistoryRowKey,
+} from '#shared/billing/invoice-history.ts';
+import { invoiceNumber } from '#shared/billing/invoice-number.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import { addDays, localDay, parseMoment, printedMoment } from '#shared/dates.ts';
+import { type Cents, cents } from '#shared/money.ts';
+import { parseConsultationData } from '#shared/records/consultations.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
+import { between } from '../history/history-filter.ts';
+import { historyKinds } from '../history/history-kinds.ts';
+import { billingSettings } from '../settings.ts';
+import { isCounted } from './period.ts';
+
+export interface InvoiceSummary {
+  key: HistoryKey;
+  patientId: number;
+  kind: 'invoice' | 'pid_failed' | 'prefacture';
+  status: InvoiceListStatus;
+  /** The day it was written, and the days of its acts. */
+  days: string[];
+  createdAt: string;
+  number: string | null;
+  codes: string[];
+  totalAmount: Cents;
+}
+
+interface PatientSummary {
+  id: number;
+  surname: string | null;
+  maiden_name: string | null;
+  name: string | null;
+  matricule: number;
+  no_matricule: number | null;
+  birth_date: string | null;
+}
+
+/** Everybody who was seen or billed on a day, and whether an invoice is still missing. */
+export function getDayOverview(db: Database, day: string) {
+  const consultations = listConsultations(db, day);
+  const invoices = listInvoicesOfDayOrPatient(db, { day });
+  const patients = db.all<PatientSummary>`
+    SELECT id, surname, maiden_name, name, matricule, no_matricule, birth_date FROM patients
+    WHERE deleted_at IS NULL AND id IN ${sql.list([...consultations, ...invoices].map(({ patientId }) => patientId))}`;
+  const rows = patients.map((patient) => {
+    const seen = consultations.filter(({ patientId }) => patientId === patient.id);
+    const billed = invoices.filter(({ patientId }) => patientId === patient.id).reverse();
+    return {
+      patient,
+      time: seen[0]?.time ?? printedMoment(billed[0]!.createdAt).slice(11),
+      consultations: seen,
+      invoices: billed,
+      toInvoice: seen.length > 0 && !billed.some(({ kind }) => kind === 'invoice'),
+    };
+  });
+  rows.sort(
+    (a, b) =>
+      a.time.localeCompare(b.time) || (a.patient.surname ?? '').localeCompare(b.patient.surname ?? ''),
+  );
+  return { day, rows };
+}
+
+/** A consultation's time is local. */
+function listConsultations(db: Database, day: string) {
+  const types = db.all<{ id: number; name: string }>`
+    SELECT id, name FROM consultation_data_types ORDER BY position, id`;
+  return db.all<{ id: number; patientId: number; time: string; data: string }>`
+    SELECT id, patient_id AS patientId, substr(created_at, 12, 5) AS time, data FROM consultation_data
+    WHERE created_at >= ${day} AND created_at < ${addDays(day, 1)} AND deleted_at IS NULL
+    ORDER BY created_at, id`.map(({ data, ...consultation }) => {
+    const texts = parseConsultationData(data);
+    const blocks = types.flatMap(({ id, name }) => (texts[id] ? { label: name, text: texts[id] } : []));
+    return { ...consultation, blocks };
+  });
+}
+
+const summarised = [
+  ['invoice', historyKinds.invoice, sql`item.deleted_at IS NULL`],
+  ['pid_failed', historyKinds.failed, sql`item.deleted_at IS NULL`],
+  ['prefacture', historyKinds.preview, sql`1`],
+] as const;
+
+/** The latest first. An invoice belongs to a day if it was written then, or later for an act of that day. */
+export function listInvoicesOfDayOrPatient(
+  db: Database,
+  selector: { day: string } | { patientId: number },
+): InvoiceSummary[] {
+  const created = sql`item.created_at`;
+  const which: Sql =
+    'day' in selector
+      ? sql`${between(created, selector.day, undefined)} AND (${between(created, undefined, selector.day)}
+          OR instr(item.data, ${`"dateOfService":"${selector.day}`}))`
+      : sql`item.patient_id = ${selector.patientId}`;
+  const { invoiceNumberFormat } = billingSettings(db);
+  const healthId = db.value<string>`SELECT health_id FROM doctors WHERE deleted_at IS NULL ORDER BY id DESC`;
+  return summarised
+    .flatMap(([kind, { selectWithData, from, isListed }, isLive]) =>
+      db.all<InvoiceHistoryRow & { invoice_id: number }>`
+        SELECT ${selectWithData} FROM ${from} LEFT JOIN patients ON patients.id = item.patient_id
+        WHERE ${which} AND ${isListed} AND ${isLive}`.map((row) => {
+        const lines = readInvoiceData(row.invoice_data)?.lines ?? [];
+        const written = parseMoment(row.invoice_created_at);
+        const days = [
+          written ? localDay(written) : '',
+          ...lines.map((line) => line.dateOfService.slice(0, 10)),
+        ];
+        return {
+          key: invoiceHistoryRowKey(row),
+          patientId: row.patient_id,
+          kind,
+          status: row.invoice_status,
+          days: [...new Set(days.filter(Boolean))],
+          createdAt: row.invoice_created_at,
+          number: kind === 'invoice' ? invoiceNumber(row, invoiceNumberFormat, healthId) : null,
+          codes: lines.map(({ code }) => code).filter(Boolean),
+          totalAmount: row.invoice_total_amount,
+        };
+      }),
+    )
+    .sort((a, b) => b.createdAt.localeCompare(a.createdAt));
+}
+
+interface CodeCount {
+  code: string;
+  desc: string;
+  invoiceCount: number;
+  quantity: number;
+  totalAmount: Cents;
+}
+
+/** How often each code was billed in a period, the most frequent first. */
+export function countBilledCodes(
+  db: Database,
+  { startDate, endDate, kind }: { startDate?: string; endDate?: string; kind?: string },
+) {
+  const isOfKind = kind === 'pid' ? sql`is_pid = 1` : kind === 'classic' ? sql`is_pid = 0` : sql`1`;
+  const invoices = db.all<{ data: string }>`
+    SELECT data FROM invoices AS item
+    WHERE ${between(sql`created_at`, startDate, endDate)} AND ${isOfKind} AND ${isCounted}`;
+  const counts = new Map<string, CodeCount>();
+  let invoicesWithCodes = 0;
+  for (const { data } of invoices) {
+    const lines = readInvoiceData(data)?.lines ?? [];
+    if (lines.length) invoicesWithCodes++;
+    const ofInvoice = new Set<CodeCount>();
+    for (const line of lines.filter(({ code }) => code)) {
+      const key = line.code.toUpperCase();
+      const count = counts.get(key) ?? {
+        code: line.code,
+        desc: '',
+        invoiceCount: 0,
+        quantity: 0,
+        totalAmount: 0,
+      };
+      counts.set(key, count);
+      ofInvoice.add(count);
+      count.desc ||= line.desc;
+      count.quantity += quantityOf(line);
+      count.totalAmount += cents(line.tarif);
+    }
+    for (const count of ofInvoice) count.invoiceCount++;
+  }
+  const byCode = [...counts.values()].sort((a, b) => b.quantity - a.quantity || a.code.localeCompare(b.code));
+  const totalCodes = byCode.reduce((sum, { quantity }) => sum + quantity, 0);
+  return { totalInvoices: invoices.length, invoicesWithCodes, totalCodes, byCode };
+}

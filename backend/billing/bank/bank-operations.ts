@@ -1,0 +1,100 @@
+import { z } from 'zod';
+import { paymentColumns } from '#shared/billing/payments.ts';
+import { logActivity } from '../../core/activity-log.ts';
+import { sql } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { amount, day, filled, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
+import { operation } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { accounts } from '../accounts/accounts-operations.ts';
+import { historyKinds } from '../history/history-kinds.ts';
+import { cnsBankAccountIdOf } from '../payers/bank-accounts.ts';
+import { candidatesAmong, searchCandidates } from './candidates.ts';
+
+const MOST_TRANSFERS = 10_000;
+
+export const bankOperations = {
+  /** Proposes an invoice for each transfer. Nothing of the statement is stored. */
+  'match-bank-payments': operation('POST invoices/bank/match', {
+    needs: 'user',
+    largeInput: true,
+    input: {
+      payments: listOf(
+        z.object({ message: shortText, payerName: shortText, amountCents: amount }),
+        MOST_TRANSFERS,
+      ),
+    },
+    run: ({ payments }, { db }) => accounts.match(db.file, payments),
+  }),
+  'search-bank-candidates': operation('GET invoices/bank/candidates', {
+    needs: 'user',
+    reads: 'invoices',
+    input: { q: shortText },
+    run: ({ q }, { db }) => searchCandidates(db, q),
+  }),
+  /** Records transfers on their booking days. Returns for each whether it was: a paid part is never overwritten. */
+  'apply-bank-payments': operation('PUT invoices/bank/paid', {
+    needs: 'user',
+    input: {
+      payments: listOf(
+        z.object({ invoiceId: rowId, part: oneOf('patient', 'second', 'cns'), day }),
+        MOST_TRANSFERS,
+      ),
+      bankAccountId: rowId.nullable(),
+    },
+    run: ({ payments, bankAccountId }, call) =>
+      call.db.transaction(() => {
+        const { db } = call;
+        const cnsAccount = cnsBankAccountIdOf(db);
+        const recorded = payments.map(({ invoiceId, part, day }) => {
+          const open = candidatesAmong(db, sql.list([invoiceId])).find(
+            (each) => each.part === part && !each.paidAt,
+          );
+          if (!open) return false;
+          const { amount, paidAt, method, account } = paymentColumns[part];
+          db.run`
+            UPDATE invoices SET ${sql.named(amount)} = ${open.amountCents}, ${sql.named(paidAt)} = ${day},
+              ${sql.named(account)} = ${part === 'cns' ? cnsAccount : bankAccountId},
+              ${method ? sql`${sql.named(method)} = 'bank',` : sql.none} updated_at = datetime('now')
+            WHERE id = ${invoiceId}`;
+          return true;
+        });
+        announce('invoices', call.doctor);
+        const marked = payments.filter((_, at) => recorded[at]);
+        logActivity(call, 'invoices', 'applyBankPayments', { payments: marked, bankAccountId });
+        return { recorded };
+      }),
+  }),
+  /** For programs that read the bank themselves: a credit of the CNS that quotes a memoire. */
+  'mark-as-paid-by-cns-by-amount': operation('PUT invoices/cns-paid-by-amount', {
+    needs: 'user',
+    input: { amount, cnsInvoiceID: filled, txId: filled },
+    run: ({ amount, cnsInvoiceID, txId }, call) =>
+      call.db.transaction(() => {
+        const { db } = call;
+        const { isOpen, columns } = historyKinds.invoice;
+        const id =
+          db.value<number>`
+            SELECT id FROM invoices AS item WHERE ${isOpen!} AND paid_by_cns_at IS NULL AND cns_amount = ${amount}
+              AND CAST(${columns.invoice_memoire_id} AS TEXT) = ${cnsInvoiceID} ORDER BY id LIMIT 1` ??
+          refuse('invoice_not_found');
+        const cnsBankAccountId = cnsBankAccountIdOf(db);
+        const invoice = db.run`
+          UPDATE invoices SET paid_by_cns_at = datetime('now'), cns_bank_account_id = ${cnsBankAccountId},
+            updated_at = datetime('now') WHERE id = ${id}`;
+        const transaction = db.run`
+          UPDATE bank_invoices SET invoice_id = ${id}
+          WHERE id = (SELECT min(id) FROM bank_invoices WHERE tx_id = ${txId})`;
+        announce('invoices', call.doctor);
+        logActivity(call, 'invoices', 'markAsPaidByCnsByAmountAndCnsInvoiceId', {
+          amount,
+          cnsInvoiceId: cnsInvoiceID,
+          transactionId: txId,
+          matchedInvoiceId: id,
+          cnsBankAccountId,
+          invoiceUpdateChanges: invoice.changes,
+          bankInvoiceUpdateChanges: transaction.changes,
+        });
+      }),
+  }),
+};

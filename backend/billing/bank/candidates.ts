@@ -1,0 +1,66 @@
+import { matchBankPayments, type ReconciliationCandidate } from '#shared/billing/bank/matching.ts';
+import type { Invoice } from '#shared/billing/invoice.ts';
+import { invoiceBalance, type PaidInvoice, type PaymentPart, paymentsOf } from '#shared/billing/payments.ts';
+import { addDays, localDay } from '#shared/dates.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
+import { invoicesWithin, isCounted } from '../accounts/period.ts';
+import { historyFilter } from '../history/history-filter.ts';
+import { historyKinds } from '../history/history-kinds.ts';
+
+const { invoice: invoices } = historyKinds;
+
+/** How far back a transfer is recognised as being for an invoice that is paid. */
+const PAID_DAYS = 366;
+
+export function matchStatement(db: Database, transfers: Parameters<typeof matchBankPayments>[0]) {
+  const ids = sql`(SELECT id FROM invoices AS item WHERE ${invoices.isOpen!} AND ${isCounted}
+    UNION ALL SELECT id FROM ${invoicesWithin(addDays(localDay(), -PAID_DAYS))})`;
+  return matchBankPayments(transfers, candidatesAmong(db, ids));
+}
+
+/** The open classic invoices for a name or a number, to match a transfer by hand. */
+export function searchCandidates(db: Database, typed: string): ReconciliationCandidate[] {
+  const ids = sql`(SELECT item.id FROM ${invoices.searched}
+    WHERE ${invoices.isOpen!} AND item.is_pid = 0 AND ${invoices.columns.invoice_due_amount} > 0
+      AND ${historyFilter(invoices, { filters: [{ id: 'text', value: typed }] })}
+    ORDER BY item.created_at DESC LIMIT 50)`;
+  return candidatesAmong(db, ids)
+    .filter(({ paidAt }) => !paidAt)
+    .reverse();
+}
+
+type Row = PaidInvoice &
+  Pick<Invoice, 'id' | 'is_pid' | 'total_amount' | 'created_at' | 'custom_invoice_number'> &
+  Pick<ReconciliationCandidate, 'memoireId' | 'surname' | 'firstName' | 'matricule'>;
+
+/** The open and the paid parts of these invoices, the oldest first. */
+export function candidatesAmong(db: Database, ids: Sql): ReconciliationCandidate[] {
+  const rows = db.all<Row>`
+    SELECT item.id, is_pid, item.created_at, custom_invoice_number, total_amount, patient_amount, patient_amount_2,
+      cns_amount, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at,
+      CAST(${invoices.columns.invoice_memoire_id} AS TEXT) AS memoireId, coalesce(surname, '') AS surname,
+      coalesce(name, '') AS firstName, coalesce(CAST(matricule AS TEXT), '') AS matricule
+    FROM invoices AS item LEFT JOIN patients ON patients.id = item.patient_id
+    WHERE item.id IN ${ids} AND ${isCounted} ORDER BY item.id`;
+  return rows.flatMap((row) => {
+    const candidate = (part: PaymentPart, amountCents: number, paidAt: string | null) => ({
+      invoiceId: row.id,
+      part,
+      isPid: row.is_pid === 1,
+      amountCents,
+      paidAt,
+      createdAt: row.created_at,
+      customNumber: row.custom_invoice_number,
+      memoireId: part === 'cns' ? row.memoireId : null,
+      surname: row.surname,
+      firstName: row.firstName,
+      matricule: row.matricule,
+    });
+    const { dueByPatient, dueByCns } = invoiceBalance(row);
+    const parts = paymentsOf(row).map(({ part, amount, paidAt }) => candidate(part, amount, paidAt));
+    if (dueByPatient > 0)
+      parts.push(candidate(row.paid_by_patient_at ? 'second' : 'patient', dueByPatient, null));
+    if (dueByCns > 0) parts.push(candidate('cns', dueByCns, null));
+    return parts;
+  });
+}

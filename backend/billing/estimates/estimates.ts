@@ -1,0 +1,45 @@
+import { randomUUID } from 'node:crypto';
+import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import { readInvoiceData, readJson, writeClassicData } from '#shared/billing/invoice-data.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { knownPatient } from '../invoices/known-patient.ts';
+
+export function createEstimation(
+  { db, doctor }: DoctorData,
+  { patientId, codesCNS, kind }: { patientId: number; codesCNS: CnsCodeLine[]; kind: string },
+): { lastInsertRowId: number; changes: number } {
+  const { id, changes } = db.run`
+    INSERT INTO dent_estimations (patient_id, created_at, data, total_amount, kind, uuid)
+    VALUES (${knownPatient(db, patientId)}, datetime('now'), ${JSON.stringify(codesCNS)}, ${totalOf(codesCNS)},
+      ${kind}, ${randomUUID()})`;
+  announce('invoices', doctor);
+  return { lastInsertRowId: id, changes };
+}
+
+/** The request's 2D code carries the UUID, so other acts get another one. A deleted estimate stays as it is. */
+export function updateEstimationCodes({ db, doctor }: DoctorData, id: number, codes: CnsCodeLine[]) {
+  const totalAmount = totalOf(codes);
+  return db.transaction(() => {
+    const stored = db.get<{ data: string; uuid: string | null }>`
+      SELECT data, uuid FROM dent_estimations WHERE id = ${id} AND deleted_at IS NULL AND fully_deleted_at IS NULL`;
+    if (!stored) return { changes: 0, totalAmount };
+    const isSame = writeClassicData(readInvoiceData(stored.data)?.lines ?? []) === writeClassicData(codes);
+    const { changes } = db.run`
+      UPDATE dent_estimations SET data = ${JSON.stringify(codes)}, total_amount = ${totalAmount},
+        uuid = ${(isSame && stored.uuid) || randomUUID()}
+      WHERE id = ${id}`;
+    announce('invoices', doctor);
+    return { changes, totalAmount };
+  });
+}
+
+/** Adds an invoice to those made from an estimate. A long treatment may be billed in several. */
+export function markEstimationConverted({ db, doctor }: DoctorData, id: number, invoiceId: number): void {
+  const stored = readJson(
+    db.value<string>`SELECT converted_to_invoice_id FROM dent_estimations WHERE id = ${id}`,
+  );
+  const invoiceIds = new Set([...(Array.isArray(stored) ? stored : []), invoiceId]);
+  db.run`UPDATE dent_estimations SET converted_to_invoice_id = ${JSON.stringify([...invoiceIds])} WHERE id = ${id}`;
+  announce('invoices', doctor);
+}

@@ -1,0 +1,195 @@
+import { BarChart } from '@mantine/charts';
+import '@mantine/charts/styles.css';
+import {
+  Anchor,
+  Badge,
+  Card,
+  Group,
+  NavLink,
+  SegmentedControl,
+  SimpleGrid,
+  Stack,
+  Table,
+  Text,
+  Title,
+} from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import {
+  type ChartPeriod,
+  chartBuckets,
+  type DayFigures,
+  unpaidStages,
+} from '#shared/billing/accounts/dashboard.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import { type AnswerOf, useAnswer } from '../../data/operations.ts';
+import { WorkspacePage } from '../../ui/layouts.tsx';
+import { Answered } from '../../ui/states.tsx';
+import { useToday } from '../../ui/today.ts';
+import { shownAmount, shownCount } from '../history/amounts.ts';
+import { monthEndPages } from './pages.ts';
+
+const inEuros = (amount: number) => `${shownAmount(amount).replace(/,00$/, '')}\u00a0€`;
+
+/** What came in, what was invoiced, and what is still owed. */
+export function InvoiceDashboardPage() {
+  const { t } = useTranslation();
+  const today = useToday();
+  const dashboard = useAnswer('get-billing-dashboard', { today });
+  const payments = t('dashboard.payments', 'Paiements reçus');
+  const year = t('dashboard.year', 'Année');
+  return (
+    <WorkspacePage>
+      <Answered by={dashboard}>
+        {({ days, patientsOfYear, unpaid }) => {
+          const received = (isCounted: (day: string) => boolean) =>
+            inEuros(days.reduce((sum, { day, payments }) => sum + (isCounted(day) ? payments : 0), 0));
+          return (
+            <Stack>
+              <SimpleGrid cols={3}>
+                <StatCard
+                  title={payments}
+                  period={t('dashboard.today', 'Aujourd’hui')}
+                  value={received((day) => day === today)}
+                />
+                <StatCard
+                  title={payments}
+                  period={year}
+                  value={received((day) => day >= today.slice(0, 4))}
+                />
+                <StatCard
+                  title={t('dashboard.patients', 'Patients facturés')}
+                  period={year}
+                  value={shownCount(patientsOfYear)}
+                />
+              </SimpleGrid>
+              <Chart days={days} today={today} />
+              <SimpleGrid cols={2}>
+                <Unpaid unpaid={unpaid} />
+                <Card p="sm">
+                  {monthEndPages.map(({ path, title, about, icon: Icon }) => (
+                    <NavLink
+                      key={path}
+                      component={Link}
+                      to={path}
+                      label={t(title.key, title.french)}
+                      description={t(about.key, about.french)}
+                      leftSection={<Icon size={20} stroke={1.6} />}
+                    />
+                  ))}
+                </Card>
+              </SimpleGrid>
+            </Stack>
+          );
+        }}
+      </Answered>
+    </WorkspacePage>
+  );
+}
+
+function StatCard({ title, period, value }: { title: string; period: string; value: string }) {
+  return (
+    <Card p="md">
+      <Group justify="space-between">
+        <Text c="dimmed">{title}</Text>
+        <Badge variant="default">{period}</Badge>
+      </Group>
+      <Text fz="h1" fw={600}>
+        {value}
+      </Text>
+    </Card>
+  );
+}
+
+function Chart({ days, today }: { days: readonly DayFigures[]; today: string }) {
+  const { t, i18n } = useTranslation();
+  const [kind, setKind] = useState<'payments' | 'invoices'>('payments');
+  const [period, setPeriod] = useState<ChartPeriod>('week');
+  const dates = new Intl.DateTimeFormat(i18n.language, {
+    month: 'short',
+    timeZone: 'UTC',
+    ...(period === 'year' ? { year: 'numeric' } : { day: 'numeric' }),
+  });
+  const bars = chartBuckets(days, kind, period, today).map(({ label, amount }) => ({
+    label: dates.format(new Date(label)),
+    amount,
+  }));
+  const label = kind === 'payments' ? t('dashboard.revenue', 'Recettes') : t('dashboard.invoiced', 'Facturé');
+  return (
+    <Card p="md">
+      <Group justify="space-between" mb="md">
+        <SegmentedControl
+          value={kind}
+          onChange={setKind}
+          data={[
+            { value: 'payments', label: t('dashboard.paymentHistory', 'Paiements') },
+            { value: 'invoices', label: t('dashboard.invoiceHistory', 'Factures') },
+          ]}
+        />
+        <SegmentedControl
+          value={period}
+          onChange={setPeriod}
+          data={[
+            { value: 'year', label: t('dashboard.year', 'Année') },
+            { value: 'month', label: t('dashboard.month', 'Mois') },
+            { value: 'week', label: t('dashboard.week', 'Semaine') },
+          ]}
+        />
+      </Group>
+      <BarChart
+        h="clamp(12rem, 28vh, 19rem)"
+        data={bars}
+        dataKey="label"
+        series={[{ name: 'amount', label, color: 'var(--mantine-primary-color-filled)' }]}
+        valueFormatter={inEuros}
+        maxBarWidth={56}
+        yAxisProps={{ width: 72 }}
+      />
+    </Card>
+  );
+}
+
+function Unpaid({ unpaid }: Pick<AnswerOf<'get-billing-dashboard'>, 'unpaid'>) {
+  const { t } = useTranslation();
+  const row = (label: string, statuses: readonly InvoiceListStatus[], fw?: number) => {
+    const found = unpaid.filter(({ status }) => statuses.includes(status));
+    return (
+      <Table.Tr fw={fw}>
+        <Table.Td>
+          <Anchor
+            component={Link}
+            fw={fw}
+            to="/invoices/history"
+            state={{ filters: [{ id: 'invoice_status', value: statuses }] }}
+          >
+            {label}
+          </Anchor>
+        </Table.Td>
+        <Table.Td ta="end">{shownCount(found.reduce((sum, { count }) => sum + count, 0))}</Table.Td>
+        <Table.Td ta="end">{shownAmount(found.reduce((sum, { amount }) => sum + amount, 0))} €</Table.Td>
+      </Table.Tr>
+    );
+  };
+  return (
+    <Card p="md">
+      <Title order={2}>{t('dashboard.unpaidSent', 'Factures envoyées et impayées')}</Title>
+      <Table>
+        <Table.Thead>
+          <Table.Tr>
+            <Table.Th>{t('dashboard.stage', 'Dernier envoi')}</Table.Th>
+            <Table.Th ta="end">{t('dashboard.count', 'Nombre')}</Table.Th>
+            <Table.Th ta="end">{t('dashboard.amount', 'Montant')}</Table.Th>
+          </Table.Tr>
+        </Table.Thead>
+        <Table.Tbody>
+          {row(t('dashboard.invoice', 'Facture'), unpaidStages.invoice)}
+          {row(t('dashboard.rappel1', '1er rappel'), unpaidStages.rappel1)}
+          {row(t('dashboard.rappel2', '2e rappel'), unpaidStages.rappel2)}
+          {row(t('dashboard.tribunal', 'Mise en demeure'), unpaidStages.tribunal)}
+          {row(t('dashboard.total', 'Total'), Object.values(unpaidStages).flat(), 600)}
+        </Table.Tbody>
+      </Table>
+    </Card>
+  );
+}

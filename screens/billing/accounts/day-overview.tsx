@@ -1,0 +1,256 @@
+import {
+  ActionIcon,
+  Anchor,
+  Badge,
+  Button,
+  Group,
+  Paper,
+  SegmentedControl,
+  Table,
+  Text,
+  Tooltip,
+  UnstyledButton,
+} from '@mantine/core';
+import { useSessionStorage } from '@mantine/hooks';
+import {
+  IconChevronLeft,
+  IconChevronRight,
+  IconHistory,
+  IconPrinter,
+  IconReceipt,
+} from '@tabler/icons-react';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { addDays, localDay, printedDay } from '#shared/dates.ts';
+import { lines } from '#shared/documents/html.ts';
+import { listSheet } from '#shared/documents/list-sheet.ts';
+import { fullName, joined, type PrintedDoctor } from '#shared/documents/people.ts';
+import { printable } from '#shared/documents/print.ts';
+import { type AnswerOf, useAnswer } from '../../data/operations.ts';
+import { useOpenPatient } from '../../patients/current-patient.ts';
+import { numberOf } from '../../patients/patient-line.tsx';
+import { PatientName } from '../../patients/patient-name.tsx';
+import { DateField } from '../../ui/date-field.tsx';
+import { WorkspacePage } from '../../ui/layouts.tsx';
+import { Answered, Empty } from '../../ui/states.tsx';
+import { useInvoicePaymentModal } from '../entry/invoice-window.tsx';
+import { StatusMark, statusWords } from '../history/status-mark.tsx';
+import { SheetDialog } from '../print/sheet-dialog.tsx';
+import { PatientInvoicesDialog } from './patient-invoices-dialog.tsx';
+
+type Row = AnswerOf<'get-day-consultations-invoices'>['rows'][number];
+
+/** The patients of a day with their consultations and invoices. The day and the filter last as long as the window. */
+export function DayOverview({ tabs }: { tabs: ReactNode }) {
+  const { t, i18n } = useTranslation();
+  const [{ day, filter }, choose] = useSessionStorage({
+    key: 'invoice-tracking',
+    defaultValue: { day: localDay(), filter: 'all' },
+    getInitialValueInEffect: false,
+  });
+  const setDay = (day: string | null) => day && choose({ day, filter });
+  const overview = useAnswer('get-day-consultations-invoices', { day });
+  const doctor = useAnswer('get-doctor', {});
+  const [isPrinting, setPrinting] = useState(false);
+  const [listed, setListed] = useState<Row['patient'] | null>(null);
+  const { openPaymentModal, paymentModal } = useInvoicePaymentModal();
+  const all = overview.data?.rows ?? [];
+  const toInvoice = all.filter((row) => row.toInvoice);
+  const rows = filter === 'all' ? all : toInvoice;
+  const filters = [
+    { value: 'all', label: t('consultationsInvoices.all', 'Tous ({{number}})', { number: all.length }) },
+    {
+      value: 'toInvoice',
+      label: t('consultationsInvoices.toInvoice', 'À facturer ({{number}})', { number: toInvoice.length }),
+    },
+  ];
+  const columns = [
+    { title: t('consultationsInvoices.time', 'Heure'), width: 13 },
+    { title: t('consultationsInvoices.patient', 'Patient'), width: 38 },
+    { title: t('consultationsInvoices.matricule', 'Matricule'), width: 30 },
+    { title: t('consultationsInvoices.consultation', 'Consultation') },
+    { title: t('consultationsInvoices.dayInvoices', 'Factures du jour'), width: 40 },
+  ];
+  const title = `${t('invoiceTracking.consultations', 'Consultations')} ${printedDay(day)}`;
+  const sheetOf = (doctor: PrintedDoctor) => {
+    const written = new Date(`${day}T12:00`).toLocaleDateString(i18n.language, { dateStyle: 'full' });
+    const cellsOf = (row: Row) => {
+      const invoices = row.invoices.map(
+        ({ codes, status }) =>
+          `${codes.join('+')} · ${t(statusWords[status].key, statusWords[status].french)}`,
+      );
+      const missing = row.toInvoice ? t('consultationsInvoices.withoutInvoice', 'Sans facture') : '';
+      return [
+        row.time,
+        fullName(row.patient),
+        numberOf(row.patient),
+        textOf(row),
+        lines(joined('\n', ...invoices, missing)),
+      ];
+    };
+    const subtitle = joined(' · ', written, ...filters.map(({ label }) => label));
+    return printable({
+      title,
+      sheets: [listSheet({ doctor, title, subtitle, columns, rows: rows.map(cellsOf) })],
+    });
+  };
+
+  return (
+    <WorkspacePage mainAction={tabs}>
+      <Group gap="xs" mb="md">
+        <ActionIcon
+          variant="default"
+          size="input-sm"
+          aria-label={t('consultationsInvoices.previousDay', 'Jour précédent')}
+          onClick={() => setDay(addDays(day, -1))}
+        >
+          <IconChevronLeft size={16} />
+        </ActionIcon>
+        <DateField
+          w="8.5rem"
+          aria-label={t('consultationsInvoices.date', 'Date')}
+          value={day}
+          onChange={setDay}
+        />
+        <ActionIcon
+          variant="default"
+          size="input-sm"
+          aria-label={t('consultationsInvoices.nextDay', 'Jour suivant')}
+          onClick={() => setDay(addDays(day, 1))}
+        >
+          <IconChevronRight size={16} />
+        </ActionIcon>
+        <Button variant="default" onClick={() => setDay(localDay())}>
+          {t('dashboard.today', 'Aujourd’hui')}
+        </Button>
+        <SegmentedControl
+          ml="auto"
+          data={filters}
+          value={filter}
+          onChange={(filter) => choose({ day, filter })}
+        />
+        <Button
+          variant="default"
+          leftSection={<IconPrinter size={16} />}
+          disabled={!rows.length}
+          onClick={() => setPrinting(true)}
+        >
+          {t('commonButtons.print', 'Imprimer')}
+        </Button>
+      </Group>
+      <Answered by={overview}>
+        {() =>
+          rows.length ? (
+            <Paper>
+              <Table>
+                <Table.Thead>
+                  <Table.Tr>
+                    {columns.map(({ title }) => (
+                      <Table.Th key={title}>{title}</Table.Th>
+                    ))}
+                    <Table.Td />
+                  </Table.Tr>
+                </Table.Thead>
+                <Table.Tbody>
+                  {rows.map((row) => (
+                    <PatientRow
+                      key={row.patient.id}
+                      row={row}
+                      onList={() => setListed(row.patient)}
+                      onInvoice={() =>
+                        openPaymentModal({ flow: 'invoice', state: { patientId: row.patient.id } })
+                      }
+                    />
+                  ))}
+                </Table.Tbody>
+              </Table>
+            </Paper>
+          ) : (
+            <Empty>
+              {all.length
+                ? t('consultationsInvoices.allInvoiced', 'Tout est facturé.')
+                : t('consultationsInvoices.noConsultations', 'Ni consultation ni facture ce jour-là.')}
+            </Empty>
+          )
+        }
+      </Answered>
+      {isPrinting && (
+        <SheetDialog title={title} by={doctor} htmlOf={sheetOf} onClose={() => setPrinting(false)} />
+      )}
+      {listed && <PatientInvoicesDialog patient={listed} day={day} onClose={() => setListed(null)} />}
+      {paymentModal}
+    </WorkspacePage>
+  );
+}
+
+function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onInvoice(): void }) {
+  const { t } = useTranslation();
+  const openPatient = useOpenPatient();
+  const { patient, consultations, invoices, toInvoice } = row;
+  const inFull = consultations
+    .map(({ time, blocks }) =>
+      joined(
+        '\n',
+        consultations.length > 1 ? time : '',
+        ...blocks.map(({ label, text }) => `${label} : ${text}`),
+      ),
+    )
+    .join('\n\n');
+  const newInvoice = t('headers.invoiceStep1', 'Nouvelle facture');
+  const history = t('appShellPatientFooter.invoiceHistory', 'Ses factures');
+  return (
+    <Table.Tr>
+      <Table.Td>{row.time}</Table.Td>
+      <Table.Td>
+        <Anchor component="button" type="button" ta="start" onClick={() => openPatient(patient.id)}>
+          <PatientName surname={patient.surname} fullName={fullName(patient)} />
+        </Anchor>
+      </Table.Td>
+      <Table.Td style={{ whiteSpace: 'nowrap' }}>{numberOf(patient)}</Table.Td>
+      <Table.Td w="25%">
+        <Tooltip
+          label={inFull}
+          disabled={!textOf(row)}
+          multiline
+          maw="32rem"
+          openDelay={300}
+          style={{ whiteSpace: 'pre-line' }}
+        >
+          <Text lineClamp={2} c={textOf(row) ? undefined : 'dimmed'}>
+            {textOf(row) || '—'}
+          </Text>
+        </Tooltip>
+      </Table.Td>
+      <Table.Td>
+        {invoices.map(({ key, codes, status }) => (
+          <UnstyledButton key={key} display="block" fz="inherit" onClick={onList}>
+            <Group component="span" gap="0 var(--mantine-spacing-sm)">
+              <b>{codes.join('+')}</b>
+              <StatusMark status={status} />
+            </Group>
+          </UnstyledButton>
+        ))}
+        {toInvoice && (
+          <Badge color="red" variant="light">
+            {t('consultationsInvoices.withoutInvoice', 'Sans facture')}
+          </Badge>
+        )}
+      </Table.Td>
+      <Table.Td>
+        <Group gap="xs" justify="end" wrap="nowrap">
+          {toInvoice && (
+            <ActionIcon variant="light" aria-label={newInvoice} title={newInvoice} onClick={onInvoice}>
+              <IconReceipt size={16} />
+            </ActionIcon>
+          )}
+          <ActionIcon variant="subtle" aria-label={history} title={history} onClick={onList}>
+            <IconHistory size={16} />
+          </ActionIcon>
+        </Group>
+      </Table.Td>
+    </Table.Tr>
+  );
+}
+
+const textOf = ({ consultations }: Row) =>
+  consultations.flatMap(({ blocks }) => blocks.map(({ text }) => text)).join(' · ');

@@ -1,0 +1,31 @@
+import type { ReconciliationCandidate, ReconciliationMatch } from '#shared/billing/bank/matching.ts';
+import type { BankPayment } from '#shared/billing/bank/statement.ts';
+import { printedDay } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
+import { shownAmount } from '../history/amounts.ts';
+
+export interface ReconciliationRow extends ReconciliationMatch {
+  payment: BankPayment;
+  /** The booking day. A row without a readable one can't be recorded. */
+  day: string | null;
+  /** The user chose the invoice. */
+  manual?: boolean;
+  selected: boolean;
+}
+
+export const amountDiffers = ({
+  invoice,
+  payment,
+}: Pick<ReconciliationRow, 'invoice' | 'payment'>): boolean =>
+  !!invoice && invoice.amountCents !== payment.amountCents;
+
+export const candidateKey = ({ invoiceId, part }: ReconciliationCandidate): string => `${invoiceId}:${part}`;
+
+export const candidateLabel = (invoice: ReconciliationCandidate): string =>
+  joined(
+    ' · ',
+    invoice.customNumber || invoice.invoiceId,
+    joined(' ', invoice.surname, invoice.firstName),
+    `${shownAmount(invoice.amountCents)} €`,
+    printedDay(invoice.createdAt),
+  );

@@ -1,0 +1,40 @@
+import { Button, Group } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import { useAnswer } from '../../data/operations.ts';
+import { Answered } from '../../ui/states.tsx';
+import { useInvoiceFlow } from '../entry/invoice-window.tsx';
+import { ActList } from '../history/invoice-acts.tsx';
+import { ESTIMATE_PAGE, invoiceFromEstimate } from './estimate-invoice.ts';
+
+/** An estimate in the history's side panel. */
+export function EstimateDetails({ id }: { id: number }) {
+  const { t } = useTranslation();
+  const found = useAnswer('get-estimation', { id });
+  const { openInvoice, paymentModal } = useInvoiceFlow();
+  return (
+    <Answered by={found}>
+      {(estimate) => (
+        <>
+          <Group gap="xs">
+            <Button variant="default" component={Link} to={ESTIMATE_PAGE} state={{ estimationId: id }}>
+              {t('invoiceDevisPage.open', 'Imprimer ou modifier')}
+            </Button>
+            {!estimate.invoice_deleted_at && (
+              <Button
+                variant="default"
+                onClick={() =>
+                  openInvoice({ flow: 'invoice', state: invoiceFromEstimate(estimate.patient_id, estimate) })
+                }
+              >
+                {t('invoiceHistory.bill', 'Facturer')}
+              </Button>
+            )}
+          </Group>
+          <ActList data={estimate.invoice_data} />
+          {paymentModal}
+        </>
+      )}
+    </Answered>
+  );
+}

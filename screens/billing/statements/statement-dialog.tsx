@@ -1,0 +1,204 @@
+import { Anchor, Button, Group, Stack, Table } from '@mantine/core';
+import { IconPrinter } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  type CnsStatement,
+  type CnsStatementLine,
+  statementPayerKinds,
+} from '#shared/billing/cns-statements.ts';
+import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { statementDetails, statementSummary } from '#shared/documents/cns-statement.ts';
+import { joined } from '#shared/documents/people.ts';
+import { printable } from '#shared/documents/print.ts';
+import { formatMatricule } from '#shared/patients/matricule.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
+import { confirm } from '../../ui/confirm.tsx';
+import { DateField } from '../../ui/date-field.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { shownAmount } from '../history/amounts.ts';
+import { SheetDialog } from '../print/sheet-dialog.tsx';
+
+interface Props {
+  statement: CnsStatement;
+  onClose(): void;
+}
+
+const dayOf = (moment: string | null | undefined) => localDay(parseMoment(moment) ?? undefined);
+
+/** A statement's invoices, with its two prints and its payment. */
+export function StatementDialog({ statement, onClose }: Props) {
+  const { t } = useTranslation();
+  const { id, kind, from, to, invoices, total } = statement;
+  const [open, setOpen] = useState<'summary' | 'details' | 'period' | 'payment' | CnsStatementLine>();
+  const close = () => setOpen(undefined);
+  const doctor = useAnswer('get-doctor', {});
+  const accounts = useAnswer('get-doctor-bank-accounts', {});
+  const remove = useAction('delete-cns-invoice', { done: t('cnsRelevesPage.deleted', 'Relevé supprimé.') });
+  const askToRemove = async () => {
+    const question = {
+      title: t('cnsRelevesPage.sure', 'Supprimer ce relevé ?'),
+      message: t('cnsRelevesPage.deleteWarning', 'Ses factures et leurs paiements sont conservés.'),
+      yes: t('customInvoicesPage.delete', 'Supprimer'),
+    };
+    if (await confirm(question)) remove.mutate({ id });
+  };
+  const prints = {
+    summary: t('cnsRelevesPage.releve', 'Relevé'),
+    details: t('cnsRelevesPage.releveDetailed', 'Relevé détaillé'),
+  };
+  return (
+    <Dialog
+      onClose={onClose}
+      size="58rem"
+      title={`${statementPayerKinds[kind].name} · ${printedDay(from)} – ${printedDay(to)}`}
+    >
+      <Stack>
+        <Group gap="xs">
+          {(['summary', 'details'] as const).map((print) => (
+            <Button
+              key={print}
+              variant="default"
+              leftSection={<IconPrinter size={16} />}
+              onClick={() => setOpen(print)}
+            >
+              {prints[print]}
+            </Button>
+          ))}
+          <Button variant="subtle" onClick={() => setOpen('period')}>
+            {t('cnsRelevesPage.editReleveDates', 'Corriger la période')}
+          </Button>
+          <Button variant="subtle" color="red" onClick={askToRemove}>
+            {t('customInvoicesPage.delete', 'Supprimer')}
+          </Button>
+          <Button
+            ml="auto"
+            data-autofocus
+            disabled={invoices.every((line) => line.invoice_paid_by_cns_at)}
+            onClick={() => setOpen('payment')}
+          >
+            {t('cnsRelevesPage.bulkPaid', 'Noter le paiement du relevé')}
+          </Button>
+        </Group>
+        <Table>
+          <Table.Thead>
+            <Table.Tr>
+              <Table.Th>{t('dashboard.invoice', 'Facture')}</Table.Th>
+              <Table.Th>{t('consultationsInvoices.patient', 'Patient')}</Table.Th>
+              <Table.Th>{t('consultationsInvoices.matricule', 'Matricule')}</Table.Th>
+              <Table.Th>{t('cnsRelevesPage.paidByCnsAt', 'Payée par la CNS le')}</Table.Th>
+              <Table.Th ta="end">{t('dashboard.amount', 'Montant')}</Table.Th>
+            </Table.Tr>
+          </Table.Thead>
+          <Table.Tbody>
+            {invoices.map((line) => (
+              <Table.Tr key={line.invoice_id}>
+                <Table.Td>{line.invoice_custom_number || line.invoice_id}</Table.Td>
+                <Table.Td>{joined(' ', line.patient_surname, line.patient_name)}</Table.Td>
+                <Table.Td>{formatMatricule(line.patient_matricule)}</Table.Td>
+                <Table.Td>
+                  <Anchor component="button" type="button" onClick={() => setOpen(line)}>
+                    {printedDay(line.invoice_paid_by_cns_at) ||
+                      t('customInvoicesPage.markPaid', 'Noter comme payée')}
+                  </Anchor>
+                </Table.Td>
+                <Table.Td ta="end">{shownAmount(line.invoice_total_amount ?? 0)}</Table.Td>
+              </Table.Tr>
+            ))}
+            <Table.Tr fw={600}>
+              <Table.Td colSpan={4}>
+                {t('cnsRelevesPage.totalInvoices', 'Factures : {{number}}', { number: invoices.length })}
+              </Table.Td>
+              <Table.Td ta="end">{shownAmount(total)}</Table.Td>
+            </Table.Tr>
+          </Table.Tbody>
+        </Table>
+      </Stack>
+      {open === 'details' && (
+        <SheetDialog
+          title={`${prints.details} ${id}`}
+          by={doctor}
+          htmlOf={(doctor) => printable(statementDetails(statement, doctor))}
+          onClose={close}
+        />
+      )}
+      {open === 'summary' && (
+        <SheetDialog
+          title={`${prints.summary} ${id}`}
+          by={accounts.data ? doctor : { ...accounts, data: undefined }}
+          htmlOf={(doctor) =>
+            printable(
+              statementSummary(statement, doctor, accounts.data?.find(({ is_cns }) => is_cns)?.details),
+            )
+          }
+          onClose={close}
+        />
+      )}
+      {open === 'period' && <PeriodDialog statement={statement} onClose={close} />}
+      {open === 'payment' && <PaymentDialog statement={statement} onClose={close} />}
+      {typeof open === 'object' && <PaymentDialog statement={statement} line={open} onClose={close} />}
+    </Dialog>
+  );
+}
+
+/** Asks for the day on which the CNS paid one invoice, or all of the statement that are still open. */
+function PaymentDialog({ statement, line, onClose }: Props & { line?: CnsStatementLine }) {
+  const { t } = useTranslation();
+  const [time, setTime] = useState<string | null>(dayOf(line?.invoice_paid_by_cns_at));
+  const outcome = { done: t('cnsRelevesPage.paid', 'Paiement noté.'), onSuccess: onClose };
+  const payOne = useAction('change-invoice-paid-by-cns-at', outcome);
+  const payAll = useAction('bulk-change-invoices-paid-by-cns-at', outcome);
+  const pay = () =>
+    line
+      ? payOne.mutate({ id: line.invoice_id!, time: time! })
+      : payAll.mutate({ cns_invoice_id: statement.id, time: time! });
+  return (
+    <Dialog onClose={onClose} size="sm" title={t('cnsRelevesPage.payment', 'Paiement de la CNS')}>
+      <Form
+        submit={t('ui.save', 'Enregistrer')}
+        onSubmit={pay}
+        onCancel={onClose}
+        isBusy={payOne.isPending || payAll.isPending}
+      >
+        <DateField
+          data-autofocus
+          required
+          past="lately"
+          label={t('cnsRelevesPage.paidByCnsAt', 'Payée par la CNS le')}
+          value={time}
+          onChange={setTime}
+        />
+      </Form>
+    </Dialog>
+  );
+}
+
+function PeriodDialog({ statement, onClose }: Props) {
+  const { t } = useTranslation();
+  const [from, setFrom] = useState<string | null>(dayOf(statement.from));
+  const [to, setTo] = useState<string | null>(dayOf(statement.to));
+  const save = useAction('change-releve-dates', { onSuccess: onClose });
+  return (
+    <Dialog onClose={onClose} title={t('cnsRelevesPage.editReleveDates', 'Corriger la période')}>
+      <Form
+        submit={t('ui.save', 'Enregistrer')}
+        onSubmit={() => save.mutate({ id: statement.id, from_at: from!, to_at: to! })}
+        onCancel={onClose}
+        isBusy={save.isPending}
+      >
+        <FormRow>
+          <DateField
+            data-autofocus
+            required
+            label={t('taxesPage.startDate', 'Date début')}
+            value={from}
+            onChange={setFrom}
+          />
+          <DateField required label={t('taxesPage.endDate', 'Date fin')} value={to} onChange={setTo} />
+        </FormRow>
+      </Form>
+    </Dialog>
+  );
+}

@@ -1,0 +1,106 @@
+import { addDays, printedDay, startOfDay } from '../../dates.ts';
+import type { Cents } from '../../money.ts';
+import type { Invoice } from '../invoice.ts';
+import { invoiceBalance, type PaidInvoice, type Payment, paymentsOf } from '../payments.ts';
+
+export interface ReportInvoice
+  extends PaidInvoice,
+    Pick<
+      Invoice,
+      'id' | 'custom_invoice_number' | 'created_at' | 'mail_at' | 'is_pid' | 'total_amount' | 'patient_id'
+    > {
+  surname: string | null;
+  maiden_name: string | null;
+  name: string | null;
+  matricule: number | null;
+  insurance: string | null;
+}
+
+/** How a report's days are cut; "free" leaves them in one piece. */
+export const reportCuts = ['day', 'week', 'month', 'year', 'free'] as const;
+
+export interface ReportPeriod {
+  from: string;
+  to: string;
+  cut: (typeof reportCuts)[number];
+}
+
+export interface ReportBucket {
+  from: string;
+  to: string;
+  label: string;
+  /** Issued in the period and still owed, so that the two lists add up without counting anything twice. */
+  printed: { invoice: ReportInvoice; amount: Cents }[];
+  paid: (Payment & { invoice: ReportInvoice })[];
+}
+
+/** The empty buckets of a period. Weeks are whole, so the first and the last may reach beyond it. */
+export function reportBuckets({ from, to, cut }: ReportPeriod): ReportBucket[] {
+  const lastDayOf = {
+    day: (day: string) => day,
+    week: (day: string) => addDays(day, 6),
+    month: (day: string) => addDays(`${addDays(`${day.slice(0, 8)}28`, 4).slice(0, 8)}01`, -1),
+    year: () => to,
+    free: () => to,
+  }[cut];
+  const buckets: ReportBucket[] = [];
+  let first = cut === 'week' ? addDays(from, -((new Date(from).getUTCDay() + 6) % 7)) : from;
+  while (first <= to) {
+    const last = lastDayOf(first);
+    buckets.push({ from: first, to: last, label: labelOf(cut, first, last), printed: [], paid: [] });
+    if (last >= to) break;
+    first = addDays(last, 1);
+  }
+  return buckets;
+}
+
+function labelOf(cut: ReportPeriod['cut'], first: string, last: string): string {
+  if (cut === 'day') return `${printedDay(first)} 00:00`;
+  if (cut === 'year') return `${first} 00:00 au ${last} 23:59`;
+  if (cut === 'free') return `${printedDay(first)} au ${printedDay(last)}`;
+  return `${printedDay(first)} 00:00 au ${printedDay(last)} 23:59`;
+}
+
+/** Adds each payment, and each invoice that is still owed, to the bucket of its day. */
+export function fillBuckets(buckets: ReportBucket[], invoices: readonly ReportInvoice[]): ReportBucket[] {
+  // Stored moments are compared as texts, which spares parsing each of them.
+  const starts = buckets.map(({ from }) => startOfDay(from));
+  const end = startOfDay(addDays(buckets.at(-1)!.to, 1));
+  const bucketOf = (moment: string | null) =>
+    moment && moment < end ? buckets[starts.findLastIndex((start) => start <= moment)] : undefined;
+  for (const invoice of invoices) {
+    for (const payment of paymentsOf(invoice))
+      bucketOf(payment.paidAt)?.paid.push(Object.assign(payment, { invoice }));
+    const { dueByCns, dueByPatient } = invoiceBalance(invoice);
+    const amount = invoice.is_pid ? dueByCns : dueByCns + dueByPatient;
+    if (amount > 0)
+      bucketOf(invoice.is_pid ? invoice.created_at : invoice.mail_at)?.printed.push({ invoice, amount });
+  }
+  return buckets;
+}
+
+export const sumOf = (entries: readonly { amount: Cents }[]): Cents =>
+  entries.reduce((sum, { amount }) => sum + amount, 0);
+
+/** An invoice that was paid in two parts counts once. */
+export const totalsOf = (entries: ReportBucket['printed']) => ({
+  count: new Set(entries.map(({ invoice }) => invoice.id)).size,
+  sum: sumOf(entries),
+});
+
+export const reportNumber = (invoice: ReportInvoice): string =>
+  invoice.custom_invoice_number || String(invoice.id);
+
+/** Names how a payment came in: the account that received it, or its method. */
+export type MethodName = (payment: Payment) => string;
+
+export function methodNamer(
+  accounts: readonly { id: number; details?: string | null }[],
+  labels: ReadonlyMap<string, string>,
+): MethodName {
+  return ({ part, method, bankAccountId }) => {
+    const account = accounts.find(({ id }) => id === bankAccountId)?.details?.trim();
+    if (part === 'cns') return account ? `(CNS) ${account}` : 'CNS';
+    return (method === 'bank' && account) || (method && (labels.get(method) ?? method)) || '';
+  };
+}

@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest';
+import { decodeText } from '../../text.ts';
+import { matchBankPayments, type ReconciliationCandidate } from './matching.ts';
+import { bookingDay, parseBankStatement } from './statement.ts';
+
+test.each([
+  [
+    'BGL',
+    Buffer.from(
+      'Compte LU07 0000 1234 5678 9102\r\nDATE  COMPTABLE;Date valeur;Libellé;Montant;Devise\r\n\r\n' +
+        '05/03/2026;06/03/2026;"Virement de MÜLLER Élise Communication : Facture 12; merci";1.234,50;EUR\r\n' +
+        '06/03/2026;06/03/2026;Loyer;-900,00;EUR\r\n06/03/2026;06/03/2026;Frais;4,00;EUR;D',
+      'latin1',
+    ),
+    'Facture 12; merci',
+  ],
+  [
+    'BIL',
+    Buffer.from(
+      '\uFEFFIBAN;LU070000123456789102\nDate;Value date;Type;Description;Amount\n\n' +
+        '05.03.26;06.03.26;Transfer;Ordering party: MÜLLER Élise / Communication: Facture 12;1,234.50\n' +
+        '06.03.26;06.03.26;Fee;Card;4,00-\n06.03.26;06.03.26;Note;Unreadable;n/a',
+    ),
+    'Facture 12',
+  ],
+  [
+    'POST',
+    Buffer.from(
+      'Extrait\nDate,Type,Montant,Devise,Valeur,Compte,Nom,Adresse,Communication,Solde\n\n' +
+        '2026-03-05,Virement,"1234,50",EUR,2026-03-06,,MÜLLER Élise,,Facture 12, merci,9000.00\n' +
+        '2026-03-06,Carte,-12.00,EUR,2026-03-06,,,,Essence,8988.00',
+    ),
+    'Facture 12, merci',
+  ],
+])('a statement of %s gives its one credit', (bank, bytes, remittanceInfo) => {
+  const statement = parseBankStatement(decodeText(bytes), 'BIL')!;
+  expect(statement).toMatchObject({
+    bank,
+    accountIban: bank === 'POST' ? null : 'LU070000123456789102',
+    payments: [{ rowIndex: 3, amountCents: 123450, payerName: 'MÜLLER Élise', remittanceInfo }],
+  });
+  expect(bookingDay(statement.payments[0]!)).toBe('2026-03-05');
+});
+
+const candidate = (
+  invoiceId: number,
+  own: Partial<ReconciliationCandidate> = {},
+): ReconciliationCandidate => ({
+  ...{
+    invoiceId,
+    part: 'patient',
+    isPid: false,
+    amountCents: 5000,
+    paidAt: null,
+    createdAt: '2026-03-14 10:00:00',
+  },
+  ...{ customNumber: null, memoireId: null, surname: 'Thill', firstName: 'Jos', matricule: '1962110754321' },
+  ...own,
+});
+const candidates = [
+  candidate(11, { paidAt: '2026-03-20' }),
+  candidate(12, { surname: 'Müller', firstName: 'Élise Anne', matricule: '1985031512345' }),
+  candidate(13, { customNumber: 'F-2026/7', amountCents: 7000 }),
+  candidate(14, { part: 'cns', isPid: true, memoireId: 'ab12-cd34', amountCents: 4400 }),
+  candidate(14, { isPid: true, amountCents: 600, paidAt: '2026-03-14' }),
+];
+
+test.each([
+  ['Facture n° 12', 5001, 'reference', 12],
+  ['1985031512345-140326', 5000, 'reference', 12],
+  ['honoraires f 2026 7', 7000, 'reference', 13],
+  ['PID AB12-CD34', 4400, 'reference', 14],
+  ['1962 11 07 54321', 7000, 'matricule', 13],
+  ['ELISE MULLER', 5000, 'name', 12],
+  ['12 rue Haute', 900, 'none', undefined],
+  ['soins du 12/03/2026', 5000, 'none', undefined],
+  ['Facture 11 Thill Jos', 5000, 'none', undefined, 11],
+  ['Facture 14', 600, 'none', undefined, 14],
+])('"%s" of %i cents is matched by %s', (message, amountCents, matchType, invoiceId, paidId?: number) => {
+  const [match] = matchBankPayments([{ message, payerName: '', amountCents }], candidates);
+  expect([match!.matchType, match!.invoice?.invoiceId, match!.alreadyPaid?.invoiceId]).toEqual([
+    matchType,
+    invoiceId,
+    paidId,
+  ]);
+});
+
+test('of several transfers for one invoice, the first that quotes it is the payment', () => {
+  const transfers = ['Elise Muller', 'Facture 12', 'Facture 12'].map((message) => ({
+    message,
+    payerName: '',
+    amountCents: 5000,
+  }));
+  expect(matchBankPayments(transfers, candidates).map(({ isDuplicate }) => isDuplicate)).toEqual([
+    true,
+    false,
+    true,
+  ]);
+});

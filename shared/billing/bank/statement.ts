@@ -1,0 +1,119 @@
+import Papa from 'papaparse';
+import { parseDateInput } from '../../dates.ts';
+import { type Cents, cents } from '../../money.ts';
+
+/** A credit line of a bank statement. */
+export interface BankPayment {
+  /** The line's index in the file. */
+  rowIndex: number;
+  /** The booking date and the value date, as the file writes them. */
+  date: string;
+  valueDate: string;
+  kind: string;
+  message: string;
+  remittanceInfo: string;
+  payerName: string;
+  amountCents: Cents;
+}
+
+export interface BankStatement {
+  bank: Bank;
+  accountIban: string | null;
+  payments: BankPayment[];
+}
+
+interface Format {
+  isHeader(line: string): boolean;
+  separator: string;
+  read(fields: string[]): Omit<BankPayment, 'rowIndex'>;
+}
+
+/** The banks' CSV exports. They were tried on samples of our own only. */
+const formats = {
+  BGL: {
+    isHeader: (line) => /date\s*comptable/i.test(line) && /montant/i.test(line) && line.includes(';'),
+    separator: ';',
+    read: ([date = '', valueDate = '', message = '', ...rest]) => {
+      // The amount comes with its currency and, in some exports, a sign of its own.
+      const fields = rest.slice(0, 4);
+      const isDebit = fields.some((field) => /^(-|d|db|d[ée]bit)$/i.test(field));
+      const amountCents = isDebit ? 0 : (fields.map(readAmount).find(Boolean) ?? 0);
+      return { date, valueDate, kind: '', ...divided(message), amountCents };
+    },
+  },
+  BIL: {
+    isHeader: (line) => /^"?date"?;/i.test(line) && /amount/i.test(line),
+    separator: ';',
+    read: ([date = '', valueDate = '', kind = '', message = '', amount = '']) => ({
+      ...{ date, valueDate, kind },
+      ...divided(message),
+      amountCents: readAmount(amount),
+    }),
+  },
+  POST: {
+    isHeader: (line) => /^"?(date|datum)[^;]*,[^;]*(montant|amount|betrag)[^;]*$/i.test(line),
+    separator: ',',
+    read: ([date = '', kind = '', amount = '', , valueDate = '', , payerName = '', , ...rest]) => {
+      const message = (rest.length > 1 ? rest.slice(0, -1) : rest).join(',').replace(/\s+/g, ' ').trim();
+      const amountCents = readAmount(amount);
+      return { date, valueDate, kind, message, remittanceInfo: message, payerName, amountCents };
+    },
+  },
+} satisfies Record<string, Format>;
+
+export type Bank = keyof typeof formats;
+export const banks = Object.keys(formats) as Bank[];
+
+/** Reads the credits of a statement, as the preferred bank if its header fits. Returns null if no bank's does. */
+export function parseBankStatement(text: string, preferred: Bank): BankStatement | null {
+  const lines = text.replace(/^\uFEFF/, '').split(/\r\n|\n|\r/);
+  const bank = [preferred, ...banks].find((each) => lines.some(formats[each].isHeader));
+  if (!bank) return null;
+  const { isHeader, separator, read } = formats[bank];
+  const header = lines.findIndex(isHeader);
+  const payments = lines.flatMap((line, rowIndex) => {
+    if (rowIndex <= header || !line.trim()) return [];
+    const fields = Papa.parse<string[]>(line, { delimiter: separator }).data[0] ?? [];
+    // A POST message keeps the blank after each of its commas.
+    const payment = read(fields.map((field, index) => (index < 8 ? field.trim() : field)));
+    return payment.amountCents > 0 ? { rowIndex, ...payment } : [];
+  });
+  return { bank, accountIban: bank === 'POST' ? null : ibanIn(lines.slice(0, header).join('\n')), payments };
+}
+
+/** The first Luxembourg IBAN of a text, without its blanks. */
+export const ibanIn = (text: string): string | null =>
+  /LU\d\d(?: ?[0-9A-Z]{4}){4}/.exec(text.toUpperCase())?.[0].replaceAll(' ', '') ?? null;
+
+/** The booking date as "2026-03-05", or null if it can't be read. */
+export const bookingDay = ({ date }: BankPayment): string | null =>
+  parseDateInput(
+    date.split(/[ T]/)[0]!.replace(/^(\d\d?[-./]\d\d?[-./])(\d\d)$/, (_, day, year) => `${day}20${year}`),
+  );
+
+/** Reads "1.234,50", "1,234.50", "+12,5 EUR" and "12,50-". Anything else counts as 0. */
+function readAmount(text: string): Cents {
+  const plain = text.replace(/[\s'€]|EUR/gi, '');
+  const [, before, whole, decimals = '', after] =
+    /^([+-]?)(\d{1,9}|\d{1,3}(?:[.,]\d{3}){1,2})(?:[.,](\d{1,2}))?([+-]?)$/.exec(plain) ?? [];
+  if (!whole) return 0;
+  return cents(`${before === '-' || after === '-' ? '-' : ''}${whole.replace(/\D/g, '')},${decimals}`);
+}
+
+const payerLabel =
+  /\b(?:donneur d.ordre|ordering party|auftraggeber|(?:virement|transfer) (?:de|from))\b\s*:?/i;
+const remittanceLabel = /\b(?:communication|remittance info(?:rmation)?|mitteilung|motif)\s*:/i;
+
+/** Finds the payer and the communication in a transaction text by their labels. */
+function divided(message: string) {
+  const after = (label: RegExp, next: RegExp) =>
+    message
+      .split(label)[1]
+      ?.split(next)[0]
+      ?.replace(/^[\s,/-]+|[\s,/-]+$/g, '');
+  return {
+    message,
+    payerName: after(payerLabel, remittanceLabel) ?? '',
+    remittanceInfo: after(remittanceLabel, payerLabel) ?? message,
+  };
+}

@@ -1,0 +1,86 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { localDay, printedDay } from '#shared/dates.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+import { testPrinter } from './printer.ts';
+
+const printer = testPrinter();
+let application: Application;
+let page: Page;
+beforeAll(async () => {
+  printer.works();
+  application = await startApplication((data) => {
+    addPractice(data);
+    const db = new Database(join(data, 'multi-corvan-tide', '90000001', 'db.db'));
+    db.run`
+      INSERT INTO invoices (doctor_id, patient_id, created_at, is_pid, v2, data, total_amount, patient_amount,
+        cns_amount, other_payer_id)
+      SELECT 1, column1, datetime('now', '-1 minute'), 0, 1, '[{"code":"C1"}]', column2 + column3, column2, column3, column4
+      FROM (VALUES (1, 5000, 0, NULL), (2, 3000, 0, NULL), (2, 0, 7000, 2))`;
+    db.run`INSERT INTO dent_estimations (patient_id, created_at, data, total_amount)
+      VALUES (1, datetime('now'), '[{"code":"DC1","dent":"11","desc":"Consultation","tarif":"90,00"}]', 9000)`;
+    db.close();
+  });
+  page = await application.openPage('/invoices/history');
+});
+afterAll(async () => {
+  await application.stop();
+  printer.remove();
+});
+
+const click = (text: string, within = 'button') =>
+  page.locator(`${within}::-p-text(${text}), ${within} ::-p-text(${text})`).click();
+const see = (text: string) => page.waitForSelector(`::-p-text("${text}")`);
+const go = (path: string) => page.goto(new URL(path, page.url()).href);
+async function print(): Promise<string> {
+  await page.waitForSelector('[role=dialog] iframe');
+  await click('Imprimer', '[role=dialog] button');
+  await page.waitForSelector('[role=dialog] iframe', { hidden: true });
+  return (await printer.sheets()).join(' ');
+}
+
+test('a bank statement and a CNS statement are settled, and dashboard and report show the same money', async () => {
+  const file = join(application.data, 'extrait.csv');
+  const credits = ['Facture 1;50,00', 'Facture 1;50,00', 'Merci;30,00'].map(
+    (rest) => `${printedDay(localDay())};;;${rest}`,
+  );
+  writeFileSync(file, ['Date;Value date;Type;Description;Amount', ...credits].join('\n'));
+  await page.locator('[aria-label="Rapprochement bancaire"]').click();
+  await (await page.waitForSelector('input[type=file]'))!.uploadFile(file);
+  await see('Payée deux fois');
+  await click('Noter les paiements');
+  await see('Paiements notés : 1.');
+
+  await go('/misc/cns-invoices');
+  await click('Nouveau relevé');
+  await click('Tiers payant', '[role=menu]');
+  await click('Tiers payant', '[role=grid]');
+  await click('Relevé détaillé');
+  expect(await print()).toMatch(/Thill Jos.*70,00.*Total: 70,00/);
+  await click('Noter le paiement du relevé');
+  await click('Enregistrer');
+  await see('Paiement noté.');
+
+  await go('/invoices/dashboard');
+  await see('120\u00a0€');
+  await click('Comptabilité', 'a');
+  await click('Totaux des paiements');
+  expect(await print()).toContain('TOTAL GÉNÉRAL 2 transactions 120.00');
+});
+
+test('an estimate is printed, and its acts go on to an invoice', async () => {
+  await go('/invoices/history');
+  await click('Devis', '[role=grid]');
+  await click('Imprimer ou modifier', 'a');
+  await page.waitForSelector('iframe');
+  await page.locator('textarea').fill('Couronne en céramique');
+  await click('Imprimer');
+  await see('Devis imprimé.');
+  expect((await printer.sheets())[0]).toMatch(/Devis dentaire.*DC1.*90,00.*Couronne en céramique/);
+  await click('Facturer');
+  await page.waitForSelector('input[value=DC1]');
+});
