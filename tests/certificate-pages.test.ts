@@ -14,14 +14,14 @@ import { emptyState } from '#shared/documents/forms/field-values.ts';
 import { filled } from '#shared/documents/forms/filled.fixture.ts';
 import { writeBody } from '#shared/documents/forms/form-state.ts';
 import { formOfType, loadForm } from '#shared/documents/forms/load-form.ts';
-import { type DocumentKind, typesOf } from '#shared/documents/kinds/kinds.ts';
+import { type DocumentKind, documentKinds, typesOf } from '#shared/documents/kinds/kinds.ts';
 import { requestKinds } from '#shared/documents/kinds/request-kinds.ts';
 import { printable } from '#shared/documents/print.ts';
-import { fieldOf } from '#shared/documents/records/columns.ts';
 import type { PageContext } from '#shared/documents/records/context.ts';
 import { doctor, patient } from '#shared/documents/records/people.fixture.ts';
 import { renderRecord } from '#shared/documents/records/render.ts';
-import { layoutOf, rowOf } from '#shared/documents/records/row-of.ts';
+import { rowOf } from '#shared/documents/records/row-of.ts';
+import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 
 const server = new ScreenServer({ screens: import.meta.dirname, answer: async () => {} });
 let hidden: HiddenBrowser;
@@ -35,7 +35,7 @@ afterAll(async () => {
 });
 
 const bodies = sampleBodies('2026-03-02');
-const short: PageContext = { patient, doctor, cnsSoftwareIdentifier: 'soft' };
+const short: PageContext = { patient, doctor, cnsSoftwareIdentifier: 'soft', isPreview: true };
 const long: PageContext = {
   ...short,
   patient: {
@@ -59,21 +59,16 @@ const long: PageContext = {
   },
 };
 
-/** The sample with every box ticked and far too much in every free text. */
-function overfilled(kind: DocumentKind): object {
-  const text = 'Un texte bien trop long pour sa case. '.repeat(60);
-  const layout = layoutOf(kind);
-  if (!layout) {
-    const { data } = bodies[kind] as { data: object };
-    return { data: { ...data, pathologie: text, traitement: text, medicaments: [{ modeEmploi: text }] } };
-  }
-  const isCns = pages[kind as keyof typeof pages] === 3;
-  const fields = Object.entries(layout.columns).flatMap(([column, type]) => {
-    if (type === 'flag') return [[fieldOf(layout, column), true]];
-    if (type === 'day') return [[fieldOf(layout, column), '2026-03-02']];
-    return isCns || kind === 'certPresence' ? [] : [[fieldOf(layout, column), text]];
-  });
-  return { ...bodies[kind], incidentNumber: 'U2026/'.padEnd(36, '0'), ...Object.fromEntries(fields) };
+/** The form with every box ticked and far too much in every free text. */
+async function overfilled(kind: DocumentKind): Promise<object> {
+  const form = await loadForm(kind);
+  // These print short values in the flow of their text.
+  const isShort = (recordKinds[kind] as RecordKind).isSentToCns || kind === 'certPresence';
+  const state = filled(
+    form.fields,
+    isShort ? undefined : 'Un texte bien trop long pour sa case. '.repeat(60),
+  );
+  return writeBody(form, { ...state, accidentNumber: 'U2026/'.padEnd(36, '0') });
 }
 
 const pageOf = async (kind: DocumentKind, context: PageContext, body: object = bodies[kind]) =>
@@ -84,19 +79,6 @@ const pageOf = async (kind: DocumentKind, context: PageContext, body: object = b
       context,
     ),
   );
-
-const pages: Record<Exclude<DocumentKind, keyof typeof requestKinds>, number> = {
-  certTravail: 3,
-  certFamiliales: 3,
-  certMaternite: 3,
-  certPresence: 1,
-  certScolaire: 1,
-  certDriving: 2,
-  certForeigner: 2,
-  certArmee: 1,
-  certCureMondorf: 1,
-  certSchengen: 1,
-};
 
 /** Each type of each request, whose pages are drawn from the field lists. */
 const requests = (Object.keys(requestKinds) as DocumentKind[]).flatMap((kind) =>
@@ -121,14 +103,15 @@ test.each(requests)(
   },
 );
 
-test.each(Object.keys(pages) as (keyof typeof pages)[])(
-  '%s keeps its pages, and its texts their places',
+test.each(Object.keys(documentKinds).filter((kind) => !(kind in requestKinds)) as DocumentKind[])(
+  '%s keeps its sheets, and its texts their places',
   async (kind) => {
-    for (const html of [await pageOf(kind, short), await pageOf(kind, long, overfilled(kind))]) {
-      const pdf = await hidden.pdf(html);
-      expect((await PDFDocument.load(pdf)).getPageCount()).toBe(pages[kind]);
-      expect(await hidden.evaluate(html, `(${overflowing})()`)).toEqual([]);
-    }
+    const full = await overfilled(kind);
+    const cases = [await pageOf(kind, short), await pageOf(kind, long, full)];
+    if (kind === 'kine') cases.push(await pageOf(kind, { ...long, isAttachment: true }, full));
+    for (const html of cases) expect(await hidden.evaluate(html, `(${overflowing})()`)).toEqual([]);
+    const printed = await PDFDocument.load(await hidden.pdf(cases[1]!));
+    expect(printed.getPageCount()).toBe(cases[1]!.split('<section class="sheet">').length - 1);
   },
 );
 

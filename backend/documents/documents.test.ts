@@ -34,7 +34,13 @@ test('the kinds and their layouts match the schema', () => {
   for (const kind of kinds) {
     const own = listTableColumns(db, recordKinds[kind].table).filter((column) => !common.test(column));
     const json = ['data_json', typesOf(kind)?.column ?? []].flat();
-    expect((layoutOf(kind) ? Object.keys(layoutOf(kind)!.columns) : json).sort()).toEqual(own.sort());
+    const written = layoutOf(kind) ? Object.keys(rowOf(kind, { accidentNumber: '' })) : json;
+    // The imaging table has columns of older versions, which nothing reads.
+    const older =
+      kind === 'imagerie'
+        ? ['doc_id', 'insuffisance_renale_dfg', 'autres', 'examens_anterieurs_pertinents']
+        : [];
+    expect([...written.filter((column) => !common.test(column)), ...older].sort()).toEqual(own.sort());
   }
 });
 
@@ -79,6 +85,33 @@ test('an update clears what it leaves out but keeps the date, and each write ann
   expect(await ask('update-certificate-travail', { id })).toEqual({ changes: 0 });
   expect(await ask('get-certificate-travail', { id })).toBeNull();
   expect(changes).toEqual(Array(3).fill({ kind: 'record', doctor, scope: { patientId } }));
+});
+
+test('a prescription gets the id that was announced, and an imaging update keeps an accident that it leaves out', async () => {
+  const { ask, db, patientId } = withPatient();
+  const { lastInsertRowId: first } = await ask('add-orthophonie-by-patient-id', { patientId });
+  db.run`DELETE FROM ordonnance_orthophonie WHERE id = ${first}`;
+  const next = await ask('get-orthophonie-next-id', {});
+  expect(await ask('add-orthophonie-by-patient-id', { patientId })).toMatchObject({
+    orthoponieId: { lastInsertRowId: next },
+  });
+  expect((await ask('get-orthophonie', { id: next }))?.created_at).toBeTruthy();
+
+  const accident = { accidentNumber: 'U1', accidentDate: '2026-03-01' };
+  const { lastInsertRowId: id } = await ask('add-imagerie-medicale-by-patient-id', {
+    patientId,
+    ...accident,
+  });
+  await ask('update-imagerie-medicale', { id, isPregnant: 1 });
+  expect(await ask('get-imagerie-medicale', { id })).toMatchObject({
+    accident_number: 'U1',
+    information: expect.stringContaining('"GRS":1'),
+  });
+  await ask('update-imagerie-medicale', { id, accidentNumber: '' });
+  expect(await ask('get-imagerie-medicale', { id })).toMatchObject({
+    accident_number: null,
+    accident_date: null,
+  });
 });
 
 const sent = { sent_at: '2026-03-02 09:00:00', identifiant_externe_document: 'doc' };

@@ -13,6 +13,8 @@ const columnInputs: Record<ColumnType, z.ZodType> = {
   answer: field.flag,
   text: z.string().max(10_000),
   textOrEmpty: z.string().max(10_000),
+  json: z.string().max(500_000),
+  list: z.array(z.looseObject({})).max(500),
   day: localTime.or(z.literal('')),
   digits: z
     .int()
@@ -33,6 +35,7 @@ function operationsOf(kind: DocumentKind): Operations {
   const reads = 'record';
   const byId = { id: field.whole };
   const body = bodyInput(kind);
+  const answerKey = layoutOf(kind)?.answerKey;
   const sent = {
     identifiantExterneDocument: field.shortText.nullish(),
     sentAt: columnInputs.day.nullish(),
@@ -50,13 +53,13 @@ function operationsOf(kind: DocumentKind): Operations {
 
   const add = operation(`POST ${route}/patient/:patientId`, {
     needs,
-    status: 201,
+    ...(!answerKey && { status: 201 }),
     ...size,
     input: added,
-    run: (input, call) => ({
-      lastInsertRowId: store.add(call, input.patientId, input as SentBody),
-      changes: 1,
-    }),
+    run(input, call) {
+      const added = { lastInsertRowId: store.add(call, input.patientId, input as SentBody), changes: 1 };
+      return answerKey ? { ...added, [answerKey]: added } : added;
+    },
   });
   const listByMatricule = operation(`GET ${route}/by-matricule/:matricule`, {
     needs,
@@ -135,11 +138,12 @@ function bodyInput(kind: DocumentKind): Record<never, never> {
     };
   }
   return Object.fromEntries(
-    Object.entries({ created_at: 'day', ...layout.columns } as const).flatMap(([column, type]) =>
-      [fieldOf(layout, column), ...(layout.acceptsColumnNames ? [column] : [])].map((name) => [
-        name,
-        columnInputs[type].nullish(),
-      ]),
+    Object.entries({ created_at: 'day', ...layout.columns, ...layout.packed?.fields } as const).flatMap(
+      ([column, type]) =>
+        [fieldOf(layout, column), ...(layout.acceptsColumnNames ? [column] : [])].map((name) => [
+          name,
+          columnInputs[type].nullish(),
+        ]),
     ),
   );
 }
@@ -147,6 +151,9 @@ function bodyInput(kind: DocumentKind): Record<never, never> {
 type Kinds = typeof recordKinds;
 type CnsKind = {
   [Kind in DocumentKind]: Kinds[Kind] extends { isSentToCns: true } ? Kind : never;
+}[DocumentKind];
+type NumberedKind = {
+  [Kind in DocumentKind]: Kinds[Kind] extends { numberPrefix: string } ? Kind : never;
 }[DocumentKind];
 type Stem<Kind extends DocumentKind> = Kinds[Kind]['stem'];
 
@@ -157,6 +164,8 @@ type AddInput<Kind extends DocumentKind> = typeof byPatient &
 type Added = { lastInsertRowId: number; changes: number };
 
 type KindOperations = {
+  [Kind in NumberedKind as `get-${Stem<Kind>}-next-id`]: Operation<Record<never, never>, number>;
+} & {
   [Kind in DocumentKind as `add-${Stem<Kind>}-by-patient-id`]: Operation<AddInput<Kind>, Added>;
 } & {
   [Kind in CnsKind as `add-${Stem<Kind>}-for-doctor`]: Operation<AddInput<Kind> & typeof atColleague, Added>;

@@ -5,7 +5,7 @@ import { doctorSetting } from '../db/doctor-setting.ts';
 import { atColleague, byPatient, latestMeasures } from '../record/record.ts';
 import { workLeaveDiagnosisCodes } from './diagnosis-codes.ts';
 import { kindOperations } from './kind-operations.ts';
-import { pageContext } from './registry.ts';
+import { blankContext, pageContext } from './registry.ts';
 import { documentStore } from './store.ts';
 import { templateOperations } from './templates.ts';
 import { readWordDocumentText } from './word/word-text.ts';
@@ -41,6 +41,11 @@ export const documentOperations = {
   ...kindOperations,
   ...templateOperations,
   'get-document-context': getContext,
+  'get-blank-document-context': operation('GET documents/blank-context', {
+    needs: 'user',
+    reads: ['doctors', 'documentTemplates', 'installation'],
+    run: (_, { db }) => blankContext(db),
+  }),
   'get-document-context-for-doctor': operation('local', {
     needs: 'delegated',
     input: { ...atColleague, ...byPatient },

@@ -41,14 +41,24 @@ function register(kind: DocumentKind): RegisteredKind {
       return row?.patient_id === patientId ? row : null;
     },
     async render(db, row) {
-      const context = { ...pageContext(db, row.patient_id), signature: documentSignature(db) };
+      const context = {
+        ...pageContext(db, row.patient_id),
+        signature: documentSignature(db),
+        isAttachment: true,
+      };
       return printable(await renderRecord(kind, row, context));
     },
   };
 }
 
 export const pageContext = (db: Database, patientId: number): PageContext => ({
+  ...blankContext(db),
   patient: printedPatient(db, patientId) ?? refuse('patient_missing'),
+});
+
+/** For a form without a patient. */
+export const blankContext = (db: Database): PageContext => ({
+  patient: {},
   doctor: getDoctorRow(db) ?? refuse('no_doctor'),
   cnsSoftwareIdentifier: getCnsIdentifiers().cnsSoftwareIdentifier,
   cnsAddresses: getCnsAddresses(),

@@ -1,10 +1,12 @@
 import { localMoment } from '#shared/dates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { PrintedPatient } from '#shared/documents/people.ts';
+import type { JsonRow } from '#shared/documents/records/columns.ts';
 import {
   type BodyOf,
   canDelete,
   canUpdate,
+  layoutOf,
   rowOf,
   type StoredRow,
   type Transmission,
@@ -45,7 +47,7 @@ const unchanged = { changes: 0 };
 
 /** The store of one kind of record document. Each write announces a change of its patient's record. */
 export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentStore<Kind> {
-  const { table, isSentToCns, isStamped }: RecordKind = recordKinds[kind];
+  const { table, storage, isSentToCns, isStamped }: RecordKind = recordKinds[kind];
   const rows = patientStore<TableRow>(table, {
     omit: ['cns_response', 'cns_send_payload', 'cns_send_response'],
   });
@@ -56,18 +58,17 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
   }
 
   function valuesOf(db: Database, patientId: number, body: BodyOf<Kind>) {
-    const row = rowOf(kind, body, printedPatient(db, patientId)) as {
-      created_at: string | null;
-      data?: object;
-    };
-    const { created_at, data, ...columns } = row;
+    const { created_at, ...values } = rowOf(kind, body, printedPatient(db, patientId)) as JsonRow;
     return {
-      ...columns,
+      ...(values as object),
+      ...(storage === 'json' && { data: undefined, data_json: JSON.stringify(values.data) }),
       created_at: created_at ?? undefined,
-      data_json: data && JSON.stringify(data),
       updated_at: NOW,
     };
   }
+
+  /** Its JSON may still be recovered by hand, so it must not be saved over. */
+  const isUnreadable = (row: object) => storage === 'json' && !(row as JsonRow).data;
 
   /** The check and the write share a transaction, so no transmission can begin between them. */
   const write = ({ db }: DoctorData, id: number, change: (row: StoredRow<Kind>) => Changes | false) =>
@@ -83,7 +84,7 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
     add: (here, patientId, body) =>
       rows.insert(here, patientId, {
         ...valuesOf(here.db, patientId, body),
-        ...(isStamped && !body.createdAt && { created_at: localMoment() }),
+        ...((isStamped || layoutOf(kind)?.answerKey) && !body.createdAt && { created_at: localMoment() }),
         ...(isSentToCns && {
           identifiant_externe_document: body.identifiantExterneDocument || null,
           sent_at: body.sentAt || null,
@@ -122,9 +123,6 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
 
 export const isSent = (row: Partial<Transmission>): boolean =>
   !!row.identifiant_externe_document && !!row.sent_at && !row.revoked_at;
-
-/** Its JSON may still be recovered by hand, so it must not be saved over. */
-const isUnreadable = (row: object) => 'data' in row && !row.data;
 
 export function printedPatient(db: Database, patientId: number): PrintedPatient | undefined {
   const card = readCard(db, patientId);

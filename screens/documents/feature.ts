@@ -1,4 +1,4 @@
-import { IconStar } from '@tabler/icons-react';
+import { IconFileInfo, IconStar } from '@tabler/icons-react';
 import { type DocumentKind, typesOf } from '#shared/documents/kinds/kinds.ts';
 import { verbatim } from '#shared/screen-text.ts';
 import { text } from '../data/text.ts';
@@ -20,6 +20,16 @@ export const documents = defineFeature({
       needs: 'settings.access',
       order: 86,
       load: async () => (await import('./diagnosis/favourites-page.tsx')).WorkLeaveCertificateSettingsPage,
+    },
+    {
+      path: '/settings/form-sources',
+      title: text('pages.formSources', 'Sources des formulaires'),
+      about: text('about.formSources', 'D’où vient chaque formulaire imprimé'),
+      icon: IconFileInfo,
+      under: '/misc',
+      group: hubGroups.record,
+      order: 91,
+      load: async () => (await import('./sources/form-sources-page.tsx')).FormSourcesPage,
     },
   ],
   extensions: [

@@ -31,6 +31,15 @@ export function fit(
   );
 }
 
+/** Fits a text into its box. One that is too long even at the smallest size ends in "…". */
+export function clipped(text: string, box: Box & { height: number }) {
+  const { size, fits } = fit(text, box);
+  if (fits) return { text, size, fits };
+  const room = Math.floor(box.height / (size * (box.pitch ?? 1) * mmPerPoint));
+  const kept = wrap(text, box.width * usable, size).slice(0, room);
+  return { text: `${kept.join('\n').slice(0, -2)}…`, size, fits };
+}
+
 export function shrink({ size, smallest, step = 0.5 }: Sizes, fitsAt: (size: number) => boolean) {
   let tried = size;
   while (tried > smallest && !fitsAt(tried)) tried = Math.max(tried - step, smallest);

@@ -45,9 +45,9 @@ export const prescriptionEntries = ({ blocks, text }: PrescriptionContent): stri
     ...(text.trim() ? text.trimEnd().split('\n') : []),
   ].map(withLineBreaks);
 
-/** The CNS's form for medicines and texts. `id` is that of the medicines' row, or else of the text's. */
+/** The CNS's form for medicines and texts. `id` is that of the medicines' row, or else of the text's. A blank form has none. */
 export function renderPrescription(
-  id: number,
+  id: number | null,
   head: PrescriptionHead,
   content: PrescriptionContent,
   context: PageContext,
@@ -58,7 +58,7 @@ export function renderPrescription(
   const form = {
     ...head,
     formCode,
-    number: `TE${id}`,
+    number: id === null ? '' : `TE${id}`,
     title: 'Médicaments, aliments médicaux et dispositifs médicaux',
   };
   const pages = [

@@ -34,6 +34,8 @@ export function* seedDemo({ doctors: [here, colleague] }: DemoPractice): Iterabl
       ['certTravail', 9],
       ['demandes', 75],
       ['demandesGenetique', 120],
+      ['imagerie', 12],
+      ['kine', 9],
     ]);
     const senior = write(58, 120, [
       ['certDriving', 130],
@@ -42,12 +44,16 @@ export function* seedDemo({ doctors: [here, colleague] }: DemoPractice): Iterabl
       ['demandesProtocolesCns', 90],
       ['demandesCarteStationnement', 60],
       ['demandesAssuranceDependance', 55],
+      ['dietetique', 75],
+      ['compression', 40],
+      ['demandesTransfertEtranger', 30],
     ]);
     writeAtColleague(identityOf(here.db, senior));
     write(3, 9, [
       ['certScolaire', 25],
       ['certFamiliales', 25],
       ['pai', 100],
+      ['aidesVisuelles', 60],
     ]);
   });
   yield 1;

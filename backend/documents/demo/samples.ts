@@ -1,10 +1,12 @@
 import { addDays } from '#shared/dates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { BodyOf } from '#shared/documents/records/row-of.ts';
+import { samplePrescriptions } from './prescriptions.ts';
 import { requestSamples } from './request-samples.ts';
 
 /** A filled form of every kind, for a certificate written on that day. The demo, the tests and the bench use them. */
 export const sampleBodies = (day: string): { [Kind in DocumentKind]: BodyOf<Kind> } => ({
+  ...samplePrescriptions(day),
   certTravail: {
     startDateOfWorkIncapacity: day,
     endDateOfWorkIncapacity: addDays(day, 4),

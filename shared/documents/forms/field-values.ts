@@ -71,3 +71,18 @@ export function activeState(form: Pick<FormDef, 'fields'>, state: FormState): Fo
   }
   return active;
 }
+
+/** Turns names with dots into nested objects. */
+export function nested(state: FormState): Record<string, unknown> {
+  const data: Record<string, unknown> = {};
+  for (const [name, value] of Object.entries(state)) {
+    const path = name.split('.');
+    let parent = data;
+    for (const key of path.slice(0, -1)) {
+      parent[key] ??= {};
+      parent = parent[key] as typeof data;
+    }
+    parent[path.at(-1)!] = value;
+  }
+  return data;
+}

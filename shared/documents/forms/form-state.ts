@@ -3,7 +3,7 @@ import { type DocumentKind, typesOf } from '../kinds/kinds.ts';
 import { fieldOf } from '../records/columns.ts';
 import { type BodyOf, layoutOf } from '../records/row-of.ts';
 import { dataOf, dayOf, valueAt } from '../records/values.ts';
-import { activeState, readFields } from './field-values.ts';
+import { activeState, nested, readFields } from './field-values.ts';
 import type { Field, FormContext, FormDef, FormState } from './form-def.ts';
 
 /** A kind with its definition. */
@@ -45,21 +45,6 @@ export function columnOf(kind: DocumentKind, { name, sentAs = name, type }: Fiel
   return layout && Object.keys(layout.columns).find((column) => fieldOf(layout, column) === sentAs);
 }
 
-/** Turns names with dots into nested objects. */
-export function nested(state: FormState): Record<string, unknown> {
-  const data: Record<string, unknown> = {};
-  for (const [name, value] of Object.entries(state)) {
-    const path = name.split('.');
-    let parent = data;
-    for (const key of path.slice(0, -1)) {
-      parent[key] ??= {};
-      parent = parent[key] as typeof data;
-    }
-    parent[path.at(-1)!] = value;
-  }
-  return data;
-}
-
 /** The body of the add or update. The document's date takes its time of day from `moment`, such as the stored date. */
 export function writeBody(form: KindForm, typed: FormState, moment?: string | null): BodyOf<DocumentKind> {
   const state = withPrintedDays(form.fields, activeState(form, typed));
@@ -72,7 +57,7 @@ export function writeBody(form: KindForm, typed: FormState, moment?: string | nu
     return { createdAt, ...(types && { [types.field]: form.type }), data: (form.toData ?? nested)(state) };
   }
   const values = form.fields
-    .filter((field) => columnOf(form.kind, field))
+    .filter((field) => columnOf(form.kind, field) || layoutOf(form.kind)?.packed?.fields[field.name])
     .map(({ name, sentAs = name }) => {
       const value = state[name];
       return [sentAs, typeof value === 'string' ? value.trim() || null : value];

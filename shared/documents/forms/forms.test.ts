@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { missingNursingActFields } from '../kinds/acts/form.ts';
 import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
 import { layoutOf, rowOf } from '../records/row-of.ts';
 import { formFieldSchema } from './field-schema.ts';
@@ -20,8 +21,8 @@ async function open(kind: DocumentKind, changes: FormState = {}) {
 test.each(kinds)('%s: what is typed comes back from the stored row, and fills every column', async (kind) => {
   const { form, state, row } = await open(kind, filled((await loadForm(kind)).fields));
   expect(activeState(form, readState(form, row, context))).toEqual(activeState(form, state));
-  // These two have columns that exclude each other.
-  if (kind === 'certFamiliales' || kind === 'certForeigner') return;
+  // These have columns that exclude each other.
+  if (['certFamiliales', 'certForeigner', 'kine'].includes(kind)) return;
   const isFilled = (column: string) =>
     layoutOf(kind)!.columns[column] === 'answer' ? row[column] !== null : row[column];
   expect(Object.keys(layoutOf(kind)?.columns ?? {}).filter((column) => !isFilled(column))).toEqual([]);
@@ -62,9 +63,69 @@ test('an edit keeps the stored time of day, and a copy takes the day and the hou
   });
 });
 
-test('a document whose JSON is unreadable does not open as an empty form', async () => {
-  const form = await loadForm('certSchengen');
-  expect(() => readState(form, { created_at: null }, context)).toThrow();
+test.each<[DocumentKind, object]>([
+  ['certSchengen', {}],
+  ['imagerie', { information: '{"GRS":1,"AP' }],
+  ['imagerie', { information: '[1]' }],
+  ['compression', { body_parts: '{"lin' }],
+  ['soinsInfirmiers', { actes: '{}' }],
+  ['aidesVisuelles', { data: '{' }],
+])('%s with the unreadable JSON of %j does not open as an empty form', async (kind, columns) => {
+  const form = await loadForm(kind);
+  expect(() => readState(form, { created_at: null, ...columns }, context)).toThrow();
+});
+
+const olderSleeve = {
+  body_parts: '{"sup":{"AMT":1,"gauche":1},"inf":{"collant":1,"gauche":1}}',
+  type: 'cirulaire',
+};
+
+test.each<[DocumentKind, Record<string, unknown>, object]>([
+  [
+    'imagerie',
+    { information: '{"IRN":0,"DFG":"45","GRS":true}' },
+    { renalInsufficiency: true, isPregnant: false },
+  ],
+  [
+    'kine',
+    { traitement: 'ZB10', type_traitement: 9 },
+    { nombre: '8', seances: '2', typeTraitement: 'common-pathology' },
+  ],
+  ['kine', { traitement: 'ZB10', number: 0, zk11_body_parts: '[]' }, { nombre: '0', partiesDuCorps: '' }],
+  ['psychotherapie', { disclaimer: null }, { disclaimer: true }],
+  [
+    'compression',
+    olderSleeve,
+    { lines: [{ model: 'manchon', side: 'gauche', tricotage: 'circulaire', codeLibelle: 'avec mitaine' }] },
+  ],
+  [
+    'demandesTransfertEtranger',
+    {
+      data: { diagnosticIcd10: ['j459', '123', 'J45.9'], traitements: { consultation: { duree: '12a45' } } },
+    },
+    { diagnosticIcd10: ['J45.9'], 'traitements.consultation.duree': '124' },
+  ],
+])('%s reads %j', async (kind, row, state) => {
+  expect(readState(await loadForm(kind), row, context)).toMatchObject(state);
+});
+
+test('a copy takes the proposed expiry, and an edit keeps having none', async () => {
+  const form = await loadForm('rapportR1');
+  const proposing = { ...context, expiry: '2026-09-04 00:00:00' };
+  expect(readState(form, { date_expiration: '2025-01-01' }, proposing, true).dateExpiration).toBe(
+    '2026-09-04',
+  );
+  expect(readState(form, { date_expiration: null }, proposing).dateExpiration).toBe('');
+});
+
+test.each<[FormState, string[]]>([
+  [{}, ['nombre']],
+  [{ nombre: '3' }, []],
+  [{ nombre: '3', frequence: '2' }, ['frequenceIntervalle']],
+  [{ frequence: '2', frequenceIntervalle: '1' }, ['duree', 'dureeIntervalle']],
+  [{ nombre: '3', medicament: 'Insuline' }, ['dosage']],
+])('a nursing act with %j lacks %j', (act, missing) => {
+  expect(missingNursingActFields(act)).toEqual(missing);
 });
 
 const medication = (values: FormState) => ({

@@ -2,6 +2,9 @@ import type { RecordDocumentKind } from '../../records/kinds.ts';
 import type { FormDef } from '../forms/form-def.ts';
 import type { Layout } from '../records/columns.ts';
 import type { Page } from '../records/context.ts';
+import { actsLayout, psychotherapyLayout, reportLayout } from './acts/layouts.ts';
+import type { ActKind } from './acts/members.ts';
+import { layout as aidesVisuelles } from './aidesVisuelles/layout.ts';
 import { layout as certArmee } from './certArmee/layout.ts';
 import { layout as certDriving } from './certDriving/layout.ts';
 import { layout as certFamiliales } from './certFamiliales/layout.ts';
@@ -10,10 +13,45 @@ import { layout as certMaternite } from './certMaternite/layout.ts';
 import { layout as certPresence } from './certPresence/layout.ts';
 import { layout as certScolaire } from './certScolaire/layout.ts';
 import { layout as certTravail } from './certTravail/layout.ts';
+import { layout as compression } from './compression/layout.ts';
+import { layout as imagerie } from './imagerie/layout.ts';
+import { layout as kine } from './kine/layout.ts';
 import { requestKinds } from './request-kinds.ts';
+
+const ofActs = (kind: ActKind) => ({
+  page: async () => (await import('./acts/page.ts')).pageOf(kind),
+  form: async () => (await import('./acts/form.ts')).formOf(kind),
+});
 
 /** The kinds that can be written and printed. A kind without a `layout` stores its form as JSON. */
 export const documentKinds = {
+  imagerie: {
+    layout: imagerie,
+    page: () => import('./imagerie/page.ts'),
+    form: () => import('./imagerie/form.ts'),
+  },
+  kine: { layout: kine, page: () => import('./kine/page.ts'), form: () => import('./kine/form.ts') },
+  compression: {
+    layout: compression,
+    page: () => import('./compression/page.ts'),
+    form: () => import('./compression/form.ts'),
+  },
+  aidesVisuelles: {
+    layout: aidesVisuelles,
+    page: () => import('./aidesVisuelles/page.ts'),
+    form: () => import('./aidesVisuelles/form.ts'),
+  },
+  sageFemme: { layout: actsLayout('sageFemmeId'), ...ofActs('sageFemme') },
+  psycho: { layout: actsLayout('psychomotriciteId'), ...ofActs('psycho') },
+  ortho: { layout: actsLayout('orthoponieId'), ...ofActs('ortho') },
+  dietetique: { layout: actsLayout('dietetiqueId'), ...ofActs('dietetique') },
+  psychotherapie: { layout: psychotherapyLayout, ...ofActs('psychotherapie') },
+  soinsInfirmiers: { layout: actsLayout('soinsInfirmiersId'), ...ofActs('soinsInfirmiers') },
+  rapportR1: { layout: reportLayout, ...ofActs('rapportR1') },
+  demandesTransfertEtranger: {
+    page: () => import('./demandesTransfertEtranger/page.ts'),
+    form: () => import('./demandesTransfertEtranger/form.ts'),
+  },
   certTravail: {
     layout: certTravail,
     page: () => import('./certTravail/page.ts'),

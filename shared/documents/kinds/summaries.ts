@@ -10,7 +10,34 @@ import { requestSummaries } from './request-summaries.ts';
  */
 export type Summary = Record<string, true | Text | Record<string, Text>>;
 
+const acts: Summary = { 'actes.label': true };
+const accident: Summary = {
+  accident_number: text('prescriptionForms.accident', 'Accident'),
+  accident_date: text('certificateTravailModal.accidentDate', 'Date de l’accident'),
+};
+
 export const summaries: Partial<Record<DocumentKind, Summary>> = {
+  imagerie: { examen: true, ...accident },
+  kine: {
+    traitement: true,
+    zk10_body_part: true,
+    number: text('kineModal.sessions', 'Séances'),
+    ...accident,
+  },
+  compression: { diagnostic_medical: true, ...accident },
+  aidesVisuelles: {
+    'lunettes.indicationMedicale': true,
+    'lentilles.indicationMedicale': true,
+    remarque: true,
+  },
+  sageFemme: acts,
+  psycho: acts,
+  ortho: acts,
+  dietetique: acts,
+  psychotherapie: acts,
+  soinsInfirmiers: acts,
+  rapportR1: { remarques: true },
+  demandesTransfertEtranger: { diagnosticIcd10: true, prestataire: true },
   certTravail: {
     start_date_of_work_incapacity: from,
     end_date_of_work_incapacity: until,

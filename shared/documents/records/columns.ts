@@ -7,6 +7,13 @@ export interface Layout {
   fields?: Readonly<Record<string, string>>;
   /** The body may also use the columns' names, which win unless they are empty. */
   acceptsColumnNames?: true;
+  /** The body's fields without a column of their own, and the columns that are built from them. */
+  packed?: {
+    fields: Readonly<Record<string, ColumnType>>;
+    pack(body: Readonly<Record<string, unknown>>): object;
+  };
+  /** For a prescription: other programs read the answer of its add under this key. Without a date, it is dated now. */
+  answerKey?: string;
   /** Derives columns from the others and from the patient's card. */
   complete?(row: never, patient?: PrintedPatient): object;
 }
@@ -20,6 +27,10 @@ interface ColumnTypes {
   /** The empty text when missing. Older rows may hold null. */
   textOrEmpty: { body: string; stored: string | null };
   day: { body: string; stored: string | null };
+  /** JSON text, stored unchecked. */
+  json: { body: string; stored: string | null };
+  /** Only for a `packed` field. */
+  list: { body: object[]; stored: string };
   /** A whole number or a matricule, which may come as typed. */
   digits: { body: string | number; stored: number | null };
 }
@@ -30,7 +41,9 @@ export type Columns<Types extends Layout['columns']> = {
 };
 
 /** What a page reads of a row that is stored in these columns. `created_at` is local time. */
-export type LayoutRow<Of extends Layout> = Columns<Of['columns']> & { created_at: string | null };
+export type LayoutRow<Of extends Layout> = Columns<Of['columns']> & {
+  created_at: string | null;
+} & (Of extends { packed: { pack(body: never): infer Packed } } ? Packed : unknown);
 
 /** What a page reads of a row that is stored as JSON. `data` is missing if the JSON can't be read. */
 export interface JsonRow {
@@ -45,7 +58,9 @@ export type LayoutBody<Of extends Layout> = {
   -readonly [Column in keyof Of['columns'] & string as FieldOf<Of, Column>]?:
     | ColumnTypes[Of['columns'][Column]]['body']
     | null;
-};
+} & (Of extends { packed: { fields: infer Fields extends Layout['columns'] } }
+  ? { -readonly [Field in keyof Fields]?: ColumnTypes[Fields[Field]]['body'] | null }
+  : unknown);
 
 type FieldOf<Of, Column extends string> = Of extends { fields: Record<Column, infer Field extends string> }
   ? Field
@@ -63,6 +78,8 @@ export const storedValue: { [Type in ColumnType]: (value: unknown) => ColumnType
   answer: (value) => (value === null || value === undefined ? null : value ? 1 : 0),
   text: (value) => (value ? String(value) : null),
   textOrEmpty: (value) => String(value ?? ''),
+  json: (value) => (value ? String(value) : null),
+  list: (value) => JSON.stringify(value ?? []),
   day: (value) => (value ? String(value) : null),
   digits(value) {
     const digits = String(value ?? '').replace(/\s/g, '');

@@ -1,9 +1,8 @@
 import { doctorStamp } from '../doctor-stamp.ts';
-import { fit, usable, wrap } from '../fit.ts';
+import { clipped } from '../fit.ts';
 import { box } from '../form-page.ts';
 import { type Html, html, lines, type Printable } from '../html.ts';
 import { signatureSlot } from '../signature.ts';
-import { mmPerPoint } from '../text-width.ts';
 import { fieldOf, type Layout } from './columns.ts';
 import type { PageContext } from './context.ts';
 
@@ -30,7 +29,7 @@ const lineHeight = 5.2;
 const pitch = 1.05;
 
 const fitIn = (text: string, { width, lines = 1, smallest = 6 }: Room) =>
-  fit(text, { width, height: lines * lineHeight, size: 10, smallest, pitch });
+  clipped(text, { width, height: lines * lineHeight, size: 10, smallest, pitch });
 
 const tidied = (value: string | null | undefined, { lines = 1 }: Room) =>
   (value ?? '').replace(lines > 1 ? /[^\S\n]+/g : /\s+/g, ' ').trim();
@@ -50,16 +49,8 @@ export const columnsTooLong = <Column extends string>(
 
 /** A value in its blank, smaller where it must be. A text that is too long even so ends in "…". */
 export function blank(value: string | null | undefined, room: Room): Html {
-  let text = tidied(value, room);
-  const { size, fits } = fitIn(text, room);
+  const { text, size } = fitIn(tidied(value, room), room);
   const height = (room.lines ?? 1) * lineHeight;
-  if (!fits) {
-    const kept = wrap(text, room.width * usable, size).slice(
-      0,
-      Math.floor(height / (size * pitch * mmPerPoint)),
-    );
-    text = `${kept.join('\n').slice(0, -2)}…`;
-  }
   const style = `width:${room.width}mm;height:${height.toFixed(1)}mm;font-size:${size}pt;line-height:${pitch}`;
   return html`<span class="${room.lines ? 'blank area' : 'blank'}" style="${style}">${lines(text)}</span>`;
 }

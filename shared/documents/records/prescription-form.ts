@@ -1,5 +1,5 @@
 import { cnsCodeImage } from '../cns-code.ts';
-import { fit } from '../fit.ts';
+import { clipped, fit } from '../fit.ts';
 import {
   box,
   formBlockCode,
@@ -23,41 +23,57 @@ export interface PrescriptionForm {
   formCode: string;
   /** Follows "Ordonnance médicale : ". */
   title: string;
-  /** The kind's prefix and the row's id, such as "TE12". */
+  /** The kind's prefix and the row's id, such as "TE12". Empty on a blank form and in a preview. */
   number: string;
   created_at: string | null;
   valid_until?: string | null;
   incident_date?: string | null;
   incident_number?: string | null;
   remarques?: string | null;
+  /**
+   * By default only the first sheet has the full header; "repeated" gives it to all. A "request" bears its title alone,
+   * has no expiry, and has its remarks and signature on the last sheet.
+   */
+  style?: 'repeated' | 'request';
 }
 
 /** Millimetres from the top of the form to its acts, on the first page and on the following ones. */
 export const actsTop = (page: number): number => (page === 0 ? 92.5 : 6);
 const ACTS_BOTTOM = 246.5;
 
-/** A CNS prescription, one sheet for the acts of each page. Only the first has the full header. */
+/** A CNS prescription, one sheet for the acts of each page. */
 export function prescriptionSheets(
   context: PageContext,
   form: PrescriptionForm,
   pages: readonly Printable[],
 ): Html[] {
-  const number = `N° d’ordonnance : ${form.number.padStart(10, '0')}`;
-  return (pages.length ? pages : [null]).map((acts, page, { length: count }) =>
-    formPage([
-      page === 0 ? firstHeader(context, form, number, count) : nextHeader(context, number, page, count),
-      band(actsTop(page), ACTS_BOTTOM - actsTop(page), {}, null),
+  const number = `N° d’ordonnance : ${form.number ? form.number.padStart(10, '0') : ''}`;
+  const { style, remarques } = form;
+  return (pages.length ? pages : [null]).map((acts, page, { length: count }) => {
+    const hasHeader = page === 0 || style === 'repeated';
+    const top = actsTop(hasHeader ? 0 : page);
+    const hasRemarks = style === 'request' ? page === count - 1 : hasHeader;
+    return formPage([
+      hasHeader ? fullHeader(context, form, number, page, count) : nextHeader(context, number, page, count),
+      band(top, ACTS_BOTTOM - top, {}, null),
       acts,
-      footer(context, page === 0 ? (form.remarques ?? '') : ''),
-    ]),
-  );
+      footer(context, (hasRemarks && remarques) || '', hasRemarks || style !== 'request'),
+    ]);
+  });
 }
 
 /** The look of a cell among the acts. */
 export const actCell: Look = { lines: 'rb', padding: '1.9mm 1.5mm 0', style: 'font-size:9pt' };
 const headerCell: Look = { lines: 'rb', padding: '0 1.5mm', middle: true, style: 'font-size:9pt' };
 
-function firstHeader(context: PageContext, form: PrescriptionForm, number: string, pages: number): Printable {
+function fullHeader(
+  context: PageContext,
+  form: PrescriptionForm,
+  number: string,
+  page: number,
+  pages: number,
+): Printable {
+  const isRequest = form.style === 'request';
   const { doctor, patient, cnsSoftwareIdentifier: software = '' } = context;
   const day = dayOf(form.created_at) || undefined;
   const code = cnsCodeImage({ form: form.formCode, software, doctor, patient, pages, day });
@@ -66,7 +82,7 @@ function firstHeader(context: PageContext, form: PrescriptionForm, number: strin
   return [
     formBlockDoctor(doctor, { labelled: true }),
     formBlockProviderCode(doctor, 'prestataire prescripteur'),
-    formBlockPage(1, pages),
+    formBlockPage(page + 1, pages),
     formBlockCode(code),
     formBlockPatient(patient, accident.number || accident.date ? accident : null),
     formBlockReceiver(addressLines(patient)),
@@ -74,11 +90,11 @@ function firstHeader(context: PageContext, form: PrescriptionForm, number: strin
       72.5,
       13,
       { middle: true, padding: '0 3mm', style: 'font-size:14pt;font-weight:bold;text-align:center' },
-      `Ordonnance médicale : ${form.title}`,
+      isRequest ? form.title : `Ordonnance médicale : ${form.title}`,
     ),
     row([0, 85.5, 7], headerCell, [
       [58, `Date d’établissement : ${dateText(form.created_at)}`, { lines: 'lrb' }],
-      [58, `Date d’expiration : ${dateText(form.valid_until)}`],
+      [58, !isRequest && `Date d’expiration : ${dateText(form.valid_until)}`],
       [75, number],
     ]),
   ];
@@ -99,18 +115,19 @@ const nextHeader = ({ patient }: PageContext, number: string, page: number, page
 const remarksRoom = { width: 122, height: 23, size: 9, smallest: 6 };
 export const remarksFit = (remarks: string): boolean => fit(remarks.trim(), remarksRoom).fits;
 
-function footer(context: PageContext, remarks: string): Printable {
-  const { size } = fit(remarks.trim(), remarksRoom);
+function footer(context: PageContext, remarks: string, isSigned: boolean): Printable {
+  const { text, size } = clipped(remarks.trim(), remarksRoom);
   return [
     row([0, ACTS_BOTTOM, 30], { lines: 'rb', padding: '1mm 1.5mm', style: 'font-size:9pt;overflow:hidden' }, [
       [
         126,
-        html`<p>Remarque(s) :</p><div style="font-size:${size}pt">${lines(remarks)}</div>`,
+        isSigned && html`<p>Remarque(s) :</p><div style="font-size:${size}pt">${lines(text)}</div>`,
         { lines: 'lrb' },
       ],
       [
         65,
-        html`<div class="signed"><p>Signature du prestataire</p>${signatureSlot(context.signature)}</div>`,
+        isSigned &&
+          html`<div class="signed"><p>Signature du prestataire</p>${signatureSlot(context.signature)}</div>`,
       ],
     ]),
     band(

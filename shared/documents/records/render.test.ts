@@ -16,7 +16,7 @@ async function sheetsOf<Kind extends DocumentKind>(
   const { sheets } = await renderRecord(
     kind,
     rowOf(kind, { protocole: 'repatha', formType: 'general', ...body }, patient),
-    { patient, doctor, ...context },
+    { patient, doctor, isPreview: true, ...context },
   );
   return sheets.map((sheet) => String(sheet).replace(/(<[^>]+>|\s)+/g, ' '));
 }
@@ -47,6 +47,31 @@ test.each<[DocumentKind, object, string]>([
   ['certPresence', { consultation_to_hour: '', consultationToHour: '09:00' }, 'à 09:00.'],
   ['certScolaire', { reasonAccident: true }, 'accident wegen Unfall'],
   ['certDriving', { categoriePermis: 'B,C' }, 'B, BE, A, A1, A2, AM, F / C, D, CE'],
+  ['kine', { typeTraitement: 1, pathologie: 'L9' }, 'Code pathologie : Date'],
+  [
+    'kine',
+    { traitement: 'ZB10', number: 8, zk10BodyPart: 'Dos' },
+    'Nombre : Fréquence : semaine Partie(s) du corps : Fiche',
+  ],
+  ['sageFemme', { actes: JSON.stringify(Array(8).fill({ code: 'V', nombre: 2 })) }, 'Page 2/2 Matricule'],
+  [
+    'ortho',
+    { actes: '[{"frequence":"2","frequenceIntervalle":"2","dureeIntervalle":"9"}]' },
+    'Fréquence : 2 par semaine Durée : Remarque',
+  ],
+  [
+    'compression',
+    { lines: [{ model: 'x' }, { model: 'tete', side: 'gauche' }] },
+    '01 Prescription : Tête Partie latérale du corps concernée : sans objet',
+  ],
+  ['compression', { lines: Array(3).fill({ model: 'tete' }) }, 'P.ord. 4 5 6'],
+  ['aidesVisuelles', { data: '{"isAccident":true,"accidentNumber":"U1"}' }, 'N° Accident : U1'],
+  ['imagerie', { isPregnant: 1, renalDFG: '45' }, 'X Insuffisance rénale DFG : 45'],
+  [
+    'demandesTransfertEtranger',
+    { data: { equipements: ['21', '06', '99', 3, '06'] } },
+    'coûteux 06 - Prone-table ; 21 - Équipement de mammographie 4)',
+  ],
   ['certForeigner', {}, 'X Médecin généraliste'],
   ['certCureMondorf', {}, 'Téléphone : 621 000 000 Profession'],
   [
@@ -78,6 +103,13 @@ const conditions: Record<string, object> = {
   avis_specialise_type: { avisSpecialise: true, avisSpecialiseType: 'autre' },
   avis_specialise_details: { avisSpecialise: true },
   aptitude: { aptitude: 'inapte' },
+  data: { data: '{"remarque":"Z"}' },
+  type_ordonnance: { typeOrdonnance: 3 },
+  pathologie: { typeTraitement: 2 },
+  traitement: { traitement: 'ZK12' },
+  date_intervention: { typeTraitement: 3 },
+  zk10_body_part: { traitement: 'ZK10' },
+  zk11_body_parts: { traitement: 'ZK11' },
   signature_date: { signatureDate: '2020-01-05' },
 };
 
@@ -85,16 +117,37 @@ test.each(Object.keys(documentKinds) as DocumentKind[])(
   'every column of %s reaches the paper',
   async (kind) => {
     const layout = layoutOf(kind) ?? { columns: {} };
-    const values = { flag: true, answer: true, text: 'Z', textOrEmpty: 'Z', day: '2020-01-05', digits: 2 };
+    const values = {
+      flag: true,
+      answer: true,
+      text: 'Z',
+      textOrEmpty: 'Z',
+      day: '2020-01-05',
+      digits: 2,
+      json: '[{"code":"Z"}]',
+      list: [],
+    };
     for (const [column, type] of Object.entries(layout.columns)) {
       const field = fieldOf(layout, column);
       const sections = { melanocytaireActive: true, inflammatoireActive: true };
       const body = { ...sections, [field]: values[type], ...conditions[column] };
-      const print = (body: object) => sheetsOf(kind, body, { copies: [1] });
+      const print = (body: object) => sheetsOf(kind, body, { copies: [1], isAttachment: true });
       expect(await print(body), column).not.toEqual(await print({ ...body, [field]: null }));
     }
   },
 );
+
+test('a prescription bears its stored id, and is not printed without one', async () => {
+  const row = rowOf('kine', {});
+  await expect(renderRecord('kine', row, { patient, doctor })).rejects.toThrow('no number');
+  const stored = { ...row, id: 12 };
+  for (const isAttachment of [false, true]) {
+    const { sheets } = await renderRecord('kine', stored, { patient, doctor, isAttachment });
+    expect(sheets.map((sheet) => String(sheet).includes('000000KI12'))).toEqual(
+      isAttachment ? [true, true] : [true],
+    );
+  }
+});
 
 test('a generated matricule is never printed', async () => {
   const context = { patient: { ...patient, no_matricule: 1 } };

@@ -37,7 +37,12 @@ export function rowOf<Kind extends DocumentKind>(
       storedValue[type](read(column, fieldOf(layout, column))),
     ]),
   );
-  return { created_at, ...columns, ...layout.complete?.(columns as never, patient) } as RowOf<Kind>;
+  return {
+    created_at,
+    ...columns,
+    ...layout.packed?.pack(given),
+    ...layout.complete?.(columns as never, patient),
+  } as RowOf<Kind>;
 }
 
 /** Returns undefined for a kind that is stored as JSON. */

@@ -1,5 +1,6 @@
 import { isDay, localDay, printedDay } from '../../dates.ts';
 import { formatMatricule } from '../../patients/matricule.ts';
+import { isObject } from '../../records/layout/stored-values.ts';
 import { joined, type PrintedPatient } from '../people.ts';
 import type { JsonRow } from './columns.ts';
 
@@ -17,6 +18,13 @@ export const dateOrToday = (stored: Text): string => printedDay(dayOf(stored) ||
 /** Throws if the stored JSON can't be read: the form must not print empty. */
 export function dataOf({ data }: JsonRow): Record<string, unknown> {
   if (!data) throw new Error('The stored document cannot be read');
+  return data;
+}
+
+/** Reads a column that holds an object as JSON text. Throws if it can't be read; an empty one is an empty object. */
+export function objectOf(stored: unknown): Record<string, unknown> {
+  const data: unknown = typeof stored === 'string' ? JSON.parse(stored || '{}') : (stored ?? {});
+  if (!isObject(data)) throw new Error('The stored document cannot be read');
   return data;
 }
 

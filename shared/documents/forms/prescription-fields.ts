@@ -1,0 +1,34 @@
+import { text } from '../../screen-text.ts';
+import { area, day, flag, issued, line } from './fields.ts';
+import type { Field, FormState } from './form-def.ts';
+
+export const prescribedOn: Field = {
+  ...issued(),
+  label: text('prescriptionForms.issued', 'Date d’établissement'),
+};
+
+export const count = text('prescriptionForms.count', 'Nombre');
+export const toFill = { text: text('ui.required', 'À remplir') };
+
+export const remarks = (name = 'remarques'): Field =>
+  area(name, text('prescriptionForms.remarks', 'Remarques'), { meaning: 'Remarks' });
+
+const shownIf = (state: FormState) => state.isAccident;
+
+export const accident: Field[] = [
+  flag('isAccident', text('prescriptionForms.accident', 'Accident')),
+  line('accidentNumber', text('certificateTravailModal.accidentNumber', 'N° d’accident'), {
+    shownIf,
+    isHalf: true,
+  }),
+  day('accidentDate', text('certificateTravailModal.accidentDate', 'Date de l’accident'), {
+    shownIf,
+    past: 'lately',
+    meaning: 'Date of the accident, only when the care follows an accident',
+  }),
+];
+
+/** The box isn't stored: a number or a date ticks it. */
+export const tickAccident = (state: FormState): FormState => ({
+  isAccident: !!(state.isAccident || state.accidentNumber || state.accidentDate),
+});

@@ -1,0 +1,6 @@
+import type { Layout } from '../../records/columns.ts';
+
+export const layout = {
+  columns: { data: 'json', date_expiration: 'day' },
+  answerKey: 'aidesVisuellesId',
+} as const satisfies Layout;

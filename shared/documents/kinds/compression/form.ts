@@ -1,0 +1,79 @@
+import { text } from '../../../screen-text.ts';
+import { area, choice, day, digits, expiry, line, select } from '../../forms/fields.ts';
+import type { FormDef } from '../../forms/form-def.ts';
+import { accident, count, prescribedOn, remarks, tickAccident } from '../../forms/prescription-fields.ts';
+import { garmentLinesOf, garmentModels, hasSide, knits, sides } from './garments.ts';
+
+const isRequired = true;
+
+const garment = [
+  select('model', text('compressionModal.model', 'Partie du corps et modèle'), {
+    options: garmentModels,
+    isRequired,
+  }),
+  choice('side', text('compressionModal.side', 'Côté'), {
+    options: sides,
+    shownIf: ({ model }) => hasSide(model),
+    isRequired,
+  }),
+  choice('tricotage', text('compressionModal.typeTricotage', 'Type de tricotage'), {
+    options: knits,
+    isRequired,
+  }),
+  line('nombre', count, {
+    clean: (typed) => digits(2)(typed).replace(/^0+/, ''),
+    initial: '1',
+    isRequired,
+    isHalf: true,
+  }),
+  line('degre', text('compressionModal.degreCompression', 'Degré (mmHg)'), {
+    clean: (typed) => typed.replace(/[^\d.,-]/g, '').slice(0, 9),
+    isRequired,
+  }),
+  line('codeLibelle', text('compressionModal.codeLibelle', 'Code et libellé')),
+  line('dureeSemaines', text('compressionModal.dureeTraitement', 'Durée (semaines)'), {
+    clean: digits(3),
+    isHalf: true,
+  }),
+  line('dureeHeures', text('compressionModal.miseEnPlace', 'Port (heures)'), {
+    clean: digits(3),
+    placeholder: '12, 24…',
+  }),
+  area('motivation', text('compressionModal.motivation', 'Motivation')),
+];
+
+export const form: FormDef = {
+  fields: [
+    area('diagnosticMedical', text('compressionModal.diagnosticMedical', 'Diagnostic médical'), {
+      isRequired,
+      meaning: 'The medical diagnosis',
+    }),
+    day('dateInterventionChirurgicale', text('prescriptionForms.surgeryDate', 'Date de l’intervention'), {
+      past: 'lately',
+      isHalf: true,
+      meaning: 'Date of the surgery',
+    }),
+    day('dateLymphatique', text('compressionModal.dateLymphatique', 'Début du drainage'), {
+      past: 'lately',
+      meaning: 'Start date of the lymphatic drainage',
+    }),
+    {
+      name: 'lines',
+      type: 'list',
+      label: text('compressionModal.lineTitle', 'Vêtement {{number}}'),
+      item: {
+        fields: garment,
+        inherits: ['tricotage', 'degre', 'dureeSemaines', 'dureeHeures'],
+        add: text('compressionModal.addLine', 'Ajouter un vêtement'),
+        remove: text('compressionModal.removeLine', 'Retirer le vêtement {{number}}'),
+      },
+    },
+    ...accident,
+    remarks(),
+    { ...prescribedOn, isHalf: true },
+    expiry,
+  ],
+  unpack: (row) => ({ lines: garmentLinesOf(row) }),
+  read: (_, state) => tickAccident(state),
+  afterFill: tickAccident,
+};

@@ -1,0 +1,111 @@
+import { text } from '../../../screen-text.ts';
+import { area, choice, choices, day, digits, flag, icd10, line, select } from '../../forms/fields.ts';
+import type { Field, FormDef, FormState } from '../../forms/form-def.ts';
+import { prescribedOn, remarks } from '../../forms/prescription-fields.ts';
+import {
+  attestationHeading,
+  attestations,
+  heavyEquipmentList,
+  transferDurationUnits,
+  transferTreatmentKinds,
+} from './vocabulary.ts';
+
+const nature = text('demandeTransfertEtrangerModal.nature', '5) Nature du traitement');
+
+const treatments = Object.entries(transferTreatmentKinds).flatMap(([key, label], at): Field[] => {
+  const path = `traitements.${key}`;
+  const shownIf = (state: FormState) => state[`${path}.selected`];
+  return [
+    flag(`${path}.selected`, label, { heading: at ? undefined : nature }),
+    day(`${path}.dateDebut`, text('demandeTransfertEtrangerModal.dateDebut', 'Début prévu (si connu)'), {
+      shownIf,
+      isNested: true,
+      after: 'createdAt',
+    }),
+    line(`${path}.duree`, text('actForms.duration', 'Durée'), {
+      shownIf,
+      clean: digits(3),
+      isRequired: true,
+      isNested: true,
+      isHalf: true,
+    }),
+    select(`${path}.intervalle`, text('actForms.unit', 'Intervalle'), {
+      shownIf,
+      options: transferDurationUnits,
+      isRequired: true,
+    }),
+  ];
+});
+
+export const form: FormDef = {
+  fields: [
+    prescribedOn,
+    area(
+      'prestataire',
+      text(
+        'demandeTransfertEtrangerModal.prestataire',
+        '1) Nom, adresse et désignation précise du prestataire appelé à donner les soins à l’étranger',
+      ),
+      {
+        isRequired: true,
+        meaning: 'Name, address and exact designation of the provider abroad',
+      },
+    ),
+    icd10(
+      'diagnosticIcd10',
+      text('demandeTransfertEtrangerModal.diagnostic', '2) Diagnostic précis (CIM-10 ou plus récente)'),
+      { isRequired: true },
+    ),
+    choices(
+      'equipements',
+      text(
+        'demandeTransfertEtrangerModal.equipements',
+        '3) Équipements médicaux et appareils hautement spécialisés et coûteux',
+      ),
+      { options: heavyEquipmentList },
+    ),
+    area(
+      'equipementsAutres',
+      text('demandeTransfertEtrangerModal.equipementsAutres', 'Autre équipement ou précisions'),
+      {
+        meaning: 'Equipment needed that is not in the form’s list',
+      },
+    ),
+    area(
+      'motivation',
+      text(
+        'demandeTransfertEtrangerModal.motivation',
+        '4) Motivation exposant les faits et critères justifiant le traitement',
+      ),
+      {
+        meaning: 'Facts and criteria that justify the treatment abroad',
+      },
+    ),
+    flag('rapportMedicalAnnexe', text('demandeTransfertEtrangerModal.rapport', 'Rapport médical en annexe'), {
+      meaning: 'A medical report is attached',
+    }),
+    ...treatments,
+    flag(
+      'ordonnanceTransportJointe',
+      text(
+        'demandeTransfertEtrangerModal.transportJoint',
+        'Ordonnance médicale demandant un mode de transport autre que le transport public (jointe)',
+      ),
+      {
+        heading: text('demandeTransfertEtrangerModal.transport', '6) Moyen de transport'),
+        meaning: 'A prescription for transport other than public transport is attached',
+      },
+    ),
+    choice('attestation', attestationHeading, {
+      options: attestations,
+      isRequired: true,
+      meaning:
+        'The doctor attests that the care cannot be given in Luxembourg in a medically acceptable time (a), can be given in Luxembourg (b), or continues a treatment started with the provider abroad (c)',
+    }),
+    remarks(),
+  ],
+  problems: (state) =>
+    treatments.some(({ type, name }) => type === 'flag' && state[name])
+      ? []
+      : [{ field: treatments[0]!.name, summary: { text: nature } }],
+};

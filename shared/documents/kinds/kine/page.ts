@@ -1,0 +1,45 @@
+import { recordKinds } from '../../../records/kinds.ts';
+import type { Html } from '../../html.ts';
+import type { PageContext } from '../../records/context.ts';
+import { cellRow, headOf, prescriptionPage } from '../../records/prescription-cells.ts';
+import { dateText } from '../../records/values.ts';
+import { physiotherapyModel, type Row, treatments, treatmentTypes } from './model.ts';
+import { renderPhysiotherapyPages, validationNotice } from './two-pages.ts';
+
+/** The screens print the CNS's form. An attachment or an export is the form of two pages. */
+export const render = (row: Row, context: PageContext): Html[] =>
+  context.isAttachment ? renderPhysiotherapyPages(row, context) : cnsForm.render(row, context);
+
+const yesOrNo = (isSet: unknown) => (isSet ? 'Oui' : 'Non');
+
+const cnsForm = prescriptionPage((row: Row) => {
+  const model = physiotherapyModel(row);
+  const bodyField = model.treatmentType === 'ZK10' ? 'zk10BodyPart' : 'partiesDuCorps';
+  const cells = [
+    ...cellRow(
+      [0, 92.5],
+      [6, '01'],
+      [40, `Type de traitement : ${treatmentTypes.indexOf(model.typeTraitement) + 1}`],
+      [40, `Code pathologie  : ${model.pathologie}`, { field: 'pathologie' }],
+      [54, `Date intervention : ${dateText(model.dateIntervention)}`],
+      [51, `Traitement à domicile : ${yesOrNo(row.travel_expenses)}`],
+    ),
+    ...cellRow(
+      [0, 99.5],
+      [25, `Nombre : ${model.nombre}`],
+      [25, `Fréquence : ${model.seances}`, { field: 'frequency' }],
+      [18, 'semaine'],
+      [72, `Partie(s) du corps : ${model.bodyParts}`, { field: bodyField }],
+      [51, `Fiche de synthèse : ${yesOrNo(row.request_report)}`],
+    ),
+    ...cellRow(
+      [0, 106.5],
+      [25, `Acte : ${model.treatmentType}`],
+      [166, `Libellé : ${treatments[model.treatmentType] ?? ''}`],
+    ),
+    ...cellRow([0, 232.5, 14], [191, validationNotice, { size: 8, look: { lines: 't' } }]),
+  ];
+  return { ...headOf(row), formCode: recordKinds.kine.formCode, title: 'Kinésithérapie', pages: [cells] };
+});
+
+export const { tooLong } = cnsForm;

@@ -1,0 +1,31 @@
+import type { Printable } from '../html.ts';
+import { addressLines, joined, type PrintedPatient } from '../people.ts';
+import { entry, formRow, section } from './plain-form.ts';
+import { dateText, familyName } from './values.ts';
+
+/** The patient's section of a prescription that isn't on the CNS's frame. */
+export function patientRows(patient: PrintedPatient): Printable {
+  const sex = patient.sex || { Monsieur: 'male', Madame: 'female' }[patient.title ?? ''];
+  return [
+    section('Patient'),
+    formRow(entry('Nom', familyName(patient), { width: 140 })),
+    formRow(entry('Prénom', patient.name, { width: 140 })),
+    !patient.no_matricule &&
+      formRow(entry('Identifiant national', String(patient.matricule ?? ''), { width: 140 })),
+    formRow(
+      entry('Date de naissance', dateText(patient.birth_date), { width: 49 }),
+      entry('Sexe', { male: 'Masculin', female: 'Féminin' }[sex ?? ''], { width: 49 }),
+    ),
+    formRow(entry('Adresse', joined(', ', ...addressLines(patient).slice(1)), { width: 140 })),
+  ];
+}
+
+export const accidentRow = (row: {
+  accident_number?: string | null;
+  accident_date?: string | null;
+}): Printable =>
+  (row.accident_number || row.accident_date) &&
+  formRow(
+    entry('N° accident', row.accident_number, { width: 49 }),
+    entry('Date accident', dateText(row.accident_date), { width: 49 }),
+  );
