@@ -18,7 +18,7 @@ export const charts = defineFeature({
       about: text('growthPercentiles.about', 'Les tables de percentiles à importer'),
       under: '/misc',
       needs: 'settings.access',
-      order: 70,
+      order: 89,
       load: async () => (await import('./growth-import-page.tsx')).GrowthPercentilesPage,
     },
   ],
