@@ -1,10 +1,10 @@
-import { execFile } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { pipeline } from 'node:stream/promises';
-import { promisify } from 'node:util';
 import type { CDPSession, Page } from 'puppeteer-core';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
@@ -39,21 +39,21 @@ async function benchTransfer(): Promise<Figure[]> {
     if ((await downloadedMegabytes(to, await uploadMegabytes(to, MEGABYTES))) !== MEGABYTES)
       throw new Error('bytes were lost');
   };
-  const memory = async () =>
-    Number((await promisify(execFile)('ps', ['-o', 'rss=', '-p', String(server.pid())])).stdout) / 1024;
-  let sampler: NodeJS.Timeout | undefined;
+  let sampler: ChildProcess | undefined;
   try {
     await downloadedMegabytes(port, await uploadOnceServed(port, 1));
-    const before = await memory();
-    const samples: Promise<number>[] = [];
-    sampler = setInterval(() => samples.push(memory()), 100);
+    // One child does the sampling: starting a process for each sample would hold up the transfer.
+    sampler = spawn('sh', ['-c', `while ps -o rss= -p ${server.pid()}; do sleep 0.1; done`]);
+    const samples: number[] = [];
+    const lines = createInterface(sampler.stdout!).on('line', (line) => samples.push(Number(line) / 1024));
+    await once(lines, 'line');
     const time = await compare(
       'file-200-mb-up-and-down',
       () => timed(() => roundTrip(port)),
       () => timed(() => roundTrip(barePort)),
       3,
     );
-    const value = Math.round(Math.max(...(await Promise.all(samples))) - before);
+    const value = Math.round(Math.max(...samples) - samples[0]!);
     return [
       time,
       {
@@ -65,7 +65,7 @@ async function benchTransfer(): Promise<Figure[]> {
       },
     ];
   } finally {
-    clearInterval(sampler);
+    sampler?.kill();
     bare.close();
     await server.stop();
   }
