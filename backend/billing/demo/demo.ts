@@ -44,7 +44,7 @@ function openAccounts(here: DoctorData, [forCns, forPatients]: [string, string])
   here.db.run`UPDATE doctors SET bank_details = ${printed} WHERE id = ${currentDoctorId(here.db)}`;
 }
 
-/** The second template breaks a rule, so that its check has something to show. */
+/** The sample list admits no suffix on C1, so the first template's check has something to show. */
 function addCodes(here: DoctorData): void {
   addOwnCode(here, {
     code: 'RDV',
