@@ -2,4 +2,3 @@
 
 export { isAgreementAccepted } from './documents.ts';
 export { isDpaAccepted } from './dpa.ts';
-export { resendAgendaAgreementCopies } from './signing.ts';

@@ -19,4 +19,3 @@ export const perioLabels = (t: TFunction) => ({
   implants: t('perioChart.indices.implants', 'Implants'),
   lostToPerio: t('perioChart.indices.lostToPerio', 'Perdues par parodontite'),
 });
-export type PerioLabels = ReturnType<typeof perioLabels>;
