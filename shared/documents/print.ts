@@ -86,6 +86,8 @@ sup { font-size: 7pt; line-height: 0 }
 .block .check { flex: none; width: 3mm; height: 3mm; font-size: 8pt; line-height: 3.2mm }
 .block .options { display: flex; flex: none; gap: 5mm; white-space: nowrap }
 .block .beside { display: flex; justify-content: space-between; align-items: center; gap: 2mm }
+.block .beside > :first-child { display: flex; flex: 1 }
+.block .beside > :first-child::after { content: ""; flex: 1; margin-bottom: .8mm; border-bottom: 1px dotted #bbb }
 .block .framed { flex: none; width: fit-content; padding: 0 1.7mm .5mm; border: 1px solid #777 }
 .block .framed .blank { border: 0 }
 .signing { display: flex; justify-content: space-between; margin-top: 5mm }

@@ -134,6 +134,11 @@ function DocumentForm({ form, page, context, props }: Props) {
             {say({ text: notice })}
           </Alert>
         )}
+        {warning && (
+          <div className={classes.warning}>
+            <Alert color="orange">{say({ text: warning })}</Alert>
+          </div>
+        )}
         {isLoading && <Loading />}
         {hasFields && (
           <Form
@@ -144,7 +149,6 @@ function DocumentForm({ form, page, context, props }: Props) {
             beside={<SectionMenu fields={form.fields} state={state} within={fields} />}
           >
             <FieldList fields={form.fields} {...{ state, change, problems, tooLong }} />
-            {warning && <Alert color="orange">{say({ text: warning })}</Alert>}
             {missing.length > 0 && (
               <Text size="xs" c={attempts ? 'var(--mantine-color-error)' : 'dimmed'} role="status">
                 {t('recordForms.missing', 'À compléter : {{fields}}', { fields: missing.join(', ') })}

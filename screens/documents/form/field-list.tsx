@@ -85,6 +85,11 @@ function Items({ field: { name, label, item }, state, change, ...props }: Props 
   }
   return (
     <>
+      {max && !items.length && (
+        <Text c="dimmed" mb="xs">
+          {t(label.key, label.french)}
+        </Text>
+      )}
       {items.map((values, index) => {
         const number = index + 1;
         return (

@@ -26,7 +26,7 @@ export interface FormDef {
   problems?(state: FormState): Problem[];
   /** A warning above the fields. It blocks nothing. */
   notice?(patient: PrintedPatient): Text | undefined;
-  /** A warning under the fields, about what is entered. It blocks nothing. */
+  /** A warning about what is entered. It blocks nothing. */
   warning?(state: FormState, context: Pick<FormContext, 'doctor'>): Text | undefined;
 }
 

@@ -9,6 +9,7 @@ import { blank, check, formTitle, isTooLong, type Room } from './plain-form.ts';
 export interface Block {
   height: number;
   content: Printable;
+  startsSection?: boolean;
 }
 
 export type Rooms = Readonly<Record<string, Room>>;
@@ -32,7 +33,8 @@ export function fieldBlocks(all: readonly Field[], state: FormState, rooms: Room
     const indent = field.isNested ? INDENT : 0;
     const { height, content } = cellOf(field, state, roomOf(fields, index, rooms), outer - indent);
     const heading = field.heading?.french;
-    if (heading || !rows.length || rows.at(-1)!.used + outer > width + 0.1)
+    const followsItsLike = index > 0 && (field.type === 'flag') === (fields[index - 1]!.type === 'flag');
+    if (heading || !followsItsLike || rows.at(-1)!.used + outer > width + 0.1)
       rows.push({ heading, cells: [], used: 0 });
     const row = rows.at(-1)!;
     row.cells.push({
@@ -46,7 +48,7 @@ export function fieldBlocks(all: readonly Field[], state: FormState, rooms: Room
       Math.max(...cells.map(({ height }) => height)),
       html`<div style="display:flex;gap:${GAP}mm">${cells.map(({ content }) => content)}</div>`,
     );
-    return heading ? stack([headingBlock(heading, width), row]) : row;
+    return heading ? { ...stack([headingBlock(heading, width), row]), startsSection: true } : row;
   });
 }
 
@@ -80,10 +82,13 @@ export const paragraphBlock = (text: string): Block =>
 export function sideBySide(...columns: Block[][]): Block {
   const stacks = columns.map(stack);
   const content = stacks.map((column) => html`<div style="flex:1">${column.content}</div>`);
-  return block(
-    Math.max(...stacks.map(({ height }) => height)),
-    html`<div style="display:flex;gap:${GAP}mm">${content}</div>`,
-  );
+  return {
+    ...block(
+      Math.max(...stacks.map(({ height }) => height)),
+      html`<div style="display:flex;gap:${GAP}mm">${content}</div>`,
+    ),
+    startsSection: true,
+  };
 }
 
 const stack = (blocks: Block[]): Block => ({
@@ -92,20 +97,17 @@ const stack = (blocks: Block[]): Block => ({
 });
 
 // Bold letters are a tenth wider.
-const headingBlock = (title: string, width: number) =>
+export const headingBlock = (title: string, width = WIDTH) =>
   block(heightOf(title, (width - 3) / 1.1) + 4, html`<h2>${title}</h2>`);
 
 const heightOf = (text: string, width: number) => wrap(text, width * usable, SIZE).length * LINE;
 
 const isHalf = (fields: readonly Field[], index: number) =>
-  fields[index]?.isHalf || fields[index - 1]?.isHalf;
+  [fields[index], fields[index - 1]].some((field) => field?.isHalf && field.type !== 'flag');
 
 /** Consecutive check boxes share as many columns as their longest label allows. */
 function columnsOf(fields: readonly Field[], index: number): number {
-  if (fields[index]!.type !== 'flag')
-    return isHalf(fields, index) && fields[index]!.type !== 'choice' && fields[index - 1]?.type !== 'flag'
-      ? 2
-      : 1;
+  if (fields[index]!.type !== 'flag') return isHalf(fields, index) ? 2 : 1;
   const continues = (at: number) =>
     fields[at]?.type === 'flag' && fields[at - 1]?.type === 'flag' && !fields[at]!.heading;
   let [first, end] = [index, index + 1];

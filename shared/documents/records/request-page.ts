@@ -6,7 +6,15 @@ import { type Html, html } from '../html.ts';
 import { joined, type PrintedPatient } from '../people.ts';
 import { fieldOf, type JsonRow, type Layout } from './columns.ts';
 import type { PageContext } from './context.ts';
-import { type Block, fieldBlocks, fieldsTooLong, newSheet, type Rooms, titleBlock } from './field-blocks.ts';
+import {
+  type Block,
+  fieldBlocks,
+  fieldsTooLong,
+  headingBlock,
+  newSheet,
+  type Rooms,
+  titleBlock,
+} from './field-blocks.ts';
 import { doctorBlocks, patientBlocks, signingBlock } from './identity-blocks.ts';
 import { formSheet } from './plain-form.ts';
 import { dataOf, formalName, patientIdentifier } from './values.ts';
@@ -60,7 +68,7 @@ export function requestPage(page: RequestPage) {
       titleBlock(title, typeof subtitle === 'function' ? subtitle(state) : subtitle),
       ...patientBlocks(patient),
       ...doctorBlocks(context.doctor),
-      ...body(print, state),
+      ...headed(body(print, state)),
       signingBlock(page.isUndated ? '' : String(state.createdAt), context),
     ];
     const footer = joined(' · ', title, formalName(patient), patientIdentifier(patient)[1]);
@@ -76,11 +84,15 @@ export function requestPage(page: RequestPage) {
 /** Millimetres. */
 const SHEET_HEIGHT = 271;
 
+/** A section that one sheet can hold is not split. The signatures count as part of the last one. */
 function paginate(blocks: readonly Block[]): Block[][] {
   const sheets: Block[][] = [[]];
   let used = 0;
-  for (const block of blocks) {
-    if (block === newSheet || used + block.height > SHEET_HEIGHT) {
+  for (const [index, block] of blocks.entries()) {
+    const end = blocks.findIndex((next, at) => at > index && (next.startsSection || next === newSheet));
+    const section = block.startsSection ? blocks.slice(index, end < 0 ? undefined : end) : [block];
+    const whole = section.reduce((sum, { height }) => sum + height, 0);
+    if (block === newSheet || used + (whole <= SHEET_HEIGHT ? whole : block.height) > SHEET_HEIGHT) {
       sheets.push([]);
       used = 0;
     }
@@ -89,6 +101,10 @@ function paginate(blocks: readonly Block[]): Block[][] {
   }
   return sheets.filter((sheet) => sheet.length);
 }
+
+/** Fields without a heading of their own must not seem to belong to the doctor's details. */
+const headed = (blocks: Block[]) =>
+  blocks[0]?.startsSection ? blocks : [headingBlock('Demande'), ...blocks];
 
 /** Names the patient on every sheet, in case they get separated. */
 const footerOf = (text: string, number: number, count: number) => [

@@ -13,8 +13,8 @@ const otherLines = {
   mobilite: 4,
   autresDomaines: 4,
   gardeNuit: 5,
-  aidesTechniques: 20,
-  traitement: 10,
+  aidesTechniques: 18,
+  traitement: 9,
 };
 
 const isNumber = (typed: unknown) => /^\d+([.,]\d+)?$/.test(String(typed).trim());

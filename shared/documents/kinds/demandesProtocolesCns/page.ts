@@ -23,7 +23,7 @@ function pageOf({ protocole = '' }: JsonRow) {
   });
   return requestPage({
     form: form.ofType!(protocole)!,
-    title: 'Demande de prise en charge',
+    title: 'Demande à la CNS',
     subtitle: protocolTitles[protocole].titre,
     rooms: Object.fromEntries(rooms),
   });
