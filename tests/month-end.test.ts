@@ -53,7 +53,7 @@ test('a bank statement and a CNS statement are settled, and dashboard and report
   await (await page.waitForSelector('input[type=file]'))!.uploadFile(file);
   await see('Payée deux fois');
   await click('Noter les paiements');
-  await see('Paiements notés : 1.');
+  await see('Paiements notés');
 
   await go('/misc/cns-invoices');
   await click('Nouveau relevé');

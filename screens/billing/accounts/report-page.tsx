@@ -182,6 +182,8 @@ function Totals({ period }: { period: ReportPeriod }) {
           title: t('taxesPage.period', 'Période'),
           value: ({ from }) => from,
           show: ({ from, to }) => [...new Set([from, to])].map(printedDay).join(' – '),
+          // Whole weeks reach beyond the year, and so does their sum.
+          foot: `${printedDay(totals.data?.[0]?.from)} – ${printedDay(totals.data?.at(-1)?.to)}`,
         },
         count(t('taxesPage.openCount', 'Émises, impayées'), ({ printed }) => printed.count),
         amount(t('taxesPage.openSum', 'Reste dû'), ({ printed }) => printed.sum),

@@ -106,6 +106,7 @@ export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoic
             data-autofocus
             required
             searchable
+            openOnFocus={!invoice}
             label={t('customInvoicesPage.recipient', 'Destinataire')}
             data={recipients.map(({ id, name }) => ({ value: String(id), label: name }))}
             value={draft.recipient_id ? String(draft.recipient_id) : null}
