@@ -46,6 +46,8 @@ export async function loadDocumentForm(kind: DocumentKind): Promise<ComponentTyp
 const LIVE_PREVIEW_WIDTH = 760;
 /** In milliseconds. */
 const PREVIEW_DELAY = 120;
+/** In fields. */
+const LONG_FORM = 40;
 
 interface Props {
   form: KindForm;
@@ -66,8 +68,8 @@ function DocumentForm({ form, page, context, props }: Props) {
   const [isPreviewing, setPreviewing] = useState(false);
   const [attempts, setAttempts] = useState(0);
   const problems = form.problems?.(activeState(form, state)) ?? [];
-  // Measuring and drawing the page waits for a pause, so that a key paints at once.
-  const [settled] = useDebouncedValue(row, PREVIEW_DELAY);
+  // Measuring and drawing the page follows the key, in a long form after a pause, so that the key paints at once.
+  const [settled] = useDebouncedValue(row, form.fields.length > LONG_FORM ? PREVIEW_DELAY : 0);
   const tooLong = useMemo(() => (form.fields.length && page.tooLong?.(settled)) || [], [form, page, settled]);
   const id = props.isUpdate ? props.id : undefined;
   const shown = useMemo(() => ({ ...settled, id }), [settled, id]);

@@ -4,7 +4,7 @@ import type { Field, FormState } from './form-def.ts';
 
 export const prescribedOn: Field = {
   ...issued(),
-  label: text('prescriptionForms.issued', 'Date d’établissement'),
+  label: text('prescriptionForms.issued', 'Établie le'),
 };
 
 export const count = text('prescriptionForms.count', 'Nombre');
