@@ -87,7 +87,7 @@ async function fillEveryField(typed: Record<string, string>): Promise<void> {
       option()!.click();
     } else {
       field.select();
-      document.execCommand('insertText', false, typed[field.dataset.field!]);
+      document.execCommand('insertText', false, typed[field.dataset.field!.replace(/\.\d+\./, '.0.')]);
     }
     await rendered();
     field.blur();
@@ -107,10 +107,12 @@ const shownValues = () =>
 const formIsClosed = () => page.waitForSelector('[data-field]', { hidden: true });
 const button = (name: string) => page.locator(`[role=dialog] button ::-p-text(${name})`);
 const preview = () => page.locator('button[type=submit] ::-p-text(Aperçu)').click();
-const menuItem = (name: string) => page.locator(`[role=menuitem] ::-p-text("${name}")`);
+/** French texts are shown with a no-break space before a colon. */
+const holding = (name: string) => `[contains(translate(., "\u00a0\u202f", "  "), "${name}")]`;
+const menuItem = (name: string) => page.locator(`xpath///*[@role="menuitem"]${holding(name)}`);
 
 async function reopen(name: string, action: string): Promise<void> {
-  await page.locator(`::-p-xpath(//ol[@aria-label="Historique"]/li[contains(., "${name}")]//button)`).click();
+  await page.locator(`xpath///ol[@aria-label="Historique"]/li${holding(name)}//button`).click();
   await menuItem(action).click();
   await page.waitForSelector('[data-field]:focus');
 }
