@@ -3,7 +3,7 @@ import { printable } from '#shared/documents/print.ts';
 import type { PageContext } from '#shared/documents/records/context.ts';
 import { renderRecord } from '#shared/documents/records/render.ts';
 import type { StoredRow } from '#shared/documents/records/row-of.ts';
-import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
+import { listedKinds, recordKinds } from '#shared/records/kinds.ts';
 import type { Database } from '../core/database.ts';
 import { refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
@@ -24,10 +24,7 @@ export interface RegisteredKind {
 
 /** The kinds that have a page, in the order of the attachment lists. */
 export const patientDocumentRegistry: ReadonlyMap<string, RegisteredKind> = new Map(
-  Object.keys(recordKinds)
-    .filter(isDocumentKind)
-    .filter((kind) => !(recordKinds[kind] as RecordKind).isUnlisted)
-    .map((kind) => [kind, register(kind)]),
+  listedKinds.filter(isDocumentKind).map((kind) => [kind, register(kind)]),
 );
 
 function register(kind: DocumentKind): RegisteredKind {

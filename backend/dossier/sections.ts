@@ -2,7 +2,7 @@ import { isDocumentKind } from '#shared/documents/kinds/kinds.ts';
 import { joined } from '#shared/documents/people.ts';
 import { type PrintedDocument, printable } from '#shared/documents/print.ts';
 import type { PageContext } from '#shared/documents/records/context.ts';
-import { renderRecord } from '#shared/documents/records/render.ts';
+import { documentTitle, renderRecord } from '#shared/documents/records/render.ts';
 import { dateText } from '#shared/documents/records/values.ts';
 import { type DossierSelection, dossierSectionKeys } from '#shared/files/dossier.ts';
 import { groupLabRequests } from '#shared/letters/lab-requests.ts';
@@ -93,7 +93,11 @@ function documentSections(
     row: { created_at: string | null },
     render: () => PrintedDocument | Promise<PrintedDocument>,
   ) => ({
-    title: joined(' du ', recordKinds[kind].title, dateText(row.created_at)),
+    title: joined(
+      ' du ',
+      isDocumentKind(kind) ? documentTitle(kind, row) : recordKinds[kind].title,
+      dateText(row.created_at),
+    ),
     html: async () => printable(await render()),
   });
   const medications = () => groupMedications(history.medicationsList, history.texts);

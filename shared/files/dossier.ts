@@ -1,10 +1,10 @@
-import { type RecordDocumentKind, recordKinds } from '../records/kinds.ts';
+import { listedKinds, type RecordDocumentKind } from '../records/kinds.ts';
 
 export type DossierSectionKey = 'personal' | RecordDocumentKind | 'files';
 
 /** What can be ticked for an export, in the order of the exported document. */
 export const dossierSectionKeys = [
-  ...new Set(['personal', 'prescriptions', 'letters', ...Object.keys(recordKinds), 'files']),
+  ...new Set(['personal', 'prescriptions', 'letters', ...listedKinds, 'files']),
 ] as [DossierSectionKey, ...DossierSectionKey[]];
 
 /** Word holds texts only. Printed forms need the PDF. */

@@ -15,7 +15,7 @@ export interface RecordKind {
   isSentToCns?: true;
   /** It is dated when it is added, and keeps that date and its type for good. */
   isStamped?: true;
-  /** It is never offered as an attachment. */
+  /** It is never offered as an attachment, nor exported with the record. */
   isUnlisted?: true;
   /** Printed before the row's id in the prescription number. */
   numberPrefix?: string;
@@ -400,6 +400,11 @@ export const recordKinds = {
 } as const satisfies Record<string, RecordKind>;
 
 export type RecordDocumentKind = keyof typeof recordKinds;
+
+/** The kinds that attachment lists and the record's export offer. */
+export const listedKinds = Object.entries<RecordKind>(recordKinds).flatMap(([kind, { isUnlisted }]) =>
+  isUnlisted ? [] : kind,
+);
 
 /** Stored and listed like the kinds above, but never offered as attachments. */
 export const unlistedRecordKinds = {
