@@ -154,7 +154,8 @@ test.each(documentScreens)(
     }
     const paper = await print(1);
     if (filled.some(({ value }) => value === TEXT)) expect(paper).toContain(TEXT.toLowerCase());
-    if (fields.some(([, { type }]) => type === 'issued'))
+    // The request for stimulants prints no date.
+    if (kind !== 'demandesRitalinInitiale' && fields.some(([, { type }]) => type === 'issued'))
       expect(paper.replace(/\W/g, '')).toContain(DAY.replace(/\W/g, ''));
 
     await reopen(name, 'Modifier');
