@@ -12,6 +12,7 @@ import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
 import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
+import { mail } from './mail/feature.ts';
 import { online } from './online/feature.ts';
 import { patients } from './patients/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
@@ -49,6 +50,7 @@ export const features = [
   agenda,
   billing,
   cns,
+  mail,
   charts,
   backup,
   dossier,

@@ -12,6 +12,7 @@ import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
 import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
+import { mail } from './mail/feature.ts';
 import { patients } from './patients/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
 import { record } from './record/feature.ts';
@@ -42,6 +43,7 @@ export const features = [
   billing,
   cns,
   agenda,
+  mail,
   esante,
   charts,
   backup,

@@ -63,7 +63,7 @@ export async function needBrowser() {
   );
 }
 
-/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates and verify signatures, with their packages. */
+/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates, verify signatures and serve mail, with their packages. */
 const testTools = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
@@ -73,6 +73,7 @@ const testTools = {
   qpdf: 'qpdf',
   openssl: 'openssl',
   xmlsec1: 'xmlsec1',
+  '/usr/sbin/dovecot': 'dovecot-imapd',
 };
 
 export async function wantTestTools() {

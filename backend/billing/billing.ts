@@ -1,11 +1,13 @@
 /* The public API of billing. */
 
 export { markEstimationConverted } from './estimates/estimates.ts';
+export { getInvoiceRows, listBillingHistory } from './history/find-invoices.ts';
 export {
   invoiceEconnectorResponse,
   markInvoiceAsFullyDeleted,
   setInvoiceEconnectorResponse,
 } from './invoices/deposit.ts';
+export { invoiceChanges } from './invoices/invoice-changes.ts';
 export { actLines } from './invoices/invoice-fields.ts';
 export { knownPatient } from './invoices/known-patient.ts';
 export { deleteInvoicePreviews } from './invoices/previews.ts';

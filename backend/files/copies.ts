@@ -97,7 +97,7 @@ const saveTitles: Record<Language, string> = {
   lb: 'Eroflueden',
 };
 
-async function saveAs(copy: Copy, language: Language) {
+export async function saveAs(copy: Copy, language: Language) {
   const filePath = await desktop().dialogs.save({ title: saveTitles[language], name: copy.name });
   if (!filePath) return { success: false as const };
   await writeCopy(copy, filePath);

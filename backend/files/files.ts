@@ -1,10 +1,11 @@
 /* What other features may use of the file store. */
 
-export { writeCopy } from './copies.ts';
+export { saveAs, writeCopy } from './copies.ts';
 export { pdfFromTextPages } from './demo/text-pdf.ts';
 export {
   announceFiles,
   type FileRow,
+  listPatientFiles,
   readDocument,
   updateFileData,
 } from './file-rows.ts';

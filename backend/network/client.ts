@@ -41,6 +41,7 @@ async function forward(
   if (asking.transfer?.range) headers.range = asking.transfer.range;
   if (asking.password) headers['x-user-password'] = passwordHeader(asking.password);
   if (asking.session) headers['x-session'] = asking.session;
+  if (path.startsWith('mail/')) headers['x-mail-doctor'] = doctor;
   if (operation.others) headers['x-other-doctors'] = othersHeader(doctorsBeside(doctor));
   const options = { ...server, method, path: `/api/${path}`, headers };
   const received = await send(options, upload ?? body, (operation.seconds ?? 30) * 1000).catch(

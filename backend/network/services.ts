@@ -26,6 +26,13 @@ const addressSettings = {
   econnector: 'VUZO_ECONNECTOR',
   econnectorDownloads: 'VUZO_ECONNECTOR_DOWNLOADS',
   econnectorSignIn: 'VUZO_ECONNECTOR_SIGN_IN',
+  /** The OAuth endpoints of the mail providers; see backend/mail/README.md. */
+  gmailSignIn: 'VUZO_GMAIL_SIGN_IN',
+  gmailToken: 'VUZO_GMAIL_TOKEN',
+  gmailIdentity: 'VUZO_GMAIL_IDENTITY',
+  outlookSignIn: 'VUZO_OUTLOOK_SIGN_IN',
+  outlookToken: 'VUZO_OUTLOOK_TOKEN',
+  graph: 'VUZO_GRAPH',
 };
 export type ServiceName = keyof typeof addressSettings;
 

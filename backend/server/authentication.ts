@@ -37,6 +37,9 @@ export async function requireToken(request: FastifyRequest): Promise<void> {
   const { authorization } = request.headers;
   if (!authorization) refuse('missing_token');
   if (!sameSecret(authorization, portOf(request).serverToken)) refuse('invalid_token');
+  // A mail request names whose mailboxes it expects, in case the ports have changed hands.
+  const expected = request.headers['x-mail-doctor'];
+  if (expected && expected !== portOf(request).codePrestataire) refuse('permission_denied');
 }
 
 export function callerOf(request: FastifyRequest): Caller {

@@ -1,0 +1,55 @@
+import { rootCertificates } from 'node:tls';
+import { desktop } from '../../core/desktop.ts';
+import { SerialQueue } from '../../core/queue.ts';
+import { fail } from '../mail-error.ts';
+import type { AccountState } from '../mailboxes/account-state.ts';
+import { requestTokens } from './oauth.ts';
+import { type OAuthTokenRecord, seal } from './store.ts';
+
+/** The login at the IMAP and SMTP servers. Secrets are decrypted only here, when a connection is opened. */
+export async function loginOf(
+  state: AccountState,
+): Promise<{ user: string; pass?: string; accessToken?: string }> {
+  const { id, provider, email, imap_username: user } = state.account;
+  if (provider === 'gmail') return { user: email, accessToken: await getAccessToken(state) };
+  const pass = unseal(state.db.value`SELECT imap_password_encrypted FROM email_accounts WHERE id = ${id}`);
+  return user && pass ? { user, pass } : fail('mailbox', 'IMAP configuration is incomplete');
+}
+
+/** A practice's own mail server may have a certificate of a private authority. */
+export const trustedAuthorities = (): { ca?: string[] } =>
+  process.env.VUZO_MAIL_CA ? { ca: [...rootCertificates, process.env.VUZO_MAIL_CA] } : {};
+
+const RENEW_BEFORE_MS = 60_000;
+const refreshes = new SerialQueue<AccountState>();
+
+/** Callers take turns, so that one refresh serves them all. Pass a token that the server has refused to replace it. */
+export function getAccessToken(state: AccountState, refused?: string): Promise<string> {
+  return refreshes.run(state, async () => {
+    const { id, provider } = state.account;
+    const sealed = state.db
+      .value<Buffer | null>`SELECT oauth_tokens_encrypted FROM email_accounts WHERE id = ${id}`;
+    let tokens: OAuthTokenRecord = JSON.parse(unseal(sealed) ?? fail('reauthorize'));
+    if (tokens.accessToken === refused || tokens.expiresAt - Date.now() <= RENEW_BEFORE_MS) {
+      const grant = { grant_type: 'refresh_token', refresh_token: tokens.refreshToken };
+      const renewed = (await requestTokens(provider === 'outlook' ? 'outlook' : 'gmail', grant)).tokens;
+      tokens = { ...renewed, scope: renewed.scope ?? tokens.scope };
+      // The user may have signed in again meanwhile.
+      state.db.run`UPDATE email_accounts SET oauth_tokens_encrypted = ${seal(JSON.stringify(tokens))}
+        WHERE id = ${id} AND oauth_tokens_encrypted = ${sealed}`;
+    }
+    const scope = tokens.scope?.toLowerCase();
+    if (provider === 'outlook' && scope && !(scope.includes('mail.readwrite') && scope.includes('mail.send')))
+      fail('reauthorize');
+    return tokens.accessToken;
+  });
+}
+
+/** A secret that was sealed on another computer counts as missing. */
+function unseal(sealed: unknown): string | null {
+  try {
+    return sealed ? desktop().secure.decrypt(String(sealed)) : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,103 @@
+import type { EmailAccount, MailProvider } from '#shared/mail/mail.ts';
+import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { desktop } from '../../core/desktop.ts';
+import { announce } from '../../core/events.ts';
+import { refuse } from '../../core/refusal.ts';
+import { fail } from '../mail-error.ts';
+import { demoAccounts } from '../mailboxes/demo/accounts.ts';
+
+export interface OAuthTokenRecord {
+  accessToken: string;
+  refreshToken: string;
+  /** In milliseconds since 1970. */
+  expiresAt: number;
+  scope?: string;
+}
+
+export interface EmailAccountInput {
+  email: string;
+  provider: MailProvider;
+  displayName: string | null;
+  tokens?: OAuthTokenRecord;
+  imap?: {
+    host: string;
+    port: number;
+    secure: boolean;
+    username: string;
+    /** Empty keeps the stored one. */
+    password: string;
+    smtpHost: string | null;
+    smtpPort: number | null;
+  };
+}
+
+const publicColumns = sql`id, email, provider, display_name, imap_host, imap_port, imap_secure, imap_username,
+  smtp_host, smtp_port, last_status, last_status_message, last_checked_at, is_for_esante, is_practice, signature`;
+
+export const listEmailAccounts = (db: Database): EmailAccount[] =>
+  db.all<EmailAccount>`SELECT ${publicColumns} FROM email_accounts ORDER BY id`;
+
+export const getEmailAccount = (db: Database, id: number): EmailAccount =>
+  listEmailAccounts(db).find((account) => account.id === id) ?? refuse('not_found');
+
+/** The stored accounts, after the demo's. */
+export const usableAccounts = (data: DoctorData): EmailAccount[] => [
+  ...demoAccounts(data),
+  ...listEmailAccounts(data.db),
+];
+
+export const requireAccount = (data: DoctorData, id: number): EmailAccount =>
+  usableAccounts(data).find((account) => account.id === id) ?? fail('not_found');
+
+export const canSend = ({ provider, smtp_host }: EmailAccount): boolean =>
+  provider !== 'imap' || Boolean(smtp_host);
+
+export const isGmail = ({ provider, imap_host }: Pick<EmailAccount, 'provider' | 'imap_host'>): boolean =>
+  provider === 'gmail' || /^imap\.(gmail|googlemail)\.com$/i.test(imap_host ?? '');
+
+/** Returns the new account's id. */
+export function insertEmailAccount(data: DoctorData, input: EmailAccountInput): number {
+  const { db } = data;
+  return db.transaction(() => {
+    refuseDuplicate(db, input, 0);
+    const { id } =
+      db.run`INSERT INTO email_accounts (email, provider) VALUES (${input.email}, ${input.provider})`;
+    updateEmailAccount(data, id, input);
+    return id;
+  });
+}
+
+export function updateEmailAccount(data: DoctorData, id: number, input: EmailAccountInput): void {
+  const { email, provider, displayName, tokens, imap } = input;
+  refuseDuplicate(data.db, input, id);
+  const sealedTokens = tokens && seal(JSON.stringify(tokens));
+  const sealedPassword = imap?.password ? seal(imap.password) : null;
+  changeEmailAccount(
+    data,
+    id,
+    sql`email = ${email}, provider = ${provider}, display_name = ${displayName},
+      imap_host = ${imap?.host}, imap_port = ${imap?.port}, imap_secure = ${imap?.secure},
+      imap_username = ${imap?.username}, smtp_host = ${imap?.smtpHost}, smtp_port = ${imap?.smtpPort},
+      oauth_tokens_encrypted = coalesce(${sealedTokens}, oauth_tokens_encrypted),
+      imap_password_encrypted = coalesce(${sealedPassword}, imap_password_encrypted)`,
+  );
+}
+
+export function changeEmailAccount({ db, doctor }: DoctorData, id: number, set: Sql): void {
+  const { changes } = db.run`UPDATE email_accounts SET ${set}, updated_at = datetime('now') WHERE id = ${id}`;
+  if (!changes) refuse('not_found');
+  announce('mail-accounts', doctor);
+}
+
+export function deleteEmailAccount({ db, doctor }: DoctorData, id: number): void {
+  db.run`DELETE FROM email_accounts WHERE id = ${id}`;
+  announce('mail-accounts', doctor);
+}
+
+function refuseDuplicate(db: Database, { email, provider }: EmailAccountInput, id: number): void {
+  const isTaken = db.value`SELECT 1 FROM email_accounts
+    WHERE email = ${email} COLLATE NOCASE AND provider = ${provider} AND id <> ${id}`;
+  if (isTaken) refuse('mail_account_exists');
+}
+
+export const seal = (secret: string) => Buffer.from(desktop().secure.encrypt(secret));

@@ -1,0 +1,65 @@
+import type { MessageStructureObject as Node } from 'imapflow';
+import type { Segment, StoredAttachment, TextPart } from '../mailbox.ts';
+
+export interface BodyPlan {
+  segments: Segment<Node>[];
+  attachments: Node[];
+}
+
+const MOST_PARTS = 1000;
+const MOST_SEGMENTS = 10;
+const MOST_ATTACHMENTS = 100;
+
+/** Sorts a message's parts into the texts to show and the attachments. */
+export function planMessageParts(root: Node | undefined): BodyPlan {
+  const plan: BodyPlan = { segments: [], attachments: [] };
+  let visited = 0;
+  /** Inside a multipart/alternative, the first plain text and the last HTML make one segment. */
+  const visit = (node: Node, alternatives?: Segment<Node>): void => {
+    if (++visited > MOST_PARTS || /^application\/(x-)?(pkcs7|pgp)-signature$/.test(node.type)) return;
+    const hasRoom = plan.segments.length < MOST_SEGMENTS;
+    if (node.type.startsWith('multipart/')) {
+      const own = !alternatives && hasRoom && node.type === 'multipart/alternative' ? {} : undefined;
+      for (const child of node.childNodes ?? []) visit(child, alternatives ?? own);
+      if (own && Object.keys(own).length) plan.segments.push(own);
+    } else if (isInlineText(node) && (alternatives || hasRoom)) {
+      const segment = alternatives ?? {};
+      if (node.type === 'text/html') segment.html = node;
+      else segment.text ??= node;
+      if (!alternatives) plan.segments.push(segment);
+    } else if (plan.attachments.length < MOST_ATTACHMENTS) plan.attachments.push(node);
+  };
+  if (root) visit(root);
+  return plan;
+}
+
+const nameOf = (node: Node) => node.dispositionParameters?.filename ?? node.parameters?.name;
+
+const isInlineText = (node: Node) =>
+  /^text\/(plain|html)$/.test(node.type) && node.disposition !== 'attachment' && !nameOf(node);
+
+/** A message of one part has no number in its structure. */
+export const partIdOf = (node: Node): string => node.part ?? '1';
+
+export function attachmentOf(node: Node): StoredAttachment {
+  const ending = node.type === 'message/rfc822' ? 'eml' : /^image\/(\w+)$/.exec(node.type)?.[1];
+  return {
+    partId: partIdOf(node),
+    name: nameOf(node) ?? (ending ? `attachment.${ending}` : 'attachment'),
+    // Base64 takes 78 bytes for a line of 57.
+    size: Math.round((node.size ?? 0) * (node.encoding === 'base64' ? 57 / 78 : 1)),
+    contentType: node.type,
+  };
+}
+
+export const textPartOf = (
+  { type, encoding, parameters = {} }: Node,
+  bytes: Uint8Array = Buffer.alloc(0),
+): TextPart => ({
+  bytes,
+  html: type === 'text/html',
+  encoding,
+  charset: parameters.charset,
+  flowed: type === 'text/plain' && /^flowed$/i.test(parameters.format ?? ''),
+  delSp: /^yes$/i.test(parameters.delsp ?? ''),
+});

@@ -1,0 +1,45 @@
+import { normalizeAddress } from '#shared/mail/addresses.ts';
+import type { MessageRef } from '#shared/mail/mail.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { storeDocument } from '../../files/files.ts';
+import { fromBase64 } from '../fields.ts';
+import { fail } from '../mail-error.ts';
+import { classifyAttachment, cleanAttachmentName } from '../reading/attachments.ts';
+import { readMailAttachment } from '../reading/messages.ts';
+import { matchAddresses } from './addresses.ts';
+
+interface Request {
+  patientId: number;
+  ref?: MessageRef;
+  partId?: string;
+  name?: string;
+  data?: string;
+  address?: string | null;
+}
+
+/** Returns the new file's id. */
+export async function saveAttachmentToRecord(data: DoctorData, request: Request): Promise<number> {
+  const { db } = data;
+  const { patientId, ref, partId, address } = request;
+  const { filename, content } = ref
+    ? await readMailAttachment(data, ref, partId ?? fail('invalid'))
+    : suppliedFile(request);
+  if (address) {
+    const hits = matchAddresses(db, [address])[normalizeAddress(address)];
+    if (!hits?.some((hit) => hit.patientId === patientId)) fail('patient_changed');
+  }
+  if (!db.value`SELECT 1 FROM patients WHERE id = ${patientId} AND deleted_at IS NULL`) fail('not_found');
+  return storeDocument(data, {
+    source: 'from-patient',
+    patient: patientId,
+    parts: [{ name: filename, bytes: content }],
+  });
+}
+
+function suppliedFile({ name = '', data = '' }: Request) {
+  const filename = cleanAttachmentName(name);
+  const content = fromBase64(data) ?? fail('invalid');
+  return classifyAttachment(filename, content).kind === 'blocked'
+    ? fail('blocked', filename)
+    : { filename, content };
+}

@@ -1,0 +1,72 @@
+import { z } from 'zod';
+import { isEmail } from '#shared/email.ts';
+import { normalizeAddress } from '#shared/mail/addresses.ts';
+import { emailTextProblem } from '#shared/mail/invoice-emails.ts';
+import { decidePermission } from '#shared/permissions.ts';
+import { rowId, shortText } from '../../core/fields.ts';
+import { operation } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { recordMark } from '../fields.ts';
+import { failedWith, failureText } from '../mail-error.ts';
+import { buildPatientDocumentFile, isPatientDocument } from '../patients/record-documents.ts';
+import { attachmentOf, openSender, suppliedPdf } from './patient-mail.ts';
+import { writeRecordMarks } from './record-marks.ts';
+
+interface DocumentEmail {
+  id: number;
+  kind: string;
+  documentId: number;
+  recipient: string;
+  sentAt: string;
+}
+
+interface DocumentEmailResult {
+  outcome: 'sent' | 'failed' | 'unconfirmed';
+  recipient: string;
+  reason?: string;
+}
+
+export const documentEmailOperations = {
+  'get-dossier-document-emails': operation('GET dossier-document-emails/patient/:patientId', {
+    needs: 'patients.profile',
+    reads: 'document-emails',
+    input: { patientId: rowId },
+    run: ({ patientId }, { db }) => db.all<DocumentEmail>`
+      SELECT id, kind, document_id AS documentId, recipient, sent_at AS sentAt FROM dossier_document_emails
+      WHERE patient_id = ${patientId} ORDER BY sent_at DESC, id DESC`,
+  }),
+
+  /** Any user may send an invoice. The other documents are medical. */
+  'send-dossier-document-email': operation('POST dossier-document-emails/send', {
+    needs: 'user',
+    seconds: 130,
+    largeInput: true,
+    input: {
+      ...recordMark,
+      recipient: shortText,
+      subject: z.string(),
+      body: z.string(),
+      attachment: suppliedPdf,
+    },
+    async run({ subject, body, attachment, ...request }, call): Promise<DocumentEmailResult> {
+      if (request.kind !== 'invoices' && !decidePermission('patients.profile', call.user))
+        refuse('permission_denied', { requiredPermission: 'patients.profile' });
+      const recipient = normalizeAddress(request.recipient);
+      if (!isEmail(recipient)) refuse('recipient_invalid');
+      const problem = emailTextProblem({ subject, body });
+      if (problem) refuse(problem);
+      const send = await openSender(call);
+      if (!isPatientDocument(call.db, request)) refuse('document_not_found');
+      const file = await attachmentOf(attachment, () => buildPatientDocumentFile(call, request));
+      try {
+        await send(recipient, { subject, body }, file);
+      } catch (error) {
+        if (!failedWith(error, 'rejected', 'unconfirmed')) throw error;
+        const outcome = error.reason === 'rejected' ? 'failed' : 'unconfirmed';
+        return { outcome, recipient, reason: failureText(error) };
+      }
+      writeRecordMarks(call, [request], [recipient]);
+      return { outcome: 'sent', recipient };
+    },
+  }),
+};
