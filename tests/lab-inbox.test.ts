@@ -44,4 +44,17 @@ test('a workstation collects results, which the server’s window shows with the
   await incoming.locator(rowOf('Muller')).click({ offset: { x: 60, y: 10 } });
   const alarm = await incoming.waitForSelector('tr[data-out-of-range=low]');
   expect(await alarm!.evaluate((row) => row.textContent)).toContain('Hémoglobine10.2');
+
+  // A corrected version arrives while a note is being typed.
+  await incoming.bringToFront();
+  await incoming.type('textarea[aria-label=Note]', 'À rappeler');
+  await settings.bringToFront();
+  // Either name may be the stored one.
+  lab.deliver('result', { ...result, value: 9.1 });
+  lab.deliver('result-again', { ...result, value: 9.2 });
+  await folder.fill(`${main}/`);
+  await settings.keyboard.press('Enter');
+  await incoming.bringToFront();
+  await incoming.waitForSelector('::-p-text(remplacé par une nouvelle version)');
+  expect(await incoming.$eval('textarea', ({ value }) => value)).toBe('À rappeler');
 });

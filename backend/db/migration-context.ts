@@ -16,7 +16,6 @@ import type { MigrationContext } from './steps/makers.ts';
 
 /** What the schema steps need from this installation. */
 export function migrationContextOf(doctor: DoctorCode): MigrationContext {
-  const folder = getDbPath(doctor);
   return {
     version,
     report: (error, type) => reportError(error, type, doctor),
@@ -32,7 +31,11 @@ export function migrationContextOf(doctor: DoctorCode): MigrationContext {
     storedDocuments: {
       path: (uuid, extension) =>
         userDataFile('files', doctor, 'documents', uuid.slice(0, 2), `${uuid}.${extension}`),
-      earlierPath: (patient, file, type) => join(folder, 'corvantide', String(patient), `${file}.${type}`),
+      earlierPath: (patient, file, type) => legacyStoredFilePath(doctor, patient, file, type),
     },
   };
 }
+
+/** Where early releases stored a document: by patient, beside the database. */
+export const legacyStoredFilePath = (doctor: DoctorCode, patientId: number, fileId: number, type: string) =>
+  join(getDbPath(doctor), 'corvantide', String(patientId), `${fileId}.${type}`);

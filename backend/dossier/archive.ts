@@ -6,7 +6,7 @@ import { readCnsOriginalsArchive } from '../cns/cns.ts';
 import type { DoctorData } from '../core/database.ts';
 import { type FileRow, resolveStoredFile } from '../files/files.ts';
 
-type ListedFile = Pick<FileRow, 'id' | 'uuid' | 'name' | 'type' | 'source'>;
+type ListedFile = Pick<FileRow, 'id' | 'patient_id' | 'uuid' | 'name' | 'type' | 'source'>;
 
 interface Entry {
   name: string;
@@ -20,8 +20,8 @@ const LARGEST_ARCHIVE = 4_200_000_000;
 
 /** Lists what the archive of a patient's files will hold, and the files that it can't include. */
 export async function planDossierFilesZip({ db, doctor }: DoctorData, patientId: number) {
-  const files = db.all<ListedFile>`SELECT id, uuid, name, type, source FROM files INDEXED BY idx_files_patient_id
-    WHERE patient_id = ${patientId} AND parent_id IS NULL ORDER BY id DESC`;
+  const files = db.all<ListedFile>`SELECT id, patient_id, uuid, name, type, source
+    FROM files INDEXED BY idx_files_patient_id WHERE patient_id = ${patientId} AND parent_id IS NULL ORDER BY id DESC`;
   const unique = uniqueNames(MISSING_LIST);
   const entries: Entry[] = [];
   const missing: { id: number; name: string }[] = [];

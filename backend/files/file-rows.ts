@@ -6,6 +6,7 @@ import { runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 import { assignFileToPatient } from '../patients/patients.ts';
+import { createFileNotification } from './notices.ts';
 import { deleteStoredFiles, removeStoredFile, resolveStoredFile } from './stored-bytes.ts';
 
 /** A row of `files`. Its uuids are given as dashed text. */
@@ -60,9 +61,14 @@ export const requireFile = (db: Database, id: number): FileRow =>
   getFileData(db, id) ?? refuse('File not found');
 
 /** Returns a document's row and the path of its bytes. */
-export async function readDocument({ db, doctor }: DoctorData, id: number) {
+export async function readDocument(
+  { db, doctor }: DoctorData,
+  id: number,
+  options?: { onDiskOnly: boolean },
+) {
   const row = requireFile(db, id);
-  return { row, path: (await resolveStoredFile(doctor, row)) ?? refuse('Stored file is not available') };
+  const path = await resolveStoredFile(doctor, row, options);
+  return { row, path: path ?? refuse('Stored file is not available') };
 }
 
 /** Lists a patient's root files, newest first, each with its latest twin. */
@@ -107,6 +113,9 @@ export function moveFile(data: DoctorData, id: number, patientId: number | null)
     const root = requireFile(db, requireFile(db, id).parent_id ?? id);
     if (patientId !== null) requireLivePatient(db, patientId);
     assignFileToPatient(db, root.id, patientId);
+    // Without a notice, a document that has no patient could be found nowhere.
+    if (patientId === null && !db.value`SELECT 1 FROM notifications WHERE file_id = ${root.id}`)
+      createFileNotification(data, root.id, false);
     announceFiles(data, root.id, root.patient_id, patientId);
   });
 }

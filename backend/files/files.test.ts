@@ -1,9 +1,11 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { Readable } from 'node:stream';
 import { expect, onTestFinished, test } from 'vitest';
 import { fileNameFor } from '#shared/files/file-types.ts';
 import { testPractice } from '../app/testing.ts';
 import type { DoctorData } from '../core/database.ts';
+import { legacyStoredFilePath } from '../db/migration-context.ts';
 import { startTestServer } from '../server/testing.ts';
 import { createUser } from '../users/users.ts';
 import { readDocument } from './file-rows.ts';
@@ -49,6 +51,20 @@ test('a document and its twin are listed, moved and deleted as one', async () =>
   await ask('delete-file', { fileId });
   expect(db.value`SELECT (SELECT count(*) FROM files) + (SELECT count(*) FROM notifications)`).toBe(0);
   expect(filesOnDisk(practice)).toEqual([]);
+});
+
+test('a document stays reachable without its patient, and at the path of early releases', async () => {
+  const practice = testPractice();
+  const patient = addCard(practice);
+  const fileId = await storeDocument(practice, { source: 'upload', patient, parts: [part('a.pdf')] });
+  const earlier = legacyStoredFilePath(practice.doctor, patient, fileId, 'pdf');
+  mkdirSync(dirname(earlier), { recursive: true });
+  renameSync((await readDocument(practice, fileId)).path, earlier);
+  expect(readFileSync((await readDocument(practice, fileId)).path, 'utf8')).toBe('a.pdf');
+
+  await practice.ask('move-file', { fileId, patientId: null });
+  expect(await practice.ask('get-notifications', {})).toMatchObject([{ file_id: fileId, read_at: null }]);
+  expect(existsSync((await readDocument(practice, fileId)).path)).toBe(true);
 });
 
 test('a document that fails leaves neither row nor bytes', async () => {
@@ -115,4 +131,9 @@ test('another program uploads a form and reads the file back, but only with a pa
   const preview = `${api}/preview?source=FILES&fileUuid=${row.uuid}`;
   expect((await fetch(preview, { headers })).headers.get('content-type')).toBe('text/plain');
   expect((await fetch(preview, { headers: { authorization: here.token } })).ok).toBe(false);
+  for (const [query, error] of [
+    [`source=mail&fileUuid=${row.uuid}`, 'Unknown source'],
+    [`source=files&fileUuid=${row.uuid!.replaceAll('-', '')}`, 'Invalid file uuid'],
+  ])
+    expect(await (await fetch(`${api}/preview?${query}`, { headers })).json()).toEqual({ error });
 });

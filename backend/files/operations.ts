@@ -47,8 +47,8 @@ const newDocument = {
 const noticeOf = (createNotification?: boolean, markAsRead?: boolean) =>
   createNotification ? (markAsRead ? 'read' : 'unread') : undefined;
 
-async function answerBytes(data: DoctorData, fileId: number) {
-  const { row, path } = await readDocument(data, fileId);
+async function answerBytes(data: DoctorData, fileId: number, onDiskOnly = false) {
+  const { row, path } = await readDocument(data, fileId, { onDiskOnly });
   const type = mediaTypeOf(row.type);
   // An SVG still shows in an image, but a browser that is sent to it saves it instead of running it.
   return file(
@@ -162,12 +162,18 @@ export const fileOperations = {
 
   'read-file-preview': operation('GET files/preview', {
     needs,
-    input: { source: z.string().regex(/^files$/i), fileUuid: z.string().trim().pipe(z.guid()) },
-    refusals: { ...notFound, invalid_input: [400, { error: 'Invalid file uuid' }] },
-    run({ fileUuid }, call) {
-      const uuid = Buffer.from(fileUuid.replaceAll('-', ''), 'hex');
+    input: { source: shortText.default(''), fileUuid: shortText.default(''), thumbnail: flag.default(false) },
+    refusals: {
+      ...notFound,
+      not_found: [400, { error: 'Unknown source' }],
+      invalid_input: [400, { error: 'Invalid file uuid' }],
+    },
+    run({ source, fileUuid, thumbnail }, call) {
+      if (source.toLowerCase() !== 'files') refuse('not_found');
+      const dashed = z.guid().safeParse(fileUuid.trim()).data ?? refuse('invalid_input');
+      const uuid = Buffer.from(dashed.replaceAll('-', ''), 'hex');
       const id = call.db.value<number>`SELECT id FROM files WHERE uuid = ${uuid}`;
-      return answerBytes(call, id ?? refuse('File not found'));
+      return answerBytes(call, id ?? refuse('File not found'), thumbnail);
     },
   }),
 
@@ -183,6 +189,7 @@ export const fileOperations = {
   'set-file-content': operation('PUT files/:fileId/content', {
     needs,
     input: { ...byFile, content: z.string().nullish() },
+    refusals: { invalid_input: [400, { success: false, error: 'Invalid file id' }] },
     run({ fileId, content }, call) {
       updateFileData(call, fileId, { content: content ?? '' });
       return { success: true };

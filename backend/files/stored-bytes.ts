@@ -10,6 +10,7 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { extensionsOf } from '../core/feature.ts';
 import { userDataFile } from '../core/installation.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
+import { legacyStoredFilePath } from '../db/migration-context.ts';
 
 /** What names a document's bytes on disk. */
 export interface StoredFileRef {
@@ -40,10 +41,27 @@ export function storedFilePath(doctor: DoctorCode, { uuid, type }: StoredFileRef
 export const missingFileSources =
   extensionPoint<(doctor: DoctorCode, file: StoredFileRef, path: string) => Promise<boolean>>();
 
-/** Returns a readable path, or null if the bytes are missing. */
-export async function resolveStoredFile(doctor: DoctorCode, file: StoredFileRef): Promise<string | null> {
+/** Returns a readable path, or null if the bytes are missing. With `onDiskOnly`, no backup is asked for them. */
+export async function resolveStoredFile(
+  doctor: DoctorCode,
+  file: StoredFileRef & { id?: number; patient_id?: number | null },
+  { onDiskOnly = false } = {},
+): Promise<string | null> {
   const path = storedFilePath(doctor, file);
   if (!path || existsSync(path)) return path;
+  // The migration to uuid paths leaves behind a file that it can't move, for example one that is open.
+  const earlier =
+    file.id &&
+    file.patient_id &&
+    legacyStoredFilePath(doctor, file.patient_id, file.id, normalizeExtension(file.type));
+  if (earlier && existsSync(earlier)) {
+    await mkdir(dirname(path), { recursive: true });
+    return rename(earlier, path).then(
+      () => path,
+      () => earlier,
+    );
+  }
+  if (onDiskOnly) return null;
   for (const fetch of extensionsOf(missingFileSources)) if (await fetch(doctor, file, path)) return path;
   return null;
 }

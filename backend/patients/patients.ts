@@ -51,6 +51,7 @@ export {
   findNearDuplicatePatients,
   findPatientsByBirthDate,
   findPatientsByIdentity,
+  lookupPatientByMatricule,
 } from './search/likely-cards.ts';
 export { getPatientsWithUnpaidInvoices } from './search/lists.ts';
 export {

@@ -1,6 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
 import { z } from 'zod';
-import { fullName } from '#shared/documents/people.ts';
 import { normalizeExtension } from '#shared/files/file-types.ts';
 import { compactMatricule } from '#shared/patients/matricule.ts';
 import { isAgreementAccepted } from '../agreements/agreements.ts';
@@ -11,7 +10,7 @@ import { Refusal, refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { readDocument } from '../files/files.ts';
 import { callService, type ServiceResponse } from '../network/services.ts';
-import { readCard } from '../patients/patients.ts';
+import { lookupPatientByMatricule } from '../patients/patients.ts';
 import { patientIdsOf } from '../record/record.ts';
 import { buildScannedPagesPdf } from './pages.ts';
 
@@ -72,7 +71,7 @@ async function runPdfOcr({ db }: DoctorData, pdf: Uint8Array) {
   });
   if (!response.ok) refuse(classifyOcrFailure(response));
   const answer = ocrAnswer.safeParse(jsonOf(response)).data ?? refuse('ocr_failed');
-  const patient = lookupPatientByMatricule(db, answer.matricule);
+  const patient = patientOf(db, answer.matricule);
   return {
     success: true,
     text: answer.cleanedText || answer.body,
@@ -97,11 +96,9 @@ function jsonOf({ body }: ServiceResponse): { error?: unknown } | null {
   }
 }
 
-function lookupPatientByMatricule(db: Database, recognized: string) {
+/** A removed card, or one whose number is made up, is never proposed. */
+function patientOf(db: Database, recognized: string) {
   const matricule = compactMatricule(recognized);
-  const [id] = /^\d{13}$/.test(matricule) ? patientIdsOf(db, { matricule }) : [];
-  const card = id === undefined ? undefined : readCard(db, id);
-  if (!card) return null;
-  const { surname, maiden_name: maidenName, name } = card;
-  return { id: card.id, surname, maidenName, name, matricule, fullName: fullName(card) };
+  const isLive = /^\d{13}$/.test(matricule) && patientIdsOf(db, { matricule }).length > 0;
+  return isLive ? lookupPatientByMatricule(db, matricule) : null;
 }

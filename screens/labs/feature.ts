@@ -1,6 +1,7 @@
 import { IconTestPipe } from '@tabler/icons-react';
+import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
-import { demoSteps } from '../shell/extension-points.ts';
+import { alerts, demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 
@@ -29,5 +30,11 @@ export const labs = defineFeature({
     no_delivery: text('regiboxPage.noDelivery', 'Cet envoi ne contient aucun fichier.'),
     type_rule_invalid: text('regiboxPage.typeRules.invalid', 'Cette règle ou son type n’existe plus.'),
   },
-  extensions: [demoSteps.add({ step: 'labs', label: text('demo.labs', 'Leurs résultats de laboratoire') })],
+  extensions: [
+    demoSteps.add({ step: 'labs', label: text('demo.labs', 'Leurs résultats de laboratoire') }),
+    alerts.add({
+      useCount: () => Number(useAnswer('is-regibox-failing', {}).data === true),
+      load: async () => (await import('./collection-alert.tsx')).CollectionAlert,
+    }),
+  ],
 });

@@ -82,6 +82,7 @@ export interface PatientFile {
   uploaded_at: string | null;
   backend_file_id: number | null;
   regibox_reference: string | null;
+  regibox_lab: string | null;
   regibox_examination_status: string | null;
   regibox_titles: string | null;
   regibox_has_lab_data: number | null;

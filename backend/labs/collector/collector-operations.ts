@@ -49,6 +49,12 @@ export const collectorOperations = {
   /** The paths of failed files may hold patients' names. */
   'get-regibox-last-round': operation('local', { needs, reads: 'lab-collector', run: getLastRound }),
 
+  'is-regibox-failing': operation('local', {
+    needs: 'user',
+    reads: ['lab-collector', 'installation'],
+    run: () => getRegiboxConfig().enabled && Boolean(getLastRound()?.problems.length),
+  }),
+
   'choose-regibox-folder': operation('local', { needs, run: () => desktop().dialogs.folder({}) }),
 
   'get-regibox-launch': operation('local', { needs: 'start-page', reads: 'installation', run: launchView }),

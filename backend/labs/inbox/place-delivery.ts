@@ -1,7 +1,15 @@
 import { afterCommit } from '../../core/after-commit.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announceFiles, createFileNotification, deleteStoredFiles } from '../../files/files.ts';
-import { type Delivery, isFinal, isPartial, type Side, type StoredDelivery, sides } from './delivery.ts';
+import {
+  type Delivery,
+  isFinal,
+  isPartial,
+  NO_PERSON,
+  type Side,
+  type StoredDelivery,
+  sides,
+} from './delivery.ts';
 import { chooseDeliveryDate } from './delivery-date.ts';
 import { findEarlierDelivery } from './earlier-delivery.ts';
 import {
@@ -52,12 +60,17 @@ export function placeDelivery(
     return { id: match.root.id, changed: false };
   }
 
+  const isDoubtful = !match && isDocumentOfAnother(db, delivery);
   const dates = changed.map((side) => chooseDeliveryDate(db, delivery, side, match));
   const ids = { document: match?.document?.id, xml: match?.xml?.id };
   for (const [index, side] of changed.entries())
     ids[side] = writePart(data, delivery, side, dates[index]!, match);
   const rootId = (ids.document ?? ids.xml)!;
-  const { owner, contentType } = filingOf(delivery, placing, match);
+  const { owner, contentType } = filingOf(
+    isDoubtful ? { ...delivery, patientId: null } : delivery,
+    placing,
+    match,
+  );
   db.run`UPDATE files SET parent_id = nullif(${rootId}, id), patient_id = ${owner}, content_type = ${contentType},
       source_path = ${owner === null ? placing.folder : null}, regibox_origin = ${origin},
       regibox_lab = ${metadata.lab ?? origin}, regibox_person = ${metadata.person},
@@ -72,6 +85,15 @@ export function placeDelivery(
   if (!placing.silent) renewNotices(data, rootId, ids.xml, match);
   for (const id of Object.values(ids)) if (id) announceFiles(data, id, owner, match?.root.patientId ?? null);
   return { id: rootId, changed: true };
+}
+
+/** A new XML may have overwritten the old one of a pair, and so lie beside the previous patient's document. */
+function isDocumentOfAnother(db: Database, { document, xml, metadata, isPatientFixed }: Delivery): boolean {
+  if (!document || !xml || isPatientFixed) return false;
+  return Boolean(
+    db.value`SELECT 1 FROM files WHERE source = 'regibox' AND regibox_sha256 = ${document.sha256}
+      AND regibox_person NOT IN (${NO_PERSON}, ${metadata.person})`,
+  );
 }
 
 /** A user's choice of patient or label survives new versions. An XML that follows its document corrects guesses. */

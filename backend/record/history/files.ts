@@ -8,7 +8,7 @@ const CNS_ORIGINALS = 'cns-original';
 export const listPatientFiles = (db: Database, patientIds: readonly number[]): PatientFile[] =>
   db.all`SELECT file.id, file.patient_id, file.name, file.type, file.source, file.title, file.description,
       file.content_type, file.created_at, file.uploaded_at, file.backend_file_id, file.regibox_reference,
-      file.regibox_examination_status, file.regibox_titles, file.regibox_has_lab_data,
+      file.regibox_lab, file.regibox_examination_status, file.regibox_titles, file.regibox_has_lab_data,
       child.id AS child_file_id, child.name AS child_file_name, child.type AS child_file_type
     FROM files AS file INDEXED BY idx_files_patient_id
     LEFT JOIN files AS child ON child.id = (SELECT max(id) FROM files WHERE parent_id = file.id)

@@ -3,7 +3,7 @@ import { IconArrowRight, IconUserPlus } from '@tabler/icons-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
-import { notifyError } from '../../data/notifications.ts';
+import { notifyError, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { Answered } from '../../ui/states.tsx';
@@ -28,22 +28,35 @@ interface Props {
 /** An incoming document, with the fields that file it. It stays open when its row leaves the list. */
 export function IncomingDocumentPreview({ noticeId, ...props }: Props) {
   const rows = useAnswer('get-notification-rows', { ids: [noticeId] });
-  const notice = rows.data?.at(-1);
+  const [notice, setNotice] = useState<Notice>();
+  const current = rows.data?.at(-1);
+  if (current && current !== notice) setNotice(current);
   const file = useAnswer('get-file', { fileId: notice?.file_id ?? 0 }, { enabled: notice !== undefined });
   const error = (!rows.data && rows.error) || (!file.data && file.error);
   const isGone = rows.data?.length === 0;
   useEffect(() => {
     if (error) notifyError(error);
-    if (error || isGone) props.onClose();
+    if (error || (isGone && !file.data)) props.onClose();
   }, [error, isGone]);
-  return notice && file.data && <LoadedPreview {...props} notice={notice} file={file.data} />;
+  return notice && file.data && <LoadedPreview {...props} {...{ notice, isGone }} file={file.data} />;
 }
 
-type LoadedProps = Omit<Props, 'noticeId'> & { notice: Notice; file: AnswerOf<'get-file'> };
+type LoadedProps = Omit<Props, 'noticeId'> & { notice: Notice; file: AnswerOf<'get-file'>; isGone: boolean };
 
-function LoadedPreview({ notice, file, startView, filing, onClose }: LoadedProps) {
+function LoadedPreview({ notice, file, isGone, startView, filing, onClose }: LoadedProps) {
   const { t } = useTranslation();
   const note = useFileNote(notice, file);
+  // A new version of a result has a new notice, which stays unread. What was typed can still be saved.
+  useEffect(() => {
+    if (!isGone) return;
+    notifyWarning(
+      t(
+        'notificationsPage.replaced',
+        'Ce document vient d’être remplacé par une nouvelle version, ou supprimé.',
+      ),
+    );
+    if (!note.isChanged) onClose();
+  }, [isGone]);
   const stored = documentOf(notice);
   const document = { ...stored, hasOcrText: stored.hasOcrText || note.values.ocr !== undefined };
   const [view, setView] = useState(startView ?? firstView(document));

@@ -3,6 +3,7 @@ import { IconFile, IconFileText, IconFileTypePdf, IconFileZip, IconTable } from 
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { labelCategory } from '#shared/files/labels.ts';
+import { withoutSuperseded } from '#shared/labs/superseded.ts';
 import type { PatientFile } from '#shared/records/aggregate.ts';
 import { fileUrl, useRequest, WindowDoctor } from '../../data/operations.ts';
 import type { HistoryItem, HistoryRows, RowHost } from '../../record/history/history-kind.ts';
@@ -70,15 +71,6 @@ const openPreview = ({ record, origin }: HistoryItem<PatientFile>, host: RowHost
   host.openDialog((close) => (
     <RecordPreview file={record} doctor={origin?.doctorCode} startView={view} onClose={close} />
   ));
-
-/** Once a lab result is complete, the other deliveries under its reference are no longer listed. */
-function withoutSuperseded(files: readonly PatientFile[]): PatientFile[] {
-  const complete = new Map<string | null, PatientFile>();
-  for (const file of files.toReversed())
-    if (file.regibox_reference && file.regibox_examination_status === 'Complet')
-      complete.set(file.regibox_reference, file);
-  return files.filter((file) => (complete.get(file.regibox_reference) ?? file) === file);
-}
 
 /** `colorKey` names the colour in the doctor's history icon colours. */
 const typeIcons = [
