@@ -1,7 +1,8 @@
 import { IconTestPipe } from '@tabler/icons-react';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
-import { alerts, demoSteps } from '../shell/extension-points.ts';
+import { alerts } from '../settings/extension-points.ts';
+import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 

@@ -50,7 +50,7 @@ export const collectorOperations = {
   'get-regibox-last-round': operation('local', { needs, reads: 'lab-collector', run: getLastRound }),
 
   'is-regibox-failing': operation('local', {
-    needs: 'user',
+    needs: 'start-page',
     reads: ['lab-collector', 'installation'],
     run: () => getRegiboxConfig().enabled && Boolean(getLastRound()?.problems.length),
   }),
