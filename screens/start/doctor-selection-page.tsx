@@ -6,16 +6,21 @@ import { Refusal } from '../data/bridge.ts';
 import { notifyError } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { useInstallation, usePages } from '../shell/context.ts';
+import { SlotContent } from '../shell/extensions.tsx';
 import { isOffered } from '../shell/page.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Loading } from '../ui/states.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
 import { ChoiceCard, ChoiceCards } from './choice-card.tsx';
-import { ClientDoctors } from './client-doctors.tsx';
 import { DoctorCard } from './doctor-card.tsx';
-import { OtherWorkstationsDialog } from './other-workstations.tsx';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 import { ServerStatus } from './server-status.tsx';
+
+// Most starts need neither, so the entry script goes without them.
+const clientDoctors = { load: async () => (await import('./client-doctors.tsx')).ClientDoctors };
+const otherWorkstations = {
+  load: async () => (await import('./other-workstations.tsx')).OtherWorkstationsDialog,
+};
 
 /** Whose account this window shall open. */
 export function DoctorSelectionPage() {
@@ -104,7 +109,7 @@ export function DoctorSelectionPage() {
           {t('multiDb.archivedDoctors', 'Médecins archivés ({{count}})', { count: archived.length })}
         </Anchor>
       )}
-      {isClient && <ClientDoctors onConnected={openDoctor} />}
+      {isClient && <SlotContent slot={clientDoctors} props={{ onConnected: openDoctor }} />}
       {offers.length > 0 && (
         <ChoiceCards>
           {offers.map(({ path, title, atStart }, index) => {
@@ -138,7 +143,9 @@ export function DoctorSelectionPage() {
           {t('otherWorkstations.title', 'Connecter un autre poste')}
         </Anchor>
       )}
-      {isConnecting && <OtherWorkstationsDialog onClose={() => connectOthers(false)} />}
+      {isConnecting && (
+        <SlotContent slot={otherWorkstations} props={{ onClose: () => connectOthers(false) }} />
+      )}
       {askedDoctor && asked?.for === 'person' && (
         <PasswordPrompt doctor={askedDoctor} onClose={() => ask(null)} />
       )}

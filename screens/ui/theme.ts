@@ -1,18 +1,13 @@
 import {
   ActionIcon,
   Alert,
-  Badge,
   Button,
-  Card,
   type CSSVariablesResolver,
   createTheme,
   Input,
   type MantineColorsTuple,
   Modal,
   Paper,
-  Switch,
-  Table,
-  Tabs,
   Tooltip,
 } from '@mantine/core';
 import type { MouseEvent } from 'react';
@@ -80,12 +75,13 @@ export const theme = createTheme({
   },
   cursorType: 'pointer',
   respectReducedMotion: true,
+  // Components that the first page doesn't show have plain objects: `extend` would put them into the entry script.
   components: {
     ActionIcon: ActionIcon.extend({ defaultProps: { variant: 'subtle', color: 'gray' } }),
     Alert: Alert.extend({ defaultProps: { variant: 'light' } }),
-    Badge: Badge.extend({ defaultProps: { variant: 'light', radius: 'sm', tt: 'none', fw: 500 } }),
+    Badge: { defaultProps: { variant: 'light', radius: 'sm', tt: 'none', fw: 500 } },
     Button: Button.extend({ defaultProps: { size: 'sm' } }),
-    Card: Card.extend({ defaultProps: { withBorder: true, padding: 'lg' } }),
+    Card: { defaultProps: { withBorder: true, padding: 'lg' } },
     // So that a file can be chosen again after it was corrected.
     FileButton: {
       defaultProps: {
@@ -108,9 +104,9 @@ export const theme = createTheme({
       },
     }),
     Paper: Paper.extend({ defaultProps: { withBorder: true } }),
-    Switch: Switch.extend({ defaultProps: { withThumbIndicator: false } }),
-    Table: Table.extend({ defaultProps: { verticalSpacing: 5, horizontalSpacing: 'sm' } }),
-    Tabs: Tabs.extend({ defaultProps: { variant: 'pills' } }),
+    Switch: { defaultProps: { withThumbIndicator: false } },
+    Table: { defaultProps: { verticalSpacing: 5, horizontalSpacing: 'sm' } },
+    Tabs: { defaultProps: { variant: 'pills' } },
     Tooltip: Tooltip.extend({ defaultProps: { openDelay: 400, withArrow: true } }),
   },
 });
