@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { addDoctor } from '../app/testing.ts';
+import { demoDoctors } from '../core/demo-practice.ts';
+import { startTestServer } from '../server/testing.ts';
+import { createUser } from '../users/users.ts';
+import { mailPractice } from './testing.ts';
+
+test('the demo’s mailbox works without a server', async () => {
+  await mailPractice();
+  const ask = await addDoctor(demoDoctors[0]).userWithout();
+  const { accounts, hiddenPracticeEmails } = await ask('mail-accounts');
+  expect([accounts.length, hiddenPracticeEmails.length]).toEqual([1, 1]);
+  const accountId = accounts[0]!.id;
+  const list = async (folder: string) => (await ask('mail-messages', { accountId, folder })).items;
+  const [first, , forged] = await list('INBOX');
+  expect((await ask('mail-message', { ref: forged!.ref })).message).toMatchObject({
+    senderVerified: false,
+    attachments: [{ kind: 'blocked' }],
+  });
+  const carried = [{ ref: first!.ref, partId: '1' }];
+  await ask('mail-send', { accountId, to: 'a@example.org', carried, draft: (await list('Drafts'))[0]!.ref });
+  expect([await list('Drafts'), (await list('Sent'))[0]]).toMatchObject([[], { hasAttachments: true }]);
+  await expect(ask('mail-move', { refs: [first!.ref], toFolder: 'Sent' })).rejects.toThrow('mail_invalid');
+});
+
+test('an address leads to its patient and to the family', async () => {
+  const { ask, db } = await mailPractice();
+  db.script(`INSERT INTO patient_contacts (id, name, email) VALUES (1, 'Anne Thill', 'anne@example.org');
+    INSERT INTO patient_relations (patient_id, related_patient_id, related_contact_id, relation_type)
+    VALUES (2, 1, NULL, 'guardian'), (2, NULL, 1, 'child')`);
+  expect((await ask('mail-match', { addresses: ['ELISE@example.org'] })).matches).toMatchObject({
+    'elise@example.org': [
+      { patientId: 1, via: 'patient', birthDate: '1985-03-15' },
+      { patientId: 2, via: 'family' },
+    ],
+  });
+  expect((await ask('mail-recipients', { query: 'jos' })).suggestions).toEqual([
+    { email: 'anne@example.org', name: 'Anne Thill', of: ['Thill Jos'], kind: 'family' },
+  ]);
+});
+
+test('the practice server refuses a mail request that expects another doctor', async () => {
+  const { doctors, stop } = await startTestServer();
+  const [here, colleague] = doctors;
+  await createUser(here, 'chef');
+  const askFor = async (doctor: string) => {
+    const headers = { authorization: here.token, 'x-user-password': 'chef', 'x-mail-doctor': doctor };
+    return (await fetch(`http://127.0.0.1:${here.port}/api/mail/accounts`, { method: 'POST', headers }))
+      .status;
+  };
+  const statuses = [await askFor(here.doctor), await askFor(colleague.doctor)];
+  await stop();
+  expect(statuses).toEqual([200, 403]);
+});

@@ -1,0 +1,63 @@
+import { afterAll, expect, test } from 'vitest';
+import { buildMailViewDocument } from '#shared/mail/view.ts';
+import { segmentOf } from '../mailboxes/mailbox.ts';
+import { classifyAttachment, cleanAttachmentName } from './attachments.ts';
+import { decodeTextPart } from './decode.ts';
+import { renderMessageContent, stopSpareDisplay } from './display.ts';
+import { isSenderVerified } from './sender-trust.ts';
+
+afterAll(stopSpareDisplay);
+const render = (html: string) => renderMessageContent([segmentOf(html, true)]);
+
+test('nothing that runs, loads, submits or covers is left of a message', async () => {
+  const content =
+    await render(`<base href="//evil"><meta http-equiv="refresh" content="0;//evil"><link href="//evil">
+    <style>@import "//evil"; p { color: red; background: url(//evil); position: fixed } body ~ * { color: red }</style>
+    <script>evil()</script><img src="//evil"><svg><script>evil()</script></svg><iframe src="//evil"></iframe>
+    <form action="//evil"><input name="evil"></form><table background="//evil"></table>
+    <p onclick="evil()" style="background:u\\72l(//evil);position:fixed">Bonjour</p>
+    <a href="javascript:evil()">a</a><a href="zuvmail-link:0">b</a><a ping="//evil" href="https://ok.lu/?a=1&amp;b">c</a>`);
+  const view = buildMailViewDocument(content, { subject: '<img src=x>', lines: [] });
+  expect(view).not.toMatch(/evil|fixed|<img|<form|ok\.lu/);
+  expect(view.match(/href="[^"]*"/g)).toEqual(['href="zuvmail-link:0"']);
+  expect(content).toMatchObject({ links: ['https://ok.lu/?a=1&b'], css: '.mail-body p{color:red}' });
+});
+
+test('10,000 nested elements are shown as their text', async () => {
+  expect((await render(`${'<div>'.repeat(10_000)}Bonjour`)).body).toBe(
+    '<div class="mail-plain">Bonjour</div>',
+  );
+});
+
+test('flowed lines are joined, but not the signature’s separator', () => {
+  const bytes = Buffer.from('> one \r\n> two\r\n-- \r\nAnna');
+  expect(decodeTextPart({ bytes, html: false, flowed: true })).toBe('> one two\n-- \nAnna');
+});
+
+test.each([
+  ['bilan.PDF', '%PDF-1.4', 'preview'],
+  ['liste.xlsx', 'PK\x03\x04', 'save'],
+  ['bilan.pdf', '<html>', 'blocked'],
+  ['bilan.pdf', 'MZ %PDF-', 'blocked'],
+  ['liste.xlsx', 'text', 'blocked'],
+  ['photo\u202Egpj.exe', 'text', 'blocked'],
+  ['script.js. ', 'text', 'blocked'],
+  [`bilan.pdf${' '.repeat(200)}.bat`, '%PDF-', 'blocked'],
+])('the attachment %j that starts with %j: %s', (name, content, kind) => {
+  expect(classifyAttachment(cleanAttachmentName(name), Buffer.from(content)).kind).toBe(kind);
+});
+
+test.each([
+  ['mx.host.lu; dmarc=pass (p=reject; a) header.from=labo.lu', true],
+  ['mx.host.lu; dkim=pass header.i=@mail.labo.lu', true],
+  ['mx.evil.lu; dmarc=pass header.from=labo.lu', false],
+  ['mx.host.lu; dmarc=pass header.from=evil.lu', false],
+  ['mx.host.lu; dmarc=fail header.from=labo.lu; dkim=pass header.d=labo.lu', false],
+  ['mx.host.lu; dmarc=pass header.from=evil.lu header.from=labo.lu', false],
+  ['mx.host.lu; dmarc=pass header.from=labo.lu )', false],
+  ['mx.host.lu; spf=pass smtp.mailfrom="a; dmarc=pass header.from=labo.lu"', false],
+  ['mx.host.lu; dkim=pass header.d=notlabo.lu', false],
+])('%s verifies a sender of labo.lu: %s', (header, isVerified) => {
+  const account = { provider: 'imap', email: 'a@cabinet.lu', imap_host: 'imap.host.lu' } as const;
+  expect(isSenderVerified(account, 'info@labo.lu', [header])).toBe(isVerified);
+});
