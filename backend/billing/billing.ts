@@ -1,6 +1,7 @@
 /* The public API of billing. */
 
 export { markEstimationConverted } from './estimates/estimates.ts';
+export { printedEstimate } from './estimates/printed-estimate.ts';
 export { getInvoiceRows, listBillingHistory } from './history/find-invoices.ts';
 export {
   invoiceEconnectorResponse,
@@ -22,7 +23,6 @@ export { findInvoiceWriteRequest } from './invoices/write-once.ts';
 export {
   getInvoiceAddressees,
   getInvoiceForDocument,
-  type InvoiceAddressee,
 } from './print/invoice-document.ts';
 export { printedInvoice } from './print/printed-invoice.ts';
 export { billingSettings } from './settings.ts';

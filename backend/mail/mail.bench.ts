@@ -62,7 +62,7 @@ export async function bench() {
     ];
   } finally {
     bare.close();
-    mail.stop();
+    await mail.stop();
     await Promise.all([imap.close(), installation.close()]);
   }
 }

@@ -1,5 +1,8 @@
+import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
+import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { addDoctor } from '../app/testing.ts';
+import { invoiceOf } from '../billing/testing.ts';
 import { demoDoctors } from '../core/demo-practice.ts';
 import { startTestServer } from '../server/testing.ts';
 import { createUser } from '../users/users.ts';
@@ -37,6 +40,27 @@ test('an address leads to its patient and to the family', async () => {
   expect((await ask('mail-recipients', { query: 'jos' })).suggestions).toEqual([
     { email: 'anne@example.org', name: 'Anne Thill', of: ['Thill Jos'], kind: 'family' },
   ]);
+});
+
+test('each kind of document of a record can be attached', async () => {
+  const { ask } = await mailPractice();
+  const patientId = 1;
+  await ask('add-facture-classique', invoiceOf(['50,00']));
+  await ask('add-estimation', {
+    patientId,
+    codesCNS: [{ ...blankCodeLine('1'), code: 'DC1', tarif: '50,00' }],
+  });
+  await ask('add-medications-list', { patientId, medicationBlocks: [{ line1: 'Paracétamol' }] });
+  await ask('add-text', { patientId, text: 'Repos strict' });
+  await ask('add-text', { patientId, text: 'Cher confrère', is_letter: true });
+  await ask('add-analyses', { patientId, analysesBlocks: [{ cnsCodeId: 1 }] });
+  await ask('add-certificate-presence-by-patient-id', { patientId });
+  const { types } = await ask('mail-record-documents', { patientId });
+  expect(types.map(({ count }) => count)).toEqual([1, 1, 1, 1, 1, 1, 1]);
+  for (const { kind, documents } of types) {
+    const file = await ask('mail-record-document-file', { patientId, kind, documentId: documents[0]!.id });
+    expect(await text(file.open().body), kind).toMatch(/Muller/i);
+  }
 });
 
 test('the practice server refuses a mail request that expects another doctor', async () => {

@@ -1,16 +1,19 @@
 import { z } from 'zod';
 import { ALL_FOLDERS, gmailCategories, type MailAccount } from '#shared/mail/mail.ts';
-import { decidePermission } from '#shared/permissions.ts';
 import { file } from '../core/bytes.ts';
 import { flag, listOf, oneOf, record, rowId, shortText } from '../core/fields.ts';
 import { type Call, type Operation, operation } from '../core/operation.ts';
-import { refuse } from '../core/refusal.ts';
 import { canSend, isGmail, usableAccounts } from './accounts/store.ts';
 import { accountId, messageRef, recordMark, serverId } from './fields.ts';
 import { fail } from './mail-error.ts';
 import { mailboxOf } from './mailboxes/open-mailboxes.ts';
 import { addressesOfQuery, matchAddresses, searchPatients, suggestRecipients } from './patients/addresses.ts';
-import { buildPatientDocumentFile, listPatientDocuments } from './patients/record-documents.ts';
+import {
+  buildPatientDocumentFile,
+  listPatientDocuments,
+  mayAttach,
+  requireRecordRight,
+} from './patients/record-documents.ts';
 import { saveAttachmentToRecord } from './patients/save-to-record.ts';
 import { warmUpDisplay } from './reading/display.ts';
 import {
@@ -198,7 +201,7 @@ export const mailOperations = {
     input: { patientId: rowId },
     run({ patientId }, call) {
       const types = listPatientDocuments(call.db, patientId);
-      return { types: mayReadRecords(call) ? types : types.filter(({ kind }) => kind === 'invoices') };
+      return { types: types.filter(({ kind }) => mayAttach(call, kind)) };
     },
   }),
   'mail-record-document-file': mailOperation('record-document-file', {
@@ -266,11 +269,3 @@ export const practiceMailOperations = {
 };
 
 const open = async (call: Call, id: number) => (await mailboxOf(call, id)).mailbox;
-
-const mayReadRecords = ({ user }: Call) => decidePermission('patients.profile', user);
-
-/** The mail right alone must not be a way to medical documents. */
-function requireRecordRight(call: Call, marks: { kind: string }[]): void {
-  if (marks.some(({ kind }) => kind !== 'invoices') && !mayReadRecords(call))
-    refuse('permission_denied', { requiredPermission: 'patients.profile' });
-}

@@ -137,7 +137,7 @@ export interface MessageDetail extends MessageSummary, RenderedContent {
   senderVerified: boolean;
 }
 
-/** One document of a patient's record. Its kind is "files", "invoices" or a kind of record document. */
+/** One document of a patient's record. Its kind is "files", "invoices", "devis" or a kind of record document. */
 export interface RecordMark {
   patientId: number;
   kind: string;

@@ -1,15 +1,24 @@
 import { readFile, stat } from 'node:fs/promises';
 import { invoiceNumber } from '#shared/billing/invoice-number.ts';
+import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import { type PrintedDocument, printable } from '#shared/documents/print.ts';
 import type { PageContext } from '#shared/documents/records/context.ts';
+import { documentTitle } from '#shared/documents/records/render.ts';
 import { fileNameFor, mediaTypeOf, normalizeExtension } from '#shared/files/file-types.ts';
 import { groupLabRequests } from '#shared/letters/lab-requests.ts';
 import { mailLimits, type PatientDocumentGroup, type RecordMark } from '#shared/mail/mail.ts';
+import { decidePermission } from '#shared/permissions.ts';
 import { groupMedications, headOf, standaloneTexts } from '#shared/prescriptions/prescription.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
-import { billingSettings, listBillingHistory, printedInvoice } from '../../billing/billing.ts';
+import {
+  billingSettings,
+  listBillingHistory,
+  printedEstimate,
+  printedInvoice,
+} from '../../billing/billing.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { desktop } from '../../core/desktop.ts';
+import type { Call } from '../../core/operation.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { pageContext, patientDocumentRegistry } from '../../documents/documents.ts';
@@ -31,6 +40,15 @@ export function listPatientDocuments(db: Database, patientId: number): PatientDo
     const documents = list(db, patientId).map(({ build, ...document }) => document);
     return documents.length ? { kind, labelKey, count: documents.length, documents } : [];
   });
+}
+
+/** Any user may send invoices and estimates. The mail right alone must not be a way to medical documents. */
+export const mayAttach = ({ user }: Call, kind: string): boolean =>
+  kind === 'invoices' || kind === 'devis' || decidePermission('patients.profile', user);
+
+export function requireRecordRight(call: Call, marks: RecordMark[]): void {
+  if (!marks.every(({ kind }) => mayAttach(call, kind)))
+    refuse('permission_denied', { requiredPermission: 'patients.profile' });
 }
 
 export const isPatientDocument = (db: Database, mark: RecordMark): boolean => Boolean(entryOf(db, mark));
@@ -96,7 +114,14 @@ const invoices: Kind = {
     const healthId = getDoctorRow(db)?.health_id;
     return listBillingHistory(db, { patientId }).flatMap((row) => {
       const id = row.invoice_id;
-      if (!id || row.pid_history_id || row.invoice_status === 'deleted') return [];
+      if (
+        !id ||
+        row.pid_history_id ||
+        row.estimation_id ||
+        row.invoice_preview_id ||
+        row.invoice_status === 'deleted'
+      )
+        return [];
       const number = invoiceNumber({ ...row, invoice_id: id }, invoiceNumberFormat, healthId);
       return {
         id,
@@ -107,6 +132,23 @@ const invoices: Kind = {
       };
     });
   },
+};
+
+const estimates: Kind = {
+  labelKey: 'historyColumn.devis',
+  list: (db, patientId) =>
+    listBillingHistory(db, { patientId }).flatMap(
+      ({ estimation_id: id, invoice_status, invoice_created_at }) => {
+        if (!id || invoice_status === 'deleted') return [];
+        const build = () =>
+          pdfFile(() => {
+            // The request for authorisation is meant for the CNS, so it goes only if there is nothing else.
+            const { fileName, html, documents } = printedEstimate(db, id, false);
+            return { fileName, html: documents.find(({ key }) => key === 'devis')?.html ?? html };
+          });
+        return { id, date: invoice_created_at, title: `Devis N° ${id}`, extension: 'pdf', build };
+      },
+    ),
 };
 
 type History = ReturnType<typeof getPatientAggregateHistory>;
@@ -137,6 +179,7 @@ const textsOf = (isLetter: boolean) => (history: History) =>
 const kinds = new Map<string, Kind>([
   ['files', files],
   ['invoices', invoices],
+  ['devis', estimates],
   grouped('medications', medicationsOf, async (group, context) =>
     (await pages()).renderMedicationsPrescription(group, context),
   ),
@@ -153,12 +196,14 @@ const kinds = new Map<string, Kind>([
     const { renderLetter, recipientsOf } = await import('#shared/letters/letter.ts');
     return renderLetter(text.list.join('\n'), headOf(text), context, [recipientsOf(text).doctors[0] ?? null]);
   }),
-  ...[...patientDocumentRegistry].map(([kind, { labelKey, fallbackTitle, list, render }]): [string, Kind] => [
+  ...[...patientDocumentRegistry].map(([kind, { labelKey, list, render }]): [string, Kind] => [
     kind,
     {
       labelKey,
       list: (db, patientId) =>
-        list(db, patientId).map((row) => printed(row, fallbackTitle, () => render(db, row))),
+        list(db, patientId).map((row) =>
+          printed(row, documentTitle(kind as DocumentKind, row), () => render(db, row)),
+        ),
     },
   ]),
 ]);

@@ -2,15 +2,18 @@ import { z } from 'zod';
 import { isEmail } from '#shared/email.ts';
 import { normalizeAddress } from '#shared/mail/addresses.ts';
 import { emailTextProblem } from '#shared/mail/invoice-emails.ts';
-import { decidePermission } from '#shared/permissions.ts';
 import { rowId, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { recordMark } from '../fields.ts';
 import { failedWith, failureText } from '../mail-error.ts';
-import { buildPatientDocumentFile, isPatientDocument } from '../patients/record-documents.ts';
+import {
+  buildPatientDocumentFile,
+  isPatientDocument,
+  requireRecordRight,
+} from '../patients/record-documents.ts';
 import { attachmentOf, openSender, suppliedPdf } from './patient-mail.ts';
-import { writeRecordMarks } from './record-marks.ts';
+import { recordDocumentEmail } from './record-marks.ts';
 
 interface DocumentEmail {
   id: number;
@@ -36,7 +39,6 @@ export const documentEmailOperations = {
       WHERE patient_id = ${patientId} ORDER BY sent_at DESC, id DESC`,
   }),
 
-  /** Any user may send an invoice. The other documents are medical. */
   'send-dossier-document-email': operation('POST dossier-document-emails/send', {
     needs: 'user',
     seconds: 130,
@@ -49,8 +51,7 @@ export const documentEmailOperations = {
       attachment: suppliedPdf,
     },
     async run({ subject, body, attachment, ...request }, call): Promise<DocumentEmailResult> {
-      if (request.kind !== 'invoices' && !decidePermission('patients.profile', call.user))
-        refuse('permission_denied', { requiredPermission: 'patients.profile' });
+      requireRecordRight(call, [request]);
       const recipient = normalizeAddress(request.recipient);
       if (!isEmail(recipient)) refuse('recipient_invalid');
       const problem = emailTextProblem({ subject, body });
@@ -65,7 +66,7 @@ export const documentEmailOperations = {
         const outcome = error.reason === 'rejected' ? 'failed' : 'unconfirmed';
         return { outcome, recipient, reason: failureText(error) };
       }
-      writeRecordMarks(call, [request], [recipient]);
+      recordDocumentEmail(call, request, recipient);
       return { outcome: 'sent', recipient };
     },
   }),

@@ -289,15 +289,20 @@ export class GraphMailbox implements Mailbox {
 
   /** Leaves out the messages that are no longer in this folder. */
   async #summaries(folder: string, ids: string[]) {
+    // One request covers the newest messages, which are the ones mostly asked for.
+    const newest = (await this.page({ folder })).items.filter(({ ref }) => ids.includes(ref.id));
+    const older = ids.filter((id) => !newest.some(({ ref }) => ref.id === id));
     const found = await Promise.all(
-      ids.map((id) =>
+      older.map((id) =>
         this.#graph
           .json<GraphMessage>(pathOf(id), { query: { $select: SUMMARY_FIELDS } })
           .catch((error) => (failedWith(error, 'not_found') ? null : Promise.reject(error))),
       ),
     );
-    return found.flatMap((one) =>
-      one?.parentFolderId === folder ? summaryOf(this.state.account.id, folder, one) : [],
+    return newest.concat(
+      found.flatMap((one) =>
+        one?.parentFolderId === folder ? summaryOf(this.state.account.id, folder, one) : [],
+      ),
     );
   }
 

@@ -72,6 +72,8 @@ test('paging ends even when many messages have the same time, and a search leave
   const { ref } = page.items[0]!;
   expect((await ask('mail-message', { ref })).message).toMatchObject({ body: '<b>Oui</b>', seen: true });
   expect((await list({ folder: ALL_FOLDERS, query: 'Old' })).items).toHaveLength(1);
+  const { flags } = await ask('mail-list-flags', { accountId, folder: 'inbox', ids: ['m0', 'old', 'gone'] });
+  expect(Object.entries(flags).map(([id, { seen }]) => `${id} ${seen}`)).toEqual(['m0 false', 'old true']);
   await ask('mail-delete', { refs: [ref] });
   expect((await list({ folder: ALL_FOLDERS, query: 'Old' })).items).toEqual([]);
 });
