@@ -45,8 +45,8 @@ export class ApplicationWindow implements DesktopWindow {
   }
 
   async load(address: string, wanted: WindowOptions): Promise<void> {
-    // Read from the blank page, before it navigates away.
-    const screen = await this.#page.evaluate(screenSize);
+    // Read from the blank page, before it navigates away. On a busy computer its own loading can cut the first try.
+    const screen = await this.#page.evaluate(screenSize).catch(() => this.#page.evaluate(screenSize));
     const placed = this.#place(wanted, screen);
     await this.#page.goto(address, { waitUntil: 'domcontentloaded' });
     // Keep the blank page out of the history.

@@ -8,6 +8,7 @@ import {
 } from '../core/installation.ts';
 import type { Caller, Needs, Operation, RequestUser } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
+import { asRefusal } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { findCallingUser, hasUsers, requestUserOf } from '../users/users.ts';
 
@@ -65,7 +66,10 @@ async function authoriseAtComputer(
   const users = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' && outcome.value) || []);
   if (users[0]) return users.find((user) => holds(user, right)) ?? refuseRight(right, users[0]);
 
-  const errors = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason] : []));
+  // A damaged database may open, and fail only when its users are read.
+  const errors = outcomes.flatMap((outcome) =>
+    outcome.status === 'rejected' ? [asRefusal(outcome.reason, 'db.db')] : [],
+  );
   if (errors.some(isOneOf('missing_user_password', 'invalid_user_password'))) refuse('unknown_person');
   // A workstation that has lost its server must still be able to change its role, and a computer that has lost its
   // database to restore it.

@@ -1,25 +1,37 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import fs, { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { openSecureStorage } from '#desktop/native/secure.ts';
 import { remoteBackup, type StoredPayloads } from '#stand-ins/remote-backup.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
-import { testPractice } from '../app/testing.ts';
+import { askAs, testPractice } from '../app/testing.ts';
 import { setDesktop } from '../core/desktop.ts';
-import { getDbPath, setDoctorName } from '../core/installation.ts';
+import { getDbPath, setDoctorName, setIsClient } from '../core/installation.ts';
+import { programFile } from '../core/worker.ts';
 import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
 import { readDocument, storeDocument } from '../files/files.ts';
+import { folderSpace } from './destinations/folder.ts';
+import { deriveBackupKeys } from './keys.ts';
 import { filesRestores, resumeFilesRestores, stopFilesRestores } from './restore/files-restores.ts';
 import { applyStagedRestores, failedRestores } from './restore/stage.ts';
+import { writeBackups } from './writer.ts';
+
+/** Each key file stands for a computer of its own. */
+async function useKeyFile(keyFile: string) {
+  const keyring = () => Promise.reject(new Error('none'));
+  setDesktop({ secure: await openSecureStorage({ keyFile, keyring }) } as Desktop);
+}
 
 /** A doctor with three documents, backed up once to the folder, a drive and the remote service. */
 async function backedUpPractice() {
   const practice = testPractice();
   const { ask, db, doctor, folder } = practice;
-  const keyring = () => Promise.reject(new Error('none'));
-  setDesktop({ secure: await openSecureStorage({ keyFile: join(folder, 'key'), keyring }) } as Desktop);
+  await useKeyFile(join(folder, 'key'));
   const drive = join(folder, 'drive');
   mkdirSync(drive);
   vi.stubEnv('IS_TEST', '1').stubEnv('E2E_REMOVABLE_DRIVES', JSON.stringify([drive]));
@@ -30,6 +42,7 @@ async function backedUpPractice() {
   });
   const stored: StoredPayloads = new Map();
   const service = await testStandIn('VUZO_BACKUP_SERVICE', remoteBackup(stored));
+  setIsClient(false);
   setDoctorName('Dr Weber', doctor);
   db.run`UPDATE dpa SET accepted_at = '2026-01-01'`;
   for (const name of ['isLocalBackupsEnabled', 'isSendBackupsV2', 'isSendFilesBackupsV2'] as const)
@@ -151,4 +164,165 @@ test('documents come back after an outage, on demand first, and a damaged one is
   });
   expect(paths.map(existsSync)).toEqual([false, true, true]);
   expect(existsSync(jobFile)).toBe(false);
+});
+
+test('documents come from the place that has them, and wait for a drive that was pulled', async () => {
+  const { ask, doctor, drive, folder, paths, stored, order } = await backedUpPractice();
+  // The newest database is now at the service, which has no documents.
+  for (const path of [...stored.keys()]) if (path.startsWith('/documents')) stored.delete(path);
+  for (const path of paths) rmSync(path);
+  await ask('restore-files-by-seed', order);
+  const restore = filesRestores.get(doctor)!;
+  await restore.run();
+  expect(restore.status).toMatchObject({ state: 'done', restored: 3 });
+
+  for (const path of paths) rmSync(path);
+  await ask('restore-backup-by-seed', {
+    ...order,
+    root: drive,
+    id: (await ask('list-own-backups', {})).items.find(({ root }) => root === drive)!.id,
+  });
+  // The mount point stays behind, empty.
+  const otherLetter = join(folder, 'other-letter');
+  fs.renameSync(drive, otherLetter);
+  mkdirSync(drive);
+  applyStagedRestores();
+  resumeFilesRestores();
+  const resumed = filesRestores.get(doctor)!;
+  await resumed.run();
+  expect(resumed.status).toMatchObject({ state: 'failed', lastError: 'backup_drive_missing' });
+  vi.stubEnv('E2E_REMOVABLE_DRIVES', JSON.stringify([otherLetter]));
+  await resumed.run();
+  expect(resumed.status).toMatchObject({ state: 'done', restored: 3 });
+});
+
+test('a drive that is pulled during a copy says so, and nothing is written into its mount point', async () => {
+  const drive = join(testPractice().folder, 'drive');
+  mkdirSync(drive);
+  async function* pulledMidway() {
+    yield 'first half';
+    await vi.waitUntil(() => fs.readdirSync(drive, { recursive: true }).join().includes('.zuv'));
+    fs.renameSync(drive, `${drive}-pulled`);
+    mkdirSync(drive);
+    yield 'second half';
+  }
+  const copy = folderSpace(drive, 'key').putBackup('a-b/c.zuv', {
+    size: 21,
+    bytes: Readable.from(pulledMidway()),
+  });
+  await expect(copy).rejects.toThrow('backup_drive_missing');
+  expect(fs.readdirSync(drive)).toEqual([]);
+});
+
+test('documents that a run has no time for are counted, and go with the next one', async () => {
+  const { doctor, drive } = await backedUpPractice();
+  const keys = await deriveBackupKeys('another secret');
+  const targets = [
+    { root: drive, keys, withDatabase: false, withDocuments: true, retention: [1, 1, 1] as const },
+  ];
+  const run = (documentsMs: number) =>
+    writeBackups({
+      doctor,
+      databaseFile: join(getDbPath(doctor), 'db.db'),
+      machine: 'a-b',
+      targets,
+      documentsMs,
+    });
+  expect(await run(0)).toMatchObject([{ pendingDocuments: 3 }]);
+  expect(await run(60_000)).toMatchObject([{ pendingDocuments: 0 }]);
+});
+
+test('a backup under the password restores on another computer, which asks again for the other secret', async () => {
+  const { ask, folder, order } = await backedUpPractice();
+  const password = 'Twenty-Characters+20';
+  await ask('set-backup-password', { value: password });
+  await ask('set-send-backups', { value: true });
+  await ask('back-up-now');
+  for (const [seed, kept, lost] of [
+    [password, 'get-backup-password', 'show-recovery-phrase'],
+    [order.seed, 'show-recovery-phrase', 'get-backup-password'],
+  ] as const) {
+    await useKeyFile(join(folder, kept));
+    const { id, root } = (await ask('list-backups-by-seed', { seed })).items[0]!;
+    await ask('restore-backup-by-seed', { ...order, seed, id, root });
+    applyStagedRestores();
+    expect(await ask(kept)).toBe(seed);
+    await expect(ask(lost)).rejects.toThrow('sealed_elsewhere');
+  }
+});
+
+test('a restore needs the right while the users can be read, and nobody once they are damaged', async () => {
+  const { db, doctor, order, userWithout } = await backedUpPractice();
+  const secretary = await userWithout('settings.access');
+  const restoreAsNobody = () => askAs(null, null)('restore-backup-by-seed', order);
+  await expect(secretary('restore-backup-by-seed', order)).rejects.toThrow('permission_denied');
+  await expect(restoreAsNobody()).rejects.toThrow('unknown_person');
+
+  const pages = db.all<{
+    rootpage: number;
+  }>`SELECT rootpage FROM sqlite_master WHERE tbl_name = 'users' AND rootpage`;
+  const size = db.value<number>`PRAGMA page_size`!;
+  closeAllDatabases();
+  const file = join(getDbPath(doctor), 'db.db');
+  const damaged = readFileSync(file);
+  for (const { rootpage } of pages) damaged.fill(7, (rootpage - 1) * size, rootpage * size);
+  writeFileSync(file, damaged);
+  await restoreAsNobody();
+  applyStagedRestores();
+  expect(databaseOf(doctor).value`PRAGMA integrity_check`).toBe('ok');
+  expect(existsSync(join(getDbPath(doctor), 'restore.kept', 'db.db'))).toBe(true);
+});
+
+/** Seventeen reach every step. */
+const KILLS = Number(process.env.VUZO_KILLS ?? 2);
+
+/** NODE_OPTIONS for a process that kills itself before its nth move or removal of a backup's or a restore's file. */
+const killedAt = (step: number) =>
+  `--import=data:text/javascript,${encodeURIComponent(`
+    import fs from 'node:fs';
+    import { syncBuiltinESMExports } from 'node:module';
+    let left = ${step};
+    for (const [owner, name] of [[fs, 'renameSync'], [fs, 'rmSync'], [fs.promises, 'rename'], [fs.promises, 'rm']]) {
+      const original = owner[name];
+      owner[name] = (...all) => {
+        if (/backup|restore/.test(all.join()) && left-- === 0) process.kill(process.pid, 'SIGKILL');
+        return original(...all);
+      };
+    }
+    syncBuiltinESMExports();`)}`;
+
+test('after a kill during a backup and another during its restore, the practice is whole', {
+  timeout: 30_000 + KILLS * 30_000,
+}, async () => {
+  const { ask, doctor, folder, order } = await backedUpPractice();
+  const name = () => databaseOf(doctor).value`SELECT name FROM doctors`;
+  const rename = (to: string) => databaseOf(doctor).run`UPDATE doctors SET name = ${to}`;
+  const backedUp = ['Médecin'];
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+
+  for (let kill = 0; kill < KILLS; kill++) {
+    const step = (5 + kill * 10) % 17;
+    rename(`Backup ${kill}`);
+    backedUp.push(`Backup ${kill}`);
+    vi.stubEnv('NODE_OPTIONS', killedAt(step));
+    const [{ error } = {}] = await ask('back-up-now');
+    vi.stubEnv('NODE_OPTIONS', undefined);
+    if (step < 6) expect(error).toBe('fault');
+    const { items } = await ask('list-own-backups', { limit: 100 });
+    expect(new Set(items.map(({ root }) => root)).size).toBe(3);
+
+    rename('Not restored');
+    const { id, root } = items[kill % items.length]!;
+    await ask('restore-backup-by-seed', { ...order, id, root });
+    closeAllDatabases();
+    const start = spawn(process.execPath, [programFile('main.mjs'), '--headless', '--data', folder], {
+      env: { ...process.env, NODE_OPTIONS: killedAt(step) },
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    start.stdout.on('data', (line) => String(line).includes('Vuzo runs') && start.kill('SIGKILL'));
+    expect(await once(start, 'exit')).toEqual([null, 'SIGKILL']);
+    applyStagedRestores();
+    expect(['Not restored', ...backedUp]).toContain(name());
+    expect(databaseOf(doctor).value`PRAGMA integrity_check`).toBe('ok');
+  }
 });

@@ -90,17 +90,9 @@ export const backupOperations = {
     run: ({ value }, call) => changeSwitch(call, 'isSendBackups', value),
   }),
 
-  /** A password that was sealed on another computer counts as none: the page then makes a new one. */
   'get-backup-password': operation('GET settings/backup-password', {
     needs,
-    run(_, { db }) {
-      try {
-        return readSecret(db, 'backupPassword');
-      } catch (error) {
-        if (isSealedElsewhere(error)) return null;
-        throw error;
-      }
-    },
+    run: (_, { db }) => readSecret(db, 'backupPassword'),
   }),
 
   'set-backup-password': operation('POST settings/backup-password', {

@@ -99,6 +99,8 @@ export function backupStatuses({ db, doctor }: DoctorData) {
 /** "full" copies the database and new documents. "json" copies new documents, and the database where it is overdue. */
 type RunKind = 'json' | 'full';
 const OVERDUE_MS = 70 * 60_000;
+/** A first upload of all documents can take days, and must not hold up the other destinations and doctors. */
+const DOCUMENTS_MS = 8 * 60_000;
 const runs = new SerialQueue<DoctorCode>();
 
 export async function backUpAllDoctors(kind: RunKind): Promise<void> {
@@ -137,18 +139,24 @@ async function runBackup(data: DoctorData, kind: RunKind): Promise<void> {
     }
   }
 
-  const order = { doctor, databaseFile: join(getDbPath(doctor), 'db.db'), machine: machineFolder(), targets };
+  const order = {
+    doctor,
+    databaseFile: join(getDbPath(doctor), 'db.db'),
+    machine: machineFolder(),
+    targets,
+    documentsMs: DOCUMENTS_MS,
+  };
   const outcomes: Outcome[] = targets.length
     ? await runInChild('writeBackups', order).catch((error) => targets.map(() => ({ error: codeOf(error) })))
     : [];
   for (const [index, { destination, withDatabase }] of targets.entries()) {
     // With several drives, a failure on any of them shows.
-    const failed = outcomes.find(
-      (outcome, other) => outcome.error && targets[other]!.destination === destination,
-    );
+    const all = outcomes.filter((_, other) => targets[other]!.destination === destination);
+    const failed = all.find(({ error }) => error);
+    const worst = all.find((each) => each.pendingDocuments || each.missingDocuments) ?? outcomes[index];
     const databaseAt = withDatabase ? startedAt : statuses[destination]?.databaseAt;
     if (failed) fail(destination, failed.error);
-    else statuses[destination] = { ...outcomes[index], succeededAt: startedAt, databaseAt };
+    else statuses[destination] = { ...worst, succeededAt: startedAt, databaseAt };
   }
   // The doctor may have been removed meanwhile, and his folder must not come back.
   if (!heldDoctors().includes(doctor)) return;

@@ -26,12 +26,16 @@ export interface BackupOrder {
   /** This computer's folder at each destination. */
   machine: string;
   targets: Target[];
+  /** For how long documents are copied. The rest waits for the next run. */
+  documentsMs: number;
 }
 
 export interface Outcome {
   error?: RefusalCode | 'fault';
   /** Documents whose bytes are missing here, and that the destination doesn't have either. */
   missingDocuments?: number;
+  /** Documents that this run had no time for. */
+  pendingDocuments?: number;
 }
 
 const PARALLEL_DOCUMENTS = 8;
@@ -53,7 +57,7 @@ export async function writeBackups(order: BackupOrder): Promise<Outcome[]> {
       // The new one stays even if the clock was set back.
       for (const old of expiredBackups(own, retention)) if (old.id !== id) await space.removeBackup(old.id);
     }
-    return withDocuments ? { missingDocuments: await copyNewDocuments(order, space, key) } : {};
+    return withDocuments ? copyNewDocuments(order, space, key) : {};
   }
 
   const outcomes = await Promise.all(
@@ -83,23 +87,25 @@ async function takeSnapshot(databaseFile: string, workFolder: string): Promise<s
 
 /** A document's bytes never change under their uuid, so one that the destination has is not read again. */
 async function copyNewDocuments(
-  { doctor, databaseFile }: BackupOrder,
+  { doctor, databaseFile, documentsMs }: BackupOrder,
   space: BackupSpace,
   key: Buffer,
-): Promise<number> {
+): Promise<Outcome> {
   const saved = await space.listDocuments();
   const db = new Database(databaseFile, { readonly: true, fileMustExist: true });
   const queue = listStoredDocuments(db, doctor).filter(({ uuid }) => !saved.has(uuid));
   db.close();
-  let missing = 0;
+  const deadline = performance.now() + documentsMs;
+  const outcome = { missingDocuments: 0, pendingDocuments: 0 };
   await inParallel(queue, PARALLEL_DOCUMENTS, async ({ uuid, path }) => {
+    if (performance.now() >= deadline) return void outcome.pendingDocuments++;
     const payload = await encryptFile(path, key, uuid).catch((error) => {
       console.warn(`[backup] document ${uuid} not read: ${error.code}`);
-      missing++;
+      outcome.missingDocuments++;
     });
     if (payload) await space.putDocument(uuid, payload);
   });
-  return missing;
+  return outcome;
 }
 
 export interface StoredDocument {

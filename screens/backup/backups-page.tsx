@@ -35,6 +35,14 @@ export function BackupsPage() {
         notifyWarning(
           t('backup.partlyFailed', 'La sauvegarde n’a pas abouti partout. Le tableau dit pourquoi.'),
         );
+      else if (
+        statuses.some(
+          ({ isOn, missingDocuments, pendingDocuments }) => isOn && (missingDocuments || pendingDocuments),
+        )
+      )
+        notifyWarning(
+          t('backup.incomplete', 'Des documents ne sont pas sauvegardés. Le tableau dit pourquoi.'),
+        );
       else notifySuccess(t('backup.done', 'La sauvegarde est faite.'));
     },
   });
@@ -93,13 +101,18 @@ export function BackupsPage() {
   );
 }
 
-function StatusText({ status: { isOn, error, succeededAt, missingDocuments } }: { status: Status }) {
+function StatusText({
+  status: { isOn, error, succeededAt, missingDocuments, pendingDocuments },
+}: {
+  status: Status;
+}) {
   const { t } = useTranslation();
   if (!isOn) return <Text c="dimmed">{t('backup.off', 'Désactivée')}</Text>;
   const last = succeededAt
     ? t('backup.last', 'Dernière réussite : {{time}}', { time: backupTime(succeededAt) })
     : t('backup.never', 'Aucune sauvegarde encore');
-  const Icon = error || missingDocuments || !succeededAt ? IconAlertTriangle : IconCircleCheck;
+  const Icon =
+    error || missingDocuments || pendingDocuments || !succeededAt ? IconAlertTriangle : IconCircleCheck;
   const colour = error ? 'red' : Icon === IconCircleCheck ? 'green' : 'yellow';
   return (
     <Group gap="xs" wrap="nowrap" align="start">
@@ -107,6 +120,13 @@ function StatusText({ status: { isOn, error, succeededAt, missingDocuments } }: 
       <div>
         {error && <Text>{errorText(new Refusal(error))}</Text>}
         <Text c={error ? 'dimmed' : undefined}>{last}</Text>
+        {!!pendingDocuments && (
+          <Text>
+            {t('backup.pendingDocuments', 'Documents qui partiront aux prochaines sauvegardes : {{total}}', {
+              total: pendingDocuments,
+            })}
+          </Text>
+        )}
         {!!missingDocuments && (
           <Text>
             {t(

@@ -1,13 +1,9 @@
-import { Button, Group, Paper, Text, Textarea } from '@mantine/core';
-import { useState } from 'react';
+import { Button, Group, Paper, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { Refusal } from '../data/bridge.ts';
 import { notifyError } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
-import { errorText } from '../data/refusals.ts';
 import { Section } from '../ui/section.tsx';
-
-const isSealedElsewhere = (error: unknown) => error instanceof Refusal && error.code === 'sealed_elsewhere';
+import { isSealedElsewhere, SealedSecretForm } from './sealed-secret-form.tsx';
 
 /** The phrase is fetched only on request, and isn't cached. */
 export function RecoveryPhraseSection() {
@@ -17,26 +13,17 @@ export function RecoveryPhraseSection() {
     onError: (error) => isSealedElsewhere(error) || notifyError(error),
   });
   const replace = useAction('replace-recovery-phrase', { onSuccess: () => show.mutate({}) });
-  const [typed, setTyped] = useState('');
   const title = t('backupV2.phrase', 'Phrase de récupération');
   if (isSealedElsewhere(show.error))
     return (
       <Section title={title}>
-        <Textarea
+        <SealedSecretForm
           label={title}
-          description={errorText(show.error)}
-          spellCheck={false}
-          value={typed}
-          onChange={(event) => setTyped(event.currentTarget.value)}
+          error={show.error}
+          keepLabel={t('backupV2.keepPhrase', 'Reprendre cette phrase')}
+          newLabel={t('backupV2.newPhrase', 'Créer une nouvelle phrase')}
+          onChoose={(seed) => replace.mutate({ seed })}
         />
-        <Group gap="sm">
-          <Button variant="default" disabled={!typed.trim()} onClick={() => replace.mutate({ seed: typed })}>
-            {t('backupV2.keepPhrase', 'Reprendre cette phrase')}
-          </Button>
-          <Button variant="subtle" onClick={() => replace.mutate({})}>
-            {t('backupV2.newPhrase', 'Créer une nouvelle phrase')}
-          </Button>
-        </Group>
       </Section>
     );
   return (

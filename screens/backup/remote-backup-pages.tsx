@@ -13,6 +13,7 @@ import { BackupTable, pageInput, RestoreStaged } from './backup-table.tsx';
 import { RemoteBackupDpaPanel } from './dpa-panel.tsx';
 import { FilesRestorePanel } from './files-restore-panel.tsx';
 import { RecoveryPhraseSection } from './recovery-phrase.tsx';
+import { isSealedElsewhere, SealedSecretForm } from './sealed-secret-form.tsx';
 
 /** The remote backup under the recovery phrase. */
 export function RemoteBackupPage() {
@@ -73,6 +74,27 @@ export function BackupSettingsPage() {
       return value;
     },
   });
+  const replace = useAction('set-backup-password', {
+    gcTime: 0,
+    onSuccess() {
+      setIsShown(true);
+      return password.refetch();
+    },
+  });
+  if (isSealedElsewhere(password.error))
+    return (
+      <SettingsPage>
+        <RemoteSection>
+          <SealedSecretForm
+            label={t('backup.passwordLabel', 'Mot de passe de sauvegarde')}
+            error={password.error}
+            keepLabel={t('backup.keepPassword', 'Reprendre ce mot de passe')}
+            newLabel={t('backup.newPassword', 'Créer un nouveau mot de passe')}
+            onChoose={(value = generateBackupPassword()) => replace.mutate({ value })}
+          />
+        </RemoteSection>
+      </SettingsPage>
+    );
   return (
     <SettingsPage>
       <RemoteSection>

@@ -3,6 +3,7 @@ import { useDebouncedValue } from '@mantine/hooks';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isCompleteSecret, normalizeSecret } from '#shared/backup.ts';
+import { Refusal } from '../data/bridge.ts';
 import { notifySuccess } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
@@ -12,6 +13,7 @@ import { FormRow } from '../ui/form-row.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Empty, Failed, Loading } from '../ui/states.tsx';
+import { PasswordPrompt } from '../users/password-prompt.tsx';
 import { BackupTable, pageInput, RestoreStaged } from './backup-table.tsx';
 import { FilesRestorePanel } from './files-restore-panel.tsx';
 
@@ -139,7 +141,11 @@ export function RestoreFromSeedPage() {
           </Empty>
         )}
         {list.isPending && <Loading />}
-        {list.error && <Failed error={list.error} />}
+        {list.error instanceof Refusal && list.error.code === 'unknown_person' ? (
+          <PasswordPrompt onOpen={() => show(1)} onClose={list.reset} />
+        ) : (
+          list.error && <Failed error={list.error} />
+        )}
         {list.data && (
           <BackupTable
             list={list.data}

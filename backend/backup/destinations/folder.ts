@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { createReadStream, existsSync } from 'node:fs';
+import { createReadStream, existsSync, mkdirSync } from 'node:fs';
 import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { flushFolder } from '../../core/files.ts';
@@ -27,16 +27,15 @@ export function folderSpace(root: string, secretPublicKey: string): BackupSpace 
     join(top, name),
   ) as [string, string, string];
   const documentPath = (uuid: string) => join(documents, uuid.slice(0, 2), uuid);
-  const made = new Set<string>();
   let cleaned: Promise<void> | undefined;
 
-  /** Without this, a pulled drive would read as empty, and its mount point would be written to. */
-  const requireRoot = () => existsSync(join(root, TOP)) || refuse('backup_drive_missing');
+  /** Without this, a drive that was pulled or swapped would read as one that lacks the file. */
+  const requireRoot = () => existsSync(top) || refuse('backup_drive_missing');
 
   async function prepare(): Promise<void> {
     if (!existsSync(root)) refuse('backup_drive_missing');
     await rm(unfinished, { recursive: true, force: true });
-    await mkdir(unfinished, { recursive: true });
+    for (const folder of [unfinished, databases, documents]) await mkdir(folder, { recursive: true });
   }
 
   async function put(path: string, { bytes }: Payload): Promise<void> {
@@ -45,8 +44,8 @@ export function folderSpace(root: string, secretPublicKey: string): BackupSpace 
     const partial = join(unfinished, basename(path));
     try {
       await writeFile(partial, bytes, { flush: true });
-      if (!made.has(dirname(path))) await mkdir(dirname(path), { recursive: true });
-      made.add(dirname(path));
+      // Not recursive: after a pulled drive, that would build the folders again in its mount point.
+      if (!existsSync(dirname(path))) mkdirSync(dirname(path));
       await rename(partial, path);
     } catch (error) {
       await rm(partial, { force: true }).catch(() => {});

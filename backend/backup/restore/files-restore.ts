@@ -5,12 +5,14 @@ import { setTimeout as wait, setImmediate as yieldTurn } from 'node:timers/promi
 import { writeActivityLog } from '../../core/activity-log.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
-import { Refusal } from '../../core/refusal.ts';
+import { Refusal, refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { filesRootOfDoctor } from '../../files/files.ts';
 import { decipherToFile } from '../decipher-to-file.ts';
 import { openSpace } from '../destinations/destinations.ts';
+import { findBackupRoot } from '../destinations/folder.ts';
 import type { BackupSpace } from '../destinations/space.ts';
+import { listSystemDrives } from '../drives.ts';
 import { inParallel, listStoredDocuments, type StoredDocument } from '../writer.ts';
 import { deleteFilesRestoreJob, type FilesRestoreJob, saveFilesRestoreJob } from './job-file.ts';
 
@@ -31,7 +33,6 @@ type Download = 'ok' | 'missing' | 'server_unreachable' | 'server_error' | `loca
 
 /** Fetches a doctor's missing documents in passes, until each is there or given up. */
 export class FilesRestore {
-  readonly #space: BackupSpace;
   readonly #skipped: Set<string>;
   readonly #downloads = new Map<string, Promise<Download>>();
   readonly #stopped = new AbortController();
@@ -46,7 +47,6 @@ export class FilesRestore {
     readonly doctor: DoctorCode,
     readonly job: FilesRestoreJob,
   ) {
-    this.#space = openSpace(job.root, job.secretPublicKey);
     this.#skipped = new Set(job.skipped);
   }
 
@@ -86,6 +86,19 @@ export class FilesRestore {
     ]);
     if (outcome === 'server_unreachable') this.#blockedUntil = Date.now() + ON_DEMAND_BLOCK_MS;
     return outcome === 'ok';
+  }
+
+  get #space(): BackupSpace {
+    return openSpace(this.job.root, this.job.secretPublicKey);
+  }
+
+  /** A pulled drive must not read as an empty backup, and it may come back under another letter. */
+  async #findDrive(): Promise<void> {
+    const { root, secretPublicKey } = this.job;
+    if (root === null || findBackupRoot(root, secretPublicKey)) return;
+    const drives = await listSystemDrives();
+    this.job.root =
+      drives.find((drive) => findBackupRoot(drive, secretPublicKey)) ?? refuse('backup_drive_missing');
   }
 
   get #temporaryFolder(): string {
@@ -165,6 +178,7 @@ export class FilesRestore {
   /** Counts what is here and what will never come, and returns the rest: fewest failures first, then newest first. */
   async #buildQueue(): Promise<StoredDocument[]> {
     const { job } = this;
+    await this.#findDrive();
     const listed = await this.#space.listDocuments();
     this.#blockedUntil = 0;
     const documents = listStoredDocuments(databaseOf(this.doctor), this.doctor);

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { z } from 'zod';
 import { isCompleteSecret, normalizeSecret } from '#shared/backup.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
@@ -5,9 +6,10 @@ import { desktop } from '../../core/desktop.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
 import { count, flag, shortText } from '../../core/fields.ts';
 import { foldersIn } from '../../core/files.ts';
-import { getBackupsPath, userDataFile } from '../../core/installation.ts';
+import { getBackupsPath, heldDoctors, userDataFile } from '../../core/installation.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
 import { isServiceSetUp } from '../../network/services.ts';
 import { workstationOperations } from '../../workstation/operations.ts';
 import { openSpace } from '../destinations/destinations.ts';
@@ -16,7 +18,7 @@ import { isBackupId } from '../destinations/space.ts';
 import { listSystemDrives } from '../drives.ts';
 import { checkRecoveryPhrase, deriveBackupKeys, isPhrase } from '../keys.ts';
 import { ensureRecoveryPhrase } from '../settings.ts';
-import { codeOf } from '../writer.ts';
+import { codeOf, listStoredDocuments } from '../writer.ts';
 import { cancelFilesRestore, filesRestores, startFilesRestore } from './files-restores.ts';
 import { failedRestores, type RestoreOrder, stageDatabaseRestore } from './stage.ts';
 
@@ -37,7 +39,7 @@ function checkReach({ address, doctorIfAny }: Call, doctor: DoctorCode | null, f
 }
 
 /** Looks at the remote service, in the backups folders, on the drives, and in the folder that the user chose. */
-async function findBackups(secretPublicKey: string, folder?: string | null) {
+async function findRoots(secretPublicKey: string, folder?: string): Promise<(string | null)[]> {
   const own = foldersIn(userDataFile('backups'))
     .flatMap((name) => DoctorCode.parse(name) ?? [])
     .map(getBackupsPath);
@@ -46,9 +48,30 @@ async function findBackups(secretPublicKey: string, folder?: string | null) {
     folders.flatMap((each) => findBackupRoot(each, secretPublicKey) ?? []),
   );
   if (isServiceSetUp('remoteBackup')) roots.add(null);
+  return [...roots];
+}
+
+/** Returns the place that has most of the documents that are missing here. It may hold no database at all. */
+async function findDocumentsRoot(doctor: DoctorCode, secretPublicKey: string, folder?: string) {
+  if (!heldDoctors().includes(doctor)) refuse('doctor_not_found');
+  const absent = listStoredDocuments(databaseOf(doctor), doctor).filter(({ path }) => !existsSync(path));
+  const places = await Promise.all(
+    (await findRoots(secretPublicKey, folder)).map(async (root) => {
+      const listed = await openSpace(root, secretPublicKey)
+        .listDocuments()
+        .catch(() => null);
+      // A place that doesn't answer may still have them, unlike one that is known to have none.
+      return { root, found: listed ? absent.filter(({ uuid }) => listed.has(uuid)).length : 0.5 };
+    }),
+  );
+  return (places.sort((a, b) => b.found - a.found)[0] ?? refuse('backup_missing')).root;
+}
+
+async function findBackups(secretPublicKey: string, folder?: string) {
+  const roots = await findRoots(secretPublicKey, folder);
   const failed: { root: string | null; code: string }[] = [];
   const lists = await Promise.all(
-    [...roots].map((root) =>
+    roots.map((root) =>
       openSpace(root, secretPublicKey)
         .listBackups()
         .then(
@@ -140,10 +163,8 @@ export const restoreOperations = {
     async run({ seed, doctorCode, folder }, call) {
       checkReach(call, doctorCode, folder);
       const keys = await keysOf(seed);
-      // The source is wherever the newest backup is.
-      const { all } = await findBackups(keys.secretPublicKey, folder);
-      if (!all.length && !isServiceSetUp('remoteBackup')) refuse('backup_missing');
-      return startFilesRestore(doctorCode, keys, all[0]?.root ?? null).status;
+      const root = await findDocumentsRoot(doctorCode, keys.secretPublicKey, folder);
+      return startFilesRestore(doctorCode, keys, root).status;
     },
   }),
 
