@@ -21,6 +21,7 @@ beforeAll(async () => {
     });
   });
   page = await app.openPage('/calendar');
+  await page.locator('label::-p-text(7 jours)').click();
 });
 afterAll(() => app.stop());
 
@@ -224,6 +225,7 @@ test('the settings add a person, his hours, a leave and a reason', async () => {
 test('in the practice’s agenda, a colleague’s patient is booked at the person’s own doctor', async () => {
   page = await app.open();
   await page.goto(new URL('/calendar', page.url()).href);
+  await page.locator('label::-p-text(7 jours)').click();
   await page.locator('[data-calendar-sidebar-person-id="3"] button').click();
   await page.mouse.click(...(await pointAt(page, 3, day, 602)));
   await focusOn('[name=patient]');

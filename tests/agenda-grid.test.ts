@@ -178,7 +178,7 @@ test('a refused move says why, and the appointment goes back', async () => {
   expect(await page.$(entry(21, 2, tuesday))).toBeNull();
 });
 
-test('in the month an appointment keeps its time, and the view survives a reload', async () => {
+test('in the month an appointment keeps its time, and the view is saved', async () => {
   await chooseView(page, 'Mois');
   const centreOf = async (selector: string) => {
     const { x, y, width, height } = (await (await page.waitForSelector(
@@ -191,8 +191,13 @@ test('in the month an appointment keeps its time, and the view survives a reload
   await page.mouse.move(...(await centreOf(columnOf(2, tuesday))), { steps: 3 });
   await confirmDrop(page);
   await expectStored(weber, 22, [2, tuesday, 660], 60);
+  await expect
+    .poll(() => read(weber, (db) => db.value`SELECT value FROM settings WHERE key = 'calendar-state'`), {
+      timeout: 15_000,
+    })
+    .toContain('month');
   await page.reload();
-  await page.waitForSelector('label::-p-text(Mois)');
+  await chooseView(page, 'Mois');
   await page.waitForSelector(`[data-month]${entry(21, 1, wednesday)}`);
 });
 

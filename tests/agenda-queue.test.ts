@@ -73,7 +73,6 @@ async function confirm(name: string, on = page) {
 }
 async function openQueue(on: Page) {
   await click('[data-calendar-sidebar-person-id="2"] button', on);
-  await click('label::-p-text(File)', on);
 }
 
 test('a patient arrives, gets her card, is seen and pays, and the agenda is back where it was', async () => {
@@ -90,6 +89,9 @@ test('a patient arrives, gets her card, is seen and pays, and the agenda is back
   await page.keyboard.press('Enter');
   await confirm('Espèces');
   await confirm('Imprimer');
+  await see('Déjà facturé');
+  expect(await page.$(button('C1', '[data-queue-entry="21"]'))).toBeNull();
+  await act(21, 'Facturer autre chose');
   await page.waitForSelector(button('C1', '[data-queue-entry="21"]'));
   await page.evaluate(axe.source);
   expect(
@@ -110,6 +112,7 @@ test('the doctor prepares the acts, and the front desk bills them without leavin
   await act(22, 'Passer au paiement');
   await act(22, 'C1');
   await see('La préfacture est prête');
+  await page.waitForSelector('.mantine-Notification-root button[aria-label=Fermer]');
   const desk = await application.open();
   await desk.goto(new URL('/calendar', desk.url()).href);
   await openQueue(desk);
@@ -126,10 +129,13 @@ test('the doctor prepares the acts, and the front desk bills them without leavin
 });
 
 test('another agenda’s feed shows the day with its cards, and keeps it when the feed refuses', async () => {
-  stored(
-    (db) => db.run`INSERT INTO settings (key, value) VALUES ('calendar-ics-url', ${`${feed.address}/abc`})`,
+  await page.goto(new URL('/settings/interface', page.url()).href, { waitUntil: 'networkidle0' });
+  await page.type('#interface-calendar-ics-url', `${feed.address}/abc\n`);
+  await page.waitForSelector('#interface-calendar-ics-refresh');
+  expect(stored((db) => db.value`SELECT value FROM settings WHERE key = 'calendar-ics-url'`)).not.toContain(
+    '/abc',
   );
-  await page.reload();
+  await page.goto(new URL('/calendar', page.url()).href);
   await page.waitForSelector('[data-testid=ics-queue-code]::-p-text(C1)');
   await click(button('Actualiser'));
   await see('a été lu trop souvent');

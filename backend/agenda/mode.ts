@@ -12,6 +12,7 @@ import { refuse } from '../core/refusal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
+import { hasFeed } from './ics/address.ts';
 import { createPerson, listPersons } from './offline/persons.ts';
 import { createReason } from './offline/reasons.ts';
 
@@ -62,7 +63,6 @@ export function getDoctorRegistrationStatus(
   };
 }
 
-const hasFeed = (db: Database): boolean => Boolean(readSetting(db, 'calendar-ics-url'));
 const liteAndFull = (db: Database) => readSetting(db, 'calendar-ics-lite-and-full');
 /** A doctor who works from another program's feed gets no column unless he asks for both agendas. */
 const wantsOwnAgenda = (db: Database): boolean => !hasFeed(db) || liteAndFull(db) === 'full';

@@ -1,15 +1,18 @@
 import { z } from 'zod';
 import type { MoveResult } from '#shared/agenda/appointment.ts';
 import { byName } from '#shared/agenda/persons.ts';
-import { flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
+import { localDay } from '#shared/dates.ts';
+import { day, flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../db/doctor-databases.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 import { getPatientsWithUnpaidInvoices } from '../patients/patients.ts';
 import { agendaCalls } from './calls.ts';
+import { feedAddressOperations } from './ics/address.ts';
 import { icsQueueOperation } from './ics/queue.ts';
 import { move, type Parsed } from './inputs.ts';
+import { loadInvoicedCodes } from './invoiced-codes.ts';
 import {
   chooseOfflineAgenda,
   getCalendarPracticeStatus,
@@ -53,6 +56,7 @@ const offlinePracticePersons = operation('GET calendar/offline-practice-persons'
 export const agendaOperations = {
   ...agendaCalls,
   ...viewStateOperations,
+  ...feedAddressOperations,
   'ics-queue': icsQueueOperation,
 
   'agenda-practice-status': operation('GET calendar/practice-mode', {
@@ -91,16 +95,23 @@ export const agendaOperations = {
     run: moveAppointmentToPerson,
   }),
 
-  /** The cards of the day's patients, with their unpaid invoices. */
+  /** The cards of the day's patients, with their unpaid invoices, and the acts invoiced `since` a day, if any. */
   'queue-patient-summaries': operation('GET calendar/patients/queue-summaries', {
     needs: 'user',
     reads: ['patients', 'invoices'],
-    input: { ids },
-    run: ({ ids }, { db }) =>
-      getPatientsWithUnpaidInvoices(db, ids).map((card) => ({
+    input: { ids, since: day.optional() },
+    run({ ids, since }, { db }) {
+      const today = localDay();
+      const invoiced = loadInvoicedCodes(db, ids, {
+        first: since && since < today ? since : today,
+        last: today,
+      });
+      return getPatientsWithUnpaidInvoices(db, ids).map((card) => ({
         ...card,
         unpaidInvoices: card.unpaidInvoices ?? [],
-      })),
+        invoicedCodes: invoiced.get(card.id) ?? null,
+      }));
+    },
   }),
   'get-queue-fast-invoice-type': operation('GET calendar/settings/fast-invoice-type', {
     needs: 'user',

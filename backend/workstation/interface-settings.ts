@@ -36,12 +36,7 @@ const [getMainPage, saveMainPage] = doctorSetting(
   null,
 );
 
-/**
- * The settings of an external calendar feed: its address, the refresh interval in minutes, and whether both agendas
- * are used.
- */
-const webAddress = z.union([z.literal(''), z.url({ protocol: /^(https|webcal)$/ })]);
-const [getIcsUrl, saveIcsUrl] = doctorSetting('calendar-ics-url', webAddress, '');
+/** How often an external calendar feed is read, in minutes, and whether both agendas are used. */
 const [getIcsRefresh, saveIcsRefresh] = doctorSetting('calendar-ics-refresh', z.number().positive(), 5);
 const [getIcsBoth, saveIcsBoth] = doctorSetting('calendar-ics-lite-and-full', z.string().nullable(), null);
 
@@ -52,8 +47,6 @@ const [getIsNewCnsFormat, saveIsNewCnsFormat] = doctorSetting(
 );
 
 export const interfaceSettingsOperations = {
-  'get-calendar-ics-url': getIcsUrl,
-  'save-calendar-ics-url': saveIcsUrl,
   'get-calendar-ics-refresh': getIcsRefresh,
   'save-calendar-ics-refresh': saveIcsRefresh,
   'get-calendar-ics-lite-and-full': getIcsBoth,

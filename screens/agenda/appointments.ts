@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useDeferredValue, useMemo } from 'react';
 import type { Appointment, FirstVisitMarks } from '#shared/agenda/appointment.ts';
 import type { DayRange } from '#shared/agenda/grid/periods.ts';
 import { DAY_MINUTES, instantAt } from '#shared/agenda/grid/wall-clock.ts';
@@ -19,11 +19,9 @@ export function useAppointments(person: CalendarPerson, days: DayRange): QuerySt
   const input = useMemo(() => rangeInput(person, days), [person, days.first, days.last]);
   const doctor = person.doctorCode;
   const { data: stored, error, isFetching, refetch } = useAnswer('agenda-appointments', input, { doctor });
-  // Asked only afterwards, so that they never hold the appointments up.
-  const { data: marks } = useAnswer('agenda-first-visits', input, {
-    doctor,
-    enabled: Boolean(stored?.length),
-  });
+  // Asked after the appointments are drawn, and drawn at a low priority, so that they never hold up another column.
+  const isDrawn = useDeferredValue(stored?.length ? input : null) === input;
+  const marks = useDeferredValue(useAnswer('agenda-first-visits', input, { doctor, enabled: isDrawn }).data);
   const pending = useSlice(pendingChanges, (state) => state.changes);
   const data = useMemo(() => {
     if (!stored) return undefined;

@@ -3,14 +3,16 @@ import { useTranslation } from 'react-i18next';
 import { Refusal } from '../data/bridge.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
-import { useHasPage } from '../shell/context.ts';
+import { useHasPage, usePermission } from '../shell/context.ts';
 import { mainPages } from '../shell/main-page.tsx';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { Section } from '../ui/section.tsx';
+import { Failed } from '../ui/states.tsx';
 
 export function CalendarIcsSection() {
   const { t } = useTranslation();
-  if (!useHasPage(mainPages.calendar)) return null;
+  const maySet = usePermission('settings.access');
+  if (!useHasPage(mainPages.calendar) || !maySet) return null;
   return (
     <Section title={t('interfacePage.calendarIcs', 'Autre agenda')}>
       <CalendarIcsSettings />
@@ -30,6 +32,7 @@ function CalendarIcsSettings() {
   const saveRefresh = useAction('save-calendar-ics-refresh');
   const saveBoth = useAction('save-calendar-ics-lite-and-full');
   const isInvalid = saveUrl.error instanceof Refusal && saveUrl.error.code === 'invalid_input';
+  if (url.error) return <Failed error={url.error} retry={url.refetch} />;
   return (
     <>
       <AutosaveInput

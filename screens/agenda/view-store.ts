@@ -7,6 +7,7 @@ import { localDay } from '#shared/dates.ts';
 import { WindowDoctor } from '../data/operations.ts';
 import { Observable, useSlice } from '../record/store/observable.ts';
 import { useInstallation } from '../shell/context.ts';
+import { useToday } from '../ui/today.ts';
 import type { SearchedPatient } from './page/patient-search.tsx';
 
 /** What the editor is open on. `isDrawn`: the user dragged out the length, so a reason's usual one shouldn't replace it. */
@@ -19,6 +20,8 @@ interface ViewState {
   view: View;
   /** A day of the period that is shown. */
   day: string;
+  /** The queue has its own day, so that a look at it leaves the calendars where they are. Null follows today. */
+  queueDay: string | null;
   showWeekends: boolean;
   /** An index into `zoomLevels`. */
   zoom: number;
@@ -52,7 +55,8 @@ export class AgendaView extends Observable<ViewState> {
 
   constructor(private readonly pinsKey: string) {
     super({
-      panel: 'schedule',
+      panel: 'queue',
+      queueDay: null,
       view: 'week',
       day: localDay(),
       showWeekends: true,
@@ -80,17 +84,18 @@ export class AgendaView extends Observable<ViewState> {
 
   goToToday(): void {
     const day = localDay();
-    this.update({ day, centring: this.state.view === 'day' ? minuteOn(day, new Date()) : null });
+    if (this.state.panel === 'queue') this.showQueue();
+    else this.update({ day, centring: this.state.view === 'day' ? minuteOn(day, new Date()) : null });
   }
 
   step(direction: 1 | -1): void {
-    const { panel, view, day } = this.state;
-    this.update({ day: stepPeriod(panel === 'queue' ? 'day' : view, day, direction) });
+    const { panel, view, day, queueDay } = this.state;
+    if (panel === 'queue') this.showQueue(stepPeriod('day', queueDay ?? localDay(), direction));
+    else this.update({ day: stepPeriod(view, day, direction) });
   }
 
-  /** Shows the queue of the day on screen, or today's after a week or a month. */
-  showQueue(): void {
-    this.update({ panel: 'queue', day: this.state.view === 'day' ? this.state.day : localDay() });
+  showQueue(day = localDay()): void {
+    this.update({ panel: 'queue', queueDay: day === localDay() ? null : day });
   }
 
   togglePin(personId: number): void {
@@ -131,3 +136,9 @@ export function useAgendaView(): AgendaView {
 /** Subscribes to a slice of the view. `select` must not build a new object. */
 export const useViewSlice = <Slice>(select: (state: ViewState) => Slice): Slice =>
   useSlice(useAgendaView(), select);
+
+/** The day of the queue, or a day of the period that the calendars show. */
+export function useShownDay(): string {
+  const today = useToday();
+  return useViewSlice(({ panel, day, queueDay }) => (panel === 'queue' ? (queueDay ?? today) : day));
+}

@@ -10,6 +10,7 @@ import {
   Paper,
   Tooltip,
 } from '@mantine/core';
+import i18next from 'i18next';
 import type { MouseEvent } from 'react';
 
 /** The one accent: what can be done next, and where one is. Red, yellow and green only carry a meaning. */
@@ -103,6 +104,9 @@ export const theme = createTheme({
         transitionProps: { duration: 100 },
       },
     }),
+    Notification: {
+      defaultProps: () => ({ closeButtonProps: { 'aria-label': i18next.t('ui.close', 'Fermer') } }),
+    },
     Paper: Paper.extend({ defaultProps: { withBorder: true } }),
     Switch: { defaultProps: { withThumbIndicator: false } },
     Table: { defaultProps: { verticalSpacing: 5, horizontalSpacing: 'sm' } },

@@ -1,8 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
 import { calendarFeed } from '../../../stand-ins/calendar-feed.ts';
 import { serverCertificate } from '../../../stand-ins/cns/certificates.ts';
 import { startStandIn } from '../../../stand-ins/harness.ts';
 import { testPractice } from '../../app/testing.ts';
+import { setDesktop } from '../../core/desktop.ts';
+import { testMigrationContext } from '../../db/testing.ts';
 import { parseIcsEvents } from './events.ts';
 import { buildIcsNameMatcher } from './name-matcher.ts';
 
@@ -56,6 +59,7 @@ test('a feed is cached, outlives a refusal, and its address is never logged', {
   vi.stubEnv('VUZO_ICS_CERTIFICATE', identity.cert);
   const logs = [vi.spyOn(console, 'log'), vi.spyOn(console, 'warn')];
   onTestFinished(() => feed.close());
+  setDesktop({ secure: testMigrationContext.secure } as Desktop);
   const { ask, db } = testPractice();
   db.run`INSERT INTO patients (id, title, surname, name, matricule, address, postal_code, city, country)
     VALUES (7, '', 'Dupont', 'Zoé', 1985031512345, '', '', '', '')`;

@@ -5,17 +5,17 @@ import {
   type IcsQueueResult,
   icsPatientTexts,
 } from '#shared/agenda/ics-queue.ts';
-import { quantityOf } from '#shared/billing/act-line.ts';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
-import { addDays, localDay, startOfDay } from '#shared/dates.ts';
+import { localDay } from '#shared/dates.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
-import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
 import { isDemoDoctor } from '../../core/demo-practice.ts';
 import { day, flag } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { askWorker } from '../../core/worker.ts';
 import { readSetting } from '../../db/settings.ts';
 import { cardOf, readCard } from '../../patients/patients.ts';
+import { loadInvoicedCodes } from '../invoiced-codes.ts';
+import { hasFeed, readFeedAddress } from './address.ts';
 import { normaliseFeedUrl, readIcsFeed } from './feed.ts';
 import type { icsTasks, MatchedEvent } from './ics.worker.ts';
 
@@ -36,13 +36,14 @@ async function loadIcsQueue(
   day: string,
   fresh: boolean,
 ): Promise<IcsQueueResult> {
-  const address = readSetting(db, 'calendar-ics-url');
   const refreshMinutes = Math.max(Number(readSetting(db, 'calendar-ics-refresh')), 0) || 5;
   const empty = { configured: true, error: null, retryAt: null, entries: [], refreshMinutes };
-  if (!address) {
+  if (!hasFeed(db)) {
     if (!isDemoDoctor(doctor)) return { ...empty, configured: false };
     return { ...empty, entries: buildIcsQueueEntries(db, sampleEvents(db, day), day) };
   }
+  const address = readFeedAddress(db);
+  if (!address) return { ...empty, error: 'rejected' };
   const url = normaliseFeedUrl(address);
   if (!url) return { ...empty, error: 'invalid-url' };
   const { text, error, retryAt } = await readIcsFeed(url, fresh ? 0 : refreshMinutes * 60_000, doctor);
@@ -53,10 +54,10 @@ async function loadIcsQueue(
 }
 
 function buildIcsQueueEntries(db: Database, events: readonly MatchedEvent[], day: string): IcsQueueEntry[] {
-  const invoiced = loadInvoicedCodesOfDay(
+  const invoiced = loadInvoicedCodes(
     db,
     events.flatMap(({ patientIds }) => patientIds),
-    day,
+    { first: day, last: day },
   );
   const patientOf = (id: number): IcsQueuePatient[] => {
     const row = readCard(db, id);
@@ -72,26 +73,6 @@ function buildIcsQueueEntries(db: Database, events: readonly MatchedEvent[], day
     key: `${uid ?? 'event'}|${event.start}|${index}`,
     patients: patientIds.flatMap(patientOf),
   }));
-}
-
-function loadInvoicedCodesOfDay(db: Database, patientIds: readonly number[], day: string) {
-  const invoices = db.all<{ patient_id: number; data: string }>`
-    SELECT patient_id, data FROM invoices
-    WHERE patient_id IN ${sql.list(patientIds)} AND deleted_at IS NULL AND fully_deleted_at IS NULL
-      AND created_at >= ${startOfDay(day)} AND created_at < ${startOfDay(addDays(day, 1))}
-    ORDER BY created_at, id`;
-  const byPatient = new Map<number, IcsQueuePatient['invoicedCodes']>();
-  for (const { patient_id, data } of invoices) {
-    const codes = byPatient.get(patient_id) ?? [];
-    byPatient.set(patient_id, codes);
-    for (const line of readInvoiceData(data)?.lines ?? []) {
-      const code = line.code.trim();
-      const listed = codes.find((each) => each.code.toUpperCase() === code.toUpperCase());
-      if (listed) listed.quantity += quantityOf(line);
-      else if (code) codes.push({ code, quantity: quantityOf(line) });
-    }
-  }
-  return byPatient;
 }
 
 /** The demo's day: a dozen of its patients, and a caller who has no card yet. */

@@ -1,5 +1,5 @@
 import { agendaPatientName, type CalendarPatientCandidate } from '#shared/agenda/patients.ts';
-import { removeDiacritics } from '#shared/text.ts';
+import { fold } from '#shared/text.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import type { TempPatient } from './temp-patients.ts';
 
@@ -18,16 +18,36 @@ export const listPatientsWithAppointments = (db: Database): CalendarPatientCandi
 
 function matching(query: string): Sql {
   const digits = query.replace(/[\s\-+()./]/g, '');
-  if (/^\d{3,}$/.test(digits))
-    return sql`instr(replace(replace(phone, ' ', ''), '-', ''), ${digits}) OR instr(matricule, ${digits})`;
+  if (/^\d{3,}$/.test(digits)) {
+    // A telephone shows the caller's number with the country code, which few stored numbers have.
+    const national = digits.replace(/^(00)?352(?=\d{6})/, '');
+    return sql`instr(${digitsOf('phone')}, ${national}) OR instr(${digitsOf('additional_phone')}, ${national})
+      OR instr(matricule, ${digits})`;
+  }
   const words = query.split(/\s+/).filter((word) => word.length >= 2);
-  const all = sql`concat_ws(' ', name, surname, maiden_name, phone, matricule, email)`;
-  // Calling into JavaScript for every row is slow, and only texts with characters beyond ASCII need it.
-  const plain = sql`iif(length(${all}) = octet_length(${all}), ${all}, remove_diacritics(${all}))`;
-  const conditions = (words.length ? words.slice(0, 10) : [query]).map(
-    (word) => sql`instr(lower(${plain}), ${removeDiacritics(word).toLowerCase()})`,
-  );
-  return sql.join(conditions, ' AND ');
+  // Numbers come first: they rule out most rows at the least cost.
+  const terms = (words.length ? words.slice(0, 10) : [query])
+    .map(fold)
+    .sort((one, other) => Number(hasDigit(other)) - Number(hasDigit(one)));
+  return sql.join(terms.map(containing), ' AND ');
+}
+
+const hasDigit = (word: string) => /\d/.test(word);
+
+const digitsOf = (column: string) =>
+  [' ', '-', '.', '/'].reduce((text, mark) => sql`replace(${text}, ${mark}, '')`, sql.named(column));
+
+function containing(word: string): Sql {
+  const pattern = `%${word.replace(/[\\%_]/g, '\\$&')}%`;
+  const like = (text: Sql) => sql`${text} LIKE ${pattern} ESCAPE '\\'`;
+  const names = ['surname', 'name', 'maiden_name'].map(sql.named);
+  // Calling into JavaScript for every row is slow, and only names with characters beyond ASCII need it.
+  const others = hasDigit(word)
+    ? [like(sql`phone`), like(sql`matricule`)]
+    : names.map(
+        (name) => sql`length(${name}) < octet_length(${name}) AND ${like(sql`remove_diacritics(${name})`)}`,
+      );
+  return sql`(${sql.join([...names.map(like), like(sql`email`), ...others], ' OR ')})`;
 }
 
 const listCandidates = (db: Database, condition: Sql, limit: number) =>

@@ -106,7 +106,7 @@ export function SchoolHolidayMark({ day, size }: { day: string; size: number }) 
   const holiday = schoolHolidayOn(day);
   if (!holiday) return null;
   const { key, french } = holidayNames[holiday.name];
-  const label = t('calendar.schoolHolidays.period', '{{name}}, du {{start}} au {{end}} (dates indicatives)', {
+  const label = t('calendar.schoolHolidays.period', '{{name}}, du {{start}} au {{end}}', {
     name: t(key, french),
     start: printedDay(holiday.first),
     end: printedDay(holiday.last),

@@ -1,4 +1,4 @@
-import { Badge, Button, Group, Stack, Text } from '@mantine/core';
+import { Button, Group, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { splitFullName } from '#shared/agenda/full-name.ts';
@@ -8,6 +8,7 @@ import { joined } from '#shared/documents/people.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { numberOf } from '../../patients/patient-line.tsx';
+import { InvoicedCodes } from '../queue/invoiced-codes.tsx';
 import classes from '../queue/queue.module.css';
 
 interface Props {
@@ -75,11 +76,7 @@ function IcsQueuePatientCard({ patient }: { patient: IcsQueuePatient }) {
           <Text c="dimmed">
             {numberOf({ matricule, no_matricule: noMatricule ? 1 : 0, birth_date: birthDate })}
           </Text>
-          {patient.invoicedCodes.map(({ code, quantity }) => (
-            <Badge key={code} variant="light" color="green" data-testid="ics-queue-code">
-              {quantity > 1 ? `${code} ×${quantity}` : code}
-            </Badge>
-          ))}
+          <InvoicedCodes codes={patient.invoicedCodes} />
         </Group>
         <Text c="dimmed">{details}</Text>
       </Stack>

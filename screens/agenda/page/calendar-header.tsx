@@ -15,7 +15,7 @@ import { visibleDays } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { text } from '../../data/text.ts';
 import { daysText, longDay, monthText } from '../day-texts.ts';
-import { useAgendaView, useViewSlice, zoomLevels } from '../view-store.ts';
+import { useAgendaView, useShownDay, useViewSlice, zoomLevels } from '../view-store.ts';
 import classes from './page.module.css';
 import { PatientSearch } from './patient-search.tsx';
 import { RecentPatientsModal } from './recent-patients-modal.tsx';
@@ -46,14 +46,8 @@ interface Props {
 export function CalendarHeader({ shown, selected }: Props) {
   const { t } = useTranslation();
   const agenda = useAgendaView();
-  const {
-    panel,
-    day,
-    showWeekends,
-    zoom,
-    isSidebarShown,
-    view: calendarView,
-  } = useViewSlice((state) => state);
+  const { panel, showWeekends, zoom, isSidebarShown, view: calendarView } = useViewSlice((state) => state);
+  const day = useShownDay();
   const isQueue = panel === 'queue';
   const view = isQueue ? 'day' : calendarView;
   const calendarChoice = view === 'week' && showWeekends ? 'week-with-weekends' : view;

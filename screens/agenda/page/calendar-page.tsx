@@ -65,7 +65,7 @@ function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
       <div className={classes.body}>
         {isSidebarShown && <Sidebar persons={persons} selected={selected} />}
         {isQueue ? (
-          <SlotContent slot={queue} props={{ person: selected }} />
+          <SlotContent slot={queue} props={{ persons: shown }} />
         ) : (
           <AgendaCalendar persons={shown} />
         )}

@@ -24,14 +24,25 @@ export function useSavedView(): boolean {
   useEffect(() => {
     if (!doctor || !isRestored) return;
     let last = savedFormOf(agenda);
-    return agenda.subscribe(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const save = () => {
+      clearTimeout(timer);
       const value = savedFormOf(agenda);
       if (value.view === last.view && value.date === last.date) return;
       last = value;
       makeRequest('save-calendar-state', { value }, doctor).catch((error) =>
         console.error('Failed to persist calendar state', error),
       );
+    };
+    // A write waits for the disk. Sent at once, it would hold up the reads of the new period.
+    const unsubscribe = agenda.subscribe(() => {
+      clearTimeout(timer);
+      timer = setTimeout(save, 1000);
     });
+    return () => {
+      unsubscribe();
+      save();
+    };
   }, [agenda, doctor, isRestored]);
 
   return isRestored || !doctor;

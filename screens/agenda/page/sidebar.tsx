@@ -7,7 +7,7 @@ import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
 import { dayText, longDay, monthText } from '../day-texts.ts';
-import { useAgendaView, useViewSlice } from '../view-store.ts';
+import { useAgendaView, useShownDay, useViewSlice } from '../view-store.ts';
 import classes from './page.module.css';
 
 /** A small month to move through dates, and the persons. A pinned person stays beside the selected one. */
@@ -21,7 +21,7 @@ export function Sidebar({
   const { t } = useTranslation();
   const agenda = useAgendaView();
   // The calendars are drawn first.
-  const day = useDeferredValue(useViewSlice((state) => state.day));
+  const day = useDeferredValue(useShownDay());
   const pinnedIds = useViewSlice((state) => state.pinnedPersonIds);
   return (
     <aside className={classes.sidebar} aria-label={t('calendar.sidebar', 'Dates et personnes')}>
@@ -98,9 +98,7 @@ const SmallMonth = memo(function SmallMonth({ day }: { day: string }) {
       getDayProps={(each) => ({
         'aria-pressed': isShown(each),
         onClick: () =>
-          agenda.state.panel === 'queue'
-            ? agenda.set({ day: each })
-            : agenda.go(isWeek ? 'week' : 'day', each),
+          agenda.state.panel === 'queue' ? agenda.showQueue(each) : agenda.go(isWeek ? 'week' : 'day', each),
       })}
     />
   );

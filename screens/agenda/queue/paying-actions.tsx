@@ -1,5 +1,5 @@
 import { Button, Group, Stack, Text } from '@mantine/core';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { detailedCodes } from '#shared/agenda/queue.ts';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
@@ -16,6 +16,7 @@ import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
+import { InvoicedCodes } from './invoiced-codes.tsx';
 import classes from './queue.module.css';
 import type { InvoiceSource, QueueBilling } from './queue-billing.ts';
 import type { QueueHost } from './queue-entry.tsx';
@@ -29,15 +30,21 @@ const linesOf = (data: string) => readInvoiceData(data)?.lines ?? [];
 
 interface Props {
   patientId: number;
+  /** The day of the visit. */
+  day: string;
   host: QueueHost;
   billing: QueueBilling;
 }
 
-/** Bills a visit with one click, and lists what the patient still owes. */
-export function PayingActions({ patientId, host, billing }: Props) {
+/**
+ * Bills a visit with one click, and lists what the patient still owes. Once he has an invoice, another takes a
+ * second click, so that two desks don't bill the same visit.
+ */
+export function PayingActions({ patientId, day, host, billing }: Props) {
   const { t } = useTranslation();
   const card = usePatient(patientId);
-  const summary = useAnswer('queue-patient-summaries', { ids: [patientId] });
+  const summary = useAnswer('queue-patient-summaries', { ids: [patientId], since: day });
+  const [wantsMore, setWantsMore] = useState(false);
   const prefactures = useAnswer('queue-patient-prefactures', { patientId });
   const estimates = useAnswer('queue-patient-estimations', { patientId });
   const { pricing, error: pricingError, retry } = usePricing(card.data?.insurance);
@@ -50,8 +57,10 @@ export function PayingActions({ patientId, host, billing }: Props) {
   const patient = card.data;
   if (!patient) return <Text c="dimmed">{t('calendar.queue.cardRemoved', 'La fiche a été supprimée.')}</Text>;
 
-  const bill = (lines: CnsCodeLine[], source?: InvoiceSource) =>
+  const bill = (lines: CnsCodeLine[], source?: InvoiceSource) => {
+    setWantsMore(false);
     billing.startQueueInvoice(patient, lines, pricing.codes, source);
+  };
   const billText = (fastText: string) => bill(linesOfFastText(fastText, localDay(), pricing));
   const templateName = (fastText: string) =>
     templates.find(({ text }) => text.toUpperCase() === fastText.toUpperCase())?.label;
@@ -65,6 +74,8 @@ export function PayingActions({ patientId, host, billing }: Props) {
       {label}
     </Button>
   );
+  const invoiced = summary.data?.[0]?.invoicedCodes;
+  const mayBill = !invoiced || wantsMore;
   const offersActs = billing.buttonsType === 'topCnsCodes';
   const unpaid = summary.data?.[0]?.unpaidInvoices ?? [];
   const filters = [
@@ -97,17 +108,33 @@ export function PayingActions({ patientId, host, billing }: Props) {
           </Button>
         </Row>
       )}
-      <Row label={t('calendar.queue.bill', 'Facturer')}>
-        {offersActs && frequent.map((acts) => button(acts, templateName(acts) ?? acts, () => billText(acts)))}
-        {offersActs && <TemplatesMenu templates={templates} onChoose={billText} />}
-        <Button variant="subtle" size="compact-sm" onClick={() => bill([])}>
-          {t('calendar.queue.enterActs', 'Saisir les actes')}
-        </Button>
-      </Row>
+      {invoiced && (
+        <Row label={t('calendar.queue.invoiced', 'Déjà facturé')}>
+          <InvoicedCodes codes={invoiced} />
+          <Button
+            variant="subtle"
+            size="compact-sm"
+            aria-expanded={wantsMore}
+            onClick={() => setWantsMore(!wantsMore)}
+          >
+            {t('calendar.queue.billMore', 'Facturer autre chose')}
+          </Button>
+        </Row>
+      )}
+      {mayBill && (
+        <Row label={t('calendar.queue.bill', 'Facturer')}>
+          {offersActs &&
+            frequent.map((acts) => button(acts, templateName(acts) ?? acts, () => billText(acts)))}
+          {offersActs && <TemplatesMenu templates={templates} onChoose={billText} />}
+          <Button variant="subtle" size="compact-sm" onClick={() => bill([])}>
+            {t('calendar.queue.enterActs', 'Saisir les actes')}
+          </Button>
+        </Row>
+      )}
       {prefactures.data!.length > 0 && (
         <Row label={t('calendar.queue.prefactures', 'Préfactures')}>
           {prefactures.data!.map(({ id, created_at, data, total_amount }) =>
-            offersActs ? (
+            offersActs || !mayBill ? (
               <Text key={id} w="100%">{`${dayLabel(created_at)} : ${euros(total_amount)} €`}</Text>
             ) : (
               button(id, `${dayLabel(created_at)} : ${nameOf(data)}`, () =>
@@ -117,7 +144,7 @@ export function PayingActions({ patientId, host, billing }: Props) {
           )}
         </Row>
       )}
-      {offersActs && estimates.data!.length > 0 && (
+      {mayBill && offersActs && estimates.data!.length > 0 && (
         <Row label={t('calendar.queue.estimates', 'Devis')}>
           {estimates.data!.map(({ id, data }) =>
             button(id, nameOf(data) || t('calendar.queue.estimates', 'Devis'), () =>
@@ -135,11 +162,11 @@ export function PayingActions({ patientId, host, billing }: Props) {
 
 function Row({ label, children }: { label: string; children: ReactNode }) {
   return (
-    <Group gap="xs" align="baseline" wrap="nowrap">
+    <Group gap="xs" align="baseline">
       <Text fw={600} w="8.5rem" flex="none">
         {label}
       </Text>
-      <Group gap="xs" align="baseline">
+      <Group gap="xs" align="baseline" flex="1 1 14rem">
         {children}
       </Group>
     </Group>

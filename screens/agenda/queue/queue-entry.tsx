@@ -3,7 +3,7 @@ import { IconDots } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment, AppointmentStatus, LinkedAppointmentSummary } from '#shared/agenda/appointment.ts';
-import { timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
+import { dayOf, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { nextStatus } from '#shared/agenda/queue.ts';
 import { reasonDisplayText } from '#shared/agenda/reasons.ts';
@@ -96,7 +96,9 @@ export function QueueEntry({ entry, matches, host, billing }: Props) {
           <LinkedAppointment key={`${appointment.id} ${appointment.personId}`} {...appointment} />
         ))}
         {!patientId && entry.patientTempId && <CardLink entry={entry} matches={matches} />}
-        {patientId && facts.status === 'paying' && <PayingActions {...{ patientId, host, billing }} />}
+        {patientId && facts.status === 'paying' && (
+          <PayingActions day={dayOf(entry.startAt)} {...{ patientId, host, billing }} />
+        )}
       </Stack>
       <Group gap="xs" wrap="nowrap">
         {patientId && (
@@ -110,7 +112,7 @@ export function QueueEntry({ entry, matches, host, billing }: Props) {
         {next && (
           // It isn't disabled while saving, which would drop the focus. A double click is one step.
           <Button
-            w="11rem"
+            w="10rem"
             variant={next === 'in_progress' ? 'default' : 'light'}
             color={next === 'paying' ? 'yellow' : undefined}
             aria-busy={isSaving}

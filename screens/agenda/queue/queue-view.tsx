@@ -9,17 +9,27 @@ import { text } from '../../data/text.ts';
 import { Answered, Empty, Failed } from '../../ui/states.tsx';
 import { rangeInput, useAppointments } from '../appointments.ts';
 import { useOpenDoctorPage } from '../open-dossier.ts';
-import { useAgendaView, useViewSlice } from '../view-store.ts';
+import { useAgendaView, useShownDay } from '../view-store.ts';
 import { PastVisits } from './past-visits.tsx';
 import { PaymentSettings } from './payment-settings.tsx';
 import classes from './queue.module.css';
 import { useQueueBilling } from './queue-billing.ts';
 import { QueueEntry, type QueueHost } from './queue-entry.tsx';
 
-/** A person's day as a queue: who waits, who is being seen, and who pays. */
-export function CalendarQueueView({ person }: { person: CalendarPerson }) {
+/** Each shown person's day as a queue: who waits, who is being seen, and who pays. */
+export function CalendarQueueView({ persons }: { persons: readonly CalendarPerson[] }) {
+  return (
+    <div className={classes.queues}>
+      {persons.map((person) => (
+        <PersonQueue key={person.id} person={person} />
+      ))}
+    </div>
+  );
+}
+
+function PersonQueue({ person }: { person: CalendarPerson }) {
   const agenda = useAgendaView();
-  const day = useViewSlice((state) => state.day);
+  const day = useShownDay();
   const openPage = useOpenDoctorPage();
   const host: QueueHost = {
     person,
@@ -30,7 +40,7 @@ export function CalendarQueueView({ person }: { person: CalendarPerson }) {
   // Cards, prices and invoices are those of the person's own doctor.
   return (
     <WindowDoctor value={person.doctorCode}>
-      <Queue key={person.id} host={host} day={day} />
+      <Queue host={host} day={day} />
     </WindowDoctor>
   );
 }
@@ -48,15 +58,22 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
     enabled: open.some(({ externalPatientId }) => !externalPatientId),
   }).data;
   return (
-    <section className={classes.queue} aria-label={t('calendar.queue.title', 'File d’attente')}>
+    <section
+      className={classes.queue}
+      aria-label={`${t('calendar.queue.title', 'File d’attente')} · ${host.person.name}`}
+      data-calendar-person-id={host.person.id}
+    >
       <Group gap="sm" wrap="nowrap">
-        <Group gap="lg" flex={1} style={{ rowGap: 0 }}>
-          {appointments.data && <Summary queue={queue} />}
-        </Group>
+        <Text component="h2" fw={600} flex={1} truncate>
+          {host.person.name}
+        </Text>
         <Button variant="default" flex="none" onClick={() => setPastOpen(true)}>
           {t('calendar.queue.pastVisits', 'Visites passées')}
         </Button>
         <PaymentSettings billing={billing} />
+      </Group>
+      <Group gap="lg" mih="2.25rem" style={{ rowGap: 0 }}>
+        {appointments.data && <Summary queue={queue} />}
       </Group>
       {appointments.data && appointments.error && (
         <Failed error={appointments.error} retry={appointments.refetch} />

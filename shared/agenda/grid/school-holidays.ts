@@ -4,11 +4,14 @@ export interface SchoolHoliday extends DayRange {
   name: 'allSaints' | 'christmas' | 'carnival' | 'easter' | 'pentecost' | 'summer';
 }
 
-/**
- * Sample data: these dates haven't been checked against the calendar of the Ministry of Education, and the screen calls
- * them indicative. To load the real list, replace the rows and add those of each new school year.
- */
+/** Luxembourg's school holidays, checked against the OpenHolidays list. Add the rows of each new school year. */
 const periods: readonly SchoolHoliday[] = [
+  { name: 'allSaints', first: '2025-11-01', last: '2025-11-09' },
+  { name: 'christmas', first: '2025-12-20', last: '2026-01-04' },
+  { name: 'carnival', first: '2026-02-14', last: '2026-02-22' },
+  { name: 'easter', first: '2026-03-28', last: '2026-04-12' },
+  { name: 'pentecost', first: '2026-05-23', last: '2026-05-31' },
+  { name: 'summer', first: '2026-07-16', last: '2026-09-14' },
   { name: 'allSaints', first: '2026-10-31', last: '2026-11-08' },
   { name: 'christmas', first: '2026-12-19', last: '2027-01-03' },
   { name: 'carnival', first: '2027-02-06', last: '2027-02-14' },

@@ -1,0 +1,27 @@
+import type { DayRange } from '#shared/agenda/grid/periods.ts';
+import type { IcsQueuePatient } from '#shared/agenda/ics-queue.ts';
+import { quantityOf } from '#shared/billing/act-line.ts';
+import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import { addDays, startOfDay } from '#shared/dates.ts';
+import { type Database, sql } from '../core/database.ts';
+
+/** Returns, by patient, the acts of the invoices that were made on these days. */
+export function loadInvoicedCodes(db: Database, patientIds: readonly number[], { first, last }: DayRange) {
+  const invoices = db.all<{ patient_id: number; data: string }>`
+    SELECT patient_id, data FROM invoices
+    WHERE patient_id IN ${sql.list(patientIds)} AND deleted_at IS NULL AND fully_deleted_at IS NULL
+      AND created_at >= ${startOfDay(first)} AND created_at < ${startOfDay(addDays(last, 1))}
+    ORDER BY created_at, id`;
+  const byPatient = new Map<number, IcsQueuePatient['invoicedCodes']>();
+  for (const { patient_id, data } of invoices) {
+    const codes = byPatient.get(patient_id) ?? [];
+    byPatient.set(patient_id, codes);
+    for (const line of readInvoiceData(data)?.lines ?? []) {
+      const code = line.code.trim();
+      const listed = codes.find((each) => each.code.toUpperCase() === code.toUpperCase());
+      if (listed) listed.quantity += quantityOf(line);
+      else if (code) codes.push({ code, quantity: quantityOf(line) });
+    }
+  }
+  return byPatient;
+}
