@@ -115,7 +115,9 @@ test('the doctor prepares the acts, and the front desk bills them without leavin
   await page.waitForSelector('.mantine-Notification-root button[aria-label=Fermer]');
   const desk = await application.open();
   await desk.goto(new URL('/calendar', desk.url()).href);
+  await click('[data-calendar-sidebar-person-id="3"] [data-testid=calendar-person-pin]', desk);
   await openQueue(desk);
+  await desk.waitForSelector('[data-calendar-person-id="3"] ::-p-text(Aucun rendez-vous)');
   await act(22, 'C1', desk);
   await confirm('Espèces', desk);
   await confirm('Imprimer', desk);

@@ -129,6 +129,9 @@ export const cssVariables: CSSVariablesResolver = () => ({
     '--accent-ground': 'var(--mantine-color-petrol-1)',
     '--mantine-color-error': 'var(--mantine-color-red-9)',
     '--mantine-color-placeholder': 'var(--mantine-color-dimmed)',
+    // Even the darkest shades of these colours are too pale to read on their tints.
+    '--mantine-color-green-light-color': 'color-mix(in srgb, var(--mantine-color-green-9) 75%, black)',
+    '--mantine-color-yellow-light-color': 'color-mix(in srgb, var(--mantine-color-yellow-9) 60%, black)',
   },
   dark: {
     '--ground': 'var(--mantine-color-dark-8)',

@@ -38,11 +38,12 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
   );
   const atColleague = matches?.otherDoctorMatch;
   const small = { size: 'compact-sm', disabled: link.isPending } as const;
+  const wrapping = { ...small, h: 'auto', py: 4, styles: { label: { whiteSpace: 'normal' } } };
   return (
     <Group gap="xs" className={classes.block}>
       <Text>{t('calendar.queue.noCard', 'Sans fiche')}</Text>
       {(namesakes.length ? namesakes : likely).map((card) => (
-        <Button key={card.id} variant="default" {...small} onClick={() => linkTo(card.id)}>
+        <Button key={card.id} variant="default" {...wrapping} onClick={() => linkTo(card.id)}>
           {card.matricule === normalizeMatricule(entry.patientMatricule)
             ? t('calendar.queue.linkByMatricule', 'Lier à {{name}} (même matricule)', {
                 name: card.displayName,
@@ -59,7 +60,7 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
       {atColleague && (
         <Button
           variant="default"
-          {...small}
+          {...wrapping}
           onClick={() => link.mutate({ id, options: { copyFromMatricule: atColleague.matricule } })}
         >
           {t('calendar.queue.takeOver', 'Reprendre la fiche de {{name}} chez {{doctor}}', {

@@ -70,7 +70,7 @@ export function QueueEntry({ entry, matches, host, billing }: Props) {
       data-queue-entry={entry.id}
       data-highlighted={facts.status === 'in_progress' || facts.status === 'paying' || undefined}
     >
-      <div>
+      <div className={classes.when}>
         <Text fw={600}>{timeRangeOf(entry)}</Text>
         {entry.queueNumber > 0 && (
           <Text c="dimmed">{t('calendar.queue.number', 'Nº {{number}}', { number: entry.queueNumber })}</Text>
@@ -112,7 +112,7 @@ export function QueueEntry({ entry, matches, host, billing }: Props) {
         {next && (
           // It isn't disabled while saving, which would drop the focus. A double click is one step.
           <Button
-            w="10rem"
+            miw="10rem"
             variant={next === 'in_progress' ? 'default' : 'light'}
             color={next === 'paying' ? 'yellow' : undefined}
             aria-busy={isSaving}
