@@ -112,7 +112,7 @@ test('the doctor prepares the acts, and the front desk bills them without leavin
   await act(22, 'Passer au paiement');
   await act(22, 'C1');
   await see('La préfacture est prête');
-  await page.waitForSelector('.mantine-Notification-root button[aria-label=Fermer]');
+  await page.waitForSelector('.mantine-Notification-root button[aria-label^=Masquer]');
   const desk = await application.open();
   await desk.goto(new URL('/calendar', desk.url()).href);
   await click('[data-calendar-sidebar-person-id="3"] [data-testid=calendar-person-pin]', desk);

@@ -105,7 +105,9 @@ export const theme = createTheme({
       },
     }),
     Notification: {
-      defaultProps: () => ({ closeButtonProps: { 'aria-label': i18next.t('ui.close', 'Fermer') } }),
+      defaultProps: () => ({
+        closeButtonProps: { 'aria-label': i18next.t('ui.closeNotice', 'Masquer le message') },
+      }),
     },
     Paper: Paper.extend({ defaultProps: { withBorder: true } }),
     Switch: { defaultProps: { withThumbIndicator: false } },
