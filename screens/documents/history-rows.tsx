@@ -31,6 +31,7 @@ export const documentRows: HistoryRows<StoredDocument> = {
         marks: marksOf(row, t),
         isLocked: !canUpdate(row),
         lines: () => linesOf(kind, row, t),
+        document: 'isUnlisted' in recordKinds[kind] ? undefined : { kind, id: row.id },
         record: { kind, row },
       })),
     ),

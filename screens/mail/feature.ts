@@ -1,6 +1,65 @@
+import { IconAt, IconMail } from '@tabler/icons-react';
+import { invoiceEmailDialog, invoiceEmailMark } from '../billing/email-points.ts';
+import { text } from '../data/text.ts';
+import { documentEmailDialog, documentNotes } from '../record/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/hub-groups.ts';
 import { mailRefusals } from './refusals.ts';
+import { useHasPracticeMail, useMailUnread, useMayUseMail, usePracticeMailUnread } from './unread.ts';
+
+const title = text('navbarInit.mail', 'E-mails');
 
 export const mail = defineFeature({
+  pages: [
+    {
+      path: '/mail',
+      title,
+      icon: IconMail,
+      rail: { useCount: useMailUnread, useIsShown: useMayUseMail },
+      needs: 'email.access',
+      order: 62,
+      load: async () => (await import('./mailbox/mailbox-page.tsx')).DoctorMailboxPage,
+    },
+    {
+      path: '/practice/mail',
+      title: text('mail.practiceTitle', 'E-mails du cabinet'),
+      icon: IconMail,
+      rail: {
+        label: title,
+        onlyAtStart: true,
+        useCount: usePracticeMailUnread,
+        useIsShown: useHasPracticeMail,
+      },
+      shownTo: ({ doctors }) => doctors.length > 0,
+      atStart: {},
+      order: 62,
+      load: async () => (await import('./mailbox/mailbox-page.tsx')).PracticeMailboxPage,
+    },
+    {
+      path: '/misc/email-accounts',
+      title: text('miscPage.emailAccounts', 'Comptes e-mail'),
+      about: text('about.emailAccounts', 'Vos boîtes, et les textes des factures envoyées'),
+      icon: IconAt,
+      group: hubGroups.practice,
+      under: '/misc',
+      needs: 'settings.access',
+      order: 156,
+      load: async () => (await import('./accounts/accounts-page.tsx')).EmailAccountsPage,
+    },
+  ],
   refusals: mailRefusals,
+  extensions: [
+    invoiceEmailDialog.add({
+      load: async () => (await import('./sending/invoice-dialog.tsx')).InvoiceEmailSendDialog,
+    }),
+    invoiceEmailMark.add({
+      load: async () => (await import('./sending/invoice-mark.tsx')).InvoiceEmailStatusMark,
+    }),
+    documentEmailDialog.add({
+      load: async () => (await import('./sending/document-dialog.tsx')).DocumentEmailModal,
+    }),
+    documentNotes.add({
+      load: async () => (await import('./sending/document-sends.tsx')).HistoryRowEmailSends,
+    }),
+  ],
 });

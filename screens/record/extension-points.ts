@@ -6,7 +6,7 @@ import type { LayoutItem } from '#shared/records/layout/layout.ts';
 import type { Text } from '../data/text.ts';
 import { extensionPoint, type Slot } from '../shell/extensions.tsx';
 import type { RecordForm } from './forms/record-form.ts';
-import type { HistoryKind, RowHost } from './history/history-kind.ts';
+import type { HistoryDocument, HistoryKind, RowHost } from './history/history-kind.ts';
 import type { LayoutVocabulary } from './layout/vocabulary.ts';
 
 /** The blocks of the record page. The page and the layout builder read the same table. */
@@ -20,6 +20,19 @@ export const historyActions = extensionPoint<HistoryAction>();
 
 /** Buttons in the toolbar of the history list. */
 export const historyTools = extensionPoint<Slot<{ patientId: number }>>();
+
+export interface DocumentEmailProps {
+  patientId: number;
+  document: HistoryDocument;
+  title: string;
+  onClose(): void;
+}
+
+/** The dialog that mails a document of the history. */
+export const documentEmailDialog = extensionPoint<Slot<DocumentEmailProps>>();
+
+/** Small lines under a document of the doctor's own history. */
+export const documentNotes = extensionPoint<Slot<{ patientId: number; document: HistoryDocument }>>();
 
 /** What lies over the whole record, such as the drop zone for files. */
 export const recordOverlays = extensionPoint<Slot<{ patientId: number }>>();

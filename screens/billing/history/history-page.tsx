@@ -12,6 +12,7 @@ import { Slots } from '../../shell/extensions.tsx';
 import { ListPage } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { BankButton } from '../bank/bank-button.tsx';
+import { invoiceEmailDialog } from '../email-points.ts';
 import { invoicePages } from '../entry/classic-invoice.ts';
 import { useInvoiceFlow } from '../entry/invoice-window.tsx';
 import { memoireCancelling } from '../memoire-points.ts';
@@ -45,6 +46,8 @@ export function InvoiceHistoryPage() {
   useEffect(() => setMarked(new Set()), [JSON.stringify({ ...search, order: null, descending: null })]);
   const [printed, setPrinted] = useState<number[] | null>(null);
   const [cancelled, setCancelled] = useState<InvoiceHistoryRow[] | null>(null);
+  const [mailed, setMailed] = useState<{ invoiceIds: number[]; ignoredCount: number } | null>(null);
+  const onEmail = (invoiceIds: number[], ignoredCount: number) => setMailed({ invoiceIds, ignoredCount });
   const page = useRef<HTMLDivElement>(null);
   const part = (selector: string) => page.current?.querySelector<HTMLElement>(selector);
 
@@ -65,6 +68,7 @@ export function InvoiceHistoryPage() {
     keys: view.chosen === null ? [] : [view.chosen],
     status: chosen.data?.[0]?.invoice_status,
     onPrint: setPrinted,
+    onEmail,
     onBill: bill,
     onCancelAtCns: setCancelled,
     onDone: () => {},
@@ -73,6 +77,7 @@ export function InvoiceHistoryPage() {
     keys: [...marked],
     status: view.statuses.length === 1 ? view.statuses[0] : undefined,
     onPrint: setPrinted,
+    onEmail,
     onBill: bill,
     onCancelAtCns: setCancelled,
     onDone: () => setMarked(new Set()),
@@ -181,6 +186,12 @@ export function InvoiceHistoryPage() {
       {printed && <PrintModal invoiceIds={printed} onClose={() => setPrinted(null)} />}
       {cancelled && (
         <Slots point={memoireCancelling} props={{ rows: cancelled, onClose: () => setCancelled(null) }} />
+      )}
+      {mailed && (
+        <Slots
+          point={invoiceEmailDialog}
+          props={{ ...mailed, onFinished: () => setMarked(new Set()), onClose: () => setMailed(null) }}
+        />
       )}
       {paymentModal}
     </ListPage>

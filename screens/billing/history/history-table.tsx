@@ -65,7 +65,7 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
       order: 'status',
       title: t('columnsConfig.status', 'État'),
       width: 'min(13.5rem, 28cqw)',
-      show: (row) => <StatusMark status={row.invoice_status} />,
+      show: (row) => <StatusMark status={row.invoice_status} row={row} />,
     },
     {
       order: 'payer',

@@ -1,5 +1,6 @@
 import {
   type Icon,
+  IconMailForward,
   IconPrinter,
   IconReceipt,
   IconRestore,
@@ -73,6 +74,7 @@ interface Chosen {
   /** The rows' common status; undefined if it differs or isn't known. */
   status?: InvoiceListStatus;
   onPrint(invoiceIds: number[]): void;
+  onEmail(invoiceIds: number[], ignoredCount: number): void;
   onBill(previewId: number): void;
   /** For invoices that the CNS holds: they must be cancelled there. */
   onCancelAtCns(rows: InvoiceHistoryRow[]): void;
@@ -84,6 +86,7 @@ export function useInvoiceActions({
   keys,
   status,
   onPrint,
+  onEmail,
   onBill,
   onCancelAtCns,
   onDone,
@@ -188,6 +191,15 @@ export function useInvoiceActions({
         Icon: IconSend,
         shortcut: 'e',
         run: () => note.mutate({ ids, unlessPaid: true }),
+      },
+    ids.length > 0 &&
+      !isDeleted &&
+      status !== 'paid' && {
+        title: t('historyRowMenu.sendByEmail', 'Envoyer par e-mail'),
+        Icon: IconMailForward,
+        shortcut: 'm',
+        isRare: true,
+        run: () => onEmail(ids, count - ids.length),
       },
     status === 'Devis' && {
       title: t(steps.invoice_not_sent.title.key, steps.invoice_not_sent.title.french),

@@ -140,7 +140,7 @@ function Heading({ row, onClose }: { row: InvoiceHistoryRow; onClose(): void }) 
         </Title>
         <CloseButton aria-label={t('invoiceHistory.closePanel', 'Fermer')} onClick={onClose} />
       </Group>
-      <StatusMark status={row.invoice_status} />
+      <StatusMark status={row.invoice_status} row={row} />
     </div>
   );
 }

@@ -9,8 +9,11 @@ import {
   IconTrash,
 } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
+import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
 import { type InvoiceListStatus, statusMarks } from '#shared/billing/invoice-status.ts';
 import { type Text, text } from '../../data/text.ts';
+import { Slots } from '../../shell/extensions.tsx';
+import { invoiceEmailMark } from '../email-points.ts';
 import classes from './history.module.css';
 
 export const statusWords: Record<InvoiceListStatus, Text> = {
@@ -45,7 +48,7 @@ const reminder = { Icon: IconBell, meaning: 'call' };
 const draft = { Icon: IconFileText, meaning: 'rest' };
 
 /** An invoice's status as an icon and a label. Only statuses that call for action are coloured. */
-export function StatusMark({ status }: { status: InvoiceListStatus }) {
+export function StatusMark({ status, row }: { status: InvoiceListStatus; row?: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const { key, french } = statusWords[status];
   const known = statusMarks[status];
@@ -55,6 +58,7 @@ export function StatusMark({ status }: { status: InvoiceListStatus }) {
     <span className={classes.status}>
       <Icon size={16} stroke={1.8} data-meaning={meaning} />
       {t(key, french)}
+      {row?.invoice_email_status && <Slots point={invoiceEmailMark} props={{ row }} />}
     </span>
   );
 }

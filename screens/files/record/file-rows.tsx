@@ -27,6 +27,7 @@ export const fileRows: HistoryRows<PatientFile> = {
       title: displayTitle(file) || file.name || undefined,
       marks: file.regibox_examination_status ? [file.regibox_examination_status] : [],
       lines: () => (file.description ? [{ text: file.description }] : []),
+      document: { kind: 'files', id: file.id },
       record: file,
     })),
 

@@ -14,6 +14,7 @@ export const labRequestRows: HistoryRows<LabRequest> = {
       marks: marksOf(request, t),
       lines: () =>
         request.tests.map(({ desc }) => ({ text: desc || t('prescriptionRow.unnamed', 'Sans nom') })),
+      document: { kind: 'analyses', id: request.id },
       record: request,
     })),
   Tick: ticksOf(usePickableTests),

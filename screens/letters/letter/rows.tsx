@@ -22,6 +22,7 @@ export const letterRows: HistoryRows<TextEntry> = {
           marks: [...(names ? [t('letterRow.to', 'à {{names}}', { names })] : []), ...marksOf(letter, t)],
           previewChars: letterPreviewChars,
           lines: () => letter.list.map((line) => ({ text: withLineBreaks(line) })),
+          document: { kind: 'letters', id: letter.id },
           record: letter,
         };
       }),

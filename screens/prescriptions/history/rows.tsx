@@ -41,6 +41,7 @@ export const medicationRows: HistoryRows<MedicationGroup> = {
         })),
         ...textLines(group.attachedText),
       ],
+      document: { kind: 'medications', id: group.id },
       record: group,
     })),
   Tick: ticksOf(({ record: { items, attachedText }, origin }) => [
@@ -84,6 +85,7 @@ export const textRows: HistoryRows<TextEntry> = {
           : t('composer.prescription', 'Ordonnance'),
         marks: marksOf(text, t),
         lines: () => textLines(text),
+        document: { kind: 'prescriptions', id: text.id },
         record: text,
       })),
   Tick: ticksOf(({ record, origin }) => pickableText(record, origin)),

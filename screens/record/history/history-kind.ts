@@ -39,6 +39,8 @@ export interface HistoryEntry<Record = unknown> {
   title?: string;
   /** States such as "Envoyé". */
   marks?: readonly string[];
+  /** Names the row as a document that can be mailed. */
+  document?: HistoryDocument;
   /** It can't be edited or deleted, like a certificate that the CNS holds. */
   isLocked?: boolean;
   /** Longer lines show only so many characters, until the row is expanded or searched. */
@@ -46,6 +48,12 @@ export interface HistoryEntry<Record = unknown> {
   /** The row draws these lines and the search reads them, so the two can't differ. */
   lines(): readonly HistoryLine[];
   record: Record;
+}
+
+export interface HistoryDocument {
+  /** "files" or a kind of record document. */
+  kind: string;
+  id: number;
 }
 
 export interface HistoryLine {

@@ -4,6 +4,8 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { letterPreviewLines } from '#shared/letters/preview.ts';
+import { Slots } from '../../shell/extensions.tsx';
+import { documentNotes } from '../extension-points.ts';
 import classes from './history.module.css';
 import { dayOf } from './history-items.ts';
 import type { HistoryItem, HistoryLine, RowHost } from './history-kind.ts';
@@ -98,6 +100,9 @@ export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabSto
         </div>
       )}
       {Attachment && <Attachment {...{ item, host }} />}
+      {item.document && !item.origin && (
+        <Slots point={documentNotes} props={{ patientId: host.patientId, document: item.document }} />
+      )}
     </>
   );
 });

@@ -3,7 +3,9 @@ import { IconDots } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { notifyError } from '../../data/notifications.ts';
 import { type Text, text } from '../../data/text.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { confirm } from '../../ui/confirm.tsx';
+import { documentEmailDialog } from '../extension-points.ts';
 import type { HistoryItem, RowAction, RowActions, RowHost } from './history-kind.ts';
 
 interface Rule {
@@ -75,7 +77,21 @@ export function HistoryRowMenu({ item, host, name, isTabStop, filterByDay }: Pro
 
 function Actions({ item, host, name }: Pick<Props, 'item' | 'host' | 'name'>) {
   const { t } = useTranslation();
-  const actions = item.rows.useActions(item, host);
+  const { document, title = '' } = item;
+  const actions: RowActions = {
+    ...item.rows.useActions(item, host),
+    // A colleague's document would leave from this doctor's mailbox, under this doctor's name.
+    email:
+      document && !item.origin
+        ? () =>
+            host.openDialog((onClose) => (
+              <Slots
+                point={documentEmailDialog}
+                props={{ patientId: host.patientId, document, title, onClose }}
+              />
+            ))
+        : undefined,
+  };
   const confirmDelete = () =>
     confirm({
       title: t('historyRowMenu.confirmDelete', 'Êtes-vous sûr de vouloir supprimer ?'),

@@ -1,0 +1,236 @@
+import {
+  Alert,
+  Anchor,
+  Button,
+  Group,
+  NumberInput,
+  PasswordInput,
+  SimpleGrid,
+  Stack,
+  Text,
+  TextInput,
+} from '@mantine/core';
+import { useForm } from '@mantine/form';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { isEmail } from '#shared/email.ts';
+import type { EmailAccount, OAuthProvider } from '#shared/mail/mail.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
+import { refusalText } from '../../data/refusals.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { MailFailure } from '../failure.tsx';
+import {
+  type EmailProviderPreset,
+  hasPresetDefaults,
+  presetForAddress,
+  presetServerDefaults,
+  presets,
+} from './presets.ts';
+
+const useAvailability = () => useAnswer('get-email-provider-availability', {}).data;
+
+export function EmailProviderPicker({
+  onPick,
+  onClose,
+}: {
+  onPick(preset: EmailProviderPreset): void;
+  onClose(): void;
+}) {
+  const { t } = useTranslation();
+  const available = useAvailability();
+  return (
+    <Dialog size="lg" title={t('emailSettingsPage.pickerTitle', 'Où est votre boîte ?')} onClose={onClose}>
+      <SimpleGrid cols={2} spacing="sm">
+        {presets.map((preset) => {
+          const isMissing = !preset.servers && !available?.[preset.oauth!];
+          return (
+            <Button
+              key={preset.name}
+              variant="default"
+              h="3.5rem"
+              justify="start"
+              disabled={isMissing}
+              onClick={() => onPick(preset)}
+            >
+              <Stack gap={0} align="start">
+                {preset.name || t('emailSettingsPage.providerOther', 'Autre fournisseur')}
+                <Text span size="xs" c="dimmed">
+                  {isMissing
+                    ? t('emailSettingsPage.outlookMissing', 'Connexion Microsoft non configurée')
+                    : preset.name
+                      ? preset.hint
+                      : 'IMAP, SMTP'}
+                </Text>
+              </Stack>
+            </Button>
+          );
+        })}
+      </SimpleGrid>
+    </Dialog>
+  );
+}
+
+interface Props {
+  /** The edited account. */
+  account?: EmailAccount;
+  preset: EmailProviderPreset;
+  onSaved(account: EmailAccount): void;
+  onSignIn(provider: OAuthProvider): void;
+  onClose(): void;
+}
+
+export function EmailAccountModal({ account, preset: picked, onSaved, onSignIn, onClose }: Props) {
+  const { t } = useTranslation();
+  const available = useAvailability();
+  const [preset, setPreset] = useState(picked);
+  const portError = (port: number) =>
+    port >= 1 && port <= 65_535 ? null : t('emailSettingsPage.validatePortInvalid', 'De 1 à 65535');
+  const form = useForm({
+    initialValues: {
+      email: account?.email ?? '',
+      imap_username: account?.imap_username ?? account?.email ?? '',
+      imap_password: '',
+      ...(account
+        ? {
+            imap_host: account.imap_host ?? '',
+            imap_port: account.imap_port ?? 993,
+            smtp_host: account.smtp_host ?? '',
+            smtp_port: account.smtp_port ?? 465,
+          }
+        : presetServerDefaults(picked)),
+    },
+    validate: {
+      email: (email) => (isEmail(email.trim()) ? null : refusalText('recipient_invalid')),
+      imap_port: portError,
+      smtp_port: (port, { smtp_host }) => (smtp_host.trim() ? portError(port) : null),
+    },
+  });
+  const outcome = { onSuccess: onSaved, onError() {} };
+  const add = useAction('add-imap-email-account', outcome);
+  const update = useAction('update-imap-email-account', outcome);
+  const saving = account ? update : add;
+  const { values } = form;
+
+  function typeAddress(email: string) {
+    const isFollowing = !values.imap_username || values.imap_username === values.email;
+    form.setValues({ email, ...(isFollowing && { imap_username: email }) });
+    const found = presetForAddress(email);
+    const candidate = found?.servers ? found : picked;
+    if (account || candidate === preset || !hasPresetDefaults(values, preset)) return;
+    form.setValues(presetServerDefaults(candidate));
+    setPreset(candidate);
+  }
+  function submit() {
+    if (form.validate().hasErrors) return;
+    const input = { ...values, smtp_port: values.smtp_host.trim() ? values.smtp_port : null };
+    if (account) update.mutate({ id: account.id, ...input });
+    else add.mutate(input);
+  }
+  const signIn = ({ oauth }: EmailProviderPreset) =>
+    oauth &&
+    available?.[oauth] && (
+      <Button variant="default" onClick={() => onSignIn(oauth)}>
+        {t('emailSettingsPage.oauthSignIn', 'Se connecter avec {{provider}}', {
+          provider: oauth === 'gmail' ? 'Google' : 'Microsoft',
+        })}
+      </Button>
+    );
+  const signInOnly = (of: EmailProviderPreset) => (
+    <Stack align="start" gap="sm">
+      <EmailProviderHelp preset={of} />
+      {signIn(of)}
+    </Stack>
+  );
+  const typed = account ? undefined : presetForAddress(values.email);
+  const title = account
+    ? t('emailSettingsPage.actionEditCredentials', 'Modifier les identifiants')
+    : t('emailSettingsPage.addAccount', 'Ajouter une boîte') + (preset.name && ` · ${preset.name}`);
+  const port = { allowDecimal: false, allowNegative: false, hideControls: true };
+
+  return (
+    <Dialog size="lg" title={title} onClose={saving.isPending ? undefined : onClose}>
+      {preset.servers ? (
+        <Form
+          submit={account ? t('mail.save', 'Enregistrer') : t('emailSettingsPage.btnAdd', 'Ajouter')}
+          isBusy={saving.isPending}
+          beside={!account && <Group mr="auto">{signIn(preset)}</Group>}
+          onSubmit={submit}
+          onCancel={onClose}
+        >
+          <TextInput
+            required
+            data-autofocus
+            label={t('emailSettingsPage.fieldEmail', 'Adresse e-mail')}
+            {...form.getInputProps('email')}
+            onChange={(event) => typeAddress(event.currentTarget.value)}
+          />
+          {typed && !typed.servers && <Alert color="yellow">{signInOnly(typed)}</Alert>}
+          <PasswordInput
+            required={!account}
+            autoComplete="new-password"
+            label={
+              account
+                ? t('emailSettingsPage.fieldPasswordEdit', 'Mot de passe (vide : inchangé)')
+                : preset.appPassword
+                  ? t('emailSettingsPage.fieldAppPassword', 'Mot de passe d’application')
+                  : t('emailSettingsPage.fieldPassword', 'Mot de passe')
+            }
+            description={preset.help.length > 0 && <EmailProviderHelp preset={preset} />}
+            {...form.getInputProps('imap_password')}
+          />
+          <FormRow columns="3fr 1fr">
+            <TextInput
+              required
+              placeholder="imap.example.lu"
+              label={t('emailSettingsPage.fieldImapHost', 'Serveur de réception (IMAP)')}
+              {...form.getInputProps('imap_host')}
+            />
+            <NumberInput
+              required
+              {...port}
+              label={t('emailSettingsPage.fieldPort', 'Port IMAP')}
+              {...form.getInputProps('imap_port')}
+            />
+          </FormRow>
+          <FormRow columns="3fr 1fr">
+            <TextInput
+              placeholder="smtp.example.lu"
+              label={t('emailSettingsPage.fieldSmtpHost', 'Serveur d’envoi (SMTP)')}
+              {...form.getInputProps('smtp_host')}
+            />
+            <NumberInput
+              {...port}
+              label={t('emailSettingsPage.fieldSmtpPort', 'Port SMTP')}
+              {...form.getInputProps('smtp_port')}
+            />
+          </FormRow>
+          <TextInput
+            required
+            label={t('emailSettingsPage.fieldUsername', 'Identifiant')}
+            {...form.getInputProps('imap_username')}
+          />
+          {saving.error && <MailFailure error={saving.error} />}
+        </Form>
+      ) : (
+        signInOnly(preset)
+      )}
+    </Dialog>
+  );
+}
+
+function EmailProviderHelp({ preset: { help } }: { preset: EmailProviderPreset }) {
+  const { t } = useTranslation();
+  return help.map(({ step, link }, index) => (
+    <span key={step.key} style={{ display: 'block' }}>
+      {help.length > 1 && `${index + 1}. `}
+      {t(step.key, step.french)}{' '}
+      {link && (
+        <Anchor href={link} target="_blank" inherit underline="always">
+          {new URL(link).host}
+        </Anchor>
+      )}
+    </span>
+  ));
+}

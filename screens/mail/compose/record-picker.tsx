@@ -1,0 +1,117 @@
+import { Button, Checkbox, Group, NavLink, ScrollArea, Stack, TextInput } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
+import { fileNameFor } from '#shared/files/file-types.ts';
+import type { PatientDocumentGroup } from '#shared/mail/mail.ts';
+import { type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
+import { fold } from '#shared/text.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Answered, Empty } from '../../ui/states.tsx';
+import { usePatientLabel } from '../patient-picker.tsx';
+import type { ScopePatient } from '../scope.ts';
+import type { ComposeAttachment } from './compose.ts';
+
+interface Props {
+  patient: ScopePatient;
+  onAttach(items: ComposeAttachment[]): void;
+  onClose(): void;
+}
+
+/** Chooses documents of a patient's record, of any kinds, in the order in which they are ticked. */
+export function RecordAttachmentPicker({ patient, onAttach, onClose }: Props) {
+  const { t } = useTranslation();
+  const { doctor, patientId } = patient;
+  const found = useAnswer('mail-record-documents', { patientId }, { doctor, gcTime: 0 });
+  const [active, setActive] = useState(0);
+  const [typed, setTyped] = useState('');
+  const [chosen, setChosen] = useState(new Map<string, ComposeAttachment>());
+  const ownLabels: Record<string, string> = {
+    files: t('mail.kinds.files', 'Fichiers'),
+    invoices: t('mail.kinds.invoices', 'Factures'),
+    devis: t('invoiceStatus.estimation', 'Devis'),
+  };
+  const labelOf = ({ kind, labelKey }: PatientDocumentGroup) =>
+    ownLabels[kind] ?? t(labelKey, recordKinds[kind as RecordDocumentKind]?.title ?? kind);
+  const search = t('mail.searchDocuments', 'Rechercher un document');
+  const nothing = <Empty>{t('mail.noDocuments', 'Aucun document.')}</Empty>;
+  const words = fold(typed.trim());
+
+  function documentsOf(group: PatientDocumentGroup) {
+    const matching = group.documents.filter(({ title }) =>
+      fold(`${title} ${labelOf(group)}`).includes(words),
+    );
+    return matching.map(({ id, title, date, extension }) => {
+      const key = `${group.kind} ${id}`;
+      const toggle = () => {
+        const next = new Map(chosen);
+        const mark = { patientId, kind: group.kind, documentId: id };
+        if (!next.delete(key))
+          next.set(key, { kind: 'document', name: fileNameFor(title, extension), doctor, mark });
+        setChosen(next);
+      };
+      return (
+        <Checkbox
+          key={key}
+          label={title}
+          description={joined(' · ', printedDay(date), words && labelOf(group))}
+          checked={chosen.has(key)}
+          onChange={toggle}
+        />
+      );
+    });
+  }
+
+  return (
+    <Dialog size="48rem" title={usePatientLabel()(patient)} onClose={onClose}>
+      <Stack>
+        <TextInput
+          data-autofocus
+          aria-label={search}
+          placeholder={search}
+          value={typed}
+          onChange={(event) => setTyped(event.currentTarget.value)}
+        />
+        <Answered by={{ ...found, data: found.data?.types }} empty={nothing}>
+          {(groups) => {
+            const documents = (words ? groups : groups.slice(active, active + 1)).flatMap(documentsOf);
+            return (
+              <Group align="start" wrap="nowrap">
+                <ScrollArea h="20rem" w="16rem">
+                  {groups.map((group, at) => (
+                    <NavLink
+                      key={group.kind}
+                      component="button"
+                      label={labelOf(group)}
+                      rightSection={group.count}
+                      active={!words && at === active}
+                      onClick={() => {
+                        setActive(at);
+                        setTyped('');
+                      }}
+                    />
+                  ))}
+                </ScrollArea>
+                <ScrollArea h="20rem" flex={1}>
+                  <Stack gap="sm" p="xs">
+                    {documents.length ? documents : nothing}
+                  </Stack>
+                </ScrollArea>
+              </Group>
+            );
+          }}
+        </Answered>
+        <Group justify="end" gap="sm">
+          <Button variant="default" onClick={onClose}>
+            {t('ui.cancel', 'Annuler')}
+          </Button>
+          <Button disabled={chosen.size === 0} onClick={() => onAttach([...chosen.values()])}>
+            {t('mail.attachCount', 'Joindre ({{n}})', { n: chosen.size })}
+          </Button>
+        </Group>
+      </Stack>
+    </Dialog>
+  );
+}

@@ -1,0 +1,138 @@
+import { Alert, Group, Text, Textarea, TextInput } from '@mantine/core';
+import { IconPaperclip } from '@tabler/icons-react';
+import { useQuery } from '@tanstack/react-query';
+import { useId, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { doctorName, joined } from '#shared/documents/people.ts';
+import { isEmail } from '#shared/email.ts';
+import { usableAddresses } from '#shared/mail/addresses.ts';
+import { defaultEmailTemplates, type EmailTemplate, emailTextProblem } from '#shared/mail/invoice-emails.ts';
+import { fillTemplate } from '#shared/mail/templates.ts';
+import { notifySuccess } from '../../data/notifications.ts';
+import { useRequest } from '../../data/operations.ts';
+import { errorText, refusalText } from '../../data/refusals.ts';
+import type { DocumentEmailProps } from '../../record/extension-points.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { Answered } from '../../ui/states.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
+import { Detail, isUnconfirmed } from '../failure.tsx';
+import { type InvoiceEmailOutcome, outcomeOf } from './invoice-run.ts';
+import { SenderNotice } from './sender-notice.tsx';
+import { unconfirmedText } from './words.ts';
+
+type Letter = EmailTemplate & { recipient: string };
+
+/** Mails one document of a patient's record from the doctor's sending mailbox. */
+export function DocumentEmailModal({ patientId, document, title, onClose }: DocumentEmailProps) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const prepared = useQuery({
+    queryKey: ['document-email', useId()],
+    gcTime: 0,
+    async queryFn() {
+      const [{ sender }, patient, doctor, settings] = await Promise.all([
+        request('prepare-invoice-emails', { ids: [] }),
+        request('get-patient', { id: patientId }),
+        request('get-doctor', {}),
+        request('get-invoice-email-settings', {}).catch(() => null),
+      ]);
+      const texts = fillTemplate((settings?.templates ?? defaultEmailTemplates).document, {
+        patientName: joined(' ', patient?.surname, patient?.name),
+        documentTitle: title,
+        doctorName: doctor ? doctorName(doctor) : '',
+      });
+      return { sender, letter: { ...texts, recipient: usableAddresses(patient?.email)[0] ?? '' } };
+    },
+  });
+  const [edited, setEdited] = useState<Letter | null>(null);
+  const [isTried, setTried] = useState(false);
+  const [isSending, setSending] = useState(false);
+  const [problem, setProblem] = useState<InvoiceEmailOutcome | null>(null);
+  const { giveUp } = useUnsaved(edited !== null);
+  const close = async () => (await giveUp()) && onClose();
+
+  async function send(letter: Letter) {
+    setTried(true);
+    if (!isEmail(letter.recipient.trim()) || emailTextProblem(letter)) return;
+    setSending(true);
+    const outcome = await request('send-dossier-document-email', {
+      ...letter,
+      patientId,
+      kind: document.kind,
+      documentId: document.id,
+    }).then(
+      outcomeOf,
+      (error): InvoiceEmailOutcome =>
+        isUnconfirmed(error)
+          ? { type: 'unconfirmed', text: unconfirmedText() }
+          : { type: 'failed', text: errorText(error) },
+    );
+    setSending(false);
+    if (outcome.type !== 'sent') return setProblem(outcome);
+    notifySuccess(t('mail.sentTo', 'Envoyé à {{to}}.', { to: letter.recipient.trim() }));
+    onClose();
+  }
+
+  return (
+    <Dialog
+      size="lg"
+      title={t('invoiceEmails.send.title', 'Envoyer par e-mail')}
+      onClose={isSending ? undefined : close}
+    >
+      <Answered by={prepared}>
+        {({ sender, letter: proposed }) => {
+          if (!sender || sender.smtpMissing) return <SenderNotice email={sender?.email} onClose={onClose} />;
+          const letter = edited ?? proposed;
+          const wrong = isEmail(letter.recipient.trim()) ? emailTextProblem(letter) : 'recipient_invalid';
+          const field = (name: keyof Letter) => ({
+            value: letter[name],
+            readOnly: isSending,
+            error: isTried && wrong?.startsWith(name) && refusalText(wrong),
+            onChange: (event: { currentTarget: { value: string } }) =>
+              setEdited({ ...letter, [name]: event.currentTarget.value }),
+          });
+          return (
+            <Form
+              submit={t('mail.send', 'Envoyer')}
+              isBusy={isSending}
+              onSubmit={() => send(letter)}
+              onCancel={close}
+            >
+              <div>
+                <Text c="dimmed">
+                  {t('invoiceEmails.send.from', 'De : {{email}}', { email: sender.email })}
+                </Text>
+                <Group gap="xs">
+                  <IconPaperclip size={16} />
+                  {title}
+                </Group>
+              </div>
+              <TextInput
+                label={t('mail.to', 'À')}
+                autoFocus
+                autoComplete="off"
+                spellCheck={false}
+                {...field('recipient')}
+              />
+              <TextInput label={t('mail.subject', 'Objet')} {...field('subject')} />
+              <Textarea
+                label={t('mail.body', 'Message')}
+                autosize
+                minRows={6}
+                maxRows={14}
+                {...field('body')}
+              />
+              {problem && !isSending && (
+                <Alert color={problem.type === 'unconfirmed' ? 'yellow' : 'red'}>
+                  {problem.text}
+                  <Detail>{problem.detail}</Detail>
+                </Alert>
+              )}
+            </Form>
+          );
+        }}
+      </Answered>
+    </Dialog>
+  );
+}
