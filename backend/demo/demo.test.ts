@@ -3,9 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
+import { banks, parseBankStatement } from '#shared/billing/bank/statement.ts';
 import { statusMarks } from '#shared/billing/invoice-status.ts';
 import { addDays, localDay, startOfDay } from '#shared/dates.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
+import { matchStatement } from '../billing/bank/candidates.ts';
+import { sampleBankStatement } from '../billing/demo/bank-statements.ts';
 import { countInvoicesByStatus } from '../billing/history/history-counts.ts';
 import { writeActivityLog } from '../core/activity-log.ts';
 import { demoDoctors } from '../core/demo-practice.ts';
@@ -77,6 +80,13 @@ test('a practice that one would show, the same at each run', async () => {
     db.value`SELECT count(*) FROM calendar_appointments WHERE appointment_status = 'approved'
       AND start_at BETWEEN ${dayStart(0)} AND ${dayStart(1)}`,
   ).toBeGreaterThanOrEqual(8);
+
+  for (const bank of banks) {
+    const statement = parseBankStatement(sampleBankStatement(db, bank), 'BGL')!;
+    expect(statement.bank).toBe(bank);
+    const found = matchStatement(db, statement.payments).map(({ matchType }) => matchType);
+    expect(found.join()).toMatch(/^(reference,){3}.*none$/);
+  }
 
   // Invoice numbers ascend with the dates.
   expect(databaseOf(joris)

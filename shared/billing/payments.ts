@@ -54,10 +54,10 @@ export const paymentColumns = {
 } as const;
 
 export type PaymentPart = keyof typeof paymentColumns;
-export type PaidInvoice = Pick<
-  Invoice,
-  NonNullable<(typeof paymentColumns)[PaymentPart]['amount' | 'paidAt' | 'method' | 'account']>
->;
+type PaymentColumns = (typeof paymentColumns)[PaymentPart];
+/** A query that only adds up amounts may leave out the methods and accounts. */
+export type PaidInvoice = Pick<Invoice, PaymentColumns['amount' | 'paidAt']> &
+  Partial<Pick<Invoice, NonNullable<PaymentColumns['method' | 'account']>>>;
 
 export interface Payment {
   part: PaymentPart;
@@ -77,8 +77,8 @@ export function paymentsOf(invoice: PaidInvoice): Payment[] {
     const amount = invoice[columns.amount];
     const paidAt = invoice[columns.paidAt];
     if (!amount || !paidAt) continue;
-    const method = columns.method && invoice[columns.method];
-    payments.push({ part, amount, paidAt, method, bankAccountId: invoice[columns.account] });
+    const method = (columns.method && invoice[columns.method]) ?? null;
+    payments.push({ part, amount, paidAt, method, bankAccountId: invoice[columns.account] ?? null });
   }
   return payments;
 }

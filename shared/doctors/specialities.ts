@@ -135,7 +135,10 @@ const folded = (text: string) =>
 export const isDentist = (doctor: {
   specialty_v2: number | null;
   specialty_v2_text: string | null;
-}): boolean => /dentiste/i.test(doctor.specialty_v2_text || specialityLabel(doctor.specialty_v2) || '');
+}): boolean =>
+  /dentiste|medecine dentaire/.test(
+    folded(doctor.specialty_v2_text || specialityLabel(doctor.specialty_v2) || ''),
+  );
 
 export const isDietitianDoctor = (doctor: Parameters<typeof isDentist>[0]): boolean =>
   /dietet/.test(folded(doctor.specialty_v2_text || specialityLabel(doctor.specialty_v2) || ''));

@@ -1,4 +1,4 @@
-import type { ReportInvoice } from '#shared/billing/accounts/report.ts';
+import type { ReportInvoice, SummedInvoice } from '#shared/billing/accounts/report.ts';
 import { paymentColumns } from '#shared/billing/payments.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { between } from '../history/history-filter.ts';
@@ -14,6 +14,14 @@ export const isCounted = sql`item.deleted_at IS NULL AND ${historyKinds.invoice.
 export function invoicesWithin(from: string, to?: string): Sql {
   const isWithin = moments.map((moment) => between(sql.named(moment), from, to));
   return sql`(SELECT id FROM invoices AS item WHERE (${sql.join(isWithin, ' OR ')}) AND ${isCounted})`;
+}
+
+/** The amounts and dates of a period's invoices. It leaves out the patients and half of the columns, for speed. */
+export function listSummedInvoices(db: Database, from: string, to: string): SummedInvoice[] {
+  const columns = [...moments, ...payments.map(({ amount }) => amount)];
+  return db.all<SummedInvoice>`
+    SELECT id, is_pid, total_amount, ${sql.join(columns.map(sql.named), ', ')}
+    FROM invoices WHERE id IN ${invoicesWithin(from, to)}`;
 }
 
 /** The invoices of a period with their payments, the latest first. */

@@ -4,6 +4,7 @@ import {
   type ReportBucket,
   type ReportPeriod,
   reportBuckets,
+  type SummedInvoice,
   totalsOf,
 } from '#shared/billing/accounts/report.ts';
 import { reportCsv } from '#shared/billing/accounts/report-csv.ts';
@@ -13,7 +14,7 @@ import { printable } from '#shared/documents/print.ts';
 import type { Database } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { BankAccount } from '../payers/bank-accounts.ts';
-import { listReportInvoices } from './period.ts';
+import { listReportInvoices, listSummedInvoices } from './period.ts';
 
 /** What a report needs to name the ways of paying. */
 export interface MethodNames {
@@ -23,7 +24,7 @@ export interface MethodNames {
 
 /** The counts and sums of each part of a period. */
 export const reportTotals = (db: Database, period: ReportPeriod) =>
-  filledBuckets(db, period).map(({ from, to, printed, paid }) => ({
+  filledBuckets(db, period, listSummedInvoices).map(({ from, to, printed, paid }) => ({
     from,
     to,
     printed: totalsOf(printed),
@@ -35,15 +36,22 @@ export const printedReport = (
   period: ReportPeriod & { list: ReportList },
   doctor: PrintedDoctor,
   names: MethodNames,
-): string => printable(reportDocument(period.list, filledBuckets(db, period), doctor, namerOf(names)));
+): string =>
+  printable(
+    reportDocument(period.list, filledBuckets(db, period, listReportInvoices), doctor, namerOf(names)),
+  );
 
 export const exportedReport = (db: Database, period: ReportPeriod, names: MethodNames): string | null =>
   reportCsv(listReportInvoices(db, period.from, period.to), period, namerOf(names));
 
 const namerOf = ({ accounts, labels }: MethodNames) => methodNamer(accounts, new Map(labels));
 
-function filledBuckets(db: Database, period: ReportPeriod): ReportBucket[] {
+function filledBuckets<Row extends SummedInvoice>(
+  db: Database,
+  period: ReportPeriod,
+  list: (db: Database, from: string, to: string) => Row[],
+): ReportBucket<Row>[] {
   if (period.to < period.from) refuse('period_invalid');
-  const buckets = reportBuckets(period);
-  return fillBuckets(buckets, listReportInvoices(db, buckets[0]!.from, buckets.at(-1)!.to));
+  const buckets = reportBuckets<Row>(period);
+  return fillBuckets(buckets, list(db, buckets[0]!.from, buckets.at(-1)!.to));
 }

@@ -1,12 +1,15 @@
 import { z } from 'zod';
+import { banks } from '#shared/billing/bank/statement.ts';
 import { paymentColumns } from '#shared/billing/payments.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { sql } from '../../core/database.ts';
+import { isDemoDoctor } from '../../core/demo-practice.ts';
 import { announce } from '../../core/events.ts';
 import { amount, day, filled, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { accounts } from '../accounts/accounts-operations.ts';
+import { sampleBankStatement } from '../demo/bank-statements.ts';
 import { historyKinds } from '../history/history-kinds.ts';
 import { cnsBankAccountIdOf } from '../payers/bank-accounts.ts';
 import { candidatesAmong, searchCandidates } from './candidates.ts';
@@ -31,6 +34,12 @@ export const bankOperations = {
     reads: 'invoices',
     input: { q: shortText },
     run: ({ q }, { db }) => searchCandidates(db, q),
+  }),
+  'get-sample-bank-statement': operation('GET invoices/bank/sample', {
+    needs: 'user',
+    input: { bank: z.enum(banks) },
+    run: ({ bank }, { db, doctor }) =>
+      isDemoDoctor(doctor) ? sampleBankStatement(db, bank) : refuse('not_found'),
   }),
   /** Records transfers on their booking days. Returns for each whether it was: a paid part is never overwritten. */
   'apply-bank-payments': operation('PUT invoices/bank/paid', {

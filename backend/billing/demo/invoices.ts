@@ -25,6 +25,7 @@ import { Dice, insertRow, type Row } from '../../core/demo-practice.ts';
 import { getCnsIndexes } from '../codes/cns-indexes.ts';
 import { nomenclatureTables } from '../codes/nomenclature.ts';
 import { listOwnCodes } from '../codes/own-codes.ts';
+import { createEstimation } from '../estimates/estimates.ts';
 import { addInvoicePreview } from '../invoices/previews.ts';
 import { currentDoctorId } from '../payers/bank-accounts.ts';
 import { listOtherPayers, otherPayer } from '../payers/payers.ts';
@@ -127,6 +128,8 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
     const born = visitors.filter(({ birthDate }) => birthDate < day);
     for (const at of visitsOn(day, patients, dice)) bill(dice.oneOf(born), day, at);
     if (day !== today) return;
+    const crown = price('DC1+DB34', day).map((line) => ({ ...line, dent: line.code === 'DB34' ? '26' : '' }));
+    createEstimation(here, { patientId: born[0]!.id, codesCNS: crown, kind: 'dentaire' });
     // Two are still with the doctor.
     for (const [, acts] of adults.slice(0, 2)) {
       const lines = price(acts, day);

@@ -131,6 +131,15 @@ test('a conversion is checked before the CNS pays, and again when it is written'
   expect(db.value`SELECT group_concat(is_pid) FROM invoices`).toBe('1,0,0,1');
 });
 
+test('an estimate that is billed by direct payment is no longer offered', async () => {
+  const { ask, db } = await soapPractice();
+  const { patient_id: patientId, data } = invoiceOf(['50,00']);
+  const { result } = await ask('add-estimation', { patientId, codesCNS: JSON.parse(data) });
+  await ask('write-direct-payment', { ...(await commandOf(ask)), estimationId: result.lastInsertRowId });
+  expect(db.value`SELECT converted_to_invoice_id FROM dent_estimations`).toBe('[1]');
+  expect(await ask('get-not-converted-estimations', { patientId })).toEqual([]);
+});
+
 test('a patient’s part that is due again is printed as due', async () => {
   const { ask } = await soapPractice();
   await ask('write-direct-payment', await commandOf(ask));

@@ -4,6 +4,7 @@ import {
   Badge,
   Button,
   Group,
+  HoverCard,
   Paper,
   SegmentedControl,
   Table,
@@ -27,7 +28,7 @@ import { listSheet } from '#shared/documents/list-sheet.ts';
 import { fullName, joined, type PrintedDoctor } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
-import { useOpenPatient } from '../../patients/current-patient.ts';
+import { useOpenPatient, usePatient } from '../../patients/current-patient.ts';
 import { numberOf } from '../../patients/patient-line.tsx';
 import { PatientName } from '../../patients/patient-name.tsx';
 import { DateField } from '../../ui/date-field.tsx';
@@ -202,9 +203,16 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
     <Table.Tr>
       <Table.Td>{row.time}</Table.Td>
       <Table.Td>
-        <Anchor component="button" type="button" ta="start" onClick={() => openPatient(patient.id)}>
-          <PatientName surname={patient.surname} fullName={fullName(patient)} />
-        </Anchor>
+        <HoverCard position="bottom-start" openDelay={300}>
+          <HoverCard.Target>
+            <Anchor component="button" type="button" ta="start" onClick={() => openPatient(patient.id)}>
+              <PatientName surname={patient.surname} fullName={fullName(patient)} />
+            </Anchor>
+          </HoverCard.Target>
+          <HoverCard.Dropdown>
+            <PatientCard id={patient.id} />
+          </HoverCard.Dropdown>
+        </HoverCard>
       </Table.Td>
       <Table.Td style={{ whiteSpace: 'nowrap' }}>{numberOf(patient)}</Table.Td>
       <Table.Td w="25%">
@@ -249,6 +257,31 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
         </Group>
       </Table.Td>
     </Table.Tr>
+  );
+}
+
+/** Who the patient is and how to reach him. It loads when the hover card opens. */
+function PatientCard({ id }: { id: number }) {
+  return (
+    <Answered by={usePatient(id)}>
+      {(card) =>
+        card && (
+          <>
+            <PatientName surname={card.surname} fullName={fullName(card)} />
+            <Text c="dimmed" style={{ whiteSpace: 'pre-line' }}>
+              {joined(
+                '\n',
+                joined(' · ', numberOf(card), card.insurance),
+                joined(', ', card.house_number, card.address),
+                joined(' ', card.postal_code, card.city),
+                card.phone,
+                card.email,
+              )}
+            </Text>
+          </>
+        )
+      }
+    </Answered>
   );
 }
 

@@ -24,6 +24,7 @@ import { FileDrop } from '../../ui/file-drop.tsx';
 import { Loading } from '../../ui/states.tsx';
 import { PaymentsTable } from './payments-table.tsx';
 import { amountDiffers, type ReconciliationRow } from './rows.ts';
+import { SampleStatements } from './sample-statements.tsx';
 
 /** Stands in the list of hidden payers for the transfers that name none. */
 const NAMELESS = '—';
@@ -198,6 +199,7 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
             autoFocus
           />
         )}
+        {!file && <SampleStatements onChoose={load.mutate} />}
         {load.isPending && <Loading />}
         {(load.error || load.data === null) && (
           <Alert color="red" role="alert">

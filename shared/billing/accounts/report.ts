@@ -3,12 +3,11 @@ import type { Cents } from '../../money.ts';
 import type { Invoice } from '../invoice.ts';
 import { invoiceBalance, type PaidInvoice, type Payment, paymentsOf } from '../payments.ts';
 
-export interface ReportInvoice
-  extends PaidInvoice,
-    Pick<
-      Invoice,
-      'id' | 'custom_invoice_number' | 'created_at' | 'mail_at' | 'is_pid' | 'total_amount' | 'patient_id'
-    > {
+/** What the report's sums need of an invoice. */
+export type SummedInvoice = PaidInvoice &
+  Pick<Invoice, 'id' | 'created_at' | 'mail_at' | 'is_pid' | 'total_amount'>;
+
+export interface ReportInvoice extends SummedInvoice, Pick<Invoice, 'custom_invoice_number' | 'patient_id'> {
   surname: string | null;
   maiden_name: string | null;
   name: string | null;
@@ -25,17 +24,17 @@ export interface ReportPeriod {
   cut: (typeof reportCuts)[number];
 }
 
-export interface ReportBucket {
+export interface ReportBucket<Row = ReportInvoice> {
   from: string;
   to: string;
   label: string;
   /** Issued in the period and still owed, so that the two lists add up without counting anything twice. */
-  printed: { invoice: ReportInvoice; amount: Cents }[];
-  paid: (Payment & { invoice: ReportInvoice })[];
+  printed: { invoice: Row; amount: Cents }[];
+  paid: (Payment & { invoice: Row })[];
 }
 
 /** The empty buckets of a period. Weeks are whole, so the first and the last may reach beyond it. */
-export function reportBuckets({ from, to, cut }: ReportPeriod): ReportBucket[] {
+export function reportBuckets<Row = ReportInvoice>({ from, to, cut }: ReportPeriod): ReportBucket<Row>[] {
   const lastDayOf = {
     day: (day: string) => day,
     week: (day: string) => addDays(day, 6),
@@ -43,7 +42,7 @@ export function reportBuckets({ from, to, cut }: ReportPeriod): ReportBucket[] {
     year: () => to,
     free: () => to,
   }[cut];
-  const buckets: ReportBucket[] = [];
+  const buckets: ReportBucket<Row>[] = [];
   let first = cut === 'week' ? addDays(from, -((new Date(from).getUTCDay() + 6) % 7)) : from;
   while (first <= to) {
     const last = lastDayOf(first);
@@ -62,7 +61,10 @@ function labelOf(cut: ReportPeriod['cut'], first: string, last: string): string 
 }
 
 /** Adds each payment, and each invoice that is still owed, to the bucket of its day. */
-export function fillBuckets(buckets: ReportBucket[], invoices: readonly ReportInvoice[]): ReportBucket[] {
+export function fillBuckets<Row extends SummedInvoice>(
+  buckets: ReportBucket<Row>[],
+  invoices: readonly Row[],
+): ReportBucket<Row>[] {
   // Stored moments are compared as texts, which spares parsing each of them.
   const starts = buckets.map(({ from }) => startOfDay(from));
   const end = startOfDay(addDays(buckets.at(-1)!.to, 1));
@@ -83,7 +85,7 @@ export const sumOf = (entries: readonly { amount: Cents }[]): Cents =>
   entries.reduce((sum, { amount }) => sum + amount, 0);
 
 /** An invoice that was paid in two parts counts once. */
-export const totalsOf = (entries: ReportBucket['printed']) => ({
+export const totalsOf = (entries: ReportBucket<SummedInvoice>['printed']) => ({
   count: new Set(entries.map(({ invoice }) => invoice.id)).size,
   sum: sumOf(entries),
 });
