@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { EmailAccount, OAuthProvider } from '#shared/mail/mail.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
+import { useInstallation } from '../../shell/context.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
@@ -17,6 +18,7 @@ import { type EmailProviderPreset, presetForImapHost } from './presets.ts';
 /** The doctor's mailboxes, and the texts of the invoices and documents that they send. */
 export function EmailAccountsPage() {
   const { t } = useTranslation();
+  const { user } = useInstallation();
   const accounts = useAnswer('get-email-accounts', {});
   const [dialog, setDialog] = useState<
     'picker' | { preset: EmailProviderPreset; account?: EmailAccount } | null
@@ -37,6 +39,14 @@ export function EmailAccountsPage() {
       }
     >
       <Section title={mailboxes} wide="full">
+        {!user && (
+          <Text c="dimmed">
+            {t(
+              'emailSettingsPage.needsUser',
+              'Pour lire les e-mails dans Vuzo, créez d’abord un mot de passe personnel.',
+            )}
+          </Text>
+        )}
         <Answered
           by={accounts}
           empty={<Empty>{t('emailSettingsPage.noAccounts', 'Aucune boîte n’est encore reliée.')}</Empty>}

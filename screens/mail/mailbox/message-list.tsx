@@ -162,6 +162,7 @@ export function MessageList({
               >
                 <button
                   type="button"
+                  className={classes.open}
                   draggable
                   tabIndex={tabIndex}
                   aria-current={selected.includes(row.key)}

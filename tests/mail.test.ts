@@ -1,0 +1,197 @@
+import { createServer } from 'node:http';
+import { join } from 'node:path';
+import axe from 'axe-core';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { identity, rawMessage, rawWithFiles } from '#backend/mail/testing.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
+import { makeVerifier, newMethod } from '#backend/users/passwords.ts';
+import { blankCodeLine } from '#shared/billing/act-line.ts';
+import { writeClassicData } from '#shared/billing/invoice-data.ts';
+import { MAIL_PASSWORD, startDovecot } from '../stand-ins/mail/dovecot.ts';
+import { startSmtp } from '../stand-ins/mail/smtp.ts';
+import type { Application } from './application.ts';
+import { served, startServer, startWorkstation } from './practice.ts';
+
+const address = 'cabinet@weber.example';
+const patience = { timeout: 30_000 };
+let imap: Awaited<ReturnType<typeof startDovecot>>;
+let smtp: Awaited<ReturnType<typeof startSmtp>>;
+let server: Application;
+let workstation: Application;
+let page: Page;
+
+beforeAll(async () => {
+  vi.stubEnv('VUZO_MAIL_CA', identity.ca);
+  const port = await freePort();
+  [imap, smtp, server, workstation] = await Promise.all([
+    startDovecot(identity),
+    startSmtp(identity),
+    startServer(port),
+    startWorkstation(port),
+  ]);
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), patience);
+  const password = await makeVerifier('anna', newMethod());
+  inDatabase((db) => {
+    db.run`INSERT INTO users (password, is_admin, denied_permissions) VALUES (${password}, 1, '[]')`;
+    db.run`UPDATE patients SET email = 'elise@example.org' WHERE id = 1`;
+    db.run`UPDATE patients SET email = 'unknown@example.org' WHERE id = 2`;
+    const data = writeClassicData([
+      { ...blankCodeLine('1'), code: 'X1', desc: 'Certificat', tarif: '30,00' },
+    ]);
+    // Eighteen invoices and a reminder for Muller, one for an address that doesn't exist, one without an address.
+    for (const [at, patient] of [...Array(19).fill(1), 2, 3].entries())
+      db.run`INSERT INTO invoices (doctor_id, patient_id, created_at, is_pid, v2, data, total_amount, patient_amount, cns_amount, mail_at)
+        VALUES (1, ${patient}, datetime('now', '-50 days'), 0, 1, ${data}, 3000, 3000, 0, iif(${at} = 0, datetime('now', '-40 days'), NULL))`;
+  });
+  page = await workstation.open();
+  await click('Dr Anna Weber', 'main button');
+  await page.locator('input[type=password]').fill('anna');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('nav a[href="/mail"]');
+  await page.goto(new URL('/misc/email-accounts', page.url()).href);
+});
+afterAll(async () => {
+  await workstation.stop();
+  await Promise.all([server.stop(), imap.close(), smtp.close()]);
+});
+
+function inDatabase<Result>(use: (db: Database) => Result): Result {
+  const db = new Database(join(server.data, 'multi-corvan-tide', served.code, 'db.db'));
+  try {
+    return use(db);
+  } finally {
+    db.close();
+  }
+}
+
+const click = (text: string, within = 'button') => page.locator(`${within} ::-p-text(${text})`).click();
+const sees = (text: string) => page.waitForSelector(`::-p-text(${text})`);
+const field = async (label: string) =>
+  page.locator(
+    `[id="${await page
+      .locator(`label::-p-text(${label})`)
+      .map((found) => found.htmlFor)
+      .wait()}"]`,
+  );
+const subjects = () =>
+  page.$$eval('li[data-index] > button > span:nth-child(2)', (all) => all.map((one) => one.textContent));
+
+test('a workstation adds a mailbox and chooses it as the sender', async () => {
+  await click('Ajouter une boîte');
+  await click('Autre fournisseur');
+  const values = {
+    'Adresse e-mail': address,
+    'Mot de passe': MAIL_PASSWORD,
+    'Serveur de réception': '127.0.0.1',
+    'Port IMAP': String(imap.port),
+    'Serveur d’envoi': '127.0.0.1',
+    'Port SMTP': String(smtp.port),
+  };
+  for (const [label, value] of Object.entries(values)) await (await field(label)).fill(value);
+  await page.keyboard.press('Enter');
+  await sees('Reliée');
+  await (await field('Boîte d’envoi')).click();
+  await click(address, '[role=option]');
+  await click('Enregistrer');
+  await sees('sont enregistrés');
+});
+
+test('a hostile message loads nothing and runs nothing, and its link asks first', async () => {
+  const requests: unknown[] = [];
+  const spy = createServer((request, response) => response.end(String(requests.push(request.url))));
+  const port = await freePort();
+  await new Promise<void>((resolve) => spy.listen(port, resolve));
+  onTestFinished(() => void spy.close());
+  const at = `http://127.0.0.1:${port}`;
+  const hostile = `<style>@import "${at}/a"; p { background: url(${at}/b) }</style><meta http-equiv="refresh" content="0;${at}/c">
+    <script>top.document.title = 'ran'</script><img src="${at}/d" onerror="top.document.title = 'ran'">
+    <form action="${at}/e"><input name="x"></form><p><a href="${at}/f">Cliquez</a></p>`;
+  imap.deliver(
+    address,
+    rawMessage('Gagnez', hostile, 'From: Banque <x@example.com>\nContent-Type: text/html'),
+  );
+  imap.deliver(address, rawWithFiles({ 'radio.pdf': '%PDF-1.4 radio', 'facture.pdf.exe': 'MZ' }));
+  await page.locator('nav a[href="/mail"]').click();
+  await click('Gagnez');
+  await sees('Expéditeur non vérifié');
+  const frame = await (await page.waitForSelector('iframe'))!.contentFrame();
+  await (await frame.waitForSelector('a'))!.click();
+  await sees('Ouvrir ce lien');
+  await click('Annuler');
+  expect([requests, await frame.$('script, form, img[src]')]).toEqual([[], null]);
+  expect(await page.title()).not.toBe('ran');
+});
+
+test('she searches, files an attachment, finds her draft again and sends it with a document of the record', async () => {
+  await page.locator('input[type=search][aria-label*="e-mails"]').fill('Radio');
+  await expect.poll(subjects, patience).toEqual(['Radio']);
+  await click('Radio');
+  await sees('elle peut être dangereuse');
+  await page.locator('[aria-label$="radio.pdf"]').click();
+  await click('Choisir un patient');
+  await page.locator('[role=dialog] input').fill('Mull');
+  await click('Muller', '[role=dialog] button');
+  await sees('Classé dans le dossier');
+  await page.evaluate(axe.source);
+  const { violations } = await page.evaluate(() =>
+    (window as unknown as { axe: typeof axe }).axe.run('main', { iframes: false }),
+  );
+  expect(violations.map(({ id, nodes }) => [id, nodes[0]?.html])).toEqual([]);
+
+  await click('Répondre');
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type('Bien recu.');
+  await page.reload();
+  await click('Joindre du dossier');
+  await click('Muller', '[role=dialog] button');
+  await click('radio', '[role=dialog] label');
+  await click('Joindre', '[role=dialog] button');
+  await click('Garder en brouillon');
+  await sees('Le brouillon est enregistré');
+  await click('Brouillons');
+  await click('Re: Radio');
+  await page.waitForSelector('[aria-label="Retirer radio.pdf"]');
+  await click('Envoyer', 'form button');
+  await sees('Ce dossier est vide');
+  expect(smtp.received).toMatchObject([
+    { to: ['elise@example.org'], raw: expect.stringMatching(/Bien recu\..*radio\.pdf/s) },
+  ]);
+});
+
+test('a document leaves from the history, which then shows to whom', async () => {
+  await click('Réception');
+  await click('Radio');
+  await click('Muller', 'section button');
+  // The record takes the focus once it has loaded, which would close a menu.
+  await page.waitForSelector('textarea:focus');
+  await page.locator('[aria-label^="Actions"][aria-label*="radio"]').click();
+  await click('Envoyer par e-mail');
+  await (await field('À')).fill('unknown@example.org');
+  await page.keyboard.press('Enter');
+  await sees('Le serveur a refusé');
+  await (await field('À')).fill('confrere@example.org');
+  await page.keyboard.press('Enter');
+  await sees('→ confrere@example.org');
+});
+
+test('twenty invoices and reminders leave in one go, each with its outcome', async () => {
+  smtp.received.length = 0;
+  await page.goto(new URL('/invoices/history', page.url()).href);
+  await page.locator('[aria-label="Tout sélectionner"]').click();
+  await page.locator('[aria-label="Envoyer par e-mail"]').click();
+  await sees('Pas d’adresse e-mail');
+  await click('Les marquer', 'label');
+  await click('Envoyer', '[role=dialog] button');
+  await page.waitForSelector('[role=dialog] [role=progressbar]');
+  await page.waitForSelector('[role=dialog] ::-p-text(Envoyés)', { timeout: 100_000 });
+  expect(await page.$eval('[role=dialog]', (dialog) => dialog.textContent)).toMatch(
+    /Envoyés\s: 19À vérifier\s: 1.*Thill.*No such user/,
+  );
+  expect(smtp.received.filter(({ raw }) => raw.includes('application/pdf'))).toHaveLength(19);
+  expect(smtp.received.filter(({ raw }) => raw.includes('Rappel_1'))).toHaveLength(1);
+  await click('Fermer', '[role=dialog] button');
+  await page.waitForSelector('[data-testid=invoice-email-status][data-status=failed]');
+  expect(inDatabase((db) => db.value`SELECT count(*) FROM invoices WHERE mail_at IS NULL`)).toBe(2);
+}, 150_000);
