@@ -6,9 +6,9 @@ import {
   confirmationsOf,
   MIN_DPA_READING_SECONDS,
   MIN_SCROLL_PERCENTAGE,
-  parseJson,
   readConfirmations,
 } from '#shared/agreements/agreements.ts';
+import { parseJson } from '#shared/json.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';

@@ -1,10 +1,6 @@
 import { z } from 'zod';
-import {
-  areAllConfirmed,
-  confirmationsOf,
-  MIN_SCROLL_PERCENTAGE,
-  parseJson,
-} from '#shared/agreements/agreements.ts';
+import { areAllConfirmed, confirmationsOf, MIN_SCROLL_PERCENTAGE } from '#shared/agreements/agreements.ts';
+import { parseJson } from '#shared/json.ts';
 import type { Signer, SigningPreparation } from './preparation.ts';
 import { canonicalJson, fromBase64, sha256Hex } from './texts.ts';
 

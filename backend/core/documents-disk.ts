@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { asObject, parseJson } from '#shared/json.ts';
 import { writeJson } from './files.ts';
 import { refuse } from './refusal.ts';
 
@@ -27,12 +28,8 @@ export function documentsDiskId(folder: string, registered: string | null): stri
 
 /** Returns the id in a mark file, or null for any other text. */
 export function parseDocumentsDiskMark(text: string): string | null {
-  try {
-    const { id } = JSON.parse(text) as { id?: unknown };
-    return typeof id === 'string' && /^[0-9a-f]{32}$/.test(id) ? id : null;
-  } catch {
-    return null;
-  }
+  const { id } = asObject(parseJson(text));
+  return typeof id === 'string' && /^[0-9a-f]{32}$/.test(id) ? id : null;
 }
 
 function readMark(mark: string): string | null {

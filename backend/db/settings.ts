@@ -1,3 +1,4 @@
+import { parseJson } from '#shared/json.ts';
 import type { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
@@ -9,13 +10,7 @@ export function readSetting(db: Database, key: string): string | null {
 
 /** Returns a setting's JSON value, or undefined if it is unset or invalid. */
 export function readJsonSetting(db: Database, key: string): unknown {
-  const text = readSetting(db, key);
-  if (!text) return undefined;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return parseJson(readSetting(db, key));
 }
 
 export function writeSetting(

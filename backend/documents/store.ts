@@ -11,6 +11,7 @@ import {
   type StoredRow,
   type Transmission,
 } from '#shared/documents/records/row-of.ts';
+import { isObject, parseJson } from '#shared/json.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
@@ -145,11 +146,8 @@ function readRow<Kind extends DocumentKind>({ data_json, ...row }: TableRow): St
 
 /** Returns undefined for JSON that can't be read, which must not pass for an empty form. Some rows are encoded twice. */
 function parseData(json: string | null): object | undefined {
-  try {
-    const data: unknown = JSON.parse(json || '{}');
-    if (typeof data === 'string') return parseData(data);
-    return typeof data === 'object' && !Array.isArray(data) ? (data ?? {}) : undefined;
-  } catch {
-    return undefined;
-  }
+  const data = parseJson(json || '{}');
+  if (typeof data === 'string') return parseData(data);
+  if (data === null) return {};
+  return isObject(data) ? data : undefined;
 }

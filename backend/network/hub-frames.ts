@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { parseJson } from '#shared/json.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce, type ChangeKind } from '../core/events.ts';
 import { installedFeatures } from '../core/feature.ts';
@@ -17,13 +18,4 @@ export function announceHubFrame(text: string, doctor: DoctorCode): void {
   const known = [...coreKinds, ...installedFeatures().flatMap(({ changes = [] }) => changes)];
   const kind = known.find((each) => each === event);
   if (kind) announce(kind, doctor, payload as never);
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    // Not logged: the parser's message quotes the frame.
-    return undefined;
-  }
 }

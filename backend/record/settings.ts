@@ -1,7 +1,8 @@
+import { isObject } from '#shared/json.ts';
 import { normalizePatientHeaderDisplay, type PatientHeaderDisplay } from '#shared/records/header-display.ts';
 import { defaultHistoryActions, normalizeHistoryActions } from '#shared/records/layout/history-actions.ts';
 import { normalizePatientLayout } from '#shared/records/layout/layout.ts';
-import { isObject, parseLayoutNumber, positiveLayoutNumber } from '#shared/records/layout/stored-values.ts';
+import { parseLayoutNumber, positiveLayoutNumber } from '#shared/records/layout/stored-values.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { readJsonSetting, readSetting, writeSetting } from '../db/settings.ts';
 

@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { z } from 'zod';
 import { normalizeExtension } from '#shared/files/file-types.ts';
+import { asObject, parseJson } from '#shared/json.ts';
 import { compactMatricule } from '#shared/patients/matricule.ts';
 import { isAgreementAccepted } from '../agreements/agreements.ts';
 import type { Database, DoctorData } from '../core/database.ts';
@@ -84,17 +85,11 @@ async function runPdfOcr({ db }: DoctorData, pdf: Uint8Array) {
 }
 
 function classifyOcrFailure(response: ServiceResponse) {
-  const error = response.status === 429 && jsonOf(response)?.error;
+  const error = response.status === 429 && asObject(jsonOf(response)).error;
   return error === 'ocr_daily_limit' || error === 'ocr_network_limit' ? error : 'ocr_failed';
 }
 
-function jsonOf({ body }: ServiceResponse): { error?: unknown } | null {
-  try {
-    return JSON.parse(body.toString());
-  } catch {
-    return null;
-  }
-}
+const jsonOf = ({ body }: ServiceResponse) => parseJson(body.toString());
 
 /** A removed card, or one whose number is made up, is never proposed. */
 function patientOf(db: Database, recognized: string) {

@@ -1,3 +1,4 @@
+import { parseJson } from '#shared/json.ts';
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
 import { logRefusedAccess } from '../core/access-log.ts';
 import type { Database, DoctorData } from '../core/database.ts';
@@ -196,12 +197,8 @@ function userOfRow(row: UserRow): UserRecord {
 }
 
 function readDenied(text: string): string[] {
-  try {
-    const keys = JSON.parse(text);
-    return Array.isArray(keys) && keys.every((key) => typeof key === 'string') ? keys : [];
-  } catch {
-    return [];
-  }
+  const keys = parseJson(text);
+  return Array.isArray(keys) && keys.every((key) => typeof key === 'string') ? keys : [];
 }
 
 const userChanges = new SerialQueue();

@@ -2,8 +2,8 @@ import { Badge, Button, Code, Group, Text } from '@mantine/core';
 import dayjs from 'dayjs';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { readJson } from '#shared/billing/invoice-data.ts';
 import { localDay, printedDay, printedMoment } from '#shared/dates.ts';
+import { parseJson } from '#shared/json.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
@@ -176,7 +176,7 @@ export function CnsExchangeReportPage() {
         title={t('cnsReport.answer', 'Réponse CNS')}
       >
         <Code block style={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>
-          {JSON.stringify(readJson(answer), null, 2) ?? answer}
+          {JSON.stringify(parseJson(answer), null, 2) ?? answer}
         </Code>
       </Dialog>
     </ListPage>

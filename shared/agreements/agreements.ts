@@ -1,3 +1,5 @@
+import { parseJson } from '../json.ts';
+
 export const UNAVAILABLE_TEXT = 'Non disponible';
 /** How far a document must be scrolled before it can be signed, in percent. */
 export const MIN_SCROLL_PERCENTAGE = 95;
@@ -79,11 +81,3 @@ const checkedMapOf = (value: unknown): Checked =>
       ? entriesWithId(value).map((entry) => [entry.id, Boolean(entry.checked ?? entry.value)])
       : Object.entries(Object(value)).map(([id, entry]) => [id, Boolean(Object(entry).checked ?? entry)]),
   );
-
-export function parseJson(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? '');
-  } catch {
-    return undefined;
-  }
-}

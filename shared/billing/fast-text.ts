@@ -1,8 +1,9 @@
+import { isObject, parseJson } from '../json.ts';
 import { type Cents, cents } from '../money.ts';
 import { blankCodeLine, type CnsCodeLine, totalOf } from './act-line.ts';
 import { type CnsCodeTable, findCnsCode, isCoveredByCns } from './cns-codes.ts';
 import { indexesAtDate } from './cns-indexes.ts';
-import { isObject, readInvoiceData, readJson } from './invoice-data.ts';
+import { readInvoiceData } from './invoice-data.ts';
 import { type Pricing, priceCnsCode, withUnitTarif } from './pricing.ts';
 import { suffixMultipliers, suffixSlots } from './suffixes.ts';
 
@@ -38,7 +39,7 @@ export interface TemplateCode {
 
 /** Reads the `codes` text of a code template; the letters stand under `prefixes` there. */
 export function readTemplateCodes(codes: string | null | undefined): TemplateCode[] {
-  const stored = readJson(codes);
+  const stored = parseJson(codes);
   const list = isObject(stored) ? stored.codes : stored;
   if (!Array.isArray(list)) return [];
   return list.filter(isObject).map(({ code, prefixes, suffixes }) => ({

@@ -1,3 +1,4 @@
+import { isObject, parseJson } from '../json.ts';
 import { cents, euros } from '../money.ts';
 import { blankCodeLine, type CnsCodeLine, isFilled } from './act-line.ts';
 import type { CnsAnomaly, PidSimulation, PidTotalResult } from './direct-payment.ts';
@@ -26,7 +27,7 @@ type Stored = Record<string, unknown>;
  * the lines and the accident or the CNS totals. Returns undefined if it is unreadable.
  */
 export function readInvoiceData(data: string | null | undefined): InvoiceData | undefined {
-  const stored = readJson(data);
+  const stored = parseJson(data);
   if (Array.isArray(stored)) return { lines: readLines(stored) };
   if (!isObject(stored)) return;
   return {
@@ -125,15 +126,4 @@ export function readLine(stored: Stored): CnsCodeLine {
 function sharedPrice({ partStatutaire, participationPersonelle }: CnsCodeLine): string {
   if (partStatutaire === undefined) return '';
   return euros(cents(partStatutaire) + cents(participationPersonelle));
-}
-
-export const isObject = (value: unknown): value is Stored =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-export function readJson(text: string | null | undefined): unknown {
-  try {
-    return JSON.parse(text ?? '');
-  } catch {
-    return;
-  }
 }

@@ -1,21 +1,22 @@
 import type { CnsAnomaly } from '../billing/direct-payment.ts';
+import { asObject, isObject } from '../json.ts';
 
 type Data = Record<string, unknown>;
 
 /** The errors and anomalies of any answer of the CNS, as texts, each once. */
 export function cnsAnswerErrorTexts(answer: unknown): string[] {
-  if (!isData(answer)) return [];
-  const inner = asData(answer.data);
-  const messages = [answer, inner, asData(inner.data)]
+  if (!isObject(answer)) return [];
+  const inner = asObject(answer.data);
+  const messages = [answer, inner, asObject(inner.data)]
     .flatMap(({ message, error }) => [message, error])
     .map((text) => (typeof text === 'string' ? text.trim() : ''));
   const holders = [answer.depotRetour, answer.utaretour, answer, ...Object.values(answer)];
-  const anomalies = holders.flatMap((holder) => anomaliesIn(asData(holder).anomalies)).map(anomalyText);
+  const anomalies = holders.flatMap((holder) => anomaliesIn(asObject(holder).anomalies)).map(anomalyText);
   return [...new Set([...messages, ...anomalies].filter(Boolean))];
 }
 
 export function anomalyText(anomaly: unknown): string {
-  if (!isData(anomaly)) return '';
+  if (!isObject(anomaly)) return '';
   const { type, code, motif } = toAnomaly(anomaly);
   try {
     return [type, code, motif].filter(Boolean).join(' - ') || JSON.stringify(anomaly);
@@ -26,11 +27,12 @@ export function anomalyText(anomaly: unknown): string {
 
 /** Reads an answer's `anomalies` member: a list, a wrapper around one, or a single anomaly. */
 export const readAnomalies = (holder: unknown): CnsAnomaly[] =>
-  anomaliesIn(holder).map((anomaly) => toAnomaly(isData(anomaly) ? anomaly : { motif: anomaly }));
+  anomaliesIn(holder).map((anomaly) => toAnomaly(isObject(anomaly) ? anomaly : { motif: anomaly }));
 
 function anomaliesIn(holder: unknown): unknown[] {
-  if (Array.isArray(holder)) return holder.flatMap((item) => (isData(item) ? anomaliesIn(item) : item || []));
-  if (!isData(holder)) return [];
+  if (Array.isArray(holder))
+    return holder.flatMap((item) => (isObject(item) ? anomaliesIn(item) : item || []));
+  if (!isObject(holder)) return [];
   const wrapper = ['anomalie', 'anomaly', 'items'].find((name) => name in holder);
   if (wrapper) return anomaliesIn(holder[wrapper]);
   return Object.keys(holder).length ? [holder] : [];
@@ -46,8 +48,3 @@ function toAnomaly(anomaly: Data): CnsAnomaly {
     motif: first('libelle', 'message', 'motif', 'description'),
   };
 }
-
-export const isData = (value: unknown): value is Data =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-export const asData = (value: unknown): Data => (isData(value) ? value : {});

@@ -1,6 +1,6 @@
 import type { CnsCodeLine } from '../billing/act-line.ts';
-import { isObject, readJson } from '../billing/invoice-data.ts';
 import { printedDay, printedShortDay } from '../dates.ts';
+import { isObject, parseJson } from '../json.ts';
 import { formatTariffText, truncateToWidth } from './act-label.ts';
 import { fitted } from './fit.ts';
 import { box, row } from './form-page.ts';
@@ -114,7 +114,7 @@ export function directPaymentNotice(print: InvoicePrint): Html {
 
 /** What the prescribing doctor ordered, as it was typed with the invoice. */
 export function prescriptionDetails({ invoice }: InvoicePrint): Printable {
-  const stored = readJson(invoice.details);
+  const stored = parseJson(invoice.details);
   const details = isObject(stored) ? stored : {};
   const cell = (width: number, name: string, detail: string, size = 8) => {
     const room = { width: width - 2.5, height: 5.3, size, smallest: 5 };

@@ -1,5 +1,5 @@
+import { asObject, parseJson } from '../json.ts';
 import type { MedicationBlock } from '../records/chronic-lists.ts';
-import { isObject } from '../records/layout/stored-values.ts';
 
 /** The boxes that can be ticked on the form for medicines and texts. */
 export const particulars = ['urgence', 'nuit', 'trousse', 'preventif'] as const;
@@ -77,11 +77,7 @@ export interface AnalysisBlock {
 
 /** Returns an empty object for JSON that can't be read. */
 export function readMeta(json: string | null | undefined): Record<string, unknown> {
-  try {
-    return [JSON.parse(json || '{}')].find(isObject) ?? {};
-  } catch {
-    return {};
-  }
+  return asObject(parseJson(json));
 }
 
 export function headOf({

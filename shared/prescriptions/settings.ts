@@ -1,4 +1,4 @@
-import { isObject } from '../records/layout/stored-values.ts';
+import { isObject } from '../json.ts';
 
 /** The least score, from 0 to 1, at which each search offers a match. */
 export const defaultSearchThresholds = { medications: 0.5, analyses: 0.5, templates: 0.5 };

@@ -1,3 +1,5 @@
+import { isObject } from '../json.ts';
+
 /** To whom a letter goes besides the patient. */
 export interface LetterRecipients {
   patient_copies: number;
@@ -30,7 +32,7 @@ export const MOST_ADDRESS_LINES = 6;
 
 /** The recipients stored with a letter, as far as they can be read. */
 export function parseLetterRecipients(value: unknown): LetterRecipients | null {
-  if (!isRecord(value)) return null;
+  if (!isObject(value)) return null;
   const { patient_copies: copies, doctors } = value;
   const known = new Map<number, LetterDoctorRecipient>();
   for (const entry of Array.isArray(doctors) ? doctors : []) {
@@ -46,7 +48,7 @@ export function parseLetterRecipients(value: unknown): LetterRecipients | null {
 }
 
 export function normalizeLetterDoctorRecipient(value: unknown): LetterDoctorRecipient | null {
-  if (!isRecord(value) || !Number.isInteger(value.id)) return null;
+  if (!isObject(value) || !Number.isInteger(value.id)) return null;
   const text = (name: string) => (typeof value[name] === 'string' ? value[name] : '');
   const lines = letterAddressLines(value.lines).slice(0, MOST_ADDRESS_LINES);
   return {
@@ -81,6 +83,3 @@ export function manualAddressState(value: unknown): {
 }
 
 export const hasManualAddress = ({ lines }: LetterDoctorRecipient): boolean => Boolean(lines?.length);
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,3 +1,4 @@
+import { asObject, parseJson } from '../json.ts';
 import { evaluateFormula } from './formula.ts';
 import type { MeasurementKey } from './layout/vocabulary.ts';
 
@@ -30,15 +31,10 @@ export type Measurements = Partial<Record<MeasureKey, string>>;
 
 /** Reads the text of the measurements type. Blank values are left out; anything but a JSON object is empty. */
 export function parseMeasurements(text: string | null | undefined): Measurements {
-  let stored: Record<string, unknown> | null;
-  try {
-    stored = JSON.parse(text || '{}');
-  } catch {
-    return {};
-  }
+  const stored = asObject(parseJson(text));
   const values: Measurements = {};
   for (const { key } of measures) {
-    const value = stored?.[key];
+    const value = stored[key];
     if (typeof value === 'number' || (typeof value === 'string' && value.trim())) values[key] = String(value);
   }
   return values;

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
-import { readInvoiceData, readJson, writeClassicData } from '#shared/billing/invoice-data.ts';
+import { readInvoiceData, writeClassicData } from '#shared/billing/invoice-data.ts';
+import { parseJson } from '#shared/json.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { knownPatient } from '../invoices/known-patient.ts';
@@ -36,7 +37,7 @@ export function updateEstimationCodes({ db, doctor }: DoctorData, id: number, co
 
 /** Adds an invoice to those made from an estimate. A long treatment may be billed in several. */
 export function markEstimationConverted({ db, doctor }: DoctorData, id: number, invoiceId: number): void {
-  const stored = readJson(
+  const stored = parseJson(
     db.value<string>`SELECT converted_to_invoice_id FROM dent_estimations WHERE id = ${id}`,
   );
   const invoiceIds = new Set([...(Array.isArray(stored) ? stored : []), invoiceId]);

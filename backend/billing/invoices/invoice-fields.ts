@@ -1,12 +1,7 @@
 import { z } from 'zod';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
-import {
-  isObject,
-  lineTextFields,
-  readInvoiceData,
-  readJson,
-  readLine,
-} from '#shared/billing/invoice-data.ts';
+import { lineTextFields, readInvoiceData, readLine } from '#shared/billing/invoice-data.ts';
+import { isObject, parseJson } from '#shared/json.ts';
 import { listOf } from '../../core/fields.ts';
 
 const MOST_LINES = 1000;
@@ -33,7 +28,7 @@ const givenData = z.looseObject({
 
 /** The text that `writeClassicData` makes, with at least one act. */
 export const classicData = z.string().refine((data) => {
-  const stored = readJson(data);
+  const stored = parseJson(data);
   const isReadable = (isObject(stored) ? givenData : givenLines).safeParse(stored).success;
   return isReadable && Boolean(readInvoiceData(data)?.lines.length);
 });

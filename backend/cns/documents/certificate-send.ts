@@ -1,7 +1,6 @@
-import { readJson } from '#shared/billing/invoice-data.ts';
-import { asData } from '#shared/cns/anomalies.ts';
 import type { CertificateKind } from '#shared/cns/certificates.ts';
 import { type BodyOf, canUpdate, type RowOf, rowOf } from '#shared/documents/records/row-of.ts';
+import { asObject, parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
@@ -149,8 +148,8 @@ function sendableCertificate(
         requestId: row.cns_send_request_id ?? '',
         documentId: row.cns_send_document_id ?? '',
         payload: null,
-        answer: (readJson(row.cns_send_response) as StoredAnswer) ?? null,
-        sentAt: row.cns_send_sent_at ?? String(asData(readJson(row.cns_send_payload)).reservedAt),
+        answer: (parseJson(row.cns_send_response) as StoredAnswer) ?? null,
+        sentAt: row.cns_send_sent_at ?? String(asObject(parseJson(row.cns_send_payload)).reservedAt),
       };
     },
     write(send) {

@@ -1,5 +1,4 @@
-import { readJson } from '#shared/billing/invoice-data.ts';
-import { asData } from '#shared/cns/anomalies.ts';
+import { asObject, parseJson } from '#shared/json.ts';
 import {
   getInvoiceForDocument,
   invoiceEconnectorResponse,
@@ -76,7 +75,7 @@ export async function cancelDepositedMemoire(
   withdrawal: Withdrawal,
 ) {
   const held = findMember(
-    readJson(invoiceEconnectorResponse(here.db, invoiceId)),
+    parseJson(invoiceEconnectorResponse(here.db, invoiceId)),
     'identifiantExterneDocument',
   );
   if (held !== withdrawal.identifiantExterneDocumentAnnule) refuse('cns_document_not_held');
@@ -108,7 +107,7 @@ function sendableMemoire(here: Here, invoiceId: number): Sendable<Payload, Store
         WHERE kind = 'payment' AND state <> 'complete' AND payload ->> '$.convertInvoiceId' = ${invoiceId}`;
       if (isBeingConverted) refuse('direct_payment_open');
       // Older versions stored refusals too.
-      if (asData(readJson(invoiceEconnectorResponse(db, invoiceId))).statut === true)
+      if (asObject(parseJson(invoiceEconnectorResponse(db, invoiceId))).statut === true)
         refuse('cns_sent_already');
     },
     // The memoire is deposited even if its originals can't be stored.

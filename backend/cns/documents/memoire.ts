@@ -1,14 +1,14 @@
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { invoiceOf } from '#shared/billing/invoice.ts';
-import { readInvoiceData, readJson } from '#shared/billing/invoice-data.ts';
+import { readInvoiceData } from '#shared/billing/invoice-data.ts';
 import { invoiceNumber, numberedForCns, transferReference } from '#shared/billing/invoice-number.ts';
 import { invoicePaymentState } from '#shared/billing/payments.ts';
-import { asData } from '#shared/cns/anomalies.ts';
 import { parseDateInput, printedDay } from '#shared/dates.ts';
 import { fill } from '#shared/documents/fill.ts';
 import { joined } from '#shared/documents/people.ts';
 import { invoiceAddressee, personOf } from '#shared/documents/printed-invoice.ts';
 import { plainLines, richText } from '#shared/documents/rich-text.ts';
+import { asObject, parseJson } from '#shared/json.ts';
 import { billingSettings, getInvoiceForDocument } from '../../billing/billing.ts';
 import type { Database } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -51,14 +51,14 @@ export function readMemoire(db: Database, invoiceId: number) {
 /** The values of a line's field under the first of these names that has any. Older lines have more fields, and lists. */
 export function valuesOf(line: CnsCodeLine, ...names: string[]): string[] {
   const lists = names.map((name) =>
-    [asData(line)[name]].flat().flatMap((value) => String(value ?? '').trim() || []),
+    [asObject(line)[name]].flat().flatMap((value) => String(value ?? '').trim() || []),
   );
   return lists.find((values) => values.length) ?? [];
 }
 
 /** What doesn't fit the CNS's own fields goes into the free text. */
 function medicalDetails(json: string | null) {
-  const typed = (name: string) => String(asData(readJson(json))[name] ?? '').trim();
+  const typed = (name: string) => String(asObject(parseJson(json))[name] ?? '').trim();
   const free = [typed('justification')];
   const take = (name: string, label: string, read: (text: string) => string | false | null) => {
     const value = read(typed(name));

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
-import { readJson } from '#shared/billing/invoice-data.ts';
+import { parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
@@ -148,7 +148,7 @@ const health = z.object({ status: z.literal('ok'), activated: z.boolean().option
 
 async function healthAt(port: number) {
   const response = await callRuntime(port, { path: '/saas/v1/health', timeoutMs: 5000 }).catch(() => null);
-  return response?.ok ? health.safeParse(readJson(String(response.body))).data : undefined;
+  return response?.ok ? health.safeParse(parseJson(String(response.body))).data : undefined;
 }
 
 async function untilItAnswers(here: DoctorData, port: number, signal: AbortSignal): Promise<void> {

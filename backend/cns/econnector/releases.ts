@@ -3,7 +3,7 @@ import { createWriteStream, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { z } from 'zod';
-import { readJson } from '#shared/billing/invoice-data.ts';
+import { parseJson } from '#shared/json.ts';
 import { refuse } from '../../core/refusal.ts';
 import { callService, serviceAddress, textOf } from '../../network/services.ts';
 
@@ -26,7 +26,7 @@ export type Release = z.output<typeof descriptor> & { path: string };
 export async function findRelease(channel: string, version: string): Promise<Release> {
   const path = `${channel}/${version}`;
   const response = await callService('econnectorDownloads', { path: `${path}.json` });
-  const found = response.status === 404 ? undefined : descriptor.safeParse(readJson(textOf(response))).data;
+  const found = response.status === 404 ? undefined : descriptor.safeParse(parseJson(textOf(response))).data;
   if (found?.version !== version) refuse('econnector_version_not_found', { version });
   const { ok, headers } = await callService('econnectorDownloads', { path, method: 'HEAD' });
   if (!ok || Number(headers['content-length']) !== found.size)

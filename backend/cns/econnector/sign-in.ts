@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { z } from 'zod';
-import { readJson } from '#shared/billing/invoice-data.ts';
+import { parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { desktop } from '../../core/desktop.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -92,7 +92,7 @@ async function requestTokens(grant: Record<string, string>): Promise<Tokens | nu
     body: String(new URLSearchParams({ ...grant, client_id: CLIENT_ID })),
   });
   if (response.status === 400 || response.status === 401) return null;
-  const answer = granted.safeParse(readJson(textOf(response))).data ?? refuse('econnector_sign_in_failed');
+  const answer = granted.safeParse(parseJson(textOf(response))).data ?? refuse('econnector_sign_in_failed');
   return {
     accessToken: answer.access_token,
     refreshToken: answer.refresh_token,

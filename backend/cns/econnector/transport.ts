@@ -1,5 +1,5 @@
-import { readJson } from '#shared/billing/invoice-data.ts';
 import { cnsAnswerErrorTexts } from '#shared/cns/anomalies.ts';
+import { parseJson } from '#shared/json.ts';
 import { withDeclaration } from '#shared/xml/write.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -32,8 +32,8 @@ export function econnectorTransport(here: DoctorData, saas: boolean): Transport 
         `${tag}-${response.ok ? 'response' : 'error'}`,
         `Response Headers: ${JSON.stringify(response.headers, null, 2)}\n\nResponse Body: ${text}`,
       );
-      if (response.ok) return readJson(text);
-      const [message = ''] = cnsAnswerErrorTexts(readJson(text));
+      if (response.ok) return parseJson(text);
+      const [message = ''] = cnsAnswerErrorTexts(parseJson(text));
       throw new ExchangeError(message, { stage: 'cns', httpStatus: response.status, body: text });
     },
   };

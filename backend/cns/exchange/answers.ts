@@ -1,5 +1,6 @@
 import type { CnsAnomaly, PidPaymentResult, PidSimulation } from '#shared/billing/direct-payment.ts';
-import { asData, cnsAnswerErrorTexts, isData, readAnomalies } from '#shared/cns/anomalies.ts';
+import { cnsAnswerErrorTexts, readAnomalies } from '#shared/cns/anomalies.ts';
+import { asObject, isObject } from '#shared/json.ts';
 
 /*
  * The readers of the CNS's answers. They take the eConnector's JSON, or a SOAP answer turned into the same shape, and
@@ -18,7 +19,7 @@ export interface DocumentAnswer {
 }
 
 export function readDocumentAnswer(answer: unknown): DocumentAnswer {
-  if (!isData(answer) || !Object.keys(answer).length) throw new Error('Empty response from CNS');
+  if (!isObject(answer) || !Object.keys(answer).length) throw new Error('Empty response from CNS');
   const statut = String(findMember(answer, 'statut'));
   return {
     statut: statut === 'true' || (statut === 'false' ? false : null),
@@ -32,7 +33,7 @@ export function readDocumentAnswer(answer: unknown): DocumentAnswer {
 export function readSimulation(answer: unknown): PidSimulation {
   const totals = member(answer, 'utaRetour');
   const lines = member(member(totals, 'lignes'), 'ligneUTARetour') || [];
-  const { sommeTotale, correlationID } = { ...asData(answer), ...asData(totals) };
+  const { sommeTotale, correlationID } = { ...asObject(answer), ...asObject(totals) };
   return {
     total: {
       ...texts(totals, 'identifiantReponseSimulation', 'idMemoireHonoraire', 'matricule'),
@@ -72,8 +73,8 @@ export function readPayment(answer: unknown): PidPaymentResult {
 
 /** The first member of this name, the shallowest first. */
 export function findMember(answer: unknown, name: string): unknown {
-  for (let level = [answer]; level.length; level = level.flatMap((each) => Object.values(asData(each)))) {
-    const found = level.map((each) => asData(each)[name]).find((value) => value != null);
+  for (let level = [answer]; level.length; level = level.flatMap((each) => Object.values(asObject(each)))) {
+    const found = level.map((each) => asObject(each)[name]).find((value) => value != null);
     if (found !== undefined) return found;
   }
   return undefined;
@@ -81,7 +82,7 @@ export function findMember(answer: unknown, name: string): unknown {
 
 /** XML and JSON spell the same names in different cases. */
 const member = (parent: unknown, name: string): unknown =>
-  Object.entries(asData(parent)).find(([key]) => key.toLowerCase() === name.toLowerCase())?.[1];
+  Object.entries(asObject(parent)).find(([key]) => key.toLowerCase() === name.toLowerCase())?.[1];
 
 function texts<Name extends string>(parent: unknown, ...names: Name[]) {
   const entries = names.map((name) => {

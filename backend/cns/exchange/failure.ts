@@ -1,5 +1,5 @@
-import { asData } from '#shared/cns/anomalies.ts';
 import type { CnsFailure, CnsFailureKind, CnsStage } from '#shared/cns/failure.ts';
+import { asObject } from '#shared/json.ts';
 import { findElement, findText, parseXml } from '#shared/xml/read.ts';
 import { Refusal } from '../../core/refusal.ts';
 
@@ -105,9 +105,9 @@ function kindOf(marks: FailureMarks, fault: string | null): CnsFailureKind {
 function readErrorBody(body: string): { fault: string | null; text?: string } {
   try {
     if (body.trimStart().startsWith('{')) {
-      const answer = asData(JSON.parse(body));
-      const fault = answer.errorCode ?? asData(answer.data).errorCode;
-      const text = answer.detail ?? asData(answer.data).detail;
+      const answer = asObject(JSON.parse(body));
+      const fault = answer.errorCode ?? asObject(answer.data).errorCode;
+      const text = answer.detail ?? asObject(answer.data).detail;
       return { fault: fault ? String(fault) : null, text: typeof text === 'string' ? text : undefined };
     }
     const root = parseXml(body);

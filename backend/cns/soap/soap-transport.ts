@@ -1,8 +1,8 @@
 import { X509Certificate } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { asData } from '#shared/cns/anomalies.ts';
 import type { CnsStage } from '#shared/cns/failure.ts';
+import { asObject } from '#shared/json.ts';
 import { childrenOf, findElement, parseXml, toData } from '#shared/xml/read.ts';
 import { verbatim, type Xml } from '#shared/xml/write.ts';
 import type { DoctorData } from '../../core/database.ts';
@@ -116,7 +116,7 @@ function readAnswer(body: string): unknown {
     const [document] = response ? childrenOf(response) : [];
     if (!document) throw new Error('The answer holds no document');
     const correlationID = /Correlation-ID:\s+(Id-[0-9a-f]+)/.exec(body)?.[1];
-    const data = asData(toData(document));
+    const data = asObject(toData(document));
     return correlationID && Object.keys(data).length ? { ...data, correlationID } : data;
   } catch (error) {
     throw new ExchangeError((error as Error).message, {

@@ -2,8 +2,9 @@ import { Button, Code, Group, Stack, Text, Title } from '@mantine/core';
 import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
-import { readInvoiceData, readJson } from '#shared/billing/invoice-data.ts';
+import { readInvoiceData } from '#shared/billing/invoice-data.ts';
 import type { MedicalDetails, PidVariant } from '#shared/billing/invoice-steps.ts';
+import { parseJson } from '#shared/json.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, WindowDoctor } from '../../data/operations.ts';
 import { invoicePages } from '../entry/classic-invoice.ts';
@@ -57,7 +58,7 @@ export function ConvertToDirectPayment({ invoice }: { invoice: Invoice }) {
     if (!patient) return notifyWarning(t('patients.missing', 'Ce patient n’a plus de fiche.'));
     const state = directPayment(patient, readInvoiceData(invoice.invoice_data)?.lines ?? [], codes, variant);
     if (typeof state === 'string') return notifyWarning(state);
-    const medicalDetails = readJson(invoice.invoice_details) as MedicalDetails | undefined;
+    const medicalDetails = parseJson(invoice.invoice_details) as MedicalDetails | undefined;
     await navigate(invoicePages.simulation, {
       state: { ...state, medicalDetails, convertInvoiceId: invoice.invoice_id },
     });

@@ -1,6 +1,6 @@
 import { parseDateInput } from '../../dates.ts';
+import { asArray } from '../../json.ts';
 import { readIcd10Code } from '../../records/icd10.ts';
-import { listOf } from '../../records/layout/stored-values.ts';
 import { dayOf } from '../records/values.ts';
 import type { Field, FormContext, FormDef, FormState } from './form-def.ts';
 
@@ -50,12 +50,12 @@ function printedDayOf(stored: string): string {
 
 /** The well-formed codes of a stored list, each once. */
 export const icd10CodesOf = (stored: unknown): string[] => [
-  ...new Set(listOf(stored).flatMap((code) => readIcd10Code(String(code).trim()) ?? [])),
+  ...new Set(asArray(stored).flatMap((code) => readIcd10Code(String(code).trim()) ?? [])),
 ];
 
 /** The options that a stored list names, in the order of the options. */
 export const chosenOf = ({ options = [] }: Pick<Field, 'options'>, stored: unknown): string[] =>
-  options.map(({ value }) => value).filter((value) => listOf(stored).includes(value));
+  options.map(({ value }) => value).filter((value) => asArray(stored).includes(value));
 
 export const isActive = (field: Field, state: FormState): boolean =>
   [field.shownIf, field.enabledIf].every((condition) => !condition || condition(state));

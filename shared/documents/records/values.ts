@@ -1,6 +1,6 @@
 import { isDay, localDay, printedDay } from '../../dates.ts';
+import { isObject } from '../../json.ts';
 import { formatMatricule } from '../../patients/matricule.ts';
-import { isObject } from '../../records/layout/stored-values.ts';
 import { joined, type PrintedPatient } from '../people.ts';
 import type { JsonRow } from './columns.ts';
 

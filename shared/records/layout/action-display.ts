@@ -1,4 +1,5 @@
-import { isObject, positivePixelNumber } from './stored-values.ts';
+import { isObject } from '../../json.ts';
+import { positivePixelNumber } from './stored-values.ts';
 
 export type DisplayMode = 'panel' | 'modal';
 

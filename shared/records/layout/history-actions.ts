@@ -1,4 +1,5 @@
-import { isObject, listOf, parseLayoutNumber, positivePixelNumber } from './stored-values.ts';
+import { asArray, isObject } from '../../json.ts';
+import { parseLayoutNumber, positivePixelNumber } from './stored-values.ts';
 import { ICON_PALETTE } from './vocabulary.ts';
 
 /** Which actions and composer tabs the history column offers, and where. An action in neither list is hidden. */
@@ -89,8 +90,8 @@ const isPanelKey = (key: unknown): key is string => isTabKey(key) || isActionKey
 /** Reads a stored configuration of any version, dropping what it doesn't know. */
 export function normalizeHistoryActions(stored: unknown): HistoryActionsConfig | null {
   if (!isObject(stored)) return null;
-  const showInMenu = [...new Set(listOf(stored.showInMenu))].filter(isActionKey);
-  const showInPanel = [...new Set(listOf(stored.showInPanel))].filter(isPanelKey);
+  const showInMenu = [...new Set(asArray(stored.showInMenu))].filter(isActionKey);
+  const showInPanel = [...new Set(asArray(stored.showInPanel))].filter(isPanelKey);
   // Version 2 added this action. Since then, its absence means that the doctor hid it.
   const added = 'saveAsChronicTreatment';
   if ((parseLayoutNumber(stored.version) ?? 1) < 2 && ![...showInMenu, ...showInPanel].includes(added)) {

@@ -1,12 +1,6 @@
+import { asArray, isObject } from '../../json.ts';
 import { type HistoryActionsConfig, normalizeHistoryActions } from './history-actions.ts';
-import {
-  isObject,
-  knownKeys,
-  listOf,
-  parseLayoutNumber,
-  positiveLayoutNumber,
-  positivePixelNumber,
-} from './stored-values.ts';
+import { knownKeys, parseLayoutNumber, positiveLayoutNumber, positivePixelNumber } from './stored-values.ts';
 import {
   DEFAULT_PATIENT_INFO_FIELDS,
   GROWTH_CHART_KEYS,
@@ -62,7 +56,7 @@ export interface LayoutItem {
 /** Reads whatever is stored. Unreadable parts are dropped; null means that nothing valid remains. */
 export function normalizePatientLayout(stored: unknown): PatientLayout | null {
   if (!isObject(stored)) return null;
-  const columns = listOf(stored.columns).flatMap((column) => normalizeColumn(column) ?? []);
+  const columns = asArray(stored.columns).flatMap((column) => normalizeColumn(column) ?? []);
   if (columns.length === 0) return null;
   const templates = readSize(
     stored.templatesColumnWidth,
@@ -105,7 +99,7 @@ function readSize(size: unknown, unit: unknown, minimum?: unknown): LayoutSize |
 function normalizeColumn(stored: unknown): LayoutColumn | undefined {
   if (!isObject(stored)) return undefined;
   const width = readSize(stored.width, stored.unit ?? stored.widthUnit, stored.minWidth);
-  const items = listOf(stored.items).flatMap((item) => normalizeItem(item) ?? []);
+  const items = asArray(stored.items).flatMap((item) => normalizeItem(item) ?? []);
   return width && items.length > 0 ? { items, width: width.value, unit: width.unit } : undefined;
 }
 
@@ -162,7 +156,7 @@ function readConsultationOptions(stored: Stored): Pick<LayoutItem, 'type' | 'mea
   const flagged = matched(stored, 'flag') === HEALTH_PARAMETERS ? HEALTH_PARAMETERS : undefined;
   const type = stored.type === HEALTH_PARAMETERS ? stored.type : (readTypeOption(stored)?.type ?? flagged);
   if (type === undefined) return null;
-  const names = listOf(stored.measurementKeys).map((name) => String(name).trim());
+  const names = asArray(stored.measurementKeys).map((name) => String(name).trim());
   const keys = knownKeys(
     names.flatMap((name) => measurementAliases.get(name) ?? name),
     MEASUREMENT_KEYS,

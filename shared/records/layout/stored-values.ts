@@ -1,13 +1,10 @@
 /** Tolerant readers for the values of a stored layout, which older versions wrote in several ways. */
 
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+import { asArray } from '../../json.ts';
 
 /** The entries of a list that are among `known`, in the list's order, each once. */
 export const knownKeys = <Key extends string>(value: unknown, known: readonly Key[]): Key[] =>
-  [...new Set(listOf(value))].filter((key): key is Key => known.includes(key as Key));
+  [...new Set(asArray(value))].filter((key): key is Key => known.includes(key as Key));
 
 /** A finite number, also when it is written as text. */
 export function parseLayoutNumber(value: unknown): number | undefined {

@@ -1,4 +1,4 @@
-import { isObject } from '../../../records/layout/stored-values.ts';
+import { isObject } from '../../../json.ts';
 import type { ActFilter } from '../../forms/form-def.ts';
 
 /** What an act has besides its code, label and count. Each but "pathology" takes a row of its own on the page. */

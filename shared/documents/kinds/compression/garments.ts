@@ -1,4 +1,4 @@
-import { isObject } from '../../../records/layout/stored-values.ts';
+import { isObject } from '../../../json.ts';
 import { type Text, text } from '../../../screen-text.ts';
 import { objectOf } from '../../records/values.ts';
 

@@ -1,4 +1,4 @@
-import { isObject, listOf } from '../../../records/layout/stored-values.ts';
+import { asArray, isObject } from '../../../json.ts';
 import { text, verbatim } from '../../../screen-text.ts';
 import { area, details, flag, line } from '../../forms/fields.ts';
 import type { Field, FormDef } from '../../forms/form-def.ts';
@@ -154,7 +154,7 @@ export const form: FormDef = {
     ...otherFields,
   ],
   fromData(data) {
-    const ticked = new Set(listOf(data.coches));
+    const ticked = new Set(asArray(data.coches));
     const texts = isObject(data.textes) ? data.textes : {};
     const values = { ...data };
     for (const { key, ouiNon } of items) {

@@ -1,4 +1,4 @@
-import { isObject } from '../../../records/layout/stored-values.ts';
+import { isObject } from '../../../json.ts';
 import { text, verbatim } from '../../../screen-text.ts';
 import { area, choice, details, flag, line } from '../../forms/fields.ts';
 import type { Field, FormDef, FormState } from '../../forms/form-def.ts';

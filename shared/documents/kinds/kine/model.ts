@@ -1,3 +1,4 @@
+import { parseJson } from '../../../json.ts';
 import type { LayoutRow } from '../../records/columns.ts';
 import type { layout } from './layout.ts';
 
@@ -22,12 +23,8 @@ export const hasCount = (treatmentType: unknown): boolean => treatmentType !== '
 
 /** Returns undefined unless the column holds a list. */
 export function bodyPartsOf(stored: unknown): string[] | undefined {
-  try {
-    const parts: unknown = JSON.parse(String(stored));
-    return Array.isArray(parts) ? parts.map(String) : undefined;
-  } catch {
-    return undefined;
-  }
+  const parts = parseJson(String(stored));
+  return Array.isArray(parts) ? parts.map(String) : undefined;
 }
 
 /** What both pages print: only the values that belong to the chosen types. */
