@@ -1,4 +1,4 @@
-import { removeDiacritics } from './text.ts';
+import { fold } from './text.ts';
 
 export interface Country {
   /** ISO 3166-1, upper case. */
@@ -42,8 +42,7 @@ export function formatPostalCode(country: string | null | undefined, postalCode:
 
 /** Normalises a name's accents, case and hyphens. */
 const wordsOf = (text: string) =>
-  removeDiacritics(text)
-    .toLowerCase()
+  fold(text)
     .match(/\p{L}+/gu)
     ?.join(' ');
 

@@ -12,6 +12,7 @@ import { parseJson } from '#shared/json.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';
+import { sha256Hex } from '../core/sha256.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { sendBackendRequest } from '../online/online.ts';
 import { buildAgreementProof } from './proof.ts';
@@ -21,7 +22,6 @@ import {
   normalizeLineEndings,
   renderAgreementTemplate,
   type Signatory,
-  sha256Hex,
   toBase64,
 } from './texts.ts';
 

@@ -1,16 +1,10 @@
 import { agreementTypeDisplayName, checkboxesOf, isAgendaAgreement } from '#shared/agreements/agreements.ts';
 import type { DoctorData } from '../core/database.ts';
+import { sha256Hex } from '../core/sha256.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { agendaActivationOf } from '../online/online.ts';
 import { type AgreementRow, referenceOf } from './documents.ts';
-import {
-  agreementDate,
-  canonicalName,
-  fillTemplate,
-  normalizeLineEndings,
-  placeholdersOf,
-  sha256Hex,
-} from './texts.ts';
+import { agreementDate, canonicalName, fillTemplate, normalizeLineEndings, placeholdersOf } from './texts.ts';
 
 /** What a verification, an acceptance or an archived package says about the signer. */
 export interface Claims {

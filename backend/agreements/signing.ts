@@ -4,12 +4,13 @@ import { isEmail } from '#shared/email.ts';
 import type { DoctorData } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
+import { sha256Hex } from '../core/sha256.ts';
 import { sendBackendRequest } from '../online/online.ts';
 import { appendAgreementAudit } from './documents.ts';
 import { prepareSigning, type SigningPreparation } from './preparation.ts';
 import { buildAgreementProof } from './proof.ts';
 import { type Archive, checkReceipt, email } from './receipt.ts';
-import { canonicalJson, describeEnvironment, fromBase64, sha256Hex, toBase64 } from './texts.ts';
+import { canonicalJson, describeEnvironment, fromBase64, toBase64 } from './texts.ts';
 
 /* Signing takes three steps: request a code, verify it, archive the acceptance. Nothing is stored before the last. */
 

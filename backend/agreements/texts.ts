@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { arch, platform, release } from 'node:os';
 import { agreementTypeDisplayName, UNAVAILABLE_TEXT } from '#shared/agreements/agreements.ts';
 import { parseMoment } from '#shared/dates.ts';
@@ -63,7 +62,6 @@ export function renderAgreementTemplate(
 }
 
 export const normalizeLineEndings = (text: string): string => text.replace(/\r\n?/g, '\n');
-export const sha256Hex = (text: string): string => createHash('sha256').update(text).digest('hex');
 export const toBase64 = (text: string): string => Buffer.from(text).toString('base64');
 export const fromBase64 = (text: string): string => Buffer.from(text, 'base64').toString();
 

@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto';
 import { realpathSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import Sqlite from 'better-sqlite3';
+import { sha256Hex } from '../core/sha256.ts';
 
 export interface InstanceLock {
   /** Marks this back end as shutting down: a new start waits for it to exit, then takes over. */
@@ -58,7 +58,7 @@ function takeLock(file: string): Sqlite.Database | null {
 }
 
 function addressOf(folder: string): string {
-  const name = `vuzo-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`;
+  const name = `vuzo-${sha256Hex(folder).slice(0, 24)}`;
   return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`);
 }
 

@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'vite';
@@ -13,4 +15,15 @@ export async function buildProcess(): Promise<string> {
   const entry = join(import.meta.dirname, 'testing-process.ts');
   await build({ configFile: false, root: top, logLevel: 'error', build: { ssr: entry, outDir } });
   return join(outDir, 'testing-process.js');
+}
+
+/** Starts the built back end on a test practice's folder, for a test that kills it. Resolves once it is ready. */
+export async function startBackEnd(program: string, folder: string) {
+  const backEnd = spawn(process.execPath, [program, folder, '10000001'], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+  });
+  // A kill breaks the pipe under the calls that haven't been read.
+  backEnd.stdin.on('error', () => {});
+  await once(backEnd.stdout, 'data');
+  return backEnd;
 }

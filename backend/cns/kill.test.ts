@@ -1,9 +1,8 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { depositedDocuments, documentModels } from '#stand-ins/cns/documents.ts';
-import { buildProcess } from '../app/testing-build.ts';
+import { buildProcess, startBackEnd } from '../app/testing-build.ts';
 import { invoiceOf } from '../billing/testing.ts';
 import { desktop } from '../core/desktop.ts';
 import { resumeDirectPayments } from './direct-payment/write.ts';
@@ -16,11 +15,8 @@ const TIMEOUT_MS = 60_000 + RUNS * 5000;
 async function killer({ folder, soap }: Awaited<ReturnType<typeof soapPractice>>) {
   const program = await buildProcess();
   return async (run: number, name: string, input: object) => {
-    const backEnd = spawn(process.execPath, [program, folder, '10000001'], {
-      stdio: ['pipe', 'pipe', 'inherit'],
-    });
+    const backEnd = await startBackEnd(program, folder);
     const exit = once(backEnd, 'exit');
-    await once(backEnd.stdout, 'data');
     if (run % 4 === 1) soap.next('cut');
     const before = soap.mySecu.requests.length;
     backEnd.stdin.write(`${JSON.stringify([run, name, input])}\n`.repeat(2));

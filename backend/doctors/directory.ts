@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { removeDiacritics } from '#shared/text.ts';
+import { fold } from '#shared/text.ts';
 import { readJson, writeJson } from '../core/files.ts';
 import { getIsClient, userDataFile } from '../core/installation.ts';
 import { callService, isServiceSetUp, textOf } from '../network/services.ts';
@@ -66,7 +66,4 @@ export function searchDoctorDirectory(typed: string, most = 10): DoctorDirectory
     .slice(0, most);
 }
 
-const wordsOf = (text: string) =>
-  removeDiacritics(text)
-    .toLowerCase()
-    .match(/[a-z\d]+/g) ?? [];
+const wordsOf = (text: string) => fold(text).match(/[a-z\d]+/g) ?? [];

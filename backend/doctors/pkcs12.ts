@@ -1,7 +1,7 @@
 import { createPrivateKey, type KeyObject, X509Certificate } from 'node:crypto';
 import forge from 'node-forge';
 import { localDay, printedDay } from '#shared/dates.ts';
-import { removeDiacritics } from '#shared/text.ts';
+import { fold } from '#shared/text.ts';
 import { refuse } from '../core/refusal.ts';
 
 /** A doctor's signing key as PEM, and the certificate as one line of Base64. */
@@ -41,10 +41,7 @@ export function otherHolder(cert: string, doctor: { surname: string }): string |
   return isDoctor ? null : holder;
 }
 
-const wordsOf = (name: string): string[] =>
-  removeDiacritics(name)
-    .toLowerCase()
-    .match(/[a-z]{2,}/g) ?? [];
+const wordsOf = (name: string): string[] => fold(name).match(/[a-z]{2,}/g) ?? [];
 
 /** Node.js itself refuses the ciphers of older files, so node-forge opens them all. */
 function openPkcs12(file: Uint8Array, password: string) {

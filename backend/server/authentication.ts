@@ -1,10 +1,11 @@
-import { createHash, timingSafeEqual } from 'node:crypto';
+import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { logRefusedAccess } from '../core/access-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import type { Caller } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { sha256Hex } from '../core/sha256.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { type PracticeServerPort, servedPorts } from '../network/ports.ts';
 import { readOthersHeader, readPasswordHeader } from '../network/routes.ts';
@@ -87,7 +88,7 @@ export async function refuseRequest(
     hasAuthorizationHeader: authorization !== undefined,
     hasUserPassword: password !== null,
     ...details,
-    ...(code === 'invalid_token' && authorization && { authorizationHash: digestOf(authorization) }),
+    ...(code === 'invalid_token' && authorization && { authorizationHash: sha256Hex(authorization) }),
     ...(code === 'invalid_user_password' && password && { userPasswordHash: passwordDigest(password) }),
   });
   return reply.code(403).header('x-auth-error', code).send({ authError: code });
@@ -113,7 +114,7 @@ export async function authorizeTargetDoctor(
       path: request.originalUrl,
       targetDoctorCode: targetDoctor,
       remoteAddress: request.ip,
-      targetAuthorizationHash: authError === 'invalid_target_token' ? digestOf(token!) : null,
+      targetAuthorizationHash: authError === 'invalid_target_token' ? sha256Hex(token!) : null,
     };
     await logRefusedAccess(doctor, null, details);
     if (target.port !== sourcePort) await logRefusedAccess(targetDoctor, null, { ...details, sourcePort });
@@ -134,5 +135,3 @@ export async function authorizeTargetDoctor(
   );
   return user ? { ok: true } : deny('invalid_target_user_password');
 }
-
-const digestOf = (secret: string) => createHash('sha256').update(secret).digest('hex');

@@ -1,4 +1,4 @@
-import { removeDiacritics } from '#shared/text.ts';
+import { fold } from '#shared/text.ts';
 import { activityOfDay } from '../core/activity-log.ts';
 import type { Database } from '../core/database.ts';
 import { practiceOf } from '../core/demo-practice.ts';
@@ -196,7 +196,7 @@ function peopleOf(
       people.set(uuid, person);
     }
   }
-  const key = (name: string) => removeDiacritics(name).toLowerCase();
+  const key = (name: string) => fold(name);
   return [...people.values()].sort((one, other) => {
     if (!one.name || !other.name) return Number(!one.name) - Number(!other.name) || one.number - other.number;
     return key(one.name).localeCompare(key(other.name)) || one.number - other.number;

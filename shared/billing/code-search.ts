@@ -1,4 +1,4 @@
-import { removeDiacritics } from '../text.ts';
+import { fold } from '../text.ts';
 import { type CnsCode, type CnsCodeTable, findCnsCode } from './cns-codes.ts';
 
 /**
@@ -49,4 +49,4 @@ function first(most: number, entries: Entry[], fits: (entry: Entry) => boolean):
   return found;
 }
 
-const folded = (text: string) => removeDiacritics(text.trim().toLowerCase());
+const folded = (text: string) => fold(text.trim());

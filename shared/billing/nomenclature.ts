@@ -1,6 +1,6 @@
 import Papa from 'papaparse';
 import { parseDateInput } from '../dates.ts';
-import { removeDiacritics } from '../text.ts';
+import { fold } from '../text.ts';
 
 /** One act of the official nomenclature. */
 export interface NomenclatureAct {
@@ -98,7 +98,7 @@ export function parseNomenclatureFile(text: string): {
 }
 
 /** "Sous-section" and "sous section" name the same column. */
-const nameOf = (cell = '') => removeDiacritics(cell).toLowerCase().replace(/\W+/g, '_').replace(/^_|_$/g, '');
+const nameOf = (cell = '') => fold(cell).replace(/\W+/g, '_').replace(/^_|_$/g, '');
 
 interface Column {
   rule: NomenclatureRule;

@@ -1,3 +1,4 @@
+import { groupsOf } from '../group-by.ts';
 import { type LabAnalyteKey, labAnalyteTable } from './lab-analytes.ts';
 import type { LabTrendSample, LabTrendSource } from './lab-samples.ts';
 
@@ -77,12 +78,6 @@ const byPreference = (a: Dated, b: Dated) =>
 
 const isSameValue = (a: LabTrendSample, b: LabTrendSample) =>
   a.value === null ? a.reported === b.reported : a.value === b.value && a.censored === b.censored;
-
-function groupsOf<Item>(items: Item[], keyOf: (item: Item) => string): Item[][] {
-  const groups = new Map<string, Item[]>();
-  for (const item of items) groups.get(keyOf(item))?.push(item) ?? groups.set(keyOf(item), [item]);
-  return [...groups.values()];
-}
 
 /** The laboratory's alarm, else what its own bounds say. "< 5" under a limit of 5 is in range. */
 export function rangeFlagOf({ flag, value, low, high, censored }: LabTrendSample): LabTrendSample['flag'] {

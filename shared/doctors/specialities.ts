@@ -1,4 +1,4 @@
-import { removeDiacritics } from '../text.ts';
+import { fold } from '../text.ts';
 
 /** A doctor's row stores the 1-based index into this list, so new specialities go at the end. */
 const labels = [
@@ -126,8 +126,7 @@ export function specialtyForText(text: string): Speciality | undefined {
 }
 
 const folded = (text: string) =>
-  removeDiacritics(text)
-    .toLowerCase()
+  fold(text)
     .replace(/[^a-z]+/g, ' ')
     .trim();
 

@@ -1,9 +1,5 @@
-import {
-  type AnalysisBlock,
-  groupsOf,
-  type PatientAppCopy,
-  type PrescriptionColumns,
-} from '../prescriptions/prescription.ts';
+import { groupsOf } from '../group-by.ts';
+import type { AnalysisBlock, PatientAppCopy, PrescriptionColumns } from '../prescriptions/prescription.ts';
 
 /** One test of a lab request, with the request's own columns repeated. */
 export interface LabTestPrescriptionRow extends PatientAppCopy {

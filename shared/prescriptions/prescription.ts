@@ -1,3 +1,4 @@
+import { groupsOf } from '../group-by.ts';
 import { asObject, parseJson } from '../json.ts';
 import type { MedicationBlock } from '../records/chronic-lists.ts';
 
@@ -134,13 +135,6 @@ export function standaloneTexts(
 ): TextEntry[] {
   const attached = new Set(groups.map(({ attachedText }) => attachedText));
   return Object.values(texts).filter((text) => !attached.has(text));
-}
-
-/** Groups rows by a key, in the order in which the keys first appear. */
-export function groupsOf<Row>(rows: readonly Row[], keyOf: (row: Row) => number): [Row, ...Row[]][] {
-  const groups = new Map<number, [Row, ...Row[]]>();
-  for (const row of rows) groups.get(keyOf(row))?.push(row) ?? groups.set(keyOf(row), [row]);
-  return [...groups.values()];
 }
 
 type StoredLine = Pick<

@@ -1,4 +1,5 @@
 import { DOMParser, type Element } from '@xmldom/xmldom';
+import { groupBy } from '../group-by.ts';
 
 export type XmlElement = Element;
 
@@ -34,11 +35,8 @@ export const findText = (within: XmlElement, name: string): string | undefined =
 export function toData(parent: XmlElement): unknown {
   const children = childrenOf(parent);
   if (!children.length) return parent.textContent?.trim() ?? '';
-  const groups = new Map<string, unknown[]>();
-  for (const child of children) {
-    const name = child.localName ?? child.tagName;
-    if (!groups.has(name)) groups.set(name, []);
-    groups.get(name)?.push(toData(child));
-  }
-  return Object.fromEntries([...groups].map(([name, all]) => [name, all.length === 1 ? all[0] : all]));
+  const groups = groupBy(children, (child) => child.localName ?? child.tagName);
+  return Object.fromEntries(
+    [...groups].map(([name, all]) => [name, all.length === 1 ? toData(all[0]) : all.map(toData)]),
+  );
 }

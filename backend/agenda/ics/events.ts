@@ -15,7 +15,7 @@ const MOST_OCCURRENCES = 20_000;
  * Cancelled and unreadable ones are left out; a text that can't be parsed at all throws.
  */
 export function parseIcsEvents(text: string, from: Date, to: Date): IcsEvent[] {
-  const events = new ICAL.Component(ICAL.parse(tidied(text))).getAllSubcomponents('vevent');
+  const events = new ICAL.Component(ICAL.parse(repairFeed(text))).getAllSubcomponents('vevent');
   const replaced = new Set(
     events.flatMap((event) =>
       orNone(() => instantsOf(event, 'recurrence-id').map((start) => `${uidOf(event)} ${start}`)),
@@ -45,8 +45,8 @@ export function parseIcsEvents(text: string, from: Date, to: Date): IcsEvent[] {
     .sort((one, other) => +one.start - +other.start);
 }
 
-/** Mends what agendas often write and the parser rejects: stray lines, and dates that don't say that they are. */
-function tidied(text: string): string {
+/** Repairs what agendas often write and the parser rejects: stray lines, and dates that don't say that they are. */
+function repairFeed(text: string): string {
   return text
     .slice(text.search(/BEGIN:VCALENDAR/i))
     .replace(/\r?\n[ \t]/g, '')

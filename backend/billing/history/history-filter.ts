@@ -1,5 +1,5 @@
 import { addDays, isDay, startOfDay } from '#shared/dates.ts';
-import { removeDiacritics } from '#shared/text.ts';
+import { fold } from '#shared/text.ts';
 import { type Sql, sql } from '../../core/database.ts';
 import type { HistoryKind } from './history-kinds.ts';
 
@@ -142,7 +142,7 @@ const patientNames = sql`(coalesce(surname, '') || ' ' || coalesce(maiden_name, 
 
 /** Most texts are ASCII and need no accent folding. */
 function holds(text: Sql, typed: string): Sql {
-  const plain = removeDiacritics(typed.toLowerCase());
+  const plain = fold(typed);
   return sql`(instr(lower(${text}), ${plain}) > 0
     OR length(${text}) <> octet_length(${text}) AND instr(lower(remove_diacritics(${text})), ${plain}) > 0)`;
 }

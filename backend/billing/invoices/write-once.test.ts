@@ -1,8 +1,6 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { createInterface } from 'node:readline';
 import { expect, test } from 'vitest';
-import { buildProcess } from '../../app/testing-build.ts';
+import { buildProcess, startBackEnd } from '../../app/testing-build.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
 
 const KILLS = 15;
@@ -48,11 +46,7 @@ async function runBackEnd(
   folder: string,
   { sent, confirmed, killAfter }: Run,
 ): Promise<void> {
-  const backEnd = spawn(process.execPath, [program, folder, '10000001'], {
-    stdio: ['pipe', 'pipe', 'inherit'],
-  });
-  backEnd.stdin.on('error', () => {});
-  await once(backEnd.stdout, 'data');
+  const backEnd = await startBackEnd(program, folder);
   const keys = Array.from({ length: sent }, (_, index) => `invoice-${index}`);
   const payment = { paidByPatient: 5368, method: 'cash', bankAccountId: null };
   for (const requestKey of keys.filter((key) => !confirmed.has(key))) {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { removeDiacritics } from '#shared/text.ts';
+import { fold } from '#shared/text.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
@@ -71,7 +71,7 @@ export function findPayerOrganizations({ db, doctor }: DoctorData, text: string)
 }
 
 function search(db: Database, text: string): PayerOrganization[] {
-  const typed = removeDiacritics(text.trim().toLowerCase());
+  const typed = fold(text.trim());
   return readOrganizations(
     db,
     sql`instr(lower(remove_diacritics(name || char(10) || coalesce(city, ''))), ${typed}) > 0`,

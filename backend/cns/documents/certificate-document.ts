@@ -1,10 +1,11 @@
 import { isAccidentNumber } from '#shared/billing/accident.ts';
 import { type CertificateKind, certificateKinds } from '#shared/cns/certificates.ts';
 import { findCountry } from '#shared/countries.ts';
-import { isDay, localDay } from '#shared/dates.ts';
+import { localDay } from '#shared/dates.ts';
 import { patientTypeOf } from '#shared/documents/kinds/certFamiliales/layout.ts';
 import { joined, type PrintedDoctor, type PrintedPatient } from '#shared/documents/people.ts';
 import type { RowOf } from '#shared/documents/records/row-of.ts';
+import { dayOf } from '#shared/documents/records/values.ts';
 import { type Content, element, type Xml } from '#shared/xml/write.ts';
 import { refuse } from '../../core/refusal.ts';
 import { cnsNamespace } from '../exchange/namespaces.ts';
@@ -179,10 +180,4 @@ function periodElement(prefix: string, from: string | null, until: string | null
   if (!start || !end) refuse('cns_certificate_dates');
   if (end < start) refuse('cns_certificate_period');
   return always('periode', [always('dateDebut', start), always('dateFin', end)]);
-}
-
-/** A document's dates are local, with or without a time. Empty unless valid. */
-function dayOf(text: string | null | undefined): string {
-  const day = text?.slice(0, 10) ?? '';
-  return isDay(day) ? day : '';
 }

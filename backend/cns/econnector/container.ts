@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
-import { createHash } from 'node:crypto';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { userDataFile } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { sha256Hex } from '../../core/sha256.ts';
 import { type EconnectorSaasP12Settings, getEconnectorSaasP12Settings } from '../p12/p12-store.ts';
 import { download } from './releases.ts';
 import type { Runtime } from './runtime.ts';
@@ -82,7 +82,7 @@ export const container: Runtime = {
 };
 
 const fingerprint = (settings: EconnectorSaasP12Settings | null) =>
-  createHash('sha256').update(`${settings?.p12AuthBase64} ${settings?.p12SignBase64}`).digest('hex');
+  sha256Hex(`${settings?.p12AuthBase64} ${settings?.p12SignBase64}`);
 
 export async function dockerPrerequisites() {
   const { ok, isMissing } = await run('docker', ['info', '--format', '{{.ServerVersion}}']);

@@ -1,6 +1,6 @@
 import { isEmail } from '#shared/email.ts';
 import type { RelationType } from '#shared/patients/relations.ts';
-import { removeDiacritics } from '#shared/text.ts';
+import { fold } from '#shared/text.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 
@@ -12,7 +12,7 @@ export interface PatientContact {
 }
 
 export function searchPatientContacts(db: Database, text: string, limit = 25): PatientContact[] {
-  const wanted = removeDiacritics(text.trim().toLowerCase());
+  const wanted = fold(text.trim());
   if (!wanted) return [];
   return db.all<PatientContact>`SELECT id, name, email FROM patient_contacts
     WHERE instr(lower(remove_diacritics(name)), ${wanted}) OR instr(lower(email), ${wanted})

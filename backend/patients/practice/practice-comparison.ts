@@ -1,3 +1,4 @@
+import { groupBy } from '#shared/group-by.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { foldName, nameKeys, type PersonName } from '#shared/patients/names.ts';
 import type { Database } from '../../core/database.ts';
@@ -105,13 +106,13 @@ export function comparePatients(summaries: Summaries): Comparison {
   const cards = summaries.flatMap(occurrencesIn);
   return {
     // Cards of one name and one number are one person's; without a number, those of one birth date.
-    all: inOrder([...grouped(cards, ({ folded }) => folded)])
+    all: inOrder([...groupBy(cards, ({ folded }) => folded)])
       .flatMap((group) => [
-        ...grouped(group, ({ matricule, birthDate }) => matricule || `${birthDate}`).values(),
+        ...groupBy(group, ({ matricule, birthDate }) => matricule || `${birthDate}`).values(),
       ])
       .map(personOf),
     conflicts: inOrder(
-      [...grouped(cards, ({ matricule }) => matricule)].filter(
+      [...groupBy(cards, ({ matricule }) => matricule)].filter(
         ([matricule, group]) => matricule && hasSeveral(group, 'folded'),
       ),
     ).map(personOf),
@@ -132,12 +133,12 @@ function namesakesOf(cards: readonly Occurrence[]): Map<string, Occurrence[]> {
     const names = married ? nameKeys(married) : [];
     for (const name of names) marriedNames.set(`${name} ${birthDate}`, names[0]!);
   }
-  return grouped(cards, ({ folded, birthDate }) => marriedNames.get(`${folded} ${birthDate}`) ?? folded);
+  return groupBy(cards, ({ folded, birthDate }) => marriedNames.get(`${folded} ${birthDate}`) ?? folded);
 }
 
 /** Namesakes by their birth dates, where these tell them apart. */
 function bornTogether(namesakes: Occurrence[]): Occurrence[][] {
-  const byBirthDate = grouped(namesakes, ({ birthDate }) => birthDate ?? '');
+  const byBirthDate = groupBy(namesakes, ({ birthDate }) => birthDate ?? '');
   byBirthDate.delete('');
   return byBirthDate.size > 1 ? [...byBirthDate.values()] : [namesakes];
 }
@@ -149,7 +150,7 @@ const hasOneAtEach = (cards: readonly Occurrence[]): boolean =>
   new Set(cards.map(({ doctorCode }) => doctorCode)).size === cards.length;
 
 function personOf(cards: readonly Occurrence[]): ComparedPerson {
-  const spellings = [...grouped(cards, ({ folded }) => folded).values()].map(([first]) => first!);
+  const spellings = [...groupBy(cards, ({ folded }) => folded).values()].map(([first]) => first!);
   return {
     fullNames: spellings.map(({ fullName }) => fullName),
     surnames: spellings.map(({ surname }) => surname),
@@ -160,15 +161,4 @@ function personOf(cards: readonly Occurrence[]): ComparedPerson {
     consultationsCount: cards.reduce((sum, card) => sum + card.consultationsCount, 0),
     cards: cards.map(({ doctorCode, patientId }) => ({ doctorCode, patientId })),
   };
-}
-
-function grouped<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item[]> {
-  const groups = new Map<string, Item[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return groups;
 }

@@ -18,7 +18,7 @@ import { getFixedDataTypes, listFixedData, listTypesWithHistory } from '../fixed
 import { openFixedDataHome } from '../fixed-data/fixed-data-operations.ts';
 import { memos } from '../memos.ts';
 import { patientStore } from '../patient-store.ts';
-import { listPatientFiles } from './files.ts';
+import { listHistoryFiles } from './files.ts';
 
 type Read<Value> = (db: Database, patientIds: readonly number[]) => Value;
 type HistoryReaders = { [Member in keyof HistoryMembers]: Read<HistoryMembers[Member]> };
@@ -50,7 +50,7 @@ const ownReaders: Record<string, Read<unknown>> = {
   ),
   consultations: consultations.list,
   consultationDataTypes: getConsultationDataTypes,
-  files: listPatientFiles,
+  files: listHistoryFiles,
   memos: memos.list,
   invoices: () => [],
 };

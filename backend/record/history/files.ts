@@ -4,8 +4,8 @@ import { type Database, sql } from '../../core/database.ts';
 /** The originals that the CNS sent back are reached through their documents, not listed. */
 const CNS_ORIGINALS = 'cns-original';
 
-/** Lists a patient's files, newest first, without their extracted text. */
-export const listPatientFiles = (db: Database, patientIds: readonly number[]): PatientFile[] =>
+/** Lists the files of a patient's history, newest first, without their extracted text. */
+export const listHistoryFiles = (db: Database, patientIds: readonly number[]): PatientFile[] =>
   db.all`SELECT file.id, file.patient_id, file.name, file.type, file.source, file.title, file.description,
       file.content_type, file.created_at, file.uploaded_at, file.backend_file_id, file.regibox_reference,
       file.regibox_lab, file.regibox_examination_status, file.regibox_titles, file.regibox_has_lab_data,

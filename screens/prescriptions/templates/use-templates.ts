@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
-import { blockOf, groupsOf } from '#shared/prescriptions/prescription.ts';
+import { groupsOf } from '#shared/group-by.ts';
+import { blockOf } from '#shared/prescriptions/prescription.ts';
 import type { TemplateKind } from '#shared/prescriptions/templates.ts';
 import { assignTextLineIds } from '#shared/records/text-lines.ts';
 import { useAnswer } from '../../data/operations.ts';

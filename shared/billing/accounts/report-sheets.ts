@@ -2,6 +2,7 @@ import { printedDay } from '../../dates.ts';
 import { listSheet, type PrintedList } from '../../documents/list-sheet.ts';
 import { fullName, type PrintedDoctor } from '../../documents/people.ts';
 import type { PrintedDocument } from '../../documents/print.ts';
+import { groupBy } from '../../group-by.ts';
 import { type Cents, euros } from '../../money.ts';
 import { type MethodName, type ReportBucket, reportNumber, sumOf, totalsOf } from './report.ts';
 
@@ -128,11 +129,6 @@ const totalRow = (total: string, entries: ReportBucket['paid']) => ({
   values: [transactions(entries), shown(sumOf(entries))],
 });
 
-function byMethod(paid: ReportBucket['paid'], nameOf: MethodName) {
-  const groups = new Map<string, ReportBucket['paid']>();
-  for (const payment of paid) {
-    const method = nameOf(payment) || 'Unknown';
-    if (!groups.get(method)?.push(payment)) groups.set(method, [payment]);
-  }
-  return [...groups];
-}
+const byMethod = (paid: ReportBucket['paid'], nameOf: MethodName) => [
+  ...groupBy(paid, (payment) => nameOf(payment) || 'Unknown'),
+];

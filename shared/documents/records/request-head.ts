@@ -1,3 +1,4 @@
+import { sexOfTitle } from '../../patients/card.ts';
 import type { Printable } from '../html.ts';
 import { addressLines, joined, type PrintedPatient } from '../people.ts';
 import { entry, formRow, section } from './plain-form.ts';
@@ -5,7 +6,7 @@ import { dateText, familyName } from './values.ts';
 
 /** The patient's section of a prescription that isn't on the CNS's frame. */
 export function patientRows(patient: PrintedPatient): Printable {
-  const sex = patient.sex || { Monsieur: 'male', Madame: 'female' }[patient.title ?? ''];
+  const sex = patient.sex || sexOfTitle(patient.title);
   return [
     section('Patient'),
     formRow(entry('Nom', familyName(patient), { width: 140 })),
@@ -14,7 +15,7 @@ export function patientRows(patient: PrintedPatient): Printable {
       formRow(entry('Identifiant national', String(patient.matricule ?? ''), { width: 140 })),
     formRow(
       entry('Date de naissance', dateText(patient.birth_date), { width: 49 }),
-      entry('Sexe', { male: 'Masculin', female: 'Féminin' }[sex ?? ''], { width: 49 }),
+      entry('Sexe', { male: 'Masculin', female: 'Féminin' }[sex], { width: 49 }),
     ),
     formRow(entry('Adresse', joined(', ', ...addressLines(patient).slice(1)), { width: 140 })),
   ];
