@@ -24,5 +24,5 @@ export {
   getInvoiceAddressees,
   getInvoiceForDocument,
 } from './print/invoice-document.ts';
-export { printedInvoice } from './print/printed-invoice.ts';
+export { printedInvoice } from './print/on-demand.ts';
 export { billingSettings } from './settings.ts';

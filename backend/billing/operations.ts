@@ -37,6 +37,7 @@ import {
   getInvoicePreviewForDocument,
   type InvoiceReportRow,
 } from './print/invoice-document.ts';
+import { printedInvoice } from './print/on-demand.ts';
 import type { printTasks } from './print/print.worker.ts';
 import { textOperations } from './print/text-operations.ts';
 import { billingSettingChanges, billingSettings, changeBillingSettings } from './settings.ts';
@@ -175,9 +176,7 @@ const invoiceReads = {
     needs: 'user',
     reads: ['invoices', 'patients', 'doctors', 'payers', 'settings', 'documentTemplates'],
     input: { id: rowId, externalDocumentId: filled.optional(), paper },
-    // Imported on first use: the 2D code library is large.
-    run: async ({ id, ...choice }, { db }) =>
-      (await import('./print/printed-invoice.ts')).printedInvoice(db, id, { ...choice, isSigned: true }),
+    run: ({ id, ...choice }, { db }) => printedInvoice(db, id, { ...choice, isSigned: true }),
   }),
   /** What is billed most often, to be offered while an invoice is entered. */
   'get-top-codes': operation('GET invoices/top-codes', {

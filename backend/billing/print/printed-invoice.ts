@@ -18,7 +18,7 @@ export interface PrintedPage {
   fileName: string;
 }
 
-interface Choice extends InvoicePrintChoice {
+export interface Choice extends InvoicePrintChoice {
   /** Adds the signature, if the doctor has it on invoices. What is deposited with the CNS goes without. */
   isSigned?: boolean;
 }

@@ -144,7 +144,8 @@ const paymentOf = ({ invoice }: Memoire) => ({
 
 async function memoirePdf({ db, doctor }: DoctorData, id: number, externalDocumentId: string) {
   try {
-    return await desktop().hidden.pdf(printedInvoice(db, id, { externalDocumentId }).html);
+    const { html } = await printedInvoice(db, id, { externalDocumentId });
+    return await desktop().hidden.pdf(html);
   } catch (error) {
     reportError(error, 'econnector-send-mh-error', doctor);
     return refuse('cns_memoire_pdf');

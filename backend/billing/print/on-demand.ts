@@ -1,0 +1,7 @@
+import type { Database } from '../../core/database.ts';
+import type { Choice, PrintedPage } from './printed-invoice.ts';
+
+// The pages need the 2D code library and the HTML sanitiser, which are too large to load at start-up.
+
+export const printedInvoice = async (db: Database, id: number, choice?: Choice): Promise<PrintedPage> =>
+  (await import('./printed-invoice.ts')).printedInvoice(db, id, choice);
