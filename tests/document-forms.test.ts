@@ -29,8 +29,17 @@ beforeAll(async () => {
     closeAllDatabases();
   });
   page = await application.openPage('/patients/patient-search');
+  await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
   await page.keyboard.type('thill\n');
   await page.waitForSelector('textarea:focus');
+  // Painting would cost more than all else, and nobody looks.
+  await page.evaluate(() => {
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(
+      'body { opacity: 0 } *, ::after { animation: none !important; transition: none !important }',
+    );
+    document.adoptedStyleSheets = [sheet];
+  });
   printer.works();
 });
 afterAll(async () => {
@@ -65,18 +74,28 @@ const everyField = (fields: readonly Field[], path = ''): [string, Field][] =>
 
 /** Runs in the page: ticks every box and fills every field, including those that a tick or an act reveals. */
 async function fillEveryField(typed: Record<string, string>): Promise<void> {
-  const rendered = () => new Promise((resolve) => setTimeout(resolve));
+  // Unlike nested timers, a message is not held back.
+  const rendered = () =>
+    new Promise((resolve) => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = resolve;
+      port2.postMessage(null);
+    });
   for (;;) {
     const field = document.querySelector<HTMLInputElement>('[data-field]:enabled:not([data-filled])');
     if (!field) return;
     field.dataset.filled = '';
-    field.focus();
+    if (field.type === 'checkbox' || field.type === 'radio') {
+      // The empty option takes an answer back.
+      if (!field.checked && field.value) field.click();
+      // React renders a click in a microtask, so hundreds of ticks need no layout between them.
+      await Promise.resolve();
+      continue;
+    }
+    field.focus({ preventScroll: true });
     if (field instanceof HTMLSelectElement) {
       field.selectedIndex = field.length - 1;
       field.dispatchEvent(new Event('change', { bubbles: true }));
-    } else if (field.type === 'checkbox' || field.type === 'radio') {
-      // The empty option takes an answer back.
-      if (!field.checked && field.value) field.click();
     } else if (field.type === 'button') {
       field.click();
     } else if (field.closest('[data-type=choices]')) {
@@ -104,17 +123,47 @@ const shownValues = () =>
       return { name: dataset.field!, value, checked, chosen: [...chosen].map((each) => each.textContent) };
     }),
   );
-const formIsClosed = () => page.waitForSelector('[data-field]', { hidden: true });
-const button = (name: string) => page.locator(`[role=dialog] button ::-p-text(${name})`);
-const preview = () => page.locator('button[type=submit] ::-p-text(Aperçu)').click();
-/** French texts are shown with a no-break space before a colon. */
-const holding = (name: string) => `[contains(translate(., "\u00a0\u202f", "  "), "${name}")]`;
-const menuItem = (name: string) => page.locator(`xpath///*[@role="menuitem"]${holding(name)}`);
+
+/** Waits inside the page, and may click there: a mouse and Puppeteer's selectors take many frames for each step. */
+const until = (selector: string, how: { is?: 'gone' | 'clicked'; words?: string } = {}) =>
+  page.waitForFunction(
+    (selector, { is, words = '' }) => {
+      const found = [...document.querySelectorAll<HTMLElement>(selector)].find((element) =>
+        // French texts are shown with a no-break space before a colon.
+        (element.closest('li') ?? element).textContent.replace(/\s/g, ' ').includes(words),
+      );
+      if (is === 'clicked') found?.click();
+      return is === 'gone' ? !found : !!found;
+    },
+    { polling: 25 },
+    selector,
+    how,
+  );
+const click = (selector: string, words?: string) => until(selector, { is: 'clicked', words });
+const formIsOpen = () => until('[data-field]:focus');
+const formIsClosed = () => until('[data-field]', { is: 'gone' });
+const menuItem = (name: string) => click('[role=menuitem]', name);
+
+/** Goes from the form to the print step, and leaves both by one of its buttons. */
+async function finishWith(button: string): Promise<void> {
+  await click('button[type=submit]:enabled', 'Aperçu');
+  await click('[role=dialog] button:enabled', button);
+  await formIsClosed();
+}
 
 async function reopen(name: string, action: string): Promise<void> {
-  await page.locator(`xpath///ol[@aria-label="Historique"]/li${holding(name)}//button`).click();
-  await menuItem(action).click();
-  await page.waitForSelector('[data-field]:focus');
+  await click('ol[aria-label=Historique] > li button', name);
+  await menuItem(action);
+  await formIsOpen();
+}
+
+async function retype(selector: string, typed: string): Promise<void> {
+  await page.$eval(selector, (field) => {
+    (field as HTMLInputElement).focus();
+    (field as HTMLInputElement).select();
+  });
+  await page.keyboard.sendCharacter(typed);
+  await page.$eval(selector, (field) => (field as HTMLInputElement).blur());
 }
 
 test('the history loads no form', async () => {
@@ -134,10 +183,10 @@ test.each(documentScreens)(
     // Of a kind with several types, the first.
     const name = titleOf?.(typesOf(kind)!.keys[0]!) ?? label.french;
     const fields = everyField((await loadForm(kind)).fields);
-    await page.locator('[aria-keyshortcuts=F3]').click();
-    if (titleOf && !actionPrefix) await menuItem(label.french).click();
-    await menuItem(name).click();
-    await page.waitForSelector('[data-field]:focus');
+    await click('[aria-keyshortcuts=F3]');
+    if (titleOf && !actionPrefix) await menuItem(label.french);
+    await menuItem(name);
+    await formIsOpen();
     await page.evaluate(
       fillEveryField,
       Object.fromEntries(fields.map(([name, field]) => [name, typedInto(field)])),
@@ -145,9 +194,7 @@ test.each(documentScreens)(
     const filled = await shownValues();
     const prefix = numberPrefixOf(kind);
     async function print(id: number) {
-      await preview();
-      await button('Imprimer').click();
-      await formIsClosed();
+      await finishWith('Imprimer');
       const paper = (await printer.sheets()).join(' ').toLowerCase();
       if (prefix) expect(paper).toContain(`0${prefix}${id} `.toLowerCase());
       return paper;
@@ -163,11 +210,9 @@ test.each(documentScreens)(
     const edited = filled.find(({ value }) => value === TEXT);
     if (edited) {
       edited.value = 'Revu';
-      await page.locator(`[data-field="${edited.name}"]`).fill(edited.value);
+      await retype(`[data-field="${edited.name}"]`, edited.value);
     }
-    await preview();
-    await button('Enregistrer sans imprimer').click();
-    await formIsClosed();
+    await finishWith('Enregistrer sans imprimer');
 
     await reopen(name, 'Copier');
     const fresh = fields.filter(([, { isFresh }]) => isFresh).map(([name]) => name);
@@ -175,7 +220,7 @@ test.each(documentScreens)(
     expect(kept(await shownValues())).toEqual(kept(filled));
     // An edit added no row, so the copy is the second.
     if (prefix) {
-      await page.locator('[data-issued]').fill(DAY);
+      await retype('[data-issued]', DAY);
       await print(2);
     } else {
       await page.keyboard.press('Escape');

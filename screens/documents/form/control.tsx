@@ -1,5 +1,4 @@
 import { Checkbox, Group, MultiSelect, NativeSelect, Radio, Textarea, TextInput } from '@mantine/core';
-import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isDay } from '#shared/dates.ts';
 import { chosenOf } from '#shared/documents/forms/field-values.ts';
@@ -21,8 +20,8 @@ interface Props {
   isTooLong: boolean;
 }
 
-/** One field's input. It is memoised, so that a key redraws one control and not the hundreds of a long form. */
-export const Control = memo(function Control(props: Props) {
+/** One field's input. */
+export function Control(props: Props) {
   const { t } = useTranslation();
   const { field, path, otherValue, change, isDisabled, problem, isTooLong } = props;
   const { name, type, placeholder, options = [], clean = (typed) => typed } = field;
@@ -140,4 +139,4 @@ export const Control = memo(function Control(props: Props) {
         />
       );
   }
-});
+}

@@ -1,6 +1,6 @@
 import { Alert, Badge, Button, Text } from '@mantine/core';
 import { useDebouncedValue, useElementSize } from '@mantine/hooks';
-import { type ComponentType, useEffect, useMemo, useRef, useState } from 'react';
+import { type ComponentType, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { activeState } from '#shared/documents/forms/field-values.ts';
@@ -44,8 +44,8 @@ export async function loadDocumentForm(kind: DocumentKind): Promise<ComponentTyp
 
 /** From this width on, in pixels, the page is shown beside the fields while they are typed. */
 const LIVE_PREVIEW_WIDTH = 760;
-/** In milliseconds. */
-const PREVIEW_DELAY = 120;
+/** In milliseconds. It is longer than the pause between two keys. */
+const PREVIEW_DELAY = 400;
 /** In fields. */
 const LONG_FORM = 40;
 
@@ -101,6 +101,7 @@ function DocumentForm({ form, page, context, props }: Props) {
 
   const say = ({ text, values = {} }: Message) => t(text.key, text.french, values);
   const notice = form.notice?.(context.patient);
+  const cutNames = useMemo(() => page.identityTooLong?.(context) ?? [], [page, context]);
   const warning = form.warning?.(state, context);
   const missing = [...new Set(problems.flatMap(({ summary }: Problem) => (summary ? say(summary) : [])))];
   return (
@@ -128,6 +129,17 @@ function DocumentForm({ form, page, context, props }: Props) {
               <Button variant="default" mt="sm" onClick={() => reload()}>
                 {t('ui.retry', 'Réessayer')}
               </Button>
+            )}
+          </Alert>
+        )}
+        {cutNames.length > 0 && (
+          <Alert color="orange" mb="md">
+            {t(
+              'demandeRepriseProgressiveModal.dossierTooLong',
+              'Trop long pour la page : {{fields}}. Vérifiez l’aperçu.',
+              {
+                fields: cutNames.map((text) => say({ text })).join(', '),
+              },
             )}
           </Alert>
         )}
@@ -176,7 +188,7 @@ function DocumentForm({ form, page, context, props }: Props) {
 
 const firstCopy = { copies: [1], isPreview: true } as const;
 
-function LivePreview({
+const LivePreview = memo(function LivePreview({
   kind,
   row,
   context,
@@ -189,4 +201,4 @@ function LivePreview({
   return (
     <div className={classes.preview}>{error ? <Failed error={error} /> : <SheetPreview html={html} />}</div>
   );
-}
+});

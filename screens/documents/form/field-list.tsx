@@ -1,7 +1,7 @@
 import { Button, CloseButton, Text } from '@mantine/core';
 import { useCallbackRef } from '@mantine/hooks';
 import { IconPlus } from '@tabler/icons-react';
-import { Fragment } from 'react';
+import { type ComponentProps, memo, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { emptyState, isActive } from '#shared/documents/forms/field-values.ts';
@@ -30,41 +30,72 @@ export function FieldList({ fields, ...props }: Props & { fields: readonly Field
   return (
     <div className={classes.grid}>
       {shown.map((field, index) => {
-        const { name, sentAs = name, type, heading } = field;
+        const { name, sentAs = name, type } = field;
         const note = field.note?.(state);
+        const place = { field, path, followsHalf: !!shown[index - 1]?.isHalf, note: note && say(note) };
+        if (field.item) {
+          return (
+            <Cell key={name} {...place}>
+              <Items field={field} {...props} />
+            </Cell>
+          );
+        }
         const problem = problems.find((each) => each.field === path + name && each.message)?.message;
         const other = type === 'diagnosis' ? 'codeDiagnostic' : field.after;
         return (
-          <Fragment key={name}>
-            {heading && <h3 data-section={path + name}>{say({ text: heading })}</h3>}
-            <div
-              data-type={type}
-              data-half={field.isHalf || shown[index - 1]?.isHalf || undefined}
-              data-share={field.share}
-              data-nested={(field.isNested && !shown[index - 1]?.isHalf) || undefined}
-            >
-              {field.item ? (
-                <Items field={field} {...props} />
-              ) : (
-                <Control
-                  {...{ field, path, change }}
-                  value={state[name] as string}
-                  otherValue={other && String(state[other] ?? '')}
-                  isDisabled={!isActive(field, state)}
-                  problem={problem && say(problem)}
-                  isTooLong={!problem && tooLong.includes(path + sentAs)}
-                />
-              )}
-            </div>
-            {note && (
-              <Text size="xs" c="dimmed" className={classes.note}>
-                {say(note)}
-              </Text>
-            )}
-          </Fragment>
+          <ControlCell
+            key={name}
+            {...place}
+            change={change}
+            value={state[name] as string}
+            otherValue={other && String(state[other] ?? '')}
+            isDisabled={!isActive(field, state)}
+            problem={problem && say(problem)}
+            isTooLong={!problem && tooLong.includes(path + sentAs)}
+          />
         );
       })}
     </div>
+  );
+}
+
+interface Place {
+  field: Field;
+  path: string;
+  followsHalf: boolean;
+  note: string | undefined;
+}
+
+/** Memoised, so that a key redraws one field and not the hundreds of a long form. */
+const ControlCell = memo(function ControlCell(props: Place & ComponentProps<typeof Control>) {
+  return (
+    <Cell {...props}>
+      <Control {...props} />
+    </Cell>
+  );
+});
+
+/** A field's place in the grid, with its heading and its note. */
+function Cell({ field, path, followsHalf, note, children }: Place & { children: ReactNode }) {
+  const { t } = useTranslation();
+  const { name, type, heading } = field;
+  return (
+    <>
+      {heading && <h3 data-section={path + name}>{t(heading.key, heading.french)}</h3>}
+      <div
+        data-type={type}
+        data-half={field.isHalf || followsHalf || undefined}
+        data-share={field.share}
+        data-nested={(field.isNested && !followsHalf) || undefined}
+      >
+        {children}
+      </div>
+      {note && (
+        <Text size="xs" c="dimmed" className={classes.note}>
+          {note}
+        </Text>
+      )}
+    </>
   );
 }
 

@@ -7,7 +7,7 @@ export interface FormDef {
   fields: readonly Field[];
   /** For a kind with several types: the form of one, or undefined for a type that isn't known. */
   ofType?(type: string): FormDef | undefined;
-  /** Names a type's form. */
+  /** Stands above the fields, where the menu's label doesn't say enough. It isn't translated. */
   title?: string;
   /** For JSON that isn't shaped like the state: turns it into values by field name, and the state back into it. */
   fromData?(data: Record<string, unknown>): Record<string, unknown>;

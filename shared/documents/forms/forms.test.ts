@@ -99,6 +99,17 @@ test.each<[DocumentKind, Record<string, unknown>, object]>([
     { lines: [{ model: 'manchon', side: 'gauche', tricotage: 'circulaire', codeLibelle: 'avec mitaine' }] },
   ],
   [
+    'compression',
+    { body_parts: '{"inf":{"AD":1,"droite":1},"sup":{"MTG":1},"cou":1}' },
+    {
+      lines: [
+        { model: '', side: 'droite', codeLibelle: 'Membre inférieur – enregistré comme « AD »' },
+        { model: 'mitaineGant', side: '' },
+        { model: '', codeLibelle: 'enregistré comme « cou »' },
+      ],
+    },
+  ],
+  [
     'demandesTransfertEtranger',
     {
       data: { diagnosticIcd10: ['j459', '123', 'J45.9'], traitements: { consultation: { duree: '12a45' } } },

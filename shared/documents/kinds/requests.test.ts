@@ -40,6 +40,16 @@ test.each([
   expect(parseSamplingTime(typed)).toEqual(time);
 });
 
+test('a name or a stamp that the page would cut is reported', async () => {
+  const { identityTooLong } = await loadPage('demandesRepriseProgressive');
+  const long = 'Wolfeschlegel '.repeat(40);
+  const reported = (people: object) =>
+    identityTooLong!({ patient, doctor, ...people }).map(({ french }) => french);
+  expect(reported({})).toEqual([]);
+  expect(reported({ patient: { ...patient, name: long } })).toEqual(['nom du patient']);
+  expect(reported({ doctor: { ...doctor, surname: long } })).toEqual(['nom du médecin', 'cachet du médecin']);
+});
+
 test.each<[DocumentKind, object, string]>([
   ['demandes', { datePrelevement: '3.4.25' }, '03/04/2025'],
   ['demandes', { datePrelevement: 'lundi soir' }, 'lundi soir'],

@@ -1,4 +1,5 @@
 import type { LatestMeasures } from '../../records/measures.ts';
+import type { Text } from '../../screen-text.ts';
 import type { Html } from '../html.ts';
 import type { PrintedDoctor, PrintedPatient } from '../people.ts';
 import type { Signature } from '../signature.ts';
@@ -44,4 +45,6 @@ export interface Page<Row> {
   render(record: Row, context: PageContext): Html[];
   /** Returns the body's fields whose text is too long for its place on the page. */
   tooLong?(record: Row): string[];
+  /** Names what the patient's and the doctor's cards hold that is too long for its place on the page. */
+  identityTooLong?(people: Pick<PageContext, 'patient' | 'doctor'>): Text[];
 }

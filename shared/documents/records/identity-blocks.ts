@@ -1,6 +1,7 @@
 import { findCountry, isLuxembourgCountry } from '../../countries.ts';
 import { formatMatricule } from '../../patients/matricule.ts';
-import { verbatim } from '../../screen-text.ts';
+import { type Text, text, verbatim } from '../../screen-text.ts';
+import { fitStamp } from '../doctor-stamp.ts';
 import { line } from '../forms/fields.ts';
 import { html } from '../html.ts';
 import {
@@ -13,7 +14,7 @@ import {
 } from '../people.ts';
 import type { PageContext } from './context.ts';
 import { type Block, block, fieldBlocks } from './field-blocks.ts';
-import { signing } from './plain-form.ts';
+import { isTooLong, signing, stampBox } from './plain-form.ts';
 import { dateText, phonesOf } from './values.ts';
 
 export function patientBlocks(patient: PrintedPatient): Block[] {
@@ -51,6 +52,20 @@ export const doctorBlocks = (doctor: PrintedDoctor): Block[] =>
     { 'Téléphone, fax': joined(', ', doctor.telephone, doctor.fax), 'E-mail': doctor.email },
   ]);
 
+const [HALF_BLANK, WHOLE_BLANK] = [58, 150];
+
+export function identityTooLong({ patient, doctor }: Pick<PageContext, 'patient' | 'doctor'>): Text[] {
+  const isCut = (name: string | null | undefined) => isTooLong(name, { width: HALF_BLANK });
+  const names = [patient.surname?.toUpperCase(), patient.maiden_name?.toUpperCase(), patient.name];
+  return [
+    names.some(isCut) && text('demandeRepriseProgressiveModal.dossierPatientNom', 'nom du patient'),
+    isCut(joined(' ', doctor.surname, doctor.name)) &&
+      text('demandeRepriseProgressiveModal.dossierMedecinNom', 'nom du médecin'),
+    !fitStamp(doctor, stampBox).fits &&
+      text('demandeRepriseProgressiveModal.dossierMedecinCachet', 'cachet du médecin'),
+  ].filter((name) => name !== false);
+}
+
 /** Rows of one or two values under a heading. A blank has room for two small lines. */
 function labelled(heading: string, rows: Record<string, string | null | undefined>[]): Block[] {
   return rows.flatMap((row, index) => {
@@ -63,7 +78,7 @@ function labelled(heading: string, rows: Record<string, string | null | undefine
     return fieldBlocks(
       fields,
       state,
-      Object.fromEntries(labels.map((label) => [label, { width: isHalf ? 58 : 150 }])),
+      Object.fromEntries(labels.map((label) => [label, { width: isHalf ? HALF_BLANK : WHOLE_BLANK }])),
     );
   });
 }

@@ -78,11 +78,13 @@ export const noOrYes = (question: string, answer: unknown): Printable => [
   check(answer, 'Oui'),
 ];
 
+export const stampBox = { width: 66, height: 21.4, size: 8.5, pitch: 1.3 };
+
 /** The foot of a form: the date on the left, the stamp and the signature on the right. */
 export function signing(
   date: Printable,
   { doctor, signature }: PageContext,
-  stamp: Printable = doctorStamp(doctor, { width: 66, height: 21.4, size: 8.5, pitch: 1.3 }),
+  stamp: Printable = doctorStamp(doctor, stampBox),
 ): Html {
   return html`<div class="signing"><div>${date}</div><div class="stamp signed"><div class="small">Cachet et signature du médecin</div><div><div>${stamp}</div>${signatureSlot(signature)}</div></div></div>`;
 }

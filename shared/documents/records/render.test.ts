@@ -62,8 +62,9 @@ test.each<[DocumentKind, object, string]>([
   [
     'compression',
     { lines: [{ model: 'x' }, { model: 'tete', side: 'gauche' }] },
-    '01 Prescription : Tête Partie latérale du corps concernée : sans objet',
+    '02 Prescription : Tête Partie latérale du corps concernée : sans objet',
   ],
+  ['compression', { lines: [{ model: 'x' }] }, 'Code et libellé : enregistré comme « x »'],
   ['compression', { lines: Array(3).fill({ model: 'tete' }) }, 'P.ord. 4 5 6'],
   ['aidesVisuelles', { data: '{"isAccident":true,"accidentNumber":"U1"}' }, 'N° Accident : U1'],
   ['imagerie', { isPregnant: 1, renalDFG: '45' }, 'X Insuffisance rénale DFG : 45'],

@@ -15,7 +15,7 @@ import {
   type Rooms,
   titleBlock,
 } from './field-blocks.ts';
-import { doctorBlocks, patientBlocks, signingBlock } from './identity-blocks.ts';
+import { doctorBlocks, identityTooLong, patientBlocks, signingBlock } from './identity-blocks.ts';
 import { formSheet } from './plain-form.ts';
 import { dataOf, formalName, patientIdentifier } from './values.ts';
 
@@ -78,7 +78,11 @@ export function requestPage(page: RequestPage) {
     );
   }
 
-  return { render, tooLong: (row: object) => fieldsTooLong(form.fields, stateOf(row), rooms) };
+  return {
+    render,
+    identityTooLong,
+    tooLong: (row: object) => fieldsTooLong(form.fields, stateOf(row), rooms),
+  };
 }
 
 /** Millimetres. */

@@ -16,8 +16,7 @@ export function formOf(kind: ActKind): { form: FormDef } {
   // An older row without a value shows the disclaimer, as its page does.
   const read: FormDef['read'] = (row): FormState => (disclaimer ? { disclaimer: row.disclaimer !== 0 } : {});
   if ('fixed' in acts) {
-    const notice = () => text('rapportR1Modal.act', '01 — R1 : rapport au médecin traitant');
-    return { form: { fields: closing, read, notice } };
+    return { form: { title: `01 — ${acts.fixed.code} : ${acts.fixed.label}`, fields: closing, read } };
   }
   // A nurse's act may have a frequency and a duration in place of a count.
   const isNursing = parts.includes('medicine');

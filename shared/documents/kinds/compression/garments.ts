@@ -1,5 +1,6 @@
 import { isObject } from '../../../json.ts';
 import { type Text, text } from '../../../screen-text.ts';
+import { joined } from '../../people.ts';
 import { objectOf } from '../../records/values.ts';
 
 const lower = text('compressionModal.inferieur', 'Membre inférieur');
@@ -34,10 +35,37 @@ export const knits = [
 
 export type GarmentLine = Record<string, unknown>;
 
-/** The garments of a row, in its current or its older layout. Throws if its JSON can't be read. */
+/**
+ * The garments of a row, in its current or its older layout. Throws if its JSON can't be read. No stored garment is
+ * left out: what the tables above don't know is named in its code and label, and the form asks for a model and a side.
+ */
 export function garmentLinesOf(row: Readonly<Record<string, unknown>>): GarmentLine[] {
   const parts = objectOf(row.body_parts);
-  if (Array.isArray(parts.lines)) return parts.lines.filter(isObject);
+  if (!Array.isArray(parts.lines)) return olderLinesOf(row, parts);
+  return parts.lines.filter(isObject).map((line) => {
+    const unknown = [
+      isIn(garmentModels, line.model) ? '' : line.model,
+      isIn(sides, line.side) ? '' : line.side,
+    ];
+    return naming(line, unknown.filter(Boolean));
+  });
+}
+
+const isIn = (options: readonly { value: string }[], stored: unknown) =>
+  options.some(({ value }) => value === stored);
+
+const withLabel = (line: GarmentLine, words: string): GarmentLine => ({
+  ...line,
+  codeLibelle: joined(' – ', String(line.codeLibelle ?? ''), words),
+});
+
+const naming = (line: GarmentLine, unknown: unknown[]) =>
+  unknown.length ? withLabel(line, `enregistré comme « ${unknown.join(', ')} »`) : line;
+
+const flagsOf = (limb: unknown) => (isObject(limb) ? Object.keys(limb).filter((key) => limb[key] === 1) : []);
+
+/** Older versions stored ticks for each limb, and the values that all garments shared in columns. */
+function olderLinesOf(row: Readonly<Record<string, unknown>>, parts: Record<string, unknown>): GarmentLine[] {
   const common = {
     nombre: String(row.nombre ?? '').trim() || '1',
     // Older rows hold this spelling.
@@ -48,25 +76,35 @@ export function garmentLinesOf(row: Readonly<Record<string, unknown>>): GarmentL
     dureeHeures: row.duration_hours,
     motivation: row.motivation,
   };
-  const perSide = (limb: unknown, flag: string, line: GarmentLine): GarmentLine[] =>
-    isObject(limb) && limb[flag] === 1
-      ? sides
-          .filter(({ value }) => limb[value] === 1)
-          .map(({ value }) => ({ ...common, ...line, side: value }))
-      : [];
-  const sleeve = (words: string) => ({
-    model: 'manchon',
-    codeLibelle: [common.codeLibelle, words].filter(Boolean).join(' – '),
-  });
+  const lowerModels = garmentModels.filter(({ group }) => group === lower);
+  const upperLines = {
+    AMT: withLabel({ ...common, model: 'manchon' }, 'avec mitaine'),
+    SMT: withLabel({ ...common, model: 'manchon' }, 'sans mitaine'),
+    MTG: { ...common, model: 'mitaineGant' },
+  };
+  const lowerLines = Object.fromEntries(lowerModels.map(({ value }) => [value, { ...common, model: value }]));
+  const isPair = (line: GarmentLine) =>
+    lowerModels.some(({ value, isPair }) => isPair && value === line.model);
+
+  function linesOfLimb(limb: unknown, name: Text, known: Record<string, GarmentLine>): GarmentLine[] {
+    const flags = flagsOf(limb);
+    const ticked = sides.map(({ value }) => value).filter((side) => flags.includes(side));
+    const unknown = flags.filter((flag) => !Object.hasOwn(known, flag) && !isIn(sides, flag));
+    return [
+      ...Object.entries(known).flatMap(([flag, line]) => (flags.includes(flag) ? [line] : [])),
+      ...(unknown.length ? [naming(withLabel(common, name.french), unknown)] : []),
+    ].flatMap((line) =>
+      // A garment for both legs never counted for one side.
+      (ticked.length ? ticked : [''])
+        .filter((side) => !isPair(line) || !side || side === 'bilateral')
+        .map((side) => ({ ...line, side })),
+    );
+  }
   return [
-    ...garmentModels
-      .filter(({ group }) => group === lower)
-      .flatMap(({ value, isPair }) =>
-        perSide(parts.inf, value, { model: value }).filter(({ side }) => !isPair || side === 'bilateral'),
-      ),
-    ...perSide(parts.sup, 'AMT', sleeve('avec mitaine')),
-    ...perSide(parts.sup, 'SMT', sleeve('sans mitaine')),
-    ...perSide(parts.sup, 'MTG', { model: 'mitaineGant' }),
-    ...['tete', 'tronc'].filter((model) => parts[model] === 1).map((model) => ({ ...common, model })),
+    ...linesOfLimb(parts.inf, lower, lowerLines),
+    ...linesOfLimb(parts.sup, upper, upperLines),
+    ...flagsOf(parts).map((model) =>
+      isIn(garmentModels, model) ? { ...common, model } : naming(common, [model]),
+    ),
   ];
 }

@@ -19,7 +19,7 @@ const [ON_FIRST, ON_NEXT, PITCH] = [2, 4, 59];
 
 /** The prescription of compression garments. */
 export const { render, tooLong } = prescriptionPage((row: LayoutRow<typeof layout>) => {
-  const garments = garmentLinesOf(row).filter(({ model }) => nameOf(garmentModels, model));
+  const garments = garmentLinesOf(row).filter(({ model, codeLibelle }) => model || codeLibelle);
   const dated = (top: number, label: string, day: string | null) =>
     cellRow([0, top], [100, `${label} : `], [40, dateText(day)]);
   const head = [
@@ -54,7 +54,8 @@ function garmentLineBlock(top: number, index: number, line: GarmentLine): Cell[]
       `${label} : ${line[name] ? `${line[name]}${unit}` : ''}`,
       { field: `lines.${index}.${name}` },
     ] as const;
-  const side = hasSide(line.model) ? nameOf(sides, line.side) : 'sans objet';
+  const isSideless = nameOf(garmentModels, line.model) && !hasSide(line.model);
+  const side = isSideless ? 'sans objet' : nameOf(sides, line.side);
   return [
     ...cellRow([0, top], [140, 'Partie du corps et modèle de la fourniture', bold]),
     ...cellRow(

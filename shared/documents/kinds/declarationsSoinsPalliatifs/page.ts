@@ -6,7 +6,7 @@ import { extension, firstDeclaration, form } from './form.ts';
 const address = { width: 120, lines: 2 };
 const code = { width: 30 };
 
-export const { render, tooLong } = requestPage({
+export const { render, tooLong, identityTooLong } = requestPage({
   form,
   title: 'Déclaration de soins palliatifs',
   subtitle: ({ kind }) => (kind === 'prolongation' ? 'Prolongation du droit' : 'Obtention du droit'),

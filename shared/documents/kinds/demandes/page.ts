@@ -3,7 +3,7 @@ import { printedSamplingTime } from '../sample-fields.ts';
 import { form } from './form.ts';
 import { layout } from './layout.ts';
 
-export const { render, tooLong } = requestPage({
+export const { render, tooLong, identityTooLong } = requestPage({
   layout,
   form,
   title: 'Demande d’examen d’anatomie pathologique',

@@ -6,7 +6,7 @@ import { form } from './form.ts';
 const title = 'Demande de carte ADAPTO';
 const score = { width: 20 };
 
-export const { render, tooLong } = requestPage({
+export const { render, tooLong, identityTooLong } = requestPage({
   form,
   title,
   rooms: { malvoyantD: score, malvoyantG: score, demenceMms: score },

@@ -113,6 +113,7 @@ export const feeFields = [
 ];
 
 export const form: FormDef = {
+  title: 'Assurance dépendance — rapport du médecin traitant (R20)',
   fields: [
     requestDate,
     flag(

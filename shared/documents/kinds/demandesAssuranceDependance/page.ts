@@ -20,7 +20,7 @@ const otherLines = {
 const isNumber = (typed: unknown) => /^\d+([.,]\d+)?$/.test(String(typed).trim());
 
 /** The insured person's application, the doctor's report and the fee note, each from a new sheet. */
-export const { render, tooLong } = requestPage({
+export const { render, tooLong, identityTooLong } = requestPage({
   form,
   title: 'Assurance dépendance',
   rooms: Object.fromEntries([

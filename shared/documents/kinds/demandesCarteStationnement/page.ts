@@ -2,7 +2,7 @@ import { personSigning } from '../../records/identity-blocks.ts';
 import { requestPage } from '../../records/request-page.ts';
 import { form } from './form.ts';
 
-export const { render, tooLong } = requestPage({
+export const { render, tooLong, identityTooLong } = requestPage({
   form,
   title: 'Demande de carte de stationnement',
   subtitle: 'pour personnes handicapées',

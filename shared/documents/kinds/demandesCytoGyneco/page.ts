@@ -1,7 +1,7 @@
 import { requestPage } from '../../records/request-page.ts';
 import { form } from './form.ts';
 
-export const { render, tooLong } = requestPage({
+export const { render, tooLong, identityTooLong } = requestPage({
   form,
   title: 'Demande de cytologie gynécologique',
   rooms: { contexteCliniqueRemarques: { width: 176, lines: 2 } },

@@ -6,7 +6,7 @@ const catalogueRooms = catalogueFields.flatMap(({ indications, analyses }) =>
   [...indications, ...analyses].map(({ name }) => [name, { width: 52, smallest: 5.5 }]),
 );
 
-export const { render, tooLong } = requestPage({
+export const { render, tooLong, identityTooLong } = requestPage({
   form,
   title: 'Demande d’analyse de génétique constitutionnelle',
   rooms: { ...Object.fromEntries(catalogueRooms), nombreTubes: { width: 20 }, dateEnvoi: { width: 45 } },

@@ -3,7 +3,7 @@ import { personSigning } from '../../records/identity-blocks.ts';
 import { requestPage } from '../../records/request-page.ts';
 import { form } from './form.ts';
 
-export const { render, tooLong } = requestPage({
+export const { render, tooLong, identityTooLong } = requestPage({
   form,
   title: 'Demande de reprise progressive du travail',
   subtitle: 'pour raisons thérapeutiques',

@@ -57,6 +57,7 @@ const questions = Object.entries(sections).flatMap(([heading, labels]) =>
 );
 
 export const form: FormDef = {
+  title: 'Demande initiale — stimulants pour le traitement du TDAH',
   fields: [
     requestDate,
     ...questions,

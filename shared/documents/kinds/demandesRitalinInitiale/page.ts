@@ -1,7 +1,7 @@
 import { requestPage } from '../../records/request-page.ts';
 import { form } from './form.ts';
 
-export const { render, tooLong } = requestPage({
+export const { render, tooLong, identityTooLong } = requestPage({
   form,
   title: 'Demande initiale de prise en charge',
   subtitle: 'Stimulants pour le traitement du trouble déficit de l’attention / hyperactivité',

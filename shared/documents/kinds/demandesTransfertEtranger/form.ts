@@ -6,6 +6,7 @@ import {
   attestationHeading,
   attestations,
   heavyEquipmentList,
+  transferAbroadTitle,
   transferDurationUnits,
   transferTreatmentKinds,
 } from './vocabulary.ts';
@@ -38,6 +39,7 @@ const treatments = Object.entries(transferTreatmentKinds).flatMap(([key, label],
 });
 
 export const form: FormDef = {
+  title: transferAbroadTitle,
   fields: [
     prescribedOn,
     area(

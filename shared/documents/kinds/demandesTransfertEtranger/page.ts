@@ -8,6 +8,7 @@ import {
   attestationHeading,
   attestations,
   heavyEquipmentList,
+  transferAbroadTitle,
   transferDurationUnits,
   transferTreatmentKinds,
 } from './vocabulary.ts';
@@ -20,7 +21,7 @@ export const { render, tooLong } = prescriptionPage((row: JsonRow) => {
   const { remarques, createdAt } = textsOf(data, ['remarques', 'createdAt']);
   return {
     formCode: recordKinds.demandesTransfertEtranger.formCode,
-    title: 'Demande d’autorisation préalable d’un transfert à l’étranger',
+    title: transferAbroadTitle,
     style: 'request',
     created_at: row.created_at ?? createdAt,
     remarques,

@@ -1,5 +1,7 @@
 import { text } from '../../../screen-text.ts';
 
+export const transferAbroadTitle = 'Demande d’autorisation préalable d’un transfert à l’étranger';
+
 export const transferTreatmentKinds = {
   consultation: text('demandeTransfertEtrangerModal.consultation', 'Consultation'),
   examenSpecial: text(
