@@ -93,3 +93,13 @@ export function ageAxis(ages: readonly number[], tickCount: number, label: (age:
   const step = [1 / 12, 0.25, 0.5].find((each) => each >= least && to < 5) ?? Math.ceil(least);
   return { from, to, ticks: multiplesOf(step, from, to).map((at) => ({ at, label: label(at) })) };
 }
+
+/** Moves ascending positions away from the middle one until they are at least `gap` apart. */
+export function spreadApart(positions: readonly number[], gap: number): number[] {
+  const spread = [...positions];
+  const middle = Math.floor(spread.length / 2);
+  for (let at = middle + 1; at < spread.length; at++)
+    spread[at] = Math.max(spread[at]!, spread[at - 1]! + gap);
+  for (let at = middle - 1; at >= 0; at--) spread[at] = Math.min(spread[at]!, spread[at + 1]! - gap);
+  return spread;
+}

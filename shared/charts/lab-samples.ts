@@ -25,6 +25,7 @@ export interface LabTrendSample extends LabRange {
   reference: string | null;
   flag: RangeDirection | null;
   lab: string | null;
+  laboratoryId: string | null;
   reportId: string | null;
   recordIndex: number;
   description: string;
@@ -83,7 +84,8 @@ function samplesOfRow(
       ...((hasBounds && parseLabReferenceRange(row.referenceValue ?? '')) || noRange),
       flag: (!preceding && row.rangeDirection) || null,
       lab: record.laboratory.name ?? null,
-      reportId: (!preceding && record.referenceNumber) || null,
+      laboratoryId: record.laboratory.code ?? null,
+      reportId: (!preceding && (record.referenceNumber ?? record.headerReference)) || null,
       recordIndex,
       description: row.description,
       preceding,

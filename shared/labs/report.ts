@@ -19,6 +19,7 @@ export interface LabReport {
   matricules: string[];
   patient: LabPerson & LabAddress & { phone?: string };
   laboratory: LabAddress & {
+    code?: string;
     name?: string;
     contact: LabPerson & { function?: string };
     phone?: string;
@@ -64,6 +65,7 @@ function reportOf(document: Parent): LabReport {
       phone: textBelow(patient, 'Phone'),
     },
     laboratory: {
+      code: textBelow(document, 'Header', 'CodeLabUCM'),
       name: textBelow(sender, 'OrganisationName'),
       contact: {
         ...readPerson(firstBelow(sender, 'ContactPerson')),

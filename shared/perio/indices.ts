@@ -1,6 +1,7 @@
 import {
   allTeeth,
   calOf,
+  hasBpe,
   isChartable,
   isCharted,
   isInterdental,
@@ -66,6 +67,23 @@ export function computePerioIndices({ teeth }: PerioChartData) {
     mobileTeeth: teethWith(({ mobility }) => (mobility ?? 0) >= 2),
     unchartedTeeth: teethWith((tooth) => !sitesOfTooth(tooth).some(isCharted)),
   };
+}
+
+/**
+ * Returns what kind of exam a chart holds, or null if nothing was recorded. The missing teeth and implants that carried
+ * over from the previous exam don't count.
+ */
+export function examTypeOf(chart: PerioChartData, previous?: PerioChartData): 'full' | 'bpe' | null {
+  const hasFindings = Object.values(chart.teeth).some(
+    ({ sites = {}, furcation = {}, mobility }) =>
+      Object.values(sites).some(isCharted) ||
+      [mobility, ...Object.values(furcation)].some((grade) => grade != null),
+  );
+  if (hasFindings) return 'full';
+  if (hasBpe(chart)) return 'bpe';
+  const stateOf = ({ status = 'present', lostToPerio = false }: PerioTooth = {}) =>
+    `${status} ${lostToPerio}`;
+  return allTeeth.some((fdi) => stateOf(chart.teeth[fdi]) !== stateOf(previous?.teeth[fdi])) ? 'full' : null;
 }
 
 export type Direction = 'same' | 'increase' | 'decrease';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { newChart, type PerioChartData } from './chart.ts';
 import { type Entry, firstCursor, pressKey } from './editing.ts';
-import { comparePerioExams, computePerioIndices } from './indices.ts';
+import { comparePerioExams, computePerioIndices, examTypeOf } from './indices.ts';
 
 /** Types keys that are separated by blanks, from the first site: 18, distal and buccal. */
 function typed(keys: string, previous?: PerioChartData): PerioChartData {
@@ -43,4 +43,13 @@ test('the indices count charted sites, and attachment only where the margin is k
 test('a comparison ignores small changes and sites that were not examined', () => {
   const comparison = comparePerioExams(typed('4 4 b 4 4'), typed('5 6 Tab x'));
   expect(comparison).toMatchObject({ deltas: [{ site: 'b', direction: 'increase' }], teethNowMissing: [17] });
+});
+
+test('teeth that carried over are no exam, and any finding makes a screening a full chart', () => {
+  const previous = typed('x 4');
+  const bpe = [{ code: 2, star: false }];
+  expect(examTypeOf(newChart(previous), previous)).toBeNull();
+  expect(examTypeOf(typed('x x'), previous)).toBe('full');
+  expect(examTypeOf({ ...newChart(previous), bpe }, previous)).toBe('bpe');
+  expect(examTypeOf({ ...typed('m m'), bpe })).toBe('full');
 });

@@ -18,14 +18,14 @@ import { ReadFailure } from '../../record/page/read-failure.tsx';
 import { usePermission } from '../../shell/context.ts';
 import { ChartCards, ChartPlaceholders } from '../chart/chart-cards.tsx';
 import { ageLabel, type ChartModel, type Series } from '../chart/model.ts';
-import { measureChart } from './health-block.tsx';
+import { MissingColleagues, measureChart } from './health-block.tsx';
 import { useMeasures, usePatientFacts } from './patient-data.ts';
 
 export function GrowthChartsBlock({ patientId, item }: BlockProps) {
   const { t } = useTranslation();
   const keys = (item.charts ?? GROWTH_CHART_KEYS) as readonly GrowthChartKey[];
-  const { birthDate, sex, isPending } = usePatientFacts(patientId);
-  const { rows, hasFailed, retry } = useMeasures(patientId, birthDate);
+  const { birthDate, sex, isPending, ...card } = usePatientFacts(patientId);
+  const { rows, hasFailed, lacksColleagues, retry } = useMeasures(patientId, birthDate);
   const tables = useAnswer('get-growth-percentiles', {});
   const minWidth = useAnswer('get-patient-page-settings', {}).data?.growthChartsMinWidth ?? 150;
   const mayImport = usePermission('settings.access');
@@ -37,8 +37,10 @@ export function GrowthChartsBlock({ patientId, item }: BlockProps) {
       const own = measureChart(key, rows, 'age', t);
       const table =
         sex && tables.data?.[datasetKeyOf(growthCharts[key].type, sex === 'male' ? 'boys' : 'girls')];
+      // An adult's measures would squeeze the curves into a corner.
+      const isAdult = (own.rows[0]?.x ?? 0) * 12 > MAX_MONTH;
       // One month more, so that the curves reach past today's measure.
-      const reached = table ? table.rows.filter(({ month }) => month <= months + 1) : [];
+      const reached = table && !isAdult ? table.rows.filter(({ month }) => month <= months + 1) : [];
       const curves = percentileKeys
         .map(
           (percentile): Series => ({
@@ -76,9 +78,10 @@ export function GrowthChartsBlock({ patientId, item }: BlockProps) {
   }
   return (
     <Block title={title}>
-      {(hasFailed || tables.isError) && (
-        <ReadFailure part={title} retry={hasFailed ? retry : tables.refetch} />
+      {(hasFailed || card.hasFailed || tables.isError) && (
+        <ReadFailure part={title} retry={() => Promise.all([retry(), card.retry(), tables.refetch()])} />
       )}
+      {!hasFailed && lacksColleagues && <MissingColleagues retry={retry} />}
       {!hasFailed && (isPending || !rows) && <ChartPlaceholders count={keys.length} />}
       {models && (
         <ChartCards
@@ -88,7 +91,7 @@ export function GrowthChartsBlock({ patientId, item }: BlockProps) {
           height={90}
         />
       )}
-      {!isPending && rows && (
+      {!isPending && !card.hasFailed && rows && (
         <Text size="xs" c="dimmed" mt={4}>
           {note()}
         </Text>

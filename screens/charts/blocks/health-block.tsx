@@ -18,7 +18,7 @@ import { useMeasures } from './patient-data.ts';
 export function HealthChartsBlock({ patientId, item }: BlockProps) {
   const { t } = useTranslation();
   const keys: readonly string[] = item.parameters ?? HEALTH_CHART_KEYS;
-  const { rows, hasFailed, retry } = useMeasures(patientId, null);
+  const { rows, hasFailed, lacksColleagues, retry } = useMeasures(patientId, null);
   const models = useMemo(
     () =>
       rows && keys.map((key) => measureChart(key, rows, 'time', t)).filter((model) => model.rows.length > 0),
@@ -28,6 +28,7 @@ export function HealthChartsBlock({ patientId, item }: BlockProps) {
   return (
     <Block title={title}>
       {hasFailed && <ReadFailure part={title} retry={retry} />}
+      {!hasFailed && lacksColleagues && <MissingColleagues retry={retry} />}
       {!hasFailed && !models && <ChartPlaceholders count={keys.length} />}
       {!hasFailed && models?.length === 0 && (
         <Text size="xs" c="dimmed">
@@ -37,6 +38,15 @@ export function HealthChartsBlock({ patientId, item }: BlockProps) {
       {models && <ChartCards key={patientId} models={models} />}
     </Block>
   );
+}
+
+export function MissingColleagues({ retry }: { retry(): unknown }) {
+  const { t } = useTranslation();
+  const message = t(
+    'healthCharts.colleaguesMissing',
+    'Les mesures d’un confrère n’ont pas pu être chargées.',
+  );
+  return <ReadFailure message={message} retry={retry} />;
 }
 
 /** The chart of one measure, or of both blood pressures. By age, a measure without an age has no place. */

@@ -1,6 +1,6 @@
 import { Text } from '@mantine/core';
 import type { TFunction } from 'i18next';
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { comparisonForm, labAnalyteTable } from '#shared/charts/lab-analytes.ts';
 import {
@@ -12,7 +12,7 @@ import {
 import { timeOf } from '#shared/charts/measure-series.ts';
 import { printedDay } from '#shared/dates.ts';
 import { LAB_ANALYTE_KEYS } from '#shared/records/layout/vocabulary.ts';
-import { useAnswer } from '../../data/operations.ts';
+import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import type { BlockProps } from '../../record/extension-points.ts';
 import { Block } from '../../record/page/block.tsx';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
@@ -21,17 +21,17 @@ import type { ChartModel, ChartRow } from '../chart/model.ts';
 import { chartLabel } from './labels.ts';
 import { usePatientFacts } from './patient-data.ts';
 
-export function LabTrendChartsBlock({ patientId, item }: BlockProps) {
+export const LabTrendChartsBlock = (props: BlockProps) => <LabTrends key={props.patientId} {...props} />;
+
+function LabTrends({ patientId, item }: BlockProps) {
   const { t } = useTranslation();
   const keys: readonly string[] = item.analyses ?? LAB_ANALYTE_KEYS;
   const { sex } = usePatientFacts(patientId);
   const own = useAnswer('get-lab-trend-sources', { patientId });
   const others = useAnswer('get-colleagues-lab-trend-sources', { patientId });
   const retry = () => Promise.all([own.refetch(), others.refetch()]);
-  const answers = useMemo(
-    () => [...(own.data ? [own.data] : []), ...(others.data?.colleagues ?? [])],
-    [own.data, others.data],
-  );
+  const colleagues = useLastKnown(others.data);
+  const answers = useMemo(() => [...(own.data ? [own.data] : []), ...colleagues], [own.data, colleagues]);
   const models = useMemo(() => {
     const series = buildLabTrendSeries(answers.flatMap(({ sources }) => sources));
     return keys.flatMap((key) => series.filter((one) => one.key === key)).map((one) => modelOf(one, t));
@@ -50,7 +50,8 @@ export function LabTrendChartsBlock({ patientId, item }: BlockProps) {
     .join(', ');
 
   function summary() {
-    if (restoring || !own.data) return '';
+    // "No result" is true only once everybody has answered.
+    if (restoring || !own.data || !others.data || others.data.failed.length) return '';
     if (!files) return t('labTrends.noResults', 'Aucun résultat de laboratoire');
     if (!models.length)
       return t('labTrends.empty', 'Aucun résultat pour les analyses suivies : {{list}}', { list });
@@ -75,22 +76,22 @@ export function LabTrendChartsBlock({ patientId, item }: BlockProps) {
         '{{n}} fichier(s) de résultats sans date valide : leurs valeurs manquent sur les graphiques.',
         { n: undated },
       ),
-    ...(others.data?.failed ?? []).map(({ doctorName: doctor }) =>
-      t(
-        'labTrends.doctorLoadError',
-        '{{doctor}} : les résultats n’ont pas pu être chargés — ils manquent sur les graphiques.',
-        { doctor },
-      ),
+    ...(others.data?.failed ?? []).map(({ doctorCode, doctorName: doctor }) =>
+      colleagues.some((each) => each.doctorCode === doctorCode)
+        ? t('labTrends.doctorRefreshError', '{{doctor}} : les résultats n’ont pas pu être mis à jour.', {
+            doctor,
+          })
+        : t(
+            'labTrends.doctorLoadError',
+            '{{doctor}} : les résultats n’ont pas pu être chargés — ils manquent sur les graphiques.',
+            { doctor },
+          ),
     ),
   ];
 
   return (
     <Block title={t('labTrends.title', 'Analyses')}>
-      {own.isPending ? (
-        <ChartPlaceholders count={keys.length} />
-      ) : (
-        <ChartCards key={patientId} models={models} />
-      )}
+      {own.isPending ? <ChartPlaceholders count={keys.length} /> : <ChartCards models={models} />}
       <Text size="xs" c="dimmed" mt={4}>
         {summary()}
       </Text>
@@ -99,6 +100,22 @@ export function LabTrendChartsBlock({ patientId, item }: BlockProps) {
         .filter(Boolean)}
     </Block>
   );
+}
+
+type ColleaguesAnswer = AnswerOf<'get-colleagues-lab-trend-sources'>;
+
+/** The colleagues' results. One who stops answering keeps those of his last answer. */
+function useLastKnown(answer: ColleaguesAnswer | undefined) {
+  const [known, setKnown] = useState({ answer, colleagues: answer?.colleagues ?? [] });
+  if (answer && answer !== known.answer) {
+    const stale = known.colleagues.filter(
+      ({ doctorCode }) =>
+        answer.matricule === known.answer?.matricule &&
+        answer.failed.some((each) => each.doctorCode === doctorCode),
+    );
+    setKnown({ answer, colleagues: [...answer.colleagues, ...stale] });
+  }
+  return known.colleagues;
 }
 
 const marks = { high: ' ↑', low: ' ↓', abnormal: ' !' };

@@ -1,12 +1,13 @@
 import { Text, Tooltip } from '@mantine/core';
 import { useElementSize } from '@mantine/hooks';
 import { type PointerEvent, useMemo, useState } from 'react';
-import { ageAxis, timeAxis, valueAxis } from '#shared/charts/axes.ts';
+import { ageAxis, spreadApart, timeAxis, valueAxis } from '#shared/charts/axes.ts';
 import classes from './chart.module.css';
 import { ageLabel, type ChartModel, numberLocale, type Point } from './model.ts';
 
 /** A compact chart with more points shows only the dots that are out of range. */
 const MOST_COMPACT_DOTS = 12;
+const LABEL_HEIGHT = 12;
 
 /** Plain SVG: a record shows a dozen of these at once, and a chart library takes a frame or two for each. */
 export function Chart({
@@ -27,10 +28,18 @@ export function Chart({
   const toY = (y: number) => bottom - ((y - ys.from) / (ys.to - ys.from)) * (bottom - top);
   const bands = bandsOf(points, xs.from, xs.to);
   const lines = series.filter(({ look }) => look !== 'reference');
+  const curveEnds = series
+    .filter(({ look, points }) => look === 'reference' && points.length > 0)
+    .map(({ label, points }) => ({ label, ...points.at(-1)! }))
+    .sort((a, b) => b.y - a.y);
+  const labelHeights = spreadApart(
+    curveEnds.map(({ y }) => toY(y)),
+    LABEL_HEIGHT,
+  );
 
   function hover({ clientX, currentTarget }: PointerEvent) {
-    const distance = ({ x }: Point) =>
-      Math.abs(toX(x) - clientX + currentTarget.getBoundingClientRect().left);
+    const pointer = clientX - currentTarget.getBoundingClientRect().left;
+    const distance = ({ x }: Point) => Math.abs(toX(x) - pointer);
     setHovered(points.filter(({ row }) => row).sort((a, b) => distance(a) - distance(b))[0] ?? null);
   }
 
@@ -102,7 +111,6 @@ export function Chart({
             </g>
           ))}
           {series.map((one) => {
-            const last = one.points.at(-1);
             const isReference = one.look === 'reference';
             const showsAllDots = !compact || one.look === 'dots' || one.points.length <= MOST_COMPACT_DOTS;
             const dots = isReference
@@ -111,34 +119,34 @@ export function Chart({
                   (point) => showsAllDots || point.row?.isAlert || point.row === hovered?.row,
                 );
             return (
-              <g key={one.label}>
-                <g
-                  className={classes.series}
-                  data-look={one.look}
-                  data-nth={lines.indexOf(one)}
-                  strokeWidth={(compact ? 1.5 : 2) - Number(isReference) / 2}
-                >
-                  {one.look !== 'dots' && (
-                    <polyline points={one.points.map(({ x, y }) => `${toX(x)},${toY(y)}`).join(' ')} />
-                  )}
-                  {dots.map((point, index) => (
-                    <Dot
-                      key={index}
-                      point={point}
-                      x={toX(point.x)}
-                      y={toY(point.y)}
-                      radius={(compact ? 2 : 3.5) + (point.row === hovered?.row ? 1.5 : 0)}
-                    />
-                  ))}
-                </g>
-                {isReference && !compact && last && (
-                  <text x={toX(last.x) + 8} y={toY(last.y) + 4}>
-                    {one.label}
-                  </text>
+              <g
+                key={one.label}
+                className={classes.series}
+                data-look={one.look}
+                data-nth={lines.indexOf(one)}
+                strokeWidth={(compact ? 1.5 : 2) - Number(isReference) / 2}
+              >
+                {one.look !== 'dots' && (
+                  <polyline points={one.points.map(({ x, y }) => `${toX(x)},${toY(y)}`).join(' ')} />
                 )}
+                {dots.map((point, index) => (
+                  <Dot
+                    key={index}
+                    point={point}
+                    x={toX(point.x)}
+                    y={toY(point.y)}
+                    radius={(compact ? 2 : 3.5) + (point.row === hovered?.row ? 1.5 : 0)}
+                  />
+                ))}
               </g>
             );
           })}
+          {!compact &&
+            curveEnds.map(({ label, x }, index) => (
+              <text key={label} x={toX(x) + 8} y={labelHeights[index]! + 4}>
+                {label}
+              </text>
+            ))}
         </svg>
       )}
     </div>

@@ -5,8 +5,8 @@ import { use, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, printedDay } from '#shared/dates.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
-import { hasBpe, newChart, type PerioChartData, type PerioExam } from '#shared/perio/chart.ts';
-import { comparePerioExams, computePerioIndices } from '#shared/perio/indices.ts';
+import { newChart, type PerioChartData, type PerioExam } from '#shared/perio/chart.ts';
+import { comparePerioExams, examTypeOf } from '#shared/perio/indices.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
@@ -89,14 +89,10 @@ function Editor({
 
   const save = useMutation({
     async mutationFn() {
-      const { chartedSiteCount, dentitionRecorded, mobileTeeth, furcationTeeth } = computePerioIndices(
-        exam.data,
-      );
-      const isScreening =
-        hasBpe(exam.data) && chartedSiteCount + mobileTeeth.length + furcationTeeth.length === 0;
-      if (!draft && !stored && !dentitionRecorded)
+      const examType = examTypeOf(exam.data, previous?.data);
+      if (!examType && !stored)
         throw new ExplainedError(t('perioChart.nothing', 'Rien n’a encore été relevé.'));
-      const body = { ...exam, patientId, examType: isScreening ? 'bpe' : 'full' } as const;
+      const body = { ...exam, patientId, examType: examType ?? 'full' };
       const isUpdated =
         stored && (await request('update-perio-exam', { ...body, id: stored.id })).changes > 0;
       if (!isUpdated) await request('add-perio-exam', body);
