@@ -140,7 +140,7 @@ function Editor({
   return (
     <Stack
       gap="xs"
-      mih="75vh"
+      mih="calc(90dvh - 4.75rem)"
       onKeyDown={getHotkeyHandler([
         ['mod+S', submit],
         ['mod+Enter', submit],
@@ -156,14 +156,19 @@ function Editor({
             { value: 'trends', label: t('perioChart.view.trends', 'Évolution') },
           ]}
         />
-        <DateField
-          w="9rem"
-          past
-          aria-label={dateLabel}
-          disabled={!isEditable}
-          value={exam.examDate}
-          onChange={(examDate) => examDate && change({ examDate })}
-        />
+        {isEditable ? (
+          <DateField
+            w="9rem"
+            past
+            aria-label={dateLabel}
+            value={exam.examDate}
+            onChange={(examDate) => examDate && change({ examDate })}
+          />
+        ) : (
+          <Text fw={600} title={dateLabel}>
+            {printedDay(exam.examDate)}
+          </Text>
+        )}
         {others.length > 0 && (
           <Select
             w="15.5rem"
