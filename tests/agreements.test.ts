@@ -1,10 +1,13 @@
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { writeJson } from '#backend/core/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import { onlineBackend } from '#stand-ins/online/backend.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
-import { startServer, startWorkstation } from './practice.ts';
+import { served, startServer, startWorkstation } from './practice.ts';
 
-test('a workstation postpones the user agreement, and the server signs it and shows the proof', async () => {
+test('a workstation postpones the user agreement, the server signs it, and the agenda asks for its own', async () => {
   let code = '';
   const service = await testStandIn(
     'VUZO_ONLINE_BACKEND',
@@ -28,7 +31,7 @@ test('a workstation postpones the user agreement, and the server signs it and sh
   await page.keyboard.press('Enter');
   await page.waitForSelector('::-p-text(Adresse confirmée)');
   expect(await page.$('[role=dialog] [type=checkbox]:disabled')).not.toBeNull();
-  await page.focus('[aria-label="Texte du document"]');
+  await page.waitForSelector('[aria-label="Texte du document"]:focus');
   await page.keyboard.press('End');
   await page.locator('[role=dialog] [type=checkbox]:enabled').click();
 
@@ -41,4 +44,14 @@ test('a workstation postpones the user agreement, and the server signs it and sh
   await click('Signer');
   await page.waitForSelector('::-p-text(Une copie a été envoyée)');
   await other.waitForSelector('[data-document-preview] canvas');
-}, 90_000);
+
+  // The online agenda's documents replace the server's agenda until they are signed.
+  writeJson(join(server.data, 'doctors', served.code, 'id'), { id: 7 });
+  const db = new Database(join(server.data, 'multi-corvan-tide', served.code, 'db.db'));
+  db.run`INSERT INTO settings (key, value) VALUES ('agendaActivatedAt', '2026-01-01')`;
+  db.close();
+  await page.locator('nav a[href="/calendar"]').click();
+  await page.waitForSelector('main ::-p-text(documents à signer)');
+  await page.locator('[role=dialog] button ::-p-text(Plus tard)').click();
+  await page.waitForFunction(() => location.pathname.startsWith('/patients'));
+}, 180_000);

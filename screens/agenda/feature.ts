@@ -44,6 +44,7 @@ export const agenda = defineFeature({
       under: '/misc',
       needs: 'settings.access',
       order: 86,
+      gate,
       load: async () => (await import('./settings/reasons-page.tsx')).CalendarDoctorSettingsPage,
     },
   ],

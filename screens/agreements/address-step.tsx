@@ -34,15 +34,17 @@ export function AddressStep({ signing, isFixed }: { signing: Signing; isFixed: b
             withAsterisk
             label={t('agreements.address', 'Votre adresse email professionnelle')}
             description={
-              isFixed
-                ? t(
-                    'agreements.addressFixed',
-                    'Adresse reprise de la fiche du médecin ; elle se modifie sur le poste serveur. Le code de vérification et, après archivage, la copie du document y seront envoyés.',
-                  )
-                : t(
-                    'agreements.addressAbout',
-                    'Le code de vérification et, après archivage, la copie du document y seront envoyés. Vous devez avoir accès à cette boîte : la signature y est rattachée.',
-                  )
+              verified
+                ? undefined
+                : isFixed
+                  ? t(
+                      'agreements.addressFixed',
+                      'Adresse reprise de la fiche du médecin ; elle se modifie sur le poste serveur. Le code de vérification et, après archivage, la copie du document y seront envoyés.',
+                    )
+                  : t(
+                      'agreements.addressAbout',
+                      'Le code de vérification et, après archivage, la copie du document y seront envoyés. Vous devez avoir accès à cette boîte : la signature y est rattachée.',
+                    )
             }
             placeholder="docteur@cabinet.lu"
             readOnly={isFixed || running !== null}

@@ -2,9 +2,10 @@ import { Alert, Badge, Button, Center, Group, Paper, Stack, Text, Title } from '
 import { lazy, type PropsWithChildren, Suspense, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
-import { makeRequest, useAction, useAnswer } from '../data/operations.ts';
+import { fetchAnswer, makeRequest, useAction, useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { useInstallation } from '../shell/context.ts';
+import { mainPages } from '../shell/main-page.tsx';
 import { Loading } from '../ui/states.tsx';
 import { isPostponed } from './postponement.ts';
 import type { Agreement } from './use-signing.ts';
@@ -37,7 +38,7 @@ export function AgendaAgreementsGate({ children }: PropsWithChildren) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const { doctor, isClient } = useInstallation();
-  const state = useAnswer('get-agenda-agreements', {}, { staleTime: Infinity });
+  const state = useAnswer('get-agenda-agreements', {}, { staleTime: Infinity, enabled: doctor !== null });
   const { pending = [], isActivated = false, mustSignFirst = false } = state.data ?? {};
   const isBlocking = mustSignFirst && !isClient && pending.some((each) => !each.hasPriorAcceptance);
   const isDue = pending[0] !== undefined && !isPostponed(pending[0]);
@@ -53,8 +54,12 @@ export function AgendaAgreementsGate({ children }: PropsWithChildren) {
       makeRequest('send-pending-agenda-agreements', {}, doctor ?? undefined).catch(() => {});
   }, [isActivated, isBlocking, isClient, doctor]);
 
-  if (state.isPending) return <Loading />;
-  const leave = () => navigate('/patients/patient-search');
+  // Only the first time: a failed answer is pending again at each retry, which must not close the page.
+  if (state.isLoading && !state.isFetched) return <Loading />;
+  async function leave() {
+    const main = await fetchAnswer('get-main-page', {}, doctor ?? undefined).catch(() => null);
+    await navigate(mainPages[main === 'invoice' ? main : 'dossier']);
+  }
   const later = () => {
     setIsOpen(false);
     if (isBlocking) void leave();

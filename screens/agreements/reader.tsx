@@ -36,8 +36,11 @@ export function useReading() {
 export function AgreementReader({
   html,
   onProgress,
+  takesFocus,
 }: {
   html: string;
+  /** Focuses the text when it becomes true. */
+  takesFocus?: boolean;
   onProgress?(percentage: number, isScroll: boolean): void;
 }) {
   const { t } = useTranslation();
@@ -49,6 +52,9 @@ export function AgreementReader({
       sanitizeAgreementHtml(html);
     frame.current!.scrollTop = scrollTop;
   }, [html]);
+  useEffect(() => {
+    if (takesFocus) frame.current!.focus();
+  }, [takesFocus]);
   // A text that fits without scrolling counts as read.
   useEffect(() => {
     const box = frame.current!;

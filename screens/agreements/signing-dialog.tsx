@@ -86,7 +86,7 @@ export function AgreementSigningDialog({
       }
     >
       {verified && (
-        <Alert color="green" p="xs">
+        <Alert color="green" p="xs" flex="none">
           {isOfRegister
             ? t(
                 'agreements.renderedRegister',
@@ -98,7 +98,11 @@ export function AgreementSigningDialog({
               )}
         </Alert>
       )}
-      <AgreementReader html={verified?.renderedText ?? agreement.text} onProgress={reading.onProgress} />
+      <AgreementReader
+        html={verified?.renderedText ?? agreement.text}
+        onProgress={reading.onProgress}
+        takesFocus={verified !== null}
+      />
       <div>
         <Group justify="space-between" c="dimmed" fz="sm" mb={4} wrap="nowrap">
           <span>{readingHint()}</span>
@@ -111,27 +115,29 @@ export function AgreementSigningDialog({
           aria-label={readingHint()}
         />
       </div>
-      <AddressStep signing={signing} isFixed={isOfRegister && isClient === true} />
-      <ConfirmationBoxes
-        checkboxes={checkboxes}
-        checked={checked}
-        onChange={(checked) => setTicks({ of: verified, checked })}
-        isRead={reading.isRead}
-        disabled={!verified}
-      />
-      <Text c="dimmed" size="xs">
-        {isOfRegister
-          ? t(
-              'agreements.basisRegister',
-              'La validation est liée au profil professionnel et à l’adresse confirmée par code. Le serveur archive le texte exact, ses empreintes SHA-256 et l’heure de réception dans une quittance.',
-            )
-          : t(
-              'agreements.basis',
-              'La validation est liée au nom et au code médecin de votre fiche et à l’adresse confirmée par code. Le serveur archive le texte exact, ses empreintes SHA-256 et l’heure de réception dans une quittance.',
-            )}
-      </Text>
+      <div className={classes.steps}>
+        <AddressStep signing={signing} isFixed={isOfRegister && isClient === true} />
+        <ConfirmationBoxes
+          checkboxes={checkboxes}
+          checked={checked}
+          onChange={(checked) => setTicks({ of: verified, checked })}
+          isRead={reading.isRead}
+          disabled={!verified}
+        />
+        <Text c="dimmed" size="xs">
+          {isOfRegister
+            ? t(
+                'agreements.basisRegister',
+                'La validation est liée au profil professionnel et à l’adresse confirmée par code. Le serveur archive le texte exact, ses empreintes SHA-256 et l’heure de réception dans une quittance.',
+              )
+            : t(
+                'agreements.basis',
+                'La validation est liée au nom et au code médecin de votre fiche et à l’adresse confirmée par code. Le serveur archive le texte exact, ses empreintes SHA-256 et l’heure de réception dans une quittance.',
+              )}
+        </Text>
+      </div>
       {failure && failure.step !== 'verify' && (
-        <Alert color="red" p="xs" role="alert">
+        <Alert color="red" p="xs" flex="none" role="alert">
           {failure.message}{' '}
           {onLater &&
             t(
