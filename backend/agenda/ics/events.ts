@@ -1,4 +1,5 @@
 import ICAL from 'ical.js';
+import { localDay } from '#shared/dates.ts';
 
 export interface IcsEvent {
   uid: string | null;
@@ -15,7 +16,10 @@ const MOST_OCCURRENCES = 20_000;
  * Cancelled and unreadable ones are left out; a text that can't be parsed at all throws.
  */
 export function parseIcsEvents(text: string, from: Date, to: Date): IcsEvent[] {
-  const events = new ICAL.Component(ICAL.parse(repairFeed(text))).getAllSubcomponents('vevent');
+  // A feed may hold several calendars. Each is read by itself, because it defines its own time zones.
+  const events = repairFeed(text)
+    .split(/^(?=BEGIN:VCALENDAR)/m)
+    .flatMap((calendar) => new ICAL.Component(ICAL.parse(calendar)).getAllSubcomponents('vevent'));
   const replaced = new Set(
     events.flatMap((event) =>
       orNone(() => instantsOf(event, 'recurrence-id').map((start) => `${uidOf(event)} ${start}`)),
@@ -45,20 +49,31 @@ export function parseIcsEvents(text: string, from: Date, to: Date): IcsEvent[] {
     .sort((one, other) => +one.start - +other.start);
 }
 
-/** Repairs what agendas often write and the parser rejects: stray lines, and dates that don't say that they are. */
+/** Drops the lines that the parser rejects, because a single one would cost the whole feed. */
 function repairFeed(text: string): string {
   return text
     .slice(text.search(/BEGIN:VCALENDAR/i))
     .replace(/\r?\n[ \t]/g, '')
     .split(/\r?\n/)
-    .filter((line) => /^[\w-]+(;.*)?:/.test(line))
-    .map((line) =>
-      line.replace(
-        /^(DTSTART|DTEND|EXDATE|RDATE|RECURRENCE-ID)(?:;[^:]*)?:(\d{8}(?:,\d{8})*)\s*$/i,
-        '$1;VALUE=DATE:$2',
-      ),
+    .flatMap((line) =>
+      orNone(() => {
+        const repaired = repairLine(line);
+        if (!/^(BEGIN|END):/.test(repaired)) ICAL.parse.property(repaired);
+        return [repaired];
+      }),
     )
     .join('\r\n');
+}
+
+/** Repairs what agendas often write: parameters without a value, small letters, and dates that don't say that they are. */
+function repairLine(line: string): string {
+  const [, name, written, value] = line.match(/^([\w-]+)((?:;(?:"[^"]*"|[^";:])*)*):(.*)$/s) ?? [];
+  if (!name) throw new Error('Not a content line');
+  const parameters = written!.match(/;(?:"[^"]*"|[^";])*/g)?.filter((each) => /^;[\w-]+=/.test(each)) ?? [];
+  const head = name.toUpperCase() + parameters.join('');
+  if (!/^(BEGIN|END|DTSTART|DTEND|EXDATE|RDATE|RECURRENCE-ID)$/i.test(name)) return `${head}:${value}`;
+  const plain = value!.trim().toUpperCase();
+  return /^\d{8}(,\d{8})*$/.test(plain) ? `${name};VALUE=DATE:${plain}` : `${head}:${plain}`;
 }
 
 function orNone<Item>(read: () => Item[]): Item[] {
@@ -89,7 +104,10 @@ function startsOf(event: ICAL.Component, until: number): number[] {
     }
   }
   for (const excluded of instantsOf(event, 'exdate')) starts.delete(excluded);
-  return [...starts];
+  const daysOff = event
+    .getAllProperties('exdate')
+    .flatMap((property) => (property.type === 'date' ? property.getValues().map(String) : []));
+  return [...starts].filter((start) => !daysOff.length || !daysOff.includes(localDay(new Date(start))));
 }
 
 const DAY_MS = 86_400_000;
@@ -97,7 +115,7 @@ const DAY_MS = 86_400_000;
 function lengthOf(event: ICAL.Component): number | null {
   const [end] = orNone(() => instantsOf(event, 'dtend'));
   if (end !== undefined) return end - instantsOf(event, 'dtstart')[0]!;
-  const duration = event.getFirstPropertyValue('duration') as ICAL.Duration | null;
+  const [duration] = orNone(() => [event.getFirstPropertyValue('duration') as ICAL.Duration | null]);
   if (duration) return duration.toSeconds() * 1000;
   return (event.getFirstPropertyValue('dtstart') as ICAL.Time).isDate ? DAY_MS : null;
 }

@@ -12,6 +12,8 @@ import { buildIcsNameMatcher } from './name-matcher.ts';
 const zoned = (name: string, time: string) => `${name};TZID=Europe/Luxembourg:2025${time}00`;
 const weekly = `UID:a|${zoned('DTSTART', '0317T0900')}|DURATION:PT30M|RRULE:FREQ=WEEKLY`;
 const moved = `END:VEVENT|BEGIN:VEVENT|UID:a|${zoned('RECURRENCE-ID', '0331T0900')}`;
+const ownZone =
+  'BEGIN:VTIMEZONE|TZID:Own|BEGIN:STANDARD|DTSTART:19700101T000000|TZOFFSETFROM:+0500|TZOFFSETTO:+0500|END:STANDARD|END:VTIMEZONE';
 
 test.each([
   ['a weekly event keeps its hour when the clocks change', weekly, ['07:00']],
@@ -27,6 +29,18 @@ test.each([
     'DTSTART:soon|stray|END:VEVENT|BEGIN:VEVENT|DTSTART:20250331T100000Z',
     ['10:00'],
   ],
+  [
+    'a zone that the feed defines',
+    `DTSTART;TZID=Own:20250331T090000|END:VEVENT|${ownZone}|BEGIN:VEVENT`,
+    ['04:00'],
+  ],
+  ['a whole excluded day', `${weekly}|EXDATE;VALUE=DATE:20250331`, []],
+  ['a neighbour with an unreadable rule', `RRULE:FREQ=OFTEN|END:VEVENT|BEGIN:VEVENT|${weekly}`, ['07:00']],
+  ['a quote that is never closed', `${weekly}|ATTENDEE;CN="Zoé:mailto:zoe@example.org`, ['07:00']],
+  ['a parameter without a value', 'DTSTART;ODD:20250331T100000Z', ['10:00']],
+  ['small letters and blanks', 'dtstart: 20250331t100000z ', ['10:00']],
+  ['an unreadable duration', 'DTSTART:20250331T100000Z|DURATION:long', ['10:00']],
+  ['a second calendar', `END:VEVENT|END:VCALENDAR|BEGIN:VCALENDAR|BEGIN:VEVENT|${weekly}`, ['07:00']],
 ])('%s', (_, lines, starts) => {
   const text = `BEGIN:VCALENDAR|BEGIN:VEVENT|${lines}|END:VEVENT|END:VCALENDAR`.replaceAll('|', '\r\n');
   const events = parseIcsEvents(text, new Date('2025-03-31T00:00Z'), new Date('2025-04-01T00:00Z'));
