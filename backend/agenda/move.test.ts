@@ -88,7 +88,14 @@ test('a move that is cut off at either database ends in exactly one of them', as
   target.db.script('DROP TRIGGER cut');
 
   source.db.script(failOn('DELETE ON calendar_appointments'));
-  await move(id);
+  await expect(move(id)).rejects.toThrow('cut');
+  source.db.script('DROP TRIGGER cut');
+  retryOutbox(target);
+  expect(await counts()).toEqual([1, 0]);
+
+  // Neither finished nor undone, as after a crash between the two databases.
+  for (const { db } of [source, target]) db.script(failOn('DELETE ON calendar_appointments'));
+  await expect(move(id)).rejects.toThrow('cut');
   // Moving it back now would let the pending removal delete the only copy.
   const back = {
     id,

@@ -49,6 +49,11 @@ export function enqueue<Entry, Result>(
   return first;
 }
 
+/** Takes back the latest entry of a key. Call it in the transaction that undoes what the entry was to follow. */
+export function withdrawLatest(db: Database, key: string): void {
+  db.run`DELETE FROM outbox WHERE id = (SELECT max(id) FROM outbox WHERE key = ${key})`;
+}
+
 /** Tries all of a doctor's entries now, without waiting for their back-off. */
 export function retryOutbox(owner: DoctorData): void {
   for (const { key } of owner.db.all<{ key: string }>`SELECT key FROM outbox GROUP BY key ORDER BY min(id)`) {

@@ -9,7 +9,7 @@ import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
 import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
-import { enqueue } from '../../db/outbox.ts';
+import { enqueue, withdrawLatest } from '../../db/outbox.ts';
 import { findAppointmentPatientCard } from '../cards.ts';
 import { instant, type move, type Parsed } from '../inputs.ts';
 import { getAppointmentDetails } from './appointments.ts';
@@ -113,7 +113,8 @@ function moveWithinDoctor(here: DoctorData, stored: EntryRow, moved: EntryRow, i
 
 /**
  * The target's transaction stores the appointment together with the duty to remove it at the source. A crash before
- * the commit changes nothing; after it, the outbox finishes the move at the next start.
+ * the commit changes nothing; after it, the outbox finishes the move at the next start. If the source refuses
+ * the removal, the move is undone and fails.
  */
 function moveToDoctor(
   source: DoctorData,
@@ -121,14 +122,21 @@ function moveToDoctor(
   moved: EntryRow,
   { id, toPersonId }: Move,
 ): void {
-  target.db.transaction(() => {
+  const key = `appointment:${id}`;
+  const removal = target.db.transaction(() => {
     const patient_temp_id =
       moved.patient_temp_id && patientAtTarget(source, target, getAppointmentDetails(source.db, id)!);
     insertEntry(target.db, { ...moved, patient_temp_id }, [toPersonId]);
     recalculateQueueForPersonDay(target.db, toPersonId, moved.start_at);
     announceEntry(target, id);
-    enqueue(target, finishMoveTask, `appointment:${id}`, { id, from: source.doctor });
+    return enqueue(target, finishMoveTask, key, { id, from: source.doctor });
   });
+  if (!readEntry(source.db, id)) return;
+  target.db.transaction(() => {
+    removeEntry(target, id);
+    withdrawLatest(target.db, key);
+  });
+  throw new Error(`Appointment ${id} could not be removed at its former doctor: ${removal.error}`);
 }
 
 /** Card ids mean nothing in another database, so the patient is looked up there, or else copied without a link. */
