@@ -78,6 +78,7 @@ const entry = {
   appointmentStatus: status.optional(),
   reasonId: rowId.nullish(),
   patientId: rowId.nullish(),
+  patientIds: listOf(whole, 100).optional(),
   patientTempId: rowId.nullish(),
   doctorNote: note,
   noteText: note,
@@ -97,19 +98,22 @@ export const booking = {
   requestKey: z.string().min(1).max(100).nullish(),
 };
 
+/** A reference that stays as it is when absent, and is cleared by null or an empty text. */
+const reference = z.union([z.literal('').transform(() => null), rowId]).nullish();
+
 export const appointmentChanges = {
   start_at: instant.optional(),
   end_at: instant.optional(),
   appointment_status: status.optional(),
   appointment_reason_id: rowId.nullish(),
-  patient_id: z.null().optional(),
-  patient_temp_id: rowId.nullish(),
+  patient_id: z.literal('').nullish(),
+  patient_temp_id: reference,
   doctor_note: note,
   patient_note: note,
   doctena_patient_note: note,
   note_text: note,
   note_type_id: rowId.nullish(),
-  parent_id: rowId.nullish(),
+  parent_id: reference,
 };
 
 /** The times are checked by the move itself, which answers its refusals as a result. */

@@ -39,6 +39,15 @@ test("a workstation books over HTTP, and moves to a colleague only with that doc
   const { appointmentId } = await ask('POST calendar/book-appointment', booking);
   const day = () => ask(`GET calendar/appointments/person/${from.id}?from=${at('00:00')}&to=${at('23:00')}`);
   expect(await day()).toMatchObject([{ id: appointmentId, patientSurname: 'Lentz' }]);
+  const withAccount = { ...booking, patientIds: [0, 7] };
+  expect(JSON.stringify(await ask('POST calendar/book-appointment', withAccount))).toContain(
+    'agenda_patient_missing',
+  );
+  await ask(`PUT calendar/appointments/${appointmentId}`, { patient_id: '', patient_temp_id: '' });
+  expect(await ask(`GET calendar/appointments/${appointmentId}`)).toMatchObject({
+    patientTempId: null,
+    person: { id: from.id, full_name: from.full_name },
+  });
   for (const path of [
     'patients/queue-summaries?ids=3,x,-1',
     'patients/3/estimations',

@@ -17,7 +17,7 @@ export function usePersons(): QueryState<CalendarPerson[]> & {
   const { error, isFetching, refetch } = isPractice ? all : own;
   return {
     data: isPractice ? all.data?.persons : own.data,
-    failed: all.data?.failed ?? [],
+    failed: (isPractice && all.data?.failed) || [],
     error,
     isFetching,
     refetch,

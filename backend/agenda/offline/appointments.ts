@@ -22,9 +22,16 @@ export function listPersonAppointmentsInRange(
   );
 }
 
-export function getAppointmentDetails(db: Database, id: number): Appointment | null {
+/** `person` and `practice` are for other programs. An offline agenda has no record of its practice. */
+export function getAppointmentDetails(db: Database, id: number) {
   const [appointment] = readAppointments(db, sql`a.id = ${id}`);
-  return appointment ? { ...appointment, patientLanguage: appointment.patientLanguage || 'fr' } : null;
+  if (!appointment) return null;
+  return {
+    ...appointment,
+    patientLanguage: appointment.patientLanguage || 'fr',
+    person: { id: appointment.personId, full_name: appointment.personFullName },
+    practice: { name: null, phone: null },
+  };
 }
 
 /** An appointment that several persons share is listed once. */

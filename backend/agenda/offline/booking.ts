@@ -60,7 +60,7 @@ const noteColumns = ({ noteText, noteTypeId }: NewEntry): Partial<EntryRow> => (
 
 function appointmentColumns(entry: NewEntry, parent_id: number | null): Partial<EntryRow> {
   // Accounts of the patient app exist only in the online agenda.
-  if (entry.patientId) refuse('agenda_patient_missing');
+  if (entry.patientId || entry.patientIds?.some((id) => id > 0)) refuse('agenda_patient_missing');
   return {
     parent_id,
     patient_temp_id: entry.patientTempId,

@@ -20,7 +20,7 @@ import { printedDay } from '#shared/dates.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { SidePanel } from '../../ui/layouts.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { Answered, Failed } from '../../ui/states.tsx';
 import { appointmentFacts } from '../appointment-facts.ts';
 import { longDay } from '../day-texts.ts';
 import { useAgendaView } from '../view-store.ts';
@@ -35,7 +35,7 @@ interface Props {
 export function PatientVisitHistoryPanel({ patient, persons }: Props) {
   const { t } = useTranslation();
   const agenda = useAgendaView();
-  const { source, id, doctorCode, displayName, matricule, phone, birthDate } = patient;
+  const { source, id, doctorCode, displayName } = patient;
   // A card that the agenda doesn't know yet has no visits.
   const isKnown = source !== 'patients_local';
   const history = useAnswer(
@@ -44,6 +44,7 @@ export function PatientVisitHistoryPanel({ patient, persons }: Props) {
     { doctor: doctorCode, enabled: isKnown },
   );
   const visits = isKnown ? history.data?.appointments : [];
+  const { matricule, phone, birthDate } = (isKnown && history.data?.patient) || patient;
   const facts = [
     [t('calendar.history.matricule', 'Matricule :'), matricule && formatMatricule(matricule)],
     [t('calendar.tooltip.phone', 'Téléphone :'), phone],
@@ -70,6 +71,7 @@ export function PatientVisitHistoryPanel({ patient, persons }: Props) {
           ),
       )}
       <Stack gap="sm" mt="lg">
+        {isKnown && visits && history.error && <Failed error={history.error} retry={history.refetch} />}
         <Answered
           by={{ ...history, data: visits }}
           empty={
