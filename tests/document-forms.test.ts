@@ -184,7 +184,9 @@ test.each(documentScreens)(
     const name = titleOf?.(typesOf(kind)!.keys[0]!) ?? label.french;
     const fields = everyField((await loadForm(kind)).fields);
     await click('[aria-keyshortcuts=F3]');
-    if (titleOf && !actionPrefix) await menuItem(label.french);
+    // A submenu opens only under the mouse.
+    if (titleOf && !actionPrefix)
+      await page.locator(`xpath///*[@role="menuitem"][contains(., "${label.french}")]`).click();
     await menuItem(name);
     await formIsOpen();
     await page.evaluate(
