@@ -1,7 +1,6 @@
 /* The public API of billing. */
 
 export { markEstimationConverted } from './estimates/estimates.ts';
-export { printedEstimate } from './estimates/printed-estimate.ts';
 export { getInvoiceRows, listBillingHistory } from './history/find-invoices.ts';
 export {
   invoiceEconnectorResponse,
@@ -24,5 +23,5 @@ export {
   getInvoiceAddressees,
   getInvoiceForDocument,
 } from './print/invoice-document.ts';
-export { printedInvoice } from './print/on-demand.ts';
+export { printedEstimate, printedInvoice } from './print/on-demand.ts';
 export { billingSettings } from './settings.ts';

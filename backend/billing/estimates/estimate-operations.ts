@@ -9,6 +9,7 @@ import { operation, type Route } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { actLines } from '../invoices/invoice-fields.ts';
 import { getEstimationForDocument } from '../print/invoice-document.ts';
+import { printedEstimate } from '../print/on-demand.ts';
 import { createEstimation, markEstimationConverted, updateEstimationCodes } from './estimates.ts';
 
 const kind = shortText.nullish().transform((given) => (given === 'ortho' ? given : 'dentaire'));
@@ -38,9 +39,7 @@ export const estimateOperations = {
     needs: 'user',
     reads: ['invoices', 'patients', 'doctors', 'codes', 'settings'],
     input: { id: rowId, isOnCnsForm: flag.default(false) },
-    // Imported on first use: the 2D code library is large.
-    run: async ({ id, isOnCnsForm }, { db }) =>
-      (await import('./printed-estimate.ts')).printedEstimate(db, id, isOnCnsForm),
+    run: ({ id, isOnCnsForm }, { db }) => printedEstimate(db, id, isOnCnsForm),
   }),
   'get-not-converted-estimations': operation('GET estimations/not-converted', {
     needs: 'user',

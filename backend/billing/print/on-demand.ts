@@ -5,3 +5,6 @@ import type { Choice, PrintedPage } from './printed-invoice.ts';
 
 export const printedInvoice = async (db: Database, id: number, choice?: Choice): Promise<PrintedPage> =>
   (await import('./printed-invoice.ts')).printedInvoice(db, id, choice);
+
+export const printedEstimate = async (db: Database, id: number, isOnCnsForm: boolean) =>
+  (await import('../estimates/printed-estimate.ts')).printedEstimate(db, id, isOnCnsForm);

@@ -141,9 +141,9 @@ const estimates: Kind = {
       ({ estimation_id: id, invoice_status, invoice_created_at }) => {
         if (!id || invoice_status === 'deleted') return [];
         const build = () =>
-          pdfFile(() => {
+          pdfFile(async () => {
             // The request for authorisation is meant for the CNS, so it goes only if there is nothing else.
-            const { fileName, html, documents } = printedEstimate(db, id, false);
+            const { fileName, html, documents } = await printedEstimate(db, id, false);
             return { fileName, html: documents.find(({ key }) => key === 'devis')?.html ?? html };
           });
         return { id, date: invoice_created_at, title: `Devis N° ${id}`, extension: 'pdf', build };
