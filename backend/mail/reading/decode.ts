@@ -1,19 +1,70 @@
 import type { TextPart } from '../mailboxes/mailbox.ts';
 
+/**
+ * Attachments are decoded in the back end itself, so this is one pass over the bytes. Splitting or replacing by a
+ * pattern lets a crafted file take gigabytes and many seconds.
+ */
 export function decodeTransfer(bytes: Uint8Array, encoding = '7bit'): Buffer {
-  const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
-  if (encoding === 'base64') {
-    // Some programs pad each line, and Node.js stops at the first padding.
-    const runs = buffer.toString('latin1').split(/=+/);
-    return Buffer.concat(runs.map((run) => Buffer.from(run, 'base64')));
+  if (encoding === 'base64') return decodeBase64(bytes);
+  if (encoding === 'quoted-printable') return decodeQuotedPrintable(bytes);
+  return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+}
+
+const [EQUALS, SPACE, TAB, CR, LF] = Buffer.from('= \t\r\n');
+
+/** Maps each byte to its value as a digit, or to -1. */
+function digitValues(...alphabets: string[]): Int8Array {
+  const values = new Int8Array(256).fill(-1);
+  for (const alphabet of alphabets)
+    for (const [value, byte] of Buffer.from(alphabet).entries()) values[byte] = value;
+  return values;
+}
+const base64Digits = digitValues('ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/');
+const hexDigits = digitValues('0123456789ABCDEF', '0123456789abcdef');
+
+/** Some programs pad each line, and Node.js would stop at the first padding. */
+function decodeBase64(bytes: Uint8Array): Buffer {
+  const decoded = Buffer.alloc(Math.ceil(bytes.length * 0.75));
+  let length = 0;
+  let bits = 0;
+  let bitCount = 0;
+  for (let index = 0; index < bytes.length; index++) {
+    const value = base64Digits[bytes[index]!]!;
+    if (value < 0) {
+      if (bytes[index] === EQUALS) bitCount = 0;
+      continue;
+    }
+    bits = (bits << 6) | value;
+    bitCount += 6;
+    if (bitCount < 8) continue;
+    bitCount -= 8;
+    decoded[length++] = bits >> bitCount;
   }
-  if (encoding !== 'quoted-printable') return buffer;
-  const decoded = buffer
-    .toString('latin1')
-    .replace(/=(?:[ \t]{0,76}\r?\n|([\da-f]{2}))/gi, (_, hex) =>
-      hex ? String.fromCharCode(Number.parseInt(hex, 16)) : '',
-    );
-  return Buffer.from(decoded, 'latin1');
+  return decoded.subarray(0, length);
+}
+
+function decodeQuotedPrintable(bytes: Uint8Array): Buffer {
+  const decoded = Buffer.alloc(bytes.length);
+  let length = 0;
+  for (let index = 0; index < bytes.length; index++) {
+    if (bytes[index] !== EQUALS) {
+      decoded[length++] = bytes[index]!;
+      continue;
+    }
+    const high = hexDigits[bytes[index + 1] ?? 0]!;
+    const low = hexDigits[bytes[index + 2] ?? 0]!;
+    if (high >= 0 && low >= 0) {
+      decoded[length++] = high * 16 + low;
+      index += 2;
+      continue;
+    }
+    // At the end of a line, the sign joins it to the next. Anywhere else it stands for itself.
+    let end = index + 1;
+    while (bytes[end] === SPACE || bytes[end] === TAB || bytes[end] === CR) end++;
+    if (bytes[end] === LF) index = end;
+    else decoded[length++] = bytes[index]!;
+  }
+  return decoded.subarray(0, length);
 }
 
 /** The bytes may be only the start of the text. */

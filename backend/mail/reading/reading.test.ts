@@ -2,7 +2,7 @@ import { afterAll, expect, test } from 'vitest';
 import { buildMailViewDocument } from '#shared/mail/view.ts';
 import { segmentOf } from '../mailboxes/mailbox.ts';
 import { classifyAttachment, cleanAttachmentName } from './attachments.ts';
-import { decodeTextPart } from './decode.ts';
+import { decodeTextPart, decodeTransfer } from './decode.ts';
 import { renderMessageContent, stopSpareDisplay } from './display.ts';
 import { isSenderVerified } from './sender-trust.ts';
 
@@ -27,6 +27,24 @@ test('10,000 nested elements are shown as their text', async () => {
   expect((await render(`${'<div>'.repeat(10_000)}Bonjour`)).body).toBe(
     '<div class="mail-plain">Bonjour</div>',
   );
+});
+
+test('many parts, selectors or links add up to no page that would hold up the window', async () => {
+  const part = segmentOf(`<style>${'i,'.repeat(5000)}b{color:red}</style>${'<i>a</i>'.repeat(20_000)}`, true);
+  const links = segmentOf('http://a.lu '.repeat(20_000), false);
+  const { body, css } = await renderMessageContent([part, part, links]);
+  expect([body.match(/<i>/g)?.length, body.match(/<a\b/g)?.length, css]).toEqual([20_000, 2000, '']);
+  await expect(renderMessageContent([segmentOf('"'.repeat(700_000), false)])).rejects.toThrow('mail_display');
+});
+
+test.each([
+  ['base64', 'YQ==\r\nYmM=\r\nZG\r\nVm', 'abcdef'],
+  ['quoted-printable', 'a=3d=3Db= \r\nc=\nd = e=4', 'a==bcd = e=4'],
+])('%s is decoded leniently, and a crafted file stalls nothing', (encoding, sent, expected) => {
+  expect(String(decodeTransfer(Buffer.from(sent), encoding))).toBe(expected);
+  const start = process.cpuUsage();
+  decodeTransfer(Buffer.alloc(24_000_000, 'a=\n'), encoding);
+  expect(process.cpuUsage(start).user).toBeLessThan(3_000_000);
 });
 
 test('flowed lines are joined, but not the signature’s separator', () => {

@@ -27,44 +27,59 @@ const rules: HtmlRules = {
 const MOST_DEPTH = 150;
 const MOST_ELEMENTS = 30_000;
 const MOST_LINKS = 2000;
-const MOST_RULES = 2000;
+/** A longer body is not shown at all. */
+const MOST_CHARACTERS = 4_000_000;
+/** Each selector is tried on each element. Beyond this many tries, the style sheets are left out. */
+const MOST_SELECTOR_TRIES = 2_000_000;
 
 /** Runs in the display process only. */
 export function renderSegments(segments: Segment[]): RenderedContent {
   const links: string[] = [];
+  /** Returns the `href` attribute, or null if the address is not offered as a link. */
   const link = (address: string) => {
     const url = URL.canParse(address) ? new URL(address) : null;
     const isKept = url && /^(https?|mailto):$/.test(url.protocol) && links.length < MOST_LINKS;
-    return isKept ? `<a href="zuvmail-link:${links.push(url.href) - 1}">` : '<a>';
+    return isKept ? ` href="zuvmail-link:${links.push(url.href) - 1}"` : null;
   };
 
+  let elements = 0;
   const parts = segments.map((segment) => {
     const html = segment.html ? decodeTextPart(segment.html) : '';
     const safe = sanitize(html, rules);
     const text = segment.text ? decodeTextPart(segment.text).replace(/\r\n?/g, '\n') : textOf(safe);
-    if (!safe.trim() || isTooComplex(safe)) return { body: plainBody(text, link), css: '', text };
+    const { count, depth } = measure(safe);
+    if (!safe.trim() || depth > MOST_DEPTH || elements + count > MOST_ELEMENTS)
+      return { body: plainBody(text, link), css: '', text };
+    elements += count;
     const body = safe.replace(/<a\b[^>]*>/g, (tag) => {
       const style = / style="[^"]*"/.exec(tag)?.[0] ?? '';
-      return `${link(unescaped(/ href="([^"]*)"/.exec(tag)?.[1] ?? '')).slice(0, -1)}${style}>`;
+      return `<a${link(unescaped(/ href="([^"]*)"/.exec(tag)?.[1] ?? '')) ?? ''}${style}>`;
     });
     return { body, css: cssOf(html), text };
   });
+  const body = parts.map((part) => part.body).join('<hr>');
+  if (body.length > MOST_CHARACTERS) throw new Error('too large');
+  const css = parts.map((part) => part.css).join('');
+  const selectorSteps = css.replace(/\{[^}]*\}/g, ' ').split(/[\s,>]+/).length;
   return {
-    body: parts.map(({ body }) => body).join('<hr>'),
-    css: parts.map(({ css }) => css).join(''),
+    body,
+    css: selectorSteps * elements > MOST_SELECTOR_TRIES ? '' : css,
     links,
     text: parts.map(({ text }) => text).join('\n\n'),
   };
 }
 
-function isTooComplex(safe: string): boolean {
-  let depth = 0;
-  let count = 0;
+function measure(safe: string): { count: number; depth: number } {
+  const size = { count: 0, depth: 0 };
+  let open = 0;
   for (const [tag] of safe.matchAll(/<[^>]*>/g)) {
-    if (tag.startsWith('</')) depth--;
-    else if (++count > MOST_ELEMENTS || (!tag.endsWith('/>') && ++depth > MOST_DEPTH)) return true;
+    if (tag.startsWith('</')) open--;
+    else {
+      size.count++;
+      if (!tag.endsWith('/>')) size.depth = Math.max(size.depth, ++open);
+    }
   }
-  return false;
+  return size;
 }
 
 const entities = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
@@ -72,11 +87,12 @@ const escaped = (text: string) => text.replace(/[&<>"]/g, (char) => entities[cha
 const unescaped = (html: string) =>
   html.replace(/&\w+;/g, (found) => Object.entries(entities).find(([, one]) => one === found)?.[0] ?? found);
 
-function plainBody(text: string, link: (address: string) => string): string {
+function plainBody(text: string, link: (address: string) => string | null): string {
   const pieces = text.split(/(https?:\/\/[^\s<>"]*[^\s<>".,;:!?)])/);
-  const html = pieces.map((piece, index) =>
-    index % 2 ? `${link(piece)}${escaped(piece)}</a>` : escaped(piece),
-  );
+  const html = pieces.map((piece, index) => {
+    const href = index % 2 ? link(piece) : null;
+    return href ? `<a${href}>${escaped(piece)}</a>` : escaped(piece);
+  });
   return `<div class="mail-plain">${html.join('')}</div>`;
 }
 
@@ -99,8 +115,7 @@ function cssOf(html: string): string {
   const sheets = [...html.matchAll(/<style\b[^<>]*>([^<]*)/gi)].map(([, sheet]) => sheet).join('\n');
   try {
     return parse(sheets, { map: false })
-      .nodes.slice(0, MOST_RULES)
-      .flatMap((rule) => {
+      .nodes.flatMap((rule) => {
         if (rule.type !== 'rule' || !/^[\w\s.,>*-]+$/.test(rule.selector)) return [];
         const declarations = rule.nodes.flatMap((node) =>
           node.type === 'decl' ? `${node.prop}:${node.value}` : [],
