@@ -39,6 +39,9 @@ export interface EmailAccount {
   is_for_esante: number;
   is_practice: number;
   signature: string | null;
+  /** The demo's accounts have neither. */
+  created_at?: string;
+  updated_at?: string | null;
 }
 
 /** An account as the mailbox page lists it. */

@@ -10,9 +10,11 @@ import { type OAuthTokenRecord, seal } from './store.ts';
 export async function loginOf(
   state: AccountState,
 ): Promise<{ user: string; pass?: string; accessToken?: string }> {
-  const { id, provider, email, imap_username: user } = state.account;
+  const { id, provider, email, imap_username: user, imap_host, smtp_host } = state.account;
   if (provider === 'gmail') return { user: email, accessToken: await getAccessToken(state) };
-  const pass = unseal(state.db.value`SELECT imap_password_encrypted FROM email_accounts WHERE id = ${id}`);
+  // A call that began before the account was changed must not take the new password to the former servers.
+  const pass = unseal(state.db.value`SELECT imap_password_encrypted FROM email_accounts
+    WHERE id = ${id} AND imap_host IS ${imap_host} AND smtp_host IS ${smtp_host}`);
   return user && pass ? { user, pass } : fail('mailbox', 'IMAP configuration is incomplete');
 }
 

@@ -98,6 +98,10 @@ const stored = {
   'reauthorize-email-account': operation('PUT email-accounts/:id/oauth-reauthorize', {
     needs,
     seconds,
+    refusals: {
+      not_found: [404, { error: 'NOT_FOUND' }],
+      mail_invalid: [400, { error: 'NOT_OAUTH_ACCOUNT' }],
+    },
     input: { id: rowId, oauth },
     run({ id, oauth }, call) {
       updateEmailAccount(call, id, { ...oauth, provider: oauthProviderOf(getEmailAccount(call.db, id)) });

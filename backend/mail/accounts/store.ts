@@ -32,7 +32,8 @@ export interface EmailAccountInput {
 }
 
 const publicColumns = sql`id, email, provider, display_name, imap_host, imap_port, imap_secure, imap_username,
-  smtp_host, smtp_port, last_status, last_status_message, last_checked_at, is_for_esante, is_practice, signature`;
+  smtp_host, smtp_port, last_status, last_status_message, last_checked_at, is_for_esante, is_practice, signature,
+  created_at, updated_at`;
 
 export const listEmailAccounts = (db: Database): EmailAccount[] =>
   db.all<EmailAccount>`SELECT ${publicColumns} FROM email_accounts ORDER BY id`;

@@ -34,11 +34,16 @@ interface Kind {
   list(db: Database, patientId: number): Entry[];
 }
 
-/** Lists what can be attached from a patient's record, by kind. */
+/** Lists what can be attached from a patient's record, by kind. A kind that can't be read leaves the others. */
 export function listPatientDocuments(db: Database, patientId: number): PatientDocumentGroup[] {
   return [...kinds].flatMap(([kind, { labelKey, list }]) => {
-    const documents = list(db, patientId).map(({ build, ...document }) => document);
-    return documents.length ? { kind, labelKey, count: documents.length, documents } : [];
+    try {
+      const documents = list(db, patientId).map(({ build, ...document }) => document);
+      return documents.length ? { kind, labelKey, count: documents.length, documents } : [];
+    } catch (error) {
+      console.error('Failed to list dossier documents for', kind, (error as Error).message);
+      return [];
+    }
   });
 }
 

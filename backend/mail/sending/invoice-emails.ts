@@ -128,14 +128,14 @@ async function sendInvoiceEmail(call: Call, email: InvoiceEmail, markAsSent: boo
     await send(recipient, email, file);
   } catch (error) {
     const reason = failureText(error);
-    if (failedWith(error, 'unconfirmed')) return { outcome: 'unconfirmed', reason };
-    if (!failedWith(error, 'rejected')) {
+    if (!failedWith(error, 'rejected', 'unconfirmed')) {
       db.run`DELETE FROM invoice_emails WHERE id = ${id}`;
       throw error;
     }
-    db.run`UPDATE invoice_emails SET status = 'failed', error = ${reason} WHERE id = ${id}`;
+    const isRejected = error.reason === 'rejected';
+    if (isRejected) db.run`UPDATE invoice_emails SET status = 'failed', error = ${reason} WHERE id = ${id}`;
     announce('invoices', doctor);
-    return { outcome: 'failed', reason };
+    return { outcome: isRejected ? 'failed' : 'unconfirmed', reason };
   }
 
   try {

@@ -26,7 +26,9 @@ export class GraphClient {
 
   /** The path is below the user's mailbox, such as "messages". */
   async json<Answer>(path: string, request: GraphRequest = {}): Promise<Answer> {
-    return jsonOf(await this.bytes(path, request)) as Answer;
+    const answer = jsonOf(await this.bytes(path, request));
+    // A proxy's page must not pass for an empty folder.
+    return Object.keys(answer).length ? (answer as Answer) : fail('mailbox', 'Unexpected Graph response');
   }
 
   bytes(path: string, request: GraphRequest = {}): Promise<Buffer> {

@@ -29,13 +29,15 @@ export class ImapConnections {
     { isRepeatable = true } = {},
   ): Promise<Result> {
     const isReused = this.#clients.has(channel);
-    const client = await this.#clientOf(channel);
+    const opening = this.#clientOf(channel);
+    const client = await opening;
     clearTimeout(this.#idleTimers.get(channel));
     try {
       return await work(client);
     } catch (error) {
       if (client.usable) throw toMailError(error, false);
-      this.#drop(channel);
+      // Another caller of the dead connection may have opened the next one already.
+      if (this.#clients.get(channel) === opening) this.#drop(channel);
       if (isReused && isRepeatable) return await this.use(channel, work, { isRepeatable: false });
       throw new MailError('offline', (error as Error).message);
     } finally {

@@ -103,7 +103,9 @@ export class ImapMailbox implements Mailbox {
     const listing = await this.#listing();
     if (request.folder !== ALL_FOLDERS)
       return this.#in('main', request.folder, (folder) => listFolderPage(listing, folder, request));
-    const allMail = this.#isGmail && (await this.#pathOf('archive'));
+    // Not the folder with the archive's role: that may be a label which the user has named so.
+    const listed = this.#isGmail ? await this.#connections.use('main', (client) => client.list()) : [];
+    const allMail = listed.find(({ specialUse }) => specialUse === '\\All')?.path;
     const paths = allMail
       ? [allMail]
       : (await this.folders()).filter(({ role }) => role !== 'trash' && role !== 'junk').map(({ id }) => id);
@@ -243,9 +245,10 @@ export class ImapMailbox implements Mailbox {
 
   async #fileSentCopy(mail: OutgoingMail, messageId: string) {
     const raw = await buildRawMessage(mail, { keepBcc: true, messageId });
-    await this.#change(await this.#ownFolder('sent', 'Sent'), async ({ client, path }) => {
+    // Safe to repeat after a lost connection, since it looks first.
+    await this.#in('main', await this.#ownFolder('sent', 'Sent'), async ({ client, path }) => {
       if (!(await findByMessageId(client, messageId))) completed(await client.append(path, raw, ['\\Seen']));
-    });
+    }).finally(() => this.state.changed('content'));
   }
 
   async #pathOf(role: FolderRole): Promise<string | undefined> {

@@ -1,4 +1,5 @@
 import { text } from 'node:stream/consumers';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { ImapFlow } from 'imapflow';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ALL_FOLDERS } from '#shared/mail/mail.ts';
@@ -137,6 +138,28 @@ test('after a folder is made anew, an old reference touches no other message', a
   await expect(practice.ask('mail-message', { ref })).rejects.toThrow('mail_stale');
   await expect(practice.ask('mail-delete', { refs: [ref] })).rejects.toThrow('mail_stale');
   expect(await practice.list('Labo')).toMatchObject([{ subject: 'New' }]);
+});
+
+test('calls that share a connection which has died all go on with the next one', async () => {
+  const { ask, accountId, deliver, list } = await open();
+  deliver(rawMessage('Question'));
+  await list();
+  // As after the computer has slept: the connection turns out to be dead only when it is used.
+  const dieAtNextUse = () =>
+    vi.spyOn(ImapFlow.prototype, 'noop').mockImplementationOnce(async function (this: ImapFlow) {
+      await sleep(50);
+      this.close();
+      throw new Error('Connection reset');
+    });
+  onTestFinished(() => void vi.mocked(ImapFlow.prototype.noop).mockRestore());
+  dieAtNextUse();
+  expect((await Promise.all([list(), list(), list()])).flat()).toHaveLength(3);
+
+  const died = dieAtNextUse();
+  died.mockClear();
+  await ask('mail-send', { accountId, to: 'elise@example.org' });
+  await vi.waitFor(() => expect(died).toHaveBeenCalled(), patiently);
+  await vi.waitFor(async () => expect(await list('Sent')).toHaveLength(1), patiently);
 });
 
 test('the eSanté code is that of the mail after the mark, and no other mail can be deleted this way', async () => {
