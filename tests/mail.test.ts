@@ -75,12 +75,20 @@ const field = async (label: string) =>
       .map((found) => found.htmlFor)
       .wait()}"]`,
   );
+/** Types over the selected text. `fill` empties a field behind React's back, and a number field restores its value. */
+async function replace(label: string, value: string) {
+  const input = await (await field(label)).waitHandle();
+  await input.focus();
+  await input.evaluate((element) => (element as HTMLInputElement).select());
+  await page.keyboard.sendCharacter(value);
+}
 const subjects = () =>
   page.$$eval('li[data-index] > button > span:nth-child(2)', (all) => all.map((one) => one.textContent));
 
 test('a workstation adds a mailbox and chooses it as the sender', async () => {
   await click('Ajouter une boîte');
   await click('Autre fournisseur');
+  await page.waitForSelector('[role=dialog] input:focus');
   const values = {
     'Adresse e-mail': address,
     'Mot de passe': MAIL_PASSWORD,
@@ -89,7 +97,7 @@ test('a workstation adds a mailbox and chooses it as the sender', async () => {
     'Serveur d’envoi': '127.0.0.1',
     'Port SMTP': String(smtp.port),
   };
-  for (const [label, value] of Object.entries(values)) await (await field(label)).fill(value);
+  for (const [label, value] of Object.entries(values)) await replace(label, value);
   await page.keyboard.press('Enter');
   await sees('Reliée');
   await (await field('Boîte d’envoi')).click();
@@ -153,10 +161,14 @@ test('she searches, files an attachment, finds her draft again and sends it with
   await click('Brouillons');
   await click('Re: Radio');
   await page.waitForSelector('[aria-label="Retirer radio.pdf"]');
+  // A click on the draft that is being edited leaves it open.
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type('Merci. ');
+  await click('Re: Radio', 'li button');
   await click('Envoyer', 'form button');
   await sees('Ce dossier est vide');
   expect(smtp.received).toMatchObject([
-    { to: ['elise@example.org'], raw: expect.stringMatching(/Bien recu\..*radio\.pdf/s) },
+    { to: ['elise@example.org'], raw: expect.stringMatching(/Merci\. Bien recu\..*radio\.pdf/s) },
   ]);
 });
 
@@ -168,10 +180,11 @@ test('a document leaves from the history, which then shows to whom', async () =>
   await page.waitForSelector('textarea:focus');
   await page.locator('[aria-label^="Actions"][aria-label*="radio"]').click();
   await click('Envoyer par e-mail');
-  await (await field('À')).fill('unknown@example.org');
+  await page.waitForSelector('[role=dialog] ::-p-text(radio.pdf)');
+  await replace('À', 'unknown@example.org');
   await page.keyboard.press('Enter');
   await sees('Le serveur a refusé');
-  await (await field('À')).fill('confrere@example.org');
+  await replace('À', 'confrere@example.org');
   await page.keyboard.press('Enter');
   await sees('→ confrere@example.org');
 });

@@ -24,7 +24,6 @@ export const historyTools = extensionPoint<Slot<{ patientId: number }>>();
 export interface DocumentEmailProps {
   patientId: number;
   document: HistoryDocument;
-  title: string;
   onClose(): void;
 }
 

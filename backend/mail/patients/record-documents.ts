@@ -58,6 +58,11 @@ export function requireRecordRight(call: Call, marks: RecordMark[]): void {
 
 export const isPatientDocument = (db: Database, mark: RecordMark): boolean => Boolean(entryOf(db, mark));
 
+export function documentNames(db: Database, mark: RecordMark): { title: string; fileName: string } | null {
+  const entry = entryOf(db, mark);
+  return entry ? { title: entry.title, fileName: fileNameFor(entry.title, entry.extension) } : null;
+}
+
 export async function buildPatientDocumentFile(data: DoctorData, mark: RecordMark): Promise<MailFile> {
   return (entryOf(data.db, mark) ?? refuse('document_not_found')).build(data);
 }

@@ -9,6 +9,7 @@ import { recordMark } from '../fields.ts';
 import { failedWith, failureText } from '../mail-error.ts';
 import {
   buildPatientDocumentFile,
+  documentNames,
   isPatientDocument,
   requireRecordRight,
 } from '../patients/record-documents.ts';
@@ -37,6 +38,15 @@ export const documentEmailOperations = {
     run: ({ patientId }, { db }) => db.all<DocumentEmail>`
       SELECT id, kind, document_id AS documentId, recipient, sent_at AS sentAt FROM dossier_document_emails
       WHERE patient_id = ${patientId} ORDER BY sent_at DESC, id DESC`,
+  }),
+
+  'prepare-dossier-document-email': operation('POST dossier-document-emails/prepare', {
+    needs: 'user',
+    input: recordMark,
+    run(mark, call) {
+      requireRecordRight(call, [mark]);
+      return { document: documentNames(call.db, mark) };
+    },
   }),
 
   'send-dossier-document-email': operation('POST dossier-document-emails/send', {

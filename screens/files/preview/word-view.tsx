@@ -1,4 +1,5 @@
 import { useElementSize } from '@mantine/hooks';
+import { IconPrinter } from '@tabler/icons-react';
 import { renderAsync } from 'docx-preview';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -7,6 +8,7 @@ import { ExplainedError } from '../../data/refusals.ts';
 import { Loading } from '../../ui/states.tsx';
 import { flatWordXmlToDocx } from './flat-word.ts';
 import classes from './preview.module.css';
+import { PreviewButton, ViewerActions } from './preview-frame.tsx';
 import type { ViewerProps } from './viewer.ts';
 
 const MARGIN = 16;
@@ -17,6 +19,7 @@ const skeleton = `<!doctype html><meta charset="utf-8">
 body { margin: 0 }
 #document > section { margin: ${MARGIN}px auto; background: #fff; box-shadow: 0 1px 3px #0003 }
 .text-page { box-sizing: border-box; width: 210mm; min-height: 297mm; padding: 20mm; font: 11pt/1.4 Arial, sans-serif; white-space: pre-wrap }
+@media print { @page { margin: 0 } #document { zoom: 1 !important } #document > section { margin: 0; box-shadow: none } }
 </style><div id="styles"></div><div id="document"></div>`;
 
 /** Draws a Word document in a frame that runs no script and loads nothing. Pages shrink to fit, but never grow. */
@@ -41,13 +44,23 @@ export function WordDocumentView({ blob, name, onUnreadable }: ViewerProps) {
   };
   return (
     <>
-      {!drawn && <Loading />}
+      {drawn ? (
+        <ViewerActions>
+          <PreviewButton
+            icon={IconPrinter}
+            label={t('commonButtons.print', 'Imprimer')}
+            onClick={() => drawn.pages.ownerDocument.defaultView?.print()}
+          />
+        </ViewerActions>
+      ) : (
+        <Loading />
+      )}
       <iframe
         ref={ref}
         title={name}
         className={classes.word}
         style={{ visibility: drawn ? 'visible' : 'hidden' }}
-        sandbox="allow-same-origin"
+        sandbox="allow-same-origin allow-modals"
         srcDoc={skeleton}
         onLoad={({ currentTarget }) => onLoad(currentTarget.contentDocument!)}
       />

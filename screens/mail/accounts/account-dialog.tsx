@@ -11,6 +11,7 @@ import {
   TextInput,
 } from '@mantine/core';
 import { useForm } from '@mantine/form';
+import { IconMail } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isEmail } from '#shared/email.ts';
@@ -45,8 +46,10 @@ export function EmailProviderPicker({
       <SimpleGrid cols={2} spacing="sm">
         {presets.map((preset) => {
           const isMissing = !preset.servers && !available?.[preset.oauth!];
+          const Icon = preset.icon ?? IconMail;
           return (
             <Button
+              leftSection={<Icon size={22} />}
               key={preset.name}
               variant="default"
               h="3.5rem"
@@ -180,6 +183,14 @@ export function EmailAccountModal({ account, preset: picked, onSaved, onSignIn, 
             description={preset.help.length > 0 && <EmailProviderHelp preset={preset} />}
             {...form.getInputProps('imap_password')}
           />
+          {!preset.name && (
+            <Text size="xs" c="dimmed">
+              {t(
+                'emailSettingsPage.fieldImapHostHelp',
+                'Les serveurs et leurs ports figurent dans l’aide de votre fournisseur.',
+              )}
+            </Text>
+          )}
           <FormRow columns="3fr 1fr">
             <TextInput
               required

@@ -1,18 +1,5 @@
-import {
-  ActionIcon,
-  Badge,
-  Button,
-  CopyButton,
-  Group,
-  Menu,
-  Stack,
-  Switch,
-  Table,
-  Text,
-  Textarea,
-  Tooltip,
-} from '@mantine/core';
-import { IconDots, IconRefresh } from '@tabler/icons-react';
+import { ActionIcon, Badge, Group, Menu, Stack, Switch, Table, Text, Textarea, Tooltip } from '@mantine/core';
+import { IconDots, IconKey, IconRefresh } from '@tabler/icons-react';
 import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -25,6 +12,7 @@ import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
+import { CopyButton } from '../copy-button.tsx';
 
 const types = { gmail: 'Gmail', outlook: 'Outlook', imap: 'IMAP', demo: '—' };
 
@@ -61,6 +49,7 @@ export function AccountRow({ account, onEdit }: { account: EmailAccount; onEdit(
       message: t('emailSettingsPage.deleteNote', 'Les messages restent chez votre fournisseur.'),
       yes: t('mail.delete', 'Supprimer'),
     })) && remove.mutate({ id });
+  const codeLabel = t('emailSettingsPage.esanteCodeTitle', 'Dernier code eSanté');
   const checkLabel = t('emailSettingsPage.actionCheck', 'Vérifier la connexion');
   return (
     <Table.Tr>
@@ -101,6 +90,14 @@ export function AccountRow({ account, onEdit }: { account: EmailAccount; onEdit(
       <Table.Td>
         <Group gap="xs" wrap="nowrap" justify="end">
           <ActionIcon
+            aria-label={codeLabel}
+            title={codeLabel}
+            disabled={disabled || !account.is_for_esante}
+            onClick={() => setDialog('code')}
+          >
+            <IconKey size={16} />
+          </ActionIcon>
+          <ActionIcon
             aria-label={checkLabel}
             title={checkLabel}
             disabled={disabled}
@@ -123,9 +120,6 @@ export function AccountRow({ account, onEdit }: { account: EmailAccount; onEdit(
               </Menu.Item>
               <Menu.Item onClick={() => setDialog('signature')}>
                 {t('emailSettingsPage.actionSignature', 'Signature')}
-              </Menu.Item>
-              <Menu.Item disabled={!account.is_for_esante} onClick={() => setDialog('code')}>
-                {t('emailSettingsPage.esanteCodeTitle', 'Dernier code eSanté')}
               </Menu.Item>
               <Menu.Item color="red" onClick={askToRemove}>
                 {t('mail.delete', 'Supprimer')}
@@ -191,13 +185,7 @@ function CodeDialog({ account, onClose }: DialogProps) {
               {code}
             </Text>
             <Text c="dimmed">{printedMoment(receivedAt ?? '')}</Text>
-            <CopyButton value={code ?? ''}>
-              {({ copied, copy }) => (
-                <Button onClick={copy}>
-                  {copied ? t('mail.copied', 'Copié') : t('mail.copy', 'Copier')}
-                </Button>
-              )}
-            </CopyButton>
+            <CopyButton text={code ?? ''} />
           </Stack>
         )}
       </Answered>

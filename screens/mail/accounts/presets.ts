@@ -1,3 +1,4 @@
+import { type Icon, IconBrandGmail, IconBrandWindows, IconBrandYahoo, IconServer } from '@tabler/icons-react';
 import type { OAuthProvider } from '#shared/mail/mail.ts';
 import { type Text, text } from '../../data/text.ts';
 
@@ -6,6 +7,7 @@ type Server = readonly [host: string, port: number];
 export interface EmailProviderPreset {
   /** Empty for any other provider. */
   name: string;
+  icon?: Icon;
   hint?: string;
   domains: string[];
   /** Absent where only a sign-in is possible. */
@@ -29,6 +31,7 @@ const ownPassword = text(
 
 const gmail: EmailProviderPreset = {
   name: 'Gmail',
+  icon: IconBrandGmail,
   hint: 'gmail.com',
   domains: ['gmail.com', 'googlemail.com'],
   servers: { imap: ['imap.gmail.com', 993], smtp: ['smtp.gmail.com', 465] },
@@ -45,6 +48,7 @@ const gmail: EmailProviderPreset = {
 
 const other: EmailProviderPreset = {
   name: '',
+  icon: IconServer,
   domains: [],
   servers: { imap: ['', 993], smtp: ['', 465] },
   help: [],
@@ -54,6 +58,7 @@ export const presets: readonly EmailProviderPreset[] = [
   gmail,
   {
     name: 'Outlook',
+    icon: IconBrandWindows,
     hint: 'Hotmail, Live, Microsoft 365',
     domains: [
       ...under(['outlook', 'hotmail', 'live'], ['com', 'fr', 'de', 'be']),
@@ -108,6 +113,7 @@ export const presets: readonly EmailProviderPreset[] = [
   },
   {
     name: 'Yahoo',
+    icon: IconBrandYahoo,
     hint: 'yahoo.com, yahoo.fr',
     domains: [...under(['yahoo'], ['com', 'fr', 'de', 'co.uk']), 'ymail.com', 'rocketmail.com'],
     servers: { imap: ['imap.mail.yahoo.com', 993], smtp: ['smtp.mail.yahoo.com', 465] },

@@ -226,7 +226,7 @@ export class MessageListStore extends Observable<ListState> {
   }
 }
 
-const messageKey = (doctor: string, { accountId, folder, id }: MessageRef) =>
+export const messageKey = (doctor: string, { accountId, folder, id }: MessageRef) =>
   `${doctor}:${accountId}:${folder}:${id}`;
 const timeOf = ({ date }: MessageRow) => Date.parse(date ?? '') || 0;
 /** The time of the oldest loaded row. A row without a date says nothing about it. */

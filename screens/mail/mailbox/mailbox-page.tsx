@@ -21,7 +21,7 @@ import { type MailScope, ScopeContext, useDoctorName, useDoctorScope, usePractic
 import { AccountsButton } from '../sending/sender-notice.tsx';
 import { type MessageActions, messageActions } from './actions.ts';
 import { archive, boxOf, folderOf, listedFolders, partsOf, useMailFolders } from './folders.ts';
-import type { ListPart, MessageListStore, MessageRow } from './list-store.ts';
+import { type ListPart, type MessageListStore, type MessageRow, messageKey } from './list-store.ts';
 import classes from './mailbox.module.css';
 import { MessageList } from './message-list.tsx';
 import { ALL_BOXES, sessionOf } from './session.ts';
@@ -97,6 +97,9 @@ function Mailboxes({ actions: pageActions }: { actions: ReactNode }) {
   });
 
   async function open(row: MessageRow) {
+    // Leaving would store the open draft under a new id, and this row would be gone.
+    const draft = state.compose?.draft;
+    if (draft && messageKey(draft.doctor, draft.ref) === row.key) return;
     if (!(await leave())) return;
     const isDraft = row.draft || folderOf(boxes, row)?.role === 'drafts';
     session.set({ selected: [row.key], opened: isDraft ? null : row });

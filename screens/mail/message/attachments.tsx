@@ -6,9 +6,10 @@ import {
   IconDownload,
   IconPaperclip,
 } from '@tabler/icons-react';
-import { useMutation } from '@tanstack/react-query';
+import { useMutation, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { joined } from '#shared/documents/people.ts';
 import { extensionOfName } from '#shared/files/file-types.ts';
 import type { MailAttachment } from '#shared/mail/mail.ts';
 import { fetchFile } from '../../data/bridge.ts';
@@ -18,7 +19,9 @@ import { refusalText } from '../../data/refusals.ts';
 import { DocumentPreview } from '../../files/preview/document-preview.tsx';
 import { FilePreviewFrame, PreviewButton } from '../../files/preview/preview-frame.tsx';
 import { useSlice } from '../../record/store/observable.ts';
+import { Answered } from '../../ui/states.tsx';
 import { attachmentUrl, base64Of, download } from '../bytes.ts';
+import { isRefusal } from '../failure.tsx';
 import { formatSize } from '../format.ts';
 import type { MessageRow } from '../mailbox/list-store.ts';
 import type { MailSession } from '../mailbox/session.ts';
@@ -38,16 +41,7 @@ export function Attachments({ attachments, ...props }: Props & { attachments: Ma
     <Group gap="sm" mah="10rem" flex="none" style={{ overflowY: 'auto' }}>
       {attachments.map((attachment) =>
         attachment.kind === 'blocked' ? (
-          <Alert
-            key={attachment.partId}
-            color="red"
-            p="sm"
-            w="100%"
-            icon={<IconAlertTriangle />}
-            style={{ overflowWrap: 'anywhere' }}
-          >
-            <b>{attachment.name}</b> · {refusalText('mail_blocked')}
-          </Alert>
+          <Blocked key={attachment.partId} name={attachment.name} />
         ) : (
           <AttachmentChip key={attachment.partId} attachment={attachment} {...props} />
         ),
@@ -55,6 +49,12 @@ export function Attachments({ attachments, ...props }: Props & { attachments: Ma
     </Group>
   );
 }
+
+const Blocked = ({ name }: { name: string }) => (
+  <Alert color="red" p="sm" w="100%" icon={<IconAlertTriangle />} style={{ overflowWrap: 'anywhere' }}>
+    <b>{name}</b> · {refusalText('mail_blocked')}
+  </Alert>
+);
 
 function AttachmentChip({ attachment, row, session, patients }: Props & { attachment: MailAttachment }) {
   const { t } = useTranslation();
@@ -65,6 +65,13 @@ function AttachmentChip({ attachment, row, session, patients }: Props & { attach
   const savedTo = useSlice(session, ({ saved }) => saved[savedKey]);
   const [isOpen, setOpen] = useState(false);
   const [isPicking, setPicking] = useState(false);
+  const content = useQuery({
+    queryKey: ['mail-attachment-content', url],
+    queryFn: ({ signal }) => fetchFile(url, signal),
+    enabled: isOpen,
+    staleTime: Infinity,
+    gcTime: 0,
+  });
   const savedText = (patient: string) =>
     t('mail.savedToRecord', 'Classé dans le dossier de {{patient}}', { patient });
   const save = useMutation({
@@ -82,9 +89,13 @@ function AttachmentChip({ attachment, row, session, patients }: Props & { attach
     },
     onError: notifyError,
   });
+  // A disguised file is only found out by its content.
+  if (isRefusal(content.error ?? save.error, 'mail_blocked')) return <Blocked name={name} />;
   const saveCopy = () => download('save-mail-attachment', name, url, row.doctor).catch(notifyError);
   const downloadLabel = t('historyRowMenu.download', 'Télécharger');
   const saveLabel = t('mail.saveToRecord', 'Classer dans le dossier');
+  const pickLabel = t('mail.anotherPatient', 'Choisir un patient…');
+  const [only] = patients;
   const saveItems = savedTo ? (
     <Menu.Label>{savedText(savedTo)}</Menu.Label>
   ) : (
@@ -96,7 +107,7 @@ function AttachmentChip({ attachment, row, session, patients }: Props & { attach
         </Menu.Item>
       ))}
       <Menu.Item disabled={save.isPending} onClick={() => setPicking(true)}>
-        {t('mail.anotherPatient', 'Choisir un patient…')}
+        {pickLabel}
       </Menu.Item>
     </>
   );
@@ -152,6 +163,20 @@ function AttachmentChip({ attachment, row, session, patients }: Props & { attach
           footer={
             savedTo ? (
               <Text>{savedText(savedTo)}</Text>
+            ) : patients.length < 2 ? (
+              <Group gap="sm">
+                <Button
+                  loading={save.isPending}
+                  onClick={() => (only ? save.mutate(only) : setPicking(true))}
+                >
+                  {joined(' — ', saveLabel, only && labelOf(only))}
+                </Button>
+                {only && (
+                  <Button variant="default" disabled={save.isPending} onClick={() => setPicking(true)}>
+                    {pickLabel}
+                  </Button>
+                )}
+              </Group>
             ) : (
               <Menu position="top-start">
                 <Menu.Target>
@@ -163,11 +188,15 @@ function AttachmentChip({ attachment, row, session, patients }: Props & { attach
           }
           onClose={() => setOpen(false)}
         >
-          <DocumentPreview
-            bytes={url}
-            name={name}
-            type={attachment.previewType === 'text' ? 'txt' : extensionOfName(name)}
-          />
+          <Answered by={content}>
+            {(bytes) => (
+              <DocumentPreview
+                bytes={bytes}
+                name={name}
+                type={attachment.previewType === 'text' ? 'txt' : extensionOfName(name)}
+              />
+            )}
+          </Answered>
         </FilePreviewFrame>
       )}
       {isPicking && (

@@ -1,4 +1,4 @@
-import { Button, CopyButton, Group, Stack, Text, Textarea } from '@mantine/core';
+import { Button, Group, Stack, Text, Textarea } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
 import i18next from 'i18next';
 import { useMemo, useRef, useState } from 'react';
@@ -11,7 +11,8 @@ import { fileUrl, useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { download } from '../bytes.ts';
-import { addressList, fullAddress, subjectOf } from '../format.ts';
+import { CopyButton } from '../copy-button.tsx';
+import { addressList, formatSize, fullAddress, subjectOf } from '../format.ts';
 import type { MessageRow } from '../mailbox/list-store.ts';
 import { MailFrame } from './mail-frame.tsx';
 
@@ -47,16 +48,14 @@ export function MessageSourceModal({ row, onClose }: { row: MessageRow; onClose(
             <Group justify="end" gap="sm">
               {truncated && (
                 <Text c="dimmed" mr="auto">
-                  {t('mail.sourceTruncated', 'Seul le début est affiché. Le fichier contient tout.')}
+                  {t(
+                    'mail.sourceTruncated',
+                    'Seul le début ({{size}}) est affiché. Le fichier contient tout.',
+                    { size: formatSize(new Blob([text]).size) },
+                  )}
                 </Text>
               )}
-              <CopyButton value={text} timeout={2000}>
-                {({ copied, copy }) => (
-                  <Button variant="default" onClick={copy}>
-                    {copied ? t('mail.copied', 'Copié') : t('mail.copy', 'Copier')}
-                  </Button>
-                )}
-              </CopyButton>
+              <CopyButton text={text} />
               <Button variant="default" loading={save.isPending} onClick={() => save.mutate()}>
                 {t('historyRowMenu.download', 'Télécharger')}
               </Button>

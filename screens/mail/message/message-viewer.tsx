@@ -185,25 +185,30 @@ function MessagePatients({ patients }: { patients: ScopePatient[] }) {
   const mayOpen = usePermission('patients.profile') || !doctor;
   if (patients.length === 0) return null;
   return (
-    <Group gap="sm">
-      <Text c="dimmed">{t('mail.patientLabel', 'Dossier :')}</Text>
-      {patients.map((patient) =>
-        mayOpen ? (
-          <Anchor
-            key={patientKey(patient)}
-            component="button"
-            onClick={({ ctrlKey, metaKey }) =>
-              doctor
-                ? openHere(patient.patientId, { inNewTab: ctrlKey || metaKey })
-                : openAtDoctor(patient.doctor, patient.patientId).catch(notifyError)
-            }
-          >
-            {labelOf(patient)}
-          </Anchor>
-        ) : (
-          <span key={patientKey(patient)}>{labelOf(patient)}</span>
-        ),
-      )}
+    <Group gap="sm" align="start" wrap="nowrap">
+      <Text c="dimmed" flex="none">
+        {t('mail.patientLabel', 'Dossier :')}
+      </Text>
+      <Group gap="0 1rem">
+        {patients.map((patient) =>
+          mayOpen ? (
+            <Anchor
+              key={patientKey(patient)}
+              component="button"
+              ta="start"
+              onClick={({ ctrlKey, metaKey }) =>
+                doctor
+                  ? openHere(patient.patientId, { inNewTab: ctrlKey || metaKey })
+                  : openAtDoctor(patient.doctor, patient.patientId).catch(notifyError)
+              }
+            >
+              {labelOf(patient)}
+            </Anchor>
+          ) : (
+            <span key={patientKey(patient)}>{labelOf(patient)}</span>
+          ),
+        )}
+      </Group>
     </Group>
   );
 }

@@ -24,25 +24,27 @@ import { unconfirmedText } from './words.ts';
 type Letter = EmailTemplate & { recipient: string };
 
 /** Mails one document of a patient's record from the doctor's sending mailbox. */
-export function DocumentEmailModal({ patientId, document, title, onClose }: DocumentEmailProps) {
+export function DocumentEmailModal({ patientId, document, onClose }: DocumentEmailProps) {
   const { t } = useTranslation();
   const request = useRequest();
+  const mark = { patientId, kind: document.kind, documentId: document.id };
   const prepared = useQuery({
     queryKey: ['document-email', useId()],
     gcTime: 0,
     async queryFn() {
-      const [{ sender }, patient, doctor, settings] = await Promise.all([
+      const [{ sender }, { document: names }, patient, doctor, settings] = await Promise.all([
         request('prepare-invoice-emails', { ids: [] }),
+        request('prepare-dossier-document-email', mark),
         request('get-patient', { id: patientId }),
         request('get-doctor', {}),
         request('get-invoice-email-settings', {}).catch(() => null),
       ]);
       const texts = fillTemplate((settings?.templates ?? defaultEmailTemplates).document, {
         patientName: joined(' ', patient?.surname, patient?.name),
-        documentTitle: title,
+        documentTitle: names?.title ?? '',
         doctorName: doctor ? doctorName(doctor) : '',
       });
-      return { sender, letter: { ...texts, recipient: usableAddresses(patient?.email)[0] ?? '' } };
+      return { sender, names, letter: { ...texts, recipient: usableAddresses(patient?.email)[0] ?? '' } };
     },
   });
   const [edited, setEdited] = useState<Letter | null>(null);
@@ -56,12 +58,7 @@ export function DocumentEmailModal({ patientId, document, title, onClose }: Docu
     setTried(true);
     if (!isEmail(letter.recipient.trim()) || emailTextProblem(letter)) return;
     setSending(true);
-    const outcome = await request('send-dossier-document-email', {
-      ...letter,
-      patientId,
-      kind: document.kind,
-      documentId: document.id,
-    }).then(
+    const outcome = await request('send-dossier-document-email', { ...letter, ...mark }).then(
       outcomeOf,
       (error): InvoiceEmailOutcome =>
         isUnconfirmed(error)
@@ -81,8 +78,9 @@ export function DocumentEmailModal({ patientId, document, title, onClose }: Docu
       onClose={isSending ? undefined : close}
     >
       <Answered by={prepared}>
-        {({ sender, letter: proposed }) => {
+        {({ sender, names, letter: proposed }) => {
           if (!sender || sender.smtpMissing) return <SenderNotice email={sender?.email} onClose={onClose} />;
+          if (!names) return <Alert color="yellow">{refusalText('document_not_found')}</Alert>;
           const letter = edited ?? proposed;
           const wrong = isEmail(letter.recipient.trim()) ? emailTextProblem(letter) : 'recipient_invalid';
           const field = (name: keyof Letter) => ({
@@ -105,7 +103,7 @@ export function DocumentEmailModal({ patientId, document, title, onClose }: Docu
                 </Text>
                 <Group gap="xs">
                   <IconPaperclip size={16} />
-                  {title}
+                  {names.fileName}
                 </Group>
               </div>
               <TextInput

@@ -40,6 +40,11 @@ export function InvoiceEmailSettingsPanel() {
 function Texts({ stored }: { stored: InvoiceEmailSettings }) {
   const { t } = useTranslation();
   const accounts = useAnswer('get-email-accounts', {}).data ?? [];
+  // The demo's sender is no account of the list.
+  const current = useAnswer('prepare-invoice-emails', { ids: [] }).data?.sender;
+  const senders = new Map(accounts.map(({ id, email }) => [id, email]));
+  if (current && stored.senderAccountId && stored.senderAccountId < 0)
+    senders.set(stored.senderAccountId, current.email);
   const [edits, setEdits] = useState<Partial<InvoiceEmailSettings>>({});
   const settings = { ...stored, ...edits };
   const [kind, setKind] = useState<EmailTemplateKind>('invoice');
@@ -99,8 +104,8 @@ function Texts({ stored }: { stored: InvoiceEmailSettings }) {
         label={t('invoiceEmails.settings.sender', 'Boîte d’envoi')}
         placeholder="—"
         allowDeselect={false}
-        disabled={accounts.length === 0}
-        data={accounts.map(({ id, email }) => ({ value: String(id), label: email }))}
+        disabled={senders.size === 0}
+        data={[...senders].map(([id, email]) => ({ value: String(id), label: email }))}
         value={settings.senderAccountId?.toString() ?? null}
         onChange={(id) => setEdits({ ...edits, senderAccountId: Number(id) })}
       />

@@ -77,7 +77,7 @@ export function HistoryRowMenu({ item, host, name, isTabStop, filterByDay }: Pro
 
 function Actions({ item, host, name }: Pick<Props, 'item' | 'host' | 'name'>) {
   const { t } = useTranslation();
-  const { document, title = '' } = item;
+  const { document } = item;
   const actions: RowActions = {
     ...item.rows.useActions(item, host),
     // A colleague's document would leave from this doctor's mailbox, under this doctor's name.
@@ -85,10 +85,7 @@ function Actions({ item, host, name }: Pick<Props, 'item' | 'host' | 'name'>) {
       document && !item.origin
         ? () =>
             host.openDialog((onClose) => (
-              <Slots
-                point={documentEmailDialog}
-                props={{ patientId: host.patientId, document, title, onClose }}
-              />
+              <Slots point={documentEmailDialog} props={{ patientId: host.patientId, document, onClose }} />
             ))
         : undefined,
   };
