@@ -147,7 +147,7 @@ test.runIf(has('pdftoppm', 'dmtxread')).each([
 test.runIf(has('pdftotext'))(
   'the page header counts the pages, also on sheets without a margin',
   async () => {
-    const input = await hidden.pdf(await pageOf('certTravail', short), { header: pageHeaderTemplate });
+    const input = await hidden.pdf(await pageOf('certTravail', short), { header: pageHeaderTemplate() });
     const text = execFileSync('pdftotext', ['-', '-'], { input, encoding: 'utf8' });
     expect(text.match(/\. Page \d de \d/g)).toEqual([1, 2, 3].map((page) => `. Page ${page} de 3`));
   },

@@ -29,7 +29,7 @@ interface Proof {
 
 /** The accepted text, followed by the signature and the evidence, as a PDF. */
 export const buildAgreementProof = async (proof: Proof): Promise<Uint8Array> =>
-  desktop().hidden.pdf(await proofPage(proof), { header: pageHeaderTemplate });
+  desktop().hidden.pdf(await proofPage(proof), { header: pageHeaderTemplate() });
 
 const timeIn = (timeZone: string, moment: string) =>
   `${new Date(moment).toLocaleString('fr-LU', { dateStyle: 'long', timeStyle: 'medium', timeZone })} (${timeZone})`;

@@ -1,6 +1,7 @@
 import { buffer, text as readText } from 'node:stream/consumers';
 import { z } from 'zod';
 import type { PrintOptions } from '#desktop/desktop.ts';
+import { localMoment, printedMoment } from '#shared/dates.ts';
 import { file } from '../core/bytes.ts';
 import { desktop } from '../core/desktop.ts';
 import { flag, number, oneOf, record, text, whole } from '../core/fields.ts';
@@ -68,7 +69,7 @@ export const printingOperations = {
     async run({ pageHeader }, { upload }) {
       const pdf = await desktop().hidden.pdf(
         await readText(upload),
-        pageHeader ? { header: pageHeaderTemplate } : {},
+        pageHeader ? { header: pageHeaderTemplate() } : {},
       );
       return file(pdf, { type: 'application/pdf' });
     },
@@ -139,9 +140,9 @@ const spool = (pdf: Uint8Array, printer: string, options: PrintOptions) =>
     .printers.print(pdf, { ...options, printer: printer === 'default' ? undefined : printer })
     .catch((error: Error) => refuse('print_refused', { reason: error.message }));
 
-/** The browser fills the three spans. */
-export const pageHeaderTemplate = `<div style="position:fixed;top:5px;right:28px;font-size:10px">
-<span class="date"></span>. Page <span class="pageNumber"></span> de <span class="totalPages"></span></div>`;
+/** The browser fills the two spans. It would write the date too, but in the system's language. */
+export const pageHeaderTemplate = () => `<div style="position:fixed;top:5px;right:28px;font-size:10px">
+${printedMoment(localMoment())}. Page <span class="pageNumber"></span> de <span class="totalPages"></span></div>`;
 
 function withoutGaps<Value extends object>(value: Value): Partial<Value> {
   return Object.fromEntries(Object.entries(value).filter(([, part]) => part !== undefined)) as Partial<Value>;
