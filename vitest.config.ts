@@ -1,10 +1,23 @@
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 const unit = ['backend', 'desktop', 'rules', 'screens', 'shared', 'stand-ins', 'tools'];
+
+/** Short files that run for minutes. Started last, they would run alone. */
+const isLong = ({ moduleId }: TestSpecification) =>
+  /tests.(accessibility|document-forms|backup|mail)\.test/.test(moduleId);
+
+class LongFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const sorted = await super.sort(files);
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+  }
+}
 
 export default defineConfig({
   test: {
     globalSetup: 'tools/temporary-folder.ts',
+    sequence: { sequencer: LongFirst },
     silent: 'passed-only',
     projects: [
       {
@@ -21,6 +34,7 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           testTimeout: 90_000,
           hookTimeout: 90_000,
+          expect: { poll: { timeout: 10_000 } },
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

@@ -56,7 +56,11 @@ test('the demo is backed up while it is written to, and comes back whole from th
       );
     };
 
-    await page.locator('[aria-label="Texte du document"]').scroll({ scrollTop: 100_000 });
+    // The text may still be arriving when its frame is there.
+    await page.waitForFunction(() => {
+      document.querySelector('[aria-label="Texte du document"]')?.scrollTo(0, 100_000);
+      return document.querySelector('[type=checkbox]:enabled');
+    });
     await page.locator('[type=checkbox]:enabled').click();
     // The agreement must have been open for thirty seconds.
     await page.evaluate(() => {

@@ -1,7 +1,8 @@
 import { once } from 'node:events';
-import { renameSync } from 'node:fs';
+import { mkdtempSync, renameSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -97,6 +98,9 @@ test('a doctor without an address is asked for it, and Escape leads on to the se
 });
 
 test('a single-doctor installation has an alert on the rail until it is dealt with', async () => {
+  // Without a backup drive, there would be a second alert.
+  vi.stubEnv('E2E_REMOVABLE_DRIVES', JSON.stringify([mkdtempSync(join(tmpdir(), 'vuzo-drive-'))]));
+  onTestFinished(() => void vi.stubEnv('E2E_REMOVABLE_DRIVES', undefined));
   const single = await startApplication((data) => {
     addPractice(data);
     renameSync(join(data, 'multi-corvan-tide', '90000001'), join(data, 'corvan-tide'));

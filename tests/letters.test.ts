@@ -222,7 +222,7 @@ test('a label is printed on one page, flat or turned', async () => {
 
 test('the settings refuse a bad list by its line, load a good one, and keep the letterhead', async () => {
   await page.goto(new URL('/settings/invoice', page.url()).href, { waitUntil: 'networkidle0' });
-  await page.locator('[contenteditable=true]').click();
+  await page.locator('[contenteditable=true][aria-label^="Sous votre nom"]').click();
   await withControl('b');
   await page.keyboard.type('Sur rendez-vous');
   await expect
