@@ -6,6 +6,7 @@ import type { AnswerOf } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { useInstallation } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
+import { formatSize } from '../ui/file-size.ts';
 import { Empty } from '../ui/states.tsx';
 
 const PAGE_SIZE = 10;
@@ -17,13 +18,6 @@ export function backupTime(moment: string): string {
   return Number.isNaN(date.getTime())
     ? moment
     : date.toLocaleString([locale, 'de'], { dateStyle: 'medium', timeStyle: 'short' });
-}
-
-function sizeText(bytes: number): string {
-  const unit = Math.min(3, Math.floor(Math.log2(bytes) / 10));
-  return bytes >= 1
-    ? `${(bytes / 1024 ** unit).toFixed(unit ? 1 : 0)} ${['B', 'KB', 'MB', 'GB'][unit]}`
-    : '—';
 }
 
 interface Chosen {
@@ -106,7 +100,7 @@ export function BackupTable({
               <Table.Tr key={`${item.root} ${item.id}`} data-testid="seed-backup-row">
                 <Table.Td style={{ whiteSpace: 'nowrap' }}>{backupTime(item.createdAt)}</Table.Td>
                 <Table.Td ta="right" style={{ whiteSpace: 'nowrap' }}>
-                  {sizeText(item.size)}
+                  {item.size ? formatSize(item.size) : '—'}
                 </Table.Td>
                 <Table.Td style={{ overflowWrap: 'anywhere' }}>
                   {placeOf(item.root)}

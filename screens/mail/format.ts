@@ -42,12 +42,6 @@ export function formatMailListDate(date: string | null): string {
   return printedDay(day).slice(0, day.slice(0, 4) === today.slice(0, 4) ? 5 : undefined);
 }
 
-export function formatSize(bytes: number): string {
-  const [value, unit] =
-    bytes < 1024 ** 2 ? [Math.ceil(bytes / 1024), 'kilobyte'] : [bytes / 1024 ** 2, 'megabyte'];
-  return value.toLocaleString(i18next.language, { style: 'unit', unit, maximumFractionDigits: 1 });
-}
-
 const registries = /\.(co|com|org|net|gov|gouv|ac|edu|asso)\.[a-z]{2}$/;
 
 /** Splits a link around the domain that somebody registered, which is what tells whose site it is. */

@@ -9,10 +9,11 @@ import type { MessageDetail, MessageSummary } from '#shared/mail/mail.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { fileUrl, useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import { formatSize } from '../../ui/file-size.ts';
 import { Answered } from '../../ui/states.tsx';
 import { download } from '../bytes.ts';
 import { CopyButton } from '../copy-button.tsx';
-import { addressList, formatSize, fullAddress, subjectOf } from '../format.ts';
+import { addressList, fullAddress, subjectOf } from '../format.ts';
 import type { MessageRow } from '../mailbox/list-store.ts';
 import { MailFrame } from './mail-frame.tsx';
 

@@ -62,7 +62,7 @@ export function parseSamplingTime(typed: string): [hours: string, minutes: strin
     /^(\d{1,2})(\d\d)$/.exec(time) ??
     [];
   if (!hours || Number(hours) > 23 || Number(minutes) > 59) return null;
-  return [hours.padStart(2, '0'), minutes && minutes.padStart(2, '0')];
+  return [hours.padStart(2, '0'), minutes ? minutes.padStart(2, '0') : ''];
 }
 
 export function printedSamplingTime({ heurePrelevement }: FormState): FormState {
