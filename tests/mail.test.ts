@@ -120,7 +120,10 @@ test('a hostile message loads nothing and runs nothing, and its link asks first'
     address,
     rawMessage('Gagnez', hostile, 'From: Banque <x@example.com>\nContent-Type: text/html'),
   );
-  imap.deliver(address, rawWithFiles({ 'radio.pdf': '%PDF-1.4 radio', 'facture.pdf.exe': 'MZ' }));
+  imap.deliver(
+    address,
+    rawWithFiles({ 'radio.pdf': '%PDF-1.4 radio', 'facture.pdf.exe': 'MZ', 'faux.pdf': 'MZ' }),
+  );
   await page.locator('nav a[href="/mail"]').click();
   await click('Gagnez');
   await sees('Expéditeur non vérifié');
@@ -137,6 +140,8 @@ test('she searches, files an attachment, finds her draft again and sends it with
   await expect.poll(subjects, patience).toEqual(['Radio']);
   await click('Radio');
   await sees('elle peut être dangereuse');
+  await click('faux.pdf');
+  await page.waitForSelector('[role=alert] b::-p-text(faux.pdf)');
   await page.locator('[aria-label$="radio.pdf"]').click();
   await click('Choisir un patient');
   await page.locator('[role=dialog] input').fill('Mull');

@@ -12,6 +12,7 @@ import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
 import { CopyButton } from '../copy-button.tsx';
 
 const types = { gmail: 'Gmail', outlook: 'Outlook', imap: 'IMAP', demo: '—' };
@@ -143,13 +144,15 @@ function SignatureDialog({ account, onClose }: DialogProps) {
   const { t } = useTranslation();
   const [signature, setSignature] = useState(account.signature ?? '');
   const save = useAction('set-email-account-signature', { onSuccess: onClose });
+  const { giveUp } = useUnsaved(signature !== (account.signature ?? ''));
+  const close = async () => (await giveUp()) && onClose();
   return (
-    <Dialog title={account.email} onClose={onClose}>
+    <Dialog title={account.email} onClose={close}>
       <Form
         submit={t('mail.save', 'Enregistrer')}
         isBusy={save.isPending}
         onSubmit={() => save.mutate({ id: account.id, signature })}
-        onCancel={onClose}
+        onCancel={close}
       >
         <Textarea
           label={t('emailSettingsPage.actionSignature', 'Signature')}

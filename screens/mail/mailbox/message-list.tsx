@@ -69,7 +69,11 @@ export function MessageList({
   function click(row: MessageRow, { ctrlKey, metaKey, shiftKey }: MouseEvent) {
     const keys = rows.map(({ key }) => key);
     const [anchor, at] = [keys.indexOf(selected[0] ?? ''), keys.indexOf(row.key)];
-    const select = (chosen: string[]) => session.set({ selected: chosen, opened: null });
+    // A single row that is left opens as if it had been clicked.
+    const select = (chosen: string[]) => {
+      const only = chosen.length === 1 && rows.find(({ key }) => key === chosen[0]);
+      return only ? onOpen(only) : session.set({ selected: chosen, opened: null });
+    };
     if (shiftKey && anchor >= 0 && anchor !== at)
       select(anchor < at ? keys.slice(anchor, at + 1) : keys.slice(at, anchor + 1).reverse());
     else if ((ctrlKey || metaKey) && selected.length)
