@@ -1,10 +1,10 @@
 import { isDay } from '../dates.ts';
-import { findElement, type XmlElement } from '../xml/read.ts';
+import { findElement, findElements, type XmlElement } from '../xml/read.ts';
 
 export type Parent = XmlElement | undefined;
 
 export const allBelow = (parent: Parent, name: string): XmlElement[] =>
-  parent ? [...parent.getElementsByTagNameNS('*', name)] : [];
+  parent ? findElements(parent, name) : [];
 
 /** Follows a path of names. Each is the first element of that name at any depth. */
 export const firstBelow = (parent: Parent, ...names: string[]): Parent =>

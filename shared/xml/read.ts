@@ -1,4 +1,4 @@
-import { DOMParser, type Element } from '@xmldom/xmldom';
+import { DOMParser, type Element, type Node } from '@xmldom/xmldom';
 import { groupBy } from '../group-by.ts';
 
 export type XmlElement = Element;
@@ -23,9 +23,24 @@ export function childrenOf(parent: XmlElement, name?: string): XmlElement[] {
     .filter(({ localName }) => name === undefined || localName === name);
 }
 
+/** The elements with this local name, at any depth, in document order. The parser's own live lists are much slower. */
+export function findElements(within: XmlElement, name: string, most = Infinity): XmlElement[] {
+  const found: XmlElement[] = [];
+  let node: Node | null = within.firstChild;
+  while (node && found.length < most) {
+    if (node.nodeType === node.ELEMENT_NODE && node.localName === name) found.push(node as Element);
+    if (node.firstChild) node = node.firstChild;
+    else {
+      while (!node.nextSibling && node.parentNode !== within) node = node.parentNode as Node;
+      node = node.nextSibling;
+    }
+  }
+  return found;
+}
+
 /** The first element with this local name, at any depth. */
 export const findElement = (within: XmlElement, name: string): XmlElement | undefined =>
-  within.getElementsByTagNameNS('*', name)[0];
+  findElements(within, name, 1)[0];
 
 /** The trimmed text of the first element with this local name, at any depth. */
 export const findText = (within: XmlElement, name: string): string | undefined =>
