@@ -30,6 +30,8 @@ beforeAll(async () => {
   });
   page = await application.openPage('/patients/patient-search');
   await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
+  // By default the browser lists only the first 250 requests.
+  await page.evaluate(() => performance.setResourceTimingBufferSize(100_000));
   await page.keyboard.type('thill\n');
   await page.waitForSelector('textarea:focus');
   // Painting would cost more than all else, and nobody looks.
@@ -167,14 +169,17 @@ async function retype(selector: string, typed: string): Promise<void> {
 }
 
 test('the history loads no form', async () => {
-  const scripts = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name));
-  const code = await page.evaluate(
-    (names) => Promise.all(names.map(async (name) => (await fetch(name)).text())),
-    scripts.filter((name) => name.endsWith('.js')),
-  );
+  const isLoaded = (text: string) =>
+    page.evaluate(async (text) => {
+      const scripts = performance.getEntriesByType('resource').filter(({ name }) => name.endsWith('.js'));
+      const code = await Promise.all(scripts.map(async ({ name }) => (await fetch(name)).text()));
+      return code.some((script) => script.includes(text));
+    }, text);
+  await expect
+    .poll(() => isLoaded('certificateCureMondorfModal.cureRhumatismes'), { interval: 1000 })
+    .toBe(true);
   // Only a field list describes its fields in English.
-  expect(code.join().includes('Date of the accident')).toBe(false);
-  expect(code.join()).toContain('certificateCureMondorfModal.cureRhumatismes');
+  expect(await isLoaded('Date of the accident')).toBe(false);
 });
 
 test.each(documentScreens)(
