@@ -2,7 +2,7 @@ import type { z } from 'zod';
 import type { ChangeKind } from '../core/events.ts';
 import { type Call, type Needs, type Operation, operation, type Route } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { getDoctorCalendarMode } from './mode.ts';
+import { getDoctorCalendarMode, isDoctorOnline } from './mode.ts';
 
 interface AgendaCall<Shape extends z.ZodRawShape, Answer> {
   input?: Shape;
@@ -12,12 +12,14 @@ interface AgendaCall<Shape extends z.ZodRawShape, Answer> {
   status?: 201;
   /** Answers from the doctor's own database. */
   offline(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;
+  /** Answers from the online agenda, or from its copy while the service is away. */
+  online?(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;
 }
 
 /** Declares an operation that is answered by the source of its doctor's agenda. */
 export function agendaCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
   route: Route,
-  { offline, needs = 'user', ...declaration }: AgendaCall<Shape, Answer>,
+  { offline, online, needs = 'user', ...declaration }: AgendaCall<Shape, Answer>,
 ): Operation<Shape, Answer> {
   const isWrite = !route.startsWith('GET ');
   return operation<Answer, Shape>(route, {
@@ -26,8 +28,8 @@ export function agendaCall<Answer, Shape extends z.ZodRawShape = Record<never, n
     run(input, call) {
       const mode = getDoctorCalendarMode(call);
       if (mode === 'transferring' && isWrite) refuse('calendar_transferring');
-      if (mode !== 'offline' && mode !== 'transferring') refuse('agenda_not_set_up');
-      return offline(input, call);
+      if (mode === 'offline' || mode === 'transferring') return offline(input, call);
+      return online && isDoctorOnline(call) ? online(input, call) : refuse('agenda_not_set_up');
     },
   });
 }

@@ -74,7 +74,7 @@ const entry = {
   startDatetime: instant,
   /** By default, the start plus the reason's duration. */
   endDatetime: instant.nullish(),
-  appointmentType: oneOf('Arvelo', 'note').optional(),
+  appointmentType: oneOf('Arvelo', 'doctena', 'note').optional(),
   appointmentStatus: status.optional(),
   reasonId: rowId.nullish(),
   patientId: rowId.nullish(),

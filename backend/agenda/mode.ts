@@ -12,6 +12,7 @@ import { refuse } from '../core/refusal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
+import { onlineDoctorId } from '../online/online.ts';
 import { hasFeed } from './ics/address.ts';
 import { createPerson, listPersons } from './offline/persons.ts';
 import { createReason } from './offline/reasons.ts';
@@ -24,6 +25,12 @@ const OPENED_AT = 'calendarOfflineOpenedAt';
 export function getDoctorCalendarMode(here: DoctorData): CalendarMode {
   const own = storedMode(here.db);
   return own === 'none' ? getCalendarPracticeMode(here) : own;
+}
+
+/** Whether the online agenda holds this doctor's appointments. */
+export function isDoctorOnline(here: DoctorData): boolean {
+  const mode = getDoctorCalendarMode(here);
+  return (mode === 'none' || mode === 'transferred') && onlineDoctorId(here.db) !== null;
 }
 
 function getCalendarPracticeMode(here: DoctorData): CalendarMode {

@@ -9,6 +9,10 @@ const addressSettings = {
   makerSite: 'VUZO_MAKER_SITE',
   /** Witnesses signatures, and holds the online agenda. */
   onlineBackend: 'VUZO_ONLINE_BACKEND',
+  /** Pushes a doctor's live events, as ws:// or wss://. */
+  onlineRelay: 'VUZO_ONLINE_RELAY',
+  /** Holds the sealed files of patients. */
+  onlineStorage: 'VUZO_ONLINE_STORAGE',
   remoteBackup: 'VUZO_BACKUP_SERVICE',
   errorService: 'VUZO_ERROR_SERVICE',
   /** Takes the place of the error service in end-to-end tests. */

@@ -1,15 +1,29 @@
-import type { DoctorData } from '../core/database.ts';
+import type { Database, DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { getConfigDoctorArveloExternalId } from '../core/installation.ts';
-import { readSetting } from '../db/settings.ts';
+import { setConfigDoctorArveloExternalId } from '../core/installation.ts';
+import { readSetting, writeSetting } from '../db/settings.ts';
 
 /** The id and code that a doctor entered, while the service waits for the signed agreements. Memory only. */
 export const pendingAgendaActivations = new Map<DoctorCode, { doctorId: number; code: string }>();
 
+const ONLINE_ID = 'doctorArveloExternalId';
 export const AGENDA_ACTIVATED_AT = 'agendaActivatedAt';
 
+/** The doctor's id at the online agenda, or null until the agenda is activated. */
+export const onlineDoctorId = (db: Database): number | null => Number(readSetting(db, ONLINE_ID)) || null;
+
+/** Records that the service knows the doctor's keys. */
+export function saveOnlineDoctor({ db, doctor }: DoctorData, id: number): void {
+  db.transaction(() => {
+    writeSetting(db, doctor, ONLINE_ID, String(id));
+    writeSetting(db, doctor, AGENDA_ACTIVATED_AT, new Date().toISOString());
+  });
+  // Workstations copy this file's value, to follow the doctor's live events.
+  setConfigDoctorArveloExternalId(id, doctor);
+}
+
 export function agendaActivationOf({ db, doctor }: DoctorData) {
-  const isActivated = getConfigDoctorArveloExternalId(doctor) !== null;
+  const isActivated = onlineDoctorId(db) !== null;
   return {
     isActivated,
     activatedAt: isActivated ? readSetting(db, AGENDA_ACTIVATED_AT) : null,

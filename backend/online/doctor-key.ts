@@ -2,6 +2,7 @@ import { hkdfSync } from 'node:crypto';
 import type { Database, DoctorData } from '../core/database.ts';
 import { desktop } from '../core/desktop.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
+import { keyPairFrom } from './cipher.ts';
 
 const SEED = 'onlineBackendSeed';
 
@@ -17,5 +18,18 @@ export const saveDoctorSeed = ({ db, doctor }: DoctorData, seed: string): void =
 /** Despite its name, this key is a credential: never log it or send it to a window. */
 export function extractSecretPublicKeyFromSeed(db: Database): string | null {
   const seed = getDoctorSeed(db);
-  return seed && Buffer.from(hkdfSync('sha256', seed, '', 'online backend: doctor key', 32)).toString('hex');
+  return seed && secretPublicKeyOf(seed);
 }
+
+/** Returns the key pair with which patients' texts and files are sealed for the doctor. Never log the private key. */
+export function getDoctorKeyPair(db: Database): { publicKey: string; privateKey: string } | null {
+  const seed = getDoctorSeed(db);
+  return seed ? keyPairOf(seed) : null;
+}
+
+/** For the registration of a seed that isn't stored yet. */
+export const secretPublicKeyOf = (seed: string): string => derive(seed, 'doctor key').toString('hex');
+export const keyPairOf = (seed: string) => keyPairFrom(derive(seed, 'doctor key pair'));
+
+const derive = (seed: string, purpose: string) =>
+  Buffer.from(hkdfSync('sha256', seed, '', `online backend: ${purpose}`, 32));

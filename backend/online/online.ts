@@ -1,4 +1,11 @@
 /* What other features may use of the online backend's client. */
 
-export { agendaActivationOf } from './activation-state.ts';
+export {
+  agendaActivationOf,
+  onlineDoctorId,
+  pendingAgendaActivations,
+  saveOnlineDoctor,
+} from './activation-state.ts';
+export { open, openContent, seal, sealContent } from './cipher.ts';
 export { isOnlineBackendSetUp, sendBackendRequest } from './client.ts';
+export { getDoctorKeyPair } from './doctor-key.ts';

@@ -4,7 +4,7 @@ import { reasonDisplayText } from './reasons.ts';
 export interface Appointment {
   id: number;
   /** A note has no patient, and its status is "busy". */
-  appointmentType: 'Arvelo' | 'note';
+  appointmentType: 'Arvelo' | 'doctena' | 'note';
   /** The person for whom it was read. An appointment can have several. */
   personId: number;
   personFullName: string;
@@ -50,6 +50,18 @@ export interface Appointment {
   patientInsurance: string | null;
   patientAdditionalInsurance: string | null;
   patientLanguage: string | null;
+  /** Set if the patient uses the patient app. */
+  patientPublicKey: string | null;
+
+  /** The online agenda's own fields. Null or false in an offline agenda. */
+  isInWaitingRoom: boolean;
+  doctenaPatientId: number | null;
+  doctenaPatientNote: string | null;
+  doctenaReasonName: string | null;
+  doctenaPracticeId: number | null;
+  doctenaCalendarId: number | null;
+  doctenaAppointmentId: number | null;
+  doctenaVisitReasonId: number | null;
 
   parentId: number | null;
   parentAppointment: LinkedAppointmentSummary | null;

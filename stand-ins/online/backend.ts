@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events';
 import { type Handler, json, type StandInRequest, type StandInResponse } from '../harness.ts';
 import { agreementRoutes } from './agreements.ts';
 import { type OcrService, ocrRoutes } from './ocr.ts';
@@ -7,36 +8,101 @@ export interface RegisteredDoctor {
   id: number;
   name: string;
   activationCode: string;
-  /** Known once the doctor has activated the online agenda. */
+  /** Known once the doctor has activated the online agenda. `publicKey` is the one that patients seal for. */
   secretPublicKey?: string;
+  publicKey?: string;
   /** The types of the agreements that the doctor has signed. */
   signed?: string[];
 }
 
-export interface Backend {
-  doctors: RegisteredDoctor[];
-  ocr?: Partial<OcrService>;
-  /** Takes the place of a mail server. */
-  sendMail(mail: { to: string; subject: string; code?: string }): void;
+/** A user of the patient app. The stand-in holds the private key, to open what the practice sealed. */
+export interface AppAccount {
+  id: number;
+  firstName: string;
+  lastName: string;
+  matricule?: string;
+  birthDate?: string;
+  phone?: string;
+  email?: string;
+  publicKey: string;
+  privateKey: string;
+  family?: { patientId: number; relationshipType: string }[];
 }
 
-/** Routes by "METHOD /path". `doctor` is the one whose key the request carries. */
+/** A row of the agenda under its field names on the wire. Ids are unique per table, across doctors. */
+// biome-ignore lint/suspicious/noExplicitAny: the service's fields are read as they come
+export type AgendaRow = { id: number; doctorId: number } & Record<string, any>;
+
+export const agendaTables = () => ({
+  practices: [] as AgendaRow[],
+  persons: [] as AgendaRow[],
+  reasons: [] as AgendaRow[],
+  noteTypes: [] as AgendaRow[],
+  workingHours: [] as AgendaRow[],
+  exceptions: [] as AgendaRow[],
+  tempPatients: [] as AgendaRow[],
+  appointments: [] as AgendaRow[],
+});
+
+export class Backend {
+  doctors: RegisteredDoctor[] = [];
+  accounts: AppAccount[] = [];
+  agenda = agendaTables();
+  ocr?: Partial<OcrService>;
+  /** "doctor" events carry a doctor's id and the live event to push to his practice. */
+  events = new EventEmitter<{
+    doctor: [doctorId: number, event: { type: string; [field: string]: unknown }];
+  }>();
+  /** Takes the place of a mail server. */
+  sendMail: (mail: { to: string; subject: string; code?: string }) => void = () => {};
+  private lastId = 1000;
+
+  constructor(options: Partial<Backend> = {}) {
+    Object.assign(this, options);
+  }
+
+  nextId(): number {
+    this.lastId += 1;
+    return this.lastId;
+  }
+}
+
+export interface BackendRequest extends StandInRequest {
+  /** The named segments of the path. */
+  params: Record<string, string>;
+}
+
+/** Routes by "METHOD /path/:name". `doctor` is the one whose key the request carries. */
 export type Routes = Record<
   string,
   (
-    request: StandInRequest,
+    request: BackendRequest,
     doctor: RegisteredDoctor | undefined,
-  ) => StandInResponse | Promise<StandInResponse>
+  ) => StandInResponse | undefined | Promise<StandInResponse | undefined>
 >;
 
-/** The maker's online backend. */
+export const bodyOf = (request: StandInRequest) => JSON.parse(String(request.body) || 'null');
+export const refusal = (status: number, error: string, code?: string): StandInResponse => ({
+  ...json({ error, code }),
+  status,
+});
+
+/** The maker's online backend. Pass a `Backend` to keep its state in hand. */
 export function onlineBackend(options: Partial<Backend> = {}): Handler {
-  const backend: Backend = { doctors: [], sendMail() {}, ...options };
-  const routes: Routes = { ...agreementRoutes(backend), ...ocrRoutes(backend) };
+  const backend = options instanceof Backend ? options : new Backend(options);
+  const routes = Object.entries<Routes[string]>({ ...agreementRoutes(backend), ...ocrRoutes(backend) }).map(
+    ([route, answer]) => {
+      const pattern = route.replace(/[.*+?^$()]/g, '\\$&').replace(/:(\w+)/g, '(?<$1>[^/]+)');
+      return { pattern: new RegExp(`^${pattern}$`), answer };
+    },
+  );
   return (request) => {
     const key = request.headers['x-doctor-secret-pubkey'];
     const doctor = key ? backend.doctors.find(({ secretPublicKey }) => secretPublicKey === key) : undefined;
-    if (key && !doctor) return { ...json({ error: 'Unknown doctor key' }), status: 401 };
-    return routes[`${request.method} ${request.url.pathname}`]?.(request, doctor);
+    if (key && !doctor) return refusal(401, 'Unknown doctor key');
+    for (const { pattern, answer } of routes) {
+      const match = pattern.exec(`${request.method} ${request.url.pathname}`);
+      if (match) return answer({ ...request, params: match.groups ?? {} }, doctor);
+    }
   };
 }

@@ -65,7 +65,10 @@ const asJson = sql`json_object(
   'patientEmail', p.email, 'patientStreet', p.street, 'patientHouseNumber', p.house_number,
   'patientPostalCode', p.postal_code, 'patientCity', p.city, 'patientCountry', p.country,
   'patientInsurance', p.insurance, 'patientAdditionalInsurance', p.additional_insurance,
-  'patientLanguage', p.language,
+  'patientLanguage', p.language, 'patientPublicKey', NULL,
+  'isInWaitingRoom', json('false'), 'doctenaPatientId', NULL, 'doctenaPatientNote', NULL,
+  'doctenaReasonName', NULL, 'doctenaPracticeId', NULL, 'doctenaCalendarId', NULL,
+  'doctenaAppointmentId', NULL, 'doctenaVisitReasonId', NULL,
   'parentId', a.parent_id, 'parentAppointment', NULL, 'childAppointments', json_array())`;
 
 function readAppointments(db: Database, condition: Sql): Appointment[] {
