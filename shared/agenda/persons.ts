@@ -1,5 +1,22 @@
+import type { TranslatedText } from './reasons.ts';
+
+/** What the online agenda adds to a person. An offline agenda has none of these fields. */
+export interface OnlinePerson {
+  practiceId: number;
+  practiceName: string | null;
+  /** Whether patients find the person in the patient app, with which reason, and until which day they may book. */
+  isSearchable: boolean;
+  searchReasonId: number | null;
+  bookingAllowedUntilDate: string | null;
+  message: TranslatedText;
+  doctenaPracticeId: number | null;
+  doctenaCalendarId: number | null;
+  /** The key itself never leaves the back end. */
+  hasDoctenaKey: boolean;
+}
+
 /** A column of the agenda: a doctor, an assistant or a room. */
-export interface CalendarPerson {
+export interface CalendarPerson extends Partial<OnlinePerson> {
   /** Unique in the whole practice. */
   id: number;
   name: string;

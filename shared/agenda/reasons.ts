@@ -1,6 +1,22 @@
 import { type Language, languages } from '../languages.ts';
 
-export interface AppointmentReason {
+/** The online agenda's rules for patients who book by themselves. An offline agenda has none of these fields. */
+export interface BookingRules {
+  isPrivate: boolean;
+  /** Bookings are approved without review. */
+  isAutoApprove: boolean;
+  /** How long before the appointment the patient may cancel, or null for no limit. */
+  cancellationHoursBefore: number | null;
+  descriptionMessage: TranslatedText;
+  /** True only while the requirements have a text. */
+  isAttachmentRequired: boolean;
+  attachmentRequirements: TranslatedText;
+  /** Not edited, and sent back as they came. */
+  patientType: unknown;
+  maxPatientsPerSlot: unknown;
+}
+
+export interface AppointmentReason extends Partial<BookingRules> {
   id: number;
   reasonName: TranslatedText;
   durationMinutes: number;
