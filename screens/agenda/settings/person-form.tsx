@@ -32,7 +32,7 @@ export function PersonForm(props: { person: CalendarPerson | null; total: number
     done: t('calendarPersonSettings.feedback.personUpdated', 'Personne modifiée'),
     onSuccess: onClose,
   });
-  const flag = (key: Exclude<keyof Values, 'name' | 'role'>) => ({
+  const flag = (key: 'showSchoolHolidays' | 'isSelectableAsParent' | 'isSelectableAsChild') => ({
     checked: values[key],
     onChange: (event: ChangeEvent<HTMLInputElement>) =>
       setValues({ ...values, [key]: event.currentTarget.checked }),
