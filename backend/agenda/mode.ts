@@ -16,6 +16,7 @@ import { onlineDoctorId } from '../online/online.ts';
 import { hasFeed } from './ics/address.ts';
 import { createPerson, listPersons } from './offline/persons.ts';
 import { createReason } from './offline/reasons.ts';
+import { getCalendarTransferStatus } from './transfer/progress.ts';
 
 const MODE = 'calendarPracticeMode';
 /** When the doctor joined the offline agenda. It keeps the default person from being added twice. */
@@ -47,6 +48,7 @@ export const getCalendarPracticeStatus = (here: DoctorData): CalendarPracticeSta
   mode: getCalendarPracticeMode(here),
   doctorMode: getDoctorCalendarMode(here),
   isServer: getIsServer(),
+  transfer: getCalendarTransferStatus(),
 });
 
 /** With `openCalendar`, a doctor who is new to a practice with an offline agenda joins it first. */

@@ -2,10 +2,18 @@
 export const calendarModes = ['none', 'offline', 'transferring', 'transferred'] as const;
 export type CalendarMode = (typeof calendarModes)[number];
 
+/** How far the offline agenda's move online has come, in appointments. */
+export interface CalendarTransferProgress {
+  state: 'idle' | 'running' | 'done' | 'interrupted';
+  done: number;
+  total: number;
+}
+
 export interface CalendarPracticeStatus {
   mode: CalendarMode;
   doctorMode: CalendarMode;
   isServer: boolean;
+  transfer: CalendarTransferProgress;
 }
 
 /** Which agendas a doctor has, and can have. */
