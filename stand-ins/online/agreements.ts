@@ -1,6 +1,7 @@
 import { createHash, createHmac, randomBytes, randomInt } from 'node:crypto';
 import { json, type StandInRequest } from '../harness.ts';
-import type { Backend, RegisteredDoctor, Routes } from './backend.ts';
+import type { Backend, RegisteredDoctor } from './backend.ts';
+import type { Routes } from './routes.ts';
 
 const LIFETIME_SECONDS = 600;
 const MOST_GUESSES = 5;

@@ -1,7 +1,8 @@
 import { EventEmitter } from 'node:events';
-import { type Handler, json, type StandInRequest, type StandInResponse } from '../harness.ts';
+import type { Handler } from '../harness.ts';
 import { agreementRoutes } from './agreements.ts';
 import { type OcrService, ocrRoutes } from './ocr.ts';
+import { type Routes, refusal } from './routes.ts';
 
 /** A doctor of the maker's register. */
 export interface RegisteredDoctor {
@@ -27,6 +28,8 @@ export interface AppAccount {
   publicKey: string;
   privateKey: string;
   family?: { patientId: number; relationshipType: string }[];
+  /** The card that a practice linked to the account, by the doctor's id. */
+  cards?: Record<number, number | null>;
 }
 
 /** A row of the agenda under its field names on the wire. Ids are unique per table, across doctors. */
@@ -42,6 +45,8 @@ export const agendaTables = () => ({
   exceptions: [] as AgendaRow[],
   tempPatients: [] as AgendaRow[],
   appointments: [] as AgendaRow[],
+  /** What was booked at the outside platform. */
+  doctenaAppointments: [] as AgendaRow[],
 });
 
 export class Backend {
@@ -49,6 +54,8 @@ export class Backend {
   accounts: AppAccount[] = [];
   agenda = agendaTables();
   ocr?: Partial<OcrService>;
+  /** Answers every request with 503. */
+  isDown = false;
   /** "doctor" events carry a doctor's id and the live event to push to his practice. */
   events = new EventEmitter<{
     doctor: [doctorId: number, event: { type: string; [field: string]: unknown }];
@@ -67,36 +74,20 @@ export class Backend {
   }
 }
 
-export interface BackendRequest extends StandInRequest {
-  /** The named segments of the path. */
-  params: Record<string, string>;
-}
-
-/** Routes by "METHOD /path/:name". `doctor` is the one whose key the request carries. */
-export type Routes = Record<
-  string,
-  (
-    request: BackendRequest,
-    doctor: RegisteredDoctor | undefined,
-  ) => StandInResponse | undefined | Promise<StandInResponse | undefined>
->;
-
-export const bodyOf = (request: StandInRequest) => JSON.parse(String(request.body) || 'null');
-export const refusal = (status: number, error: string, code?: string): StandInResponse => ({
-  ...json({ error, code }),
-  status,
-});
-
 /** The maker's online backend. Pass a `Backend` to keep its state in hand. */
 export function onlineBackend(options: Partial<Backend> = {}): Handler {
   const backend = options instanceof Backend ? options : new Backend(options);
-  const routes = Object.entries<Routes[string]>({ ...agreementRoutes(backend), ...ocrRoutes(backend) }).map(
-    ([route, answer]) => {
+  const all: Routes = { ...agreementRoutes(backend), ...ocrRoutes(backend) };
+  const parameters = (route: string) => route.split(':').length;
+  const routes = Object.entries(all)
+    // "/appointments/waiting" comes before "/appointments/:id".
+    .sort(([one], [other]) => parameters(one) - parameters(other))
+    .map(([route, answer]) => {
       const pattern = route.replace(/[.*+?^$()]/g, '\\$&').replace(/:(\w+)/g, '(?<$1>[^/]+)');
       return { pattern: new RegExp(`^${pattern}$`), answer };
-    },
-  );
+    });
   return (request) => {
+    if (backend.isDown) return { status: 503 };
     const key = request.headers['x-doctor-secret-pubkey'];
     const doctor = key ? backend.doctors.find(({ secretPublicKey }) => secretPublicKey === key) : undefined;
     if (key && !doctor) return refusal(401, 'Unknown doctor key');

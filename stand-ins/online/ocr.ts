@@ -1,5 +1,6 @@
 import { json } from '../harness.ts';
-import type { Backend, Routes } from './backend.ts';
+import type { Backend } from './backend.ts';
+import type { Routes } from './routes.ts';
 
 /** It reads nothing: every PDF gets the same answer. */
 export interface OcrService {
