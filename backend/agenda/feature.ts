@@ -38,6 +38,7 @@ declare module '../core/refusal.ts' {
       | 'HAS_APPOINTMENTS'
       | 'agenda_card_not_at_colleagues'
       | 'agenda_end_before_start'
+      | 'agenda_is_online'
       | 'agenda_not_set_up'
       | 'agenda_note_type_missing'
       | 'agenda_patient_missing'

@@ -7,12 +7,12 @@ import {
 import type { Database, DoctorData } from '../core/database.ts';
 import { isDemoDoctor } from '../core/demo-practice.ts';
 import { announce } from '../core/events.ts';
-import { getIsServer } from '../core/installation.ts';
+import { getIsServer, getPractice } from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
-import { onlineDoctorId } from '../online/online.ts';
+import { hasDoctorSeed, onlineDoctorId } from '../online/online.ts';
 import { hasFeed } from './ics/address.ts';
 import { createPerson, listPersons } from './offline/persons.ts';
 import { createReason } from './offline/reasons.ts';
@@ -22,10 +22,10 @@ const MODE = 'calendarPracticeMode';
 /** When the doctor joined the offline agenda. It keeps the default person from being added twice. */
 const OPENED_AT = 'calendarOfflineOpenedAt';
 
-/** A doctor without a mode of his own follows his colleagues. */
+/** A doctor without a mode of his own follows his colleagues, unless he already uses the online agenda. */
 export function getDoctorCalendarMode(here: DoctorData): CalendarMode {
   const own = storedMode(here.db);
-  return own === 'none' ? getCalendarPracticeMode(here) : own;
+  return own === 'none' && onlineDoctorId(here.db) === null ? getCalendarPracticeMode(here) : own;
 }
 
 /** Whether the online agenda holds this doctor's appointments. */
@@ -39,17 +39,42 @@ function getCalendarPracticeMode(here: DoctorData): CalendarMode {
   return (['transferring', 'offline', 'transferred'] as const).find((mode) => modes.includes(mode)) ?? 'none';
 }
 
+/** Moves every doctor of the offline agenda to another mode, each in one transaction with `alongside`. */
+export function setCalendarPracticeModeOnAllDbs(
+  here: DoctorData,
+  mode: CalendarMode,
+  alongside: (each: DoctorData) => void = () => {},
+): void {
+  for (const each of [here, ...otherDoctors(here.doctor)]) {
+    // One without a mode of his own follows the others, or already uses the online agenda.
+    if (['none', mode].includes(storedMode(each.db))) continue;
+    each.db.transaction(() => {
+      alongside(each);
+      writeSetting(each.db, each.doctor, MODE, mode);
+      announce('agendaMode', each.doctor);
+    });
+  }
+}
+
 const storedMode = (db: Database): CalendarMode => {
   const stored = readSetting(db, MODE);
   return calendarModes.find((mode) => mode === stored) ?? 'none';
 };
 
-export const getCalendarPracticeStatus = (here: DoctorData): CalendarPracticeStatus => ({
-  mode: getCalendarPracticeMode(here),
-  doctorMode: getDoctorCalendarMode(here),
-  isServer: getIsServer(),
-  transfer: getCalendarTransferStatus(),
-});
+export function getCalendarPracticeStatus(here: DoctorData): CalendarPracticeStatus {
+  const mode = getCalendarPracticeMode(here);
+  return {
+    mode,
+    doctorMode: getDoctorCalendarMode(here),
+    isServer: getIsServer(),
+    hasOnlineDoctor: mode !== 'transferred' && hasOnlineDoctorOnServer(here),
+    transfer: getCalendarTransferStatus(),
+    practice: mode === 'transferred' ? getPractice() : null,
+  };
+}
+
+const hasOnlineDoctorOnServer = (here: DoctorData): boolean =>
+  [here, ...otherDoctors(here.doctor)].some(isDoctorOnline);
 
 /** With `openCalendar`, a doctor who is new to a practice with an offline agenda joins it first. */
 export function getDoctorRegistrationStatus(
@@ -62,11 +87,14 @@ export function getDoctorRegistrationStatus(
   const isOffline = practiceMode === 'offline' || practiceMode === 'transferring';
   const offlineAgendaOpened = isOffline && readSetting(db, OPENED_AT) !== null;
   const isDemo = isDemoDoctor(doctor);
+  const externalId = onlineDoctorId(db);
   return {
+    doctorExternalId: externalId === null ? null : String(externalId),
+    hasSeed: hasDoctorSeed(db),
     hasIcsLink: hasFeed(db) || isDemo,
     icsLiteAndFull: liteAndFull(db),
     practiceMode,
-    canChooseAgenda: getIsServer() && practiceMode === 'none',
+    canChooseAgenda: getIsServer() && practiceMode === 'none' && !hasOnlineDoctorOnServer(here),
     offlineAgendaOpened,
     offlineAgendaNeedsServer: !getIsServer() && !isDemo && isOffline && (offlineAgendaOpened || !hasFeed(db)),
   };
@@ -80,9 +108,10 @@ const wantsOwnAgenda = (db: Database): boolean => !hasFeed(db) || liteAndFull(db
 export function chooseOfflineAgenda(here: DoctorData): void {
   const mode = getCalendarPracticeMode(here);
   if (mode === 'transferring' || mode === 'transferred') refuse('calendar_transferring');
+  if (isDoctorOnline(here)) refuse('agenda_is_online');
   ensureOfflineDoctor(here);
   for (const colleague of otherDoctors(here.doctor)) {
-    if (wantsOwnAgenda(colleague.db)) ensureOfflineDoctor(colleague);
+    if (wantsOwnAgenda(colleague.db) && !isDoctorOnline(colleague)) ensureOfflineDoctor(colleague);
     else announce('agendaMode', colleague.doctor);
   }
 }

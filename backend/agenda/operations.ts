@@ -3,6 +3,7 @@ import type { MoveResult } from '#shared/agenda/appointment.ts';
 import { byName } from '#shared/agenda/persons.ts';
 import { localDay } from '#shared/dates.ts';
 import { day, flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
+import { getPractice, setPractice } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../db/doctor-databases.ts';
@@ -73,6 +74,14 @@ export const agendaOperations = {
   'choose-offline-agenda': operation('POST calendar/practice-mode/offline', {
     needs: 'settings.access',
     run: (_, call) => chooseOfflineAgenda(call),
+  }),
+
+  /** The practice at the online agenda that this computer shows. */
+  'get-practice': operation('local', { needs: 'user', reads: 'installation', run: () => getPractice() }),
+  'set-practice': operation('local', {
+    needs: 'settings.access',
+    input: { practiceId: rowId, practiceName: shortText.nullable() },
+    run: (practice) => setPractice(practice),
   }),
 
   /** The persons of every doctor to whom the user has access, on whichever server. */

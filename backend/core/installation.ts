@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import type { OnlinePractice } from '#shared/agenda/status.ts';
 import { languages } from '#shared/languages.ts';
 import { desktop } from './desktop.ts';
 import { DoctorCode } from './doctor-code.ts';
@@ -85,6 +86,12 @@ export const [getIsDemo, setIsDemo] = defineSetting('isDemo', flag, false);
 export const [getIsDuty, setIsDuty] = defineSetting('isDuty', maybe, null);
 export const [getIsOnDutyNow, setIsOnDutyNow] = defineSetting('isOnDutyNow', maybe, null);
 export const [getReferral, setReferral] = defineSetting('referral', z.string().nullable(), null);
+/** The practice at the online agenda that this installation shows. */
+export const [getPractice, setPractice] = defineSetting<OnlinePractice | null>(
+  'practice',
+  z.object({ practiceId: z.number().int().positive(), practiceName: z.string().nullable() }).nullable(),
+  null,
+);
 /** The address and port of this workstation's practice server. */
 export const [getServerIpAndPort, setServerIpAndPort] = defineSetting('serverIpAndPort', z.string(), '');
 

@@ -1,4 +1,5 @@
 import { hkdfSync } from 'node:crypto';
+import { OtherComputerError } from '#desktop/desktop.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { desktop } from '../core/desktop.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
@@ -10,6 +11,16 @@ const SEED = 'onlineBackendSeed';
 export function getDoctorSeed(db: Database): string | null {
   const sealed = readSetting(db, SEED);
   return sealed && desktop().secure.decrypt(sealed);
+}
+
+/** False too if it was sealed on another computer: the doctor must then activate the online agenda again. */
+export function hasDoctorSeed(db: Database): boolean {
+  try {
+    return getDoctorSeed(db) !== null;
+  } catch (error) {
+    // A keyring that doesn't answer right now still holds its key.
+    return !(error instanceof OtherComputerError);
+  }
 }
 
 export const saveDoctorSeed = ({ db, doctor }: DoctorData, seed: string): void =>

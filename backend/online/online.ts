@@ -8,4 +8,4 @@ export {
 } from './activation-state.ts';
 export { open, openContent, seal, sealContent } from './cipher.ts';
 export { isOnlineBackendSetUp, sendBackendRequest } from './client.ts';
-export { getDoctorKeyPair } from './doctor-key.ts';
+export { getDoctorKeyPair, hasDoctorSeed } from './doctor-key.ts';

@@ -10,6 +10,7 @@ export const agendaRefusals = {
     'Dossier introuvable chez les autres médecins du cabinet.',
   ),
   agenda_end_before_start: text('agendaRefusals.endBeforeStart', 'La fin doit venir après le début.'),
+  agenda_is_online: text('agendaRefusals.isOnline', 'Ce médecin utilise déjà l’agenda en ligne.'),
   agenda_not_set_up: text('agendaRefusals.notSetUp', 'Ce médecin n’a pas encore d’agenda.'),
   agenda_note_type_missing: text('agendaRefusals.noteTypeMissing', 'Choisissez un type de note qui existe.'),
   agenda_patient_missing: text(

@@ -13,11 +13,24 @@ export interface CalendarPracticeStatus {
   mode: CalendarMode;
   doctorMode: CalendarMode;
   isServer: boolean;
+  /** Whether a doctor of this computer uses the online agenda while the practice has none, or an offline one. */
+  hasOnlineDoctor: boolean;
   transfer: CalendarTransferProgress;
+  /** The online practice that took over the offline agenda. */
+  practice: OnlinePractice | null;
+}
+
+/** The installation's practice at the online agenda. */
+export interface OnlinePractice {
+  practiceId: number;
+  practiceName: string | null;
 }
 
 /** Which agendas a doctor has, and can have. */
 export interface DoctorRegistrationStatus {
+  /** The doctor's id at the online agenda. Without `hasSeed`, the activation must be repeated. */
+  doctorExternalId: string | null;
+  hasSeed: boolean;
   hasIcsLink: boolean;
   /** "full" keeps the application's own agenda beside the feed's. */
   icsLiteAndFull: string | null;
