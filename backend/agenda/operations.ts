@@ -111,6 +111,7 @@ export const agendaOperations = {
     input: { ids, since: day.optional() },
     run({ ids, since }, { db }) {
       const today = localDay();
+      const latestInvoiceId = db.value<number>`SELECT coalesce(max(id), 0) FROM invoices`!;
       const invoiced = loadInvoicedCodes(db, ids, {
         first: since && since < today ? since : today,
         last: today,
@@ -119,6 +120,7 @@ export const agendaOperations = {
         ...card,
         unpaidInvoices: card.unpaidInvoices ?? [],
         invoicedCodes: invoiced.get(card.id) ?? null,
+        latestInvoiceId,
       }));
     },
   }),

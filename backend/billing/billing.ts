@@ -18,7 +18,7 @@ export {
   insertPidHistory,
   pidInvoiceFields,
 } from './invoices/write-direct-payment.ts';
-export { findInvoiceWriteRequest } from './invoices/write-once.ts';
+export { findInvoiceWriteRequest, refuseBilledVisit } from './invoices/write-once.ts';
 export {
   getInvoiceAddressees,
   getInvoiceForDocument,

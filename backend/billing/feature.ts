@@ -97,6 +97,7 @@ declare module '../core/refusal.ts' {
       | 'recipient_not_found'
       | 'request_key_taken'
       | 'statement_not_found'
-      | 'template_not_found';
+      | 'template_not_found'
+      | 'visit_billed';
   }
 }

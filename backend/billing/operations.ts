@@ -4,7 +4,7 @@ import { type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/i
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { invoicePapers } from '#shared/billing/reminders.ts';
 import { decidePermission } from '#shared/permissions.ts';
-import { amount, count, day, filled, flag, listOf, oneOf, rowId } from '../core/fields.ts';
+import { amount, count, day, filled, flag, listOf, oneOf, rowId, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker, rawJsonAnswer } from '../core/worker.ts';
@@ -63,6 +63,7 @@ const classicInvoice = {
   requestAttempt: count(0).catch(0),
   /** The estimate that the invoice is made from. */
   estimationId: rowId.nullish(),
+  latestInvoiceId: whole.nullish(),
 };
 
 const invoiceWrites = {

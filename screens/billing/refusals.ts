@@ -1,6 +1,10 @@
 import { text } from '../data/text.ts';
 
 export const refusals = {
+  visit_billed: text(
+    'invoiceClassicStep2.visitBilled',
+    'Cette visite vient d’être facturée à un autre poste. Pour une autre facture, repartez de la file d’attente.',
+  ),
   invoice_moved_on: text(
     'invoiceClassicStep2.movedOn',
     'Cette facture a avancé depuis. Corrigez son paiement dans l’historique.',

@@ -23,6 +23,8 @@ export interface InvoiceStepState {
   convertInvoiceId?: number;
   /** Where in the agenda to return. */
   calendarReturn?: { mode: 'practice' | 'doctor'; selectedPersonId: string };
+  /** From the queue: the newest of all invoices that its user knew. A later one of the patient bills the same visit. */
+  latestInvoiceId?: number;
   v2?: boolean;
   econnector?: boolean;
   saas?: boolean;
@@ -59,6 +61,12 @@ export const pidVariantFlags = (variant: PidVariant) => ({
   v2: variant !== 'soap-v1',
   econnector: variant === 'econnector' || variant === 'saas',
   saas: variant === 'saas',
+});
+
+/** What an invoice from the agenda's queue carries through all its steps. It isn't part of the patient's draft. */
+export const visitOf = (state: InvoiceStepState | null) => ({
+  calendarReturn: state?.calendarReturn,
+  latestInvoiceId: state?.latestInvoiceId,
 });
 
 /** The state with its acts in one list again, as the entry and the classic steps take them. */

@@ -5,6 +5,8 @@ export interface InvoiceWriteRequest {
   patient_id: number;
   /** The idempotency key, the same for every retry. Without one, every call writes a new invoice. */
   requestKey: string | null;
+  /** The newest of all invoices that the user knew. The write refuses if the patient has a later one. */
+  latestInvoiceId?: number | null;
   /** Counts the user's choices under the key: a higher one may replace what an earlier one wrote. */
   requestAttempt?: number;
 }
@@ -22,13 +24,14 @@ export interface InvoiceWriteResult {
  */
 export function writeInvoiceOnce(
   db: Database,
-  { patient_id, requestKey, requestAttempt = 0 }: InvoiceWriteRequest,
+  { patient_id, latestInvoiceId, requestKey, requestAttempt = 0 }: InvoiceWriteRequest,
   insert: () => number,
   rewrite?: (invoiceId: number) => boolean,
 ): InvoiceWriteResult {
   return db.transaction(() => {
     const known = requestKey ? findInvoiceWriteRequest(db, requestKey) : undefined;
     if (!known) {
+      refuseBilledVisit(db, patient_id, latestInvoiceId);
       const invoiceId = insert();
       if (requestKey) {
         db.run`
@@ -45,6 +48,15 @@ export function writeInvoiceOnce(
       UPDATE invoice_write_requests SET request_attempt = ${requestAttempt} WHERE request_key = ${requestKey}`;
     return { invoiceId, repeated: true, rewritten };
   });
+}
+
+/** Keeps two workstations from billing the same visit: the second one must see the first one's invoice. */
+export function refuseBilledVisit(db: Database, patientId: number, latestInvoiceId?: number | null): void {
+  if (latestInvoiceId == null) return;
+  const invoiceId = db.value<number>`
+    SELECT max(id) FROM invoices
+    WHERE patient_id = ${patientId} AND id > ${latestInvoiceId} AND deleted_at IS NULL AND fully_deleted_at IS NULL`;
+  if (invoiceId) refuse('visit_billed', { invoiceId });
 }
 
 /** Looks a request key up, to learn whether an unconfirmed write succeeded. */

@@ -185,3 +185,23 @@ test('a pre-invoice that two workstations have simulated is paid once', async ()
   addPreview();
   expect(await ask('write-direct-payment', there)).toMatchObject({ kind: 'saved' });
 });
+
+test('two workstations that bill the same visit from the queue make one invoice', async () => {
+  const { ask, db, payments } = await soapPractice();
+  await ask('add-facture-classique', { ...invoiceOf(['10,00']), patient_id: 2 });
+  const latestOf = async (id: number) =>
+    (await ask('queue-patient-summaries', { ids: [id] }))[0]!.latestInvoiceId;
+  const seen = { latestInvoiceId: await latestOf(1) };
+  const classic = (requestKey: string) => ({ ...invoiceOf(['50,00']), ...seen, requestKey });
+  const direct = { ...(await commandOf(ask)), ...seen };
+
+  const { invoiceId } = await ask('add-facture-classique', classic('here'));
+  expect(await ask('add-facture-classique', classic('here'))).toEqual({ invoiceId });
+  const refused = { code: 'visit_billed', detail: { invoiceId } };
+  await expect(ask('add-facture-classique', classic('there'))).rejects.toMatchObject(refused);
+  await expect(ask('write-direct-payment', direct)).rejects.toMatchObject(refused);
+  expect([payments, db.value`SELECT count(*) FROM invoices WHERE patient_id = 1`]).toEqual([[], 1]);
+
+  const aware = { ...direct, latestInvoiceId: await latestOf(1) };
+  expect(await ask('write-direct-payment', aware)).toMatchObject({ kind: 'saved' });
+});

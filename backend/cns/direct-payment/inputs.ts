@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { pidVariants } from '#shared/billing/invoice-steps.ts';
 import { actLines, pidInvoiceFields } from '../../billing/billing.ts';
-import { day, filled, flag, oneOf, rowId } from '../../core/fields.ts';
+import { day, filled, flag, oneOf, rowId, whole } from '../../core/fields.ts';
 
 /** Other programs send identifiers as numbers too. */
 export const identifier = z.union([filled, z.number().transform(String)]);
@@ -47,5 +47,6 @@ export const writeCommand = z.object({
   invoicePreviewId: rowId.nullish(),
   estimationId: rowId.nullish(),
   convertInvoiceId: rowId.nullish(),
+  latestInvoiceId: whole.nullish(),
 });
 export type PidWriteCommand = z.output<typeof writeCommand>;

@@ -9,6 +9,7 @@ import {
   findInvoiceWriteRequest,
   knownPatient,
   markEstimationConverted,
+  refuseBilledVisit,
 } from '../../billing/billing.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
@@ -171,6 +172,7 @@ function checkPayable(db: Database, command: PidWriteCommand): void {
   const { invoice, validation, convertInvoiceId, invoicePreviewId } = command;
   const patientId = knownPatient(db, invoice.patient_id);
   if (convertInvoiceId) checkConvertible(db, convertInvoiceId, patientId);
+  refuseBilledVisit(db, patientId, command.latestInvoiceId);
   checkNotValidated(db, validation);
   const ofPatient = sql`FROM cns_sends WHERE patient_id = ${patientId} AND kind = 'payment'`;
   if (db.value`SELECT 1 ${ofPatient} AND state <> 'complete'`) refuse('direct_payment_open');

@@ -55,11 +55,12 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
   if (!pricing || !billing.isReady || reads.some((read) => read.isPending))
     return <Loading height="2.5rem" />;
   const patient = card.data;
+  const latestInvoiceId = summary.data?.[0]?.latestInvoiceId;
   if (!patient) return <Text c="dimmed">{t('calendar.queue.cardRemoved', 'La fiche a été supprimée.')}</Text>;
 
   const bill = (lines: CnsCodeLine[], source?: InvoiceSource) => {
     setWantsMore(false);
-    billing.startQueueInvoice(patient, lines, pricing.codes, source);
+    billing.startQueueInvoice(patient, lines, pricing.codes, { ...source, latestInvoiceId });
   };
   const billText = (fastText: string) => bill(linesOfFastText(fastText, localDay(), pricing));
   const templateName = (fastText: string) =>

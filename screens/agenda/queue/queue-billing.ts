@@ -22,8 +22,8 @@ export const pidTypes = {
 const fastInvoiceTypes = ['Classicv2', 'Classic', 'Prefacture', ...Object.keys(pidTypes)];
 
 export type QueueBilling = ReturnType<typeof useQueueBilling>;
-/** The estimate or the prefacture that the acts come from. */
-export type InvoiceSource = Pick<InvoiceStepState, 'estimationId' | 'invoicePreviewId'>;
+/** The estimate or the prefacture that the acts come from, and the newest invoice that the user knew. */
+export type InvoiceSource = Pick<InvoiceStepState, 'estimationId' | 'invoicePreviewId' | 'latestInvoiceId'>;
 
 /** The queue's payment settings, and the start of an invoice according to them. Render `paymentModal`. */
 export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {

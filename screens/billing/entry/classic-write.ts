@@ -38,6 +38,9 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
   const [isMeant, setMeant] = useState(false);
   const [isWriting, setWriting] = useState(false);
   const [isUnconfirmed, setUnconfirmed] = useState(false);
+  /** The invoice that another workstation has made of the same visit. */
+  const [billedElsewhere, setBilledElsewhere] = useState<number>();
+  const [isAnother, setAnother] = useState(false);
   const attempts = useRef(0);
 
   async function write(settlement: Settlement): Promise<void> {
@@ -55,7 +58,8 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
       await finish((await send(settlement)).invoiceId);
     } catch (error) {
       const isRefused = error instanceof Refusal && error.code !== 'server_unreachable';
-      if (isRefused) notifyError(error);
+      if (isRefused && error.code === 'visit_billed') setBilledElsewhere(Number(error.detail.invoiceId));
+      else if (isRefused) notifyError(error);
       setUnconfirmed(!isRefused);
       void written.refetch();
     } finally {
@@ -75,6 +79,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
       requestKey,
       requestAttempt: attempts.current,
       estimationId: state.estimationId,
+      latestInvoiceId: isAnother ? null : state.latestInvoiceId,
     };
     if (payment) return makeRequest('add-invoice-as-paid-by-patient', { ...invoice, ...payment }, doctor);
     if (payerId) return makeRequest('add-invoice-as-other-payer', { ...invoice, payerId }, doctor);
@@ -92,19 +97,25 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
     await onWritten(invoiceId, requestKey);
   }
 
+  const invoiceId = billedElsewhere ?? written.data?.invoiceId;
   return {
     write,
     isWriting,
     isUnconfirmed,
     written,
-    /** An invoice exists under the key, and the user hasn't said whether it is this one. */
-    isUndecided: !!written.data && !isMeant,
+    /** The invoice that exists already, here or from another workstation. */
+    invoiceId,
+    isBilledElsewhere: !!billedElsewhere,
+    /** An invoice exists, and the user hasn't said whether it is this one. */
+    isUndecided: !!billedElsewhere || (!!written.data && !isMeant),
     correct: () => setMeant(true),
     /** Continues with the existing invoice. */
-    takeWritten: () => written.data && finish(written.data.invoiceId),
+    takeWritten: () => invoiceId && finish(invoiceId),
     /** Leaves the existing invoice alone and starts another. */
     startAnew: () => {
       localStorage.removeItem(unconfirmed);
+      setBilledElsewhere(undefined);
+      setAnother(true);
       setMeant(false);
       attempts.current = 0;
       setUnconfirmed(false);

@@ -2,7 +2,7 @@ import { Button } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useLocation, useNavigate } from 'react-router';
-import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import { type InvoiceStepState, visitOf } from '#shared/billing/invoice-steps.ts';
 import { PatientHeader } from '../../patients/open/patient-header.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { invoicePages } from './classic-invoice.ts';
@@ -32,7 +32,7 @@ export function InvoiceEntryPage() {
   const open = (flow: 'classic' | 'pid') => (next: InvoiceStepState) =>
     openInvoice({
       flow,
-      state: { ...next, calendarReturn: state?.calendarReturn },
+      state: { ...next, ...visitOf(state) },
       onCompleted: () => navigate(invoicePages.entry, { replace: true }),
     });
   if (!patientId) {
@@ -73,7 +73,7 @@ export function ClassicPaymentPage() {
             variant="subtle"
             component={Link}
             to={invoicePages.entry}
-            state={{ patientId, calendarReturn: state.calendarReturn }}
+            state={{ patientId, ...visitOf(state) }}
           >
             {t('invoiceClassicStep2.changeActs', 'Modifier les actes')}
           </Button>

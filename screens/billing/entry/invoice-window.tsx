@@ -2,7 +2,7 @@ import { Breadcrumbs, UnstyledButton } from '@mantine/core';
 import { type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
-import { type InvoiceStepState, withAllActs } from '#shared/billing/invoice-steps.ts';
+import { type InvoiceStepState, visitOf, withAllActs } from '#shared/billing/invoice-steps.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
@@ -65,7 +65,7 @@ export function useInvoiceFlow() {
     openInvoice: (request: InvoiceFlowRequest) => {
       const { flow, doctor } = request;
       let { state } = request;
-      const { calendarReturn, ...given } = state;
+      const { calendarReturn, latestInvoiceId, ...given } = state;
       const { patientId, codesCNS } = given;
       if (flow === 'invoice' && patientId && !doctor) {
         // Given acts join the draft, so that nothing typed earlier is lost.
@@ -73,7 +73,7 @@ export function useInvoiceFlow() {
         const typed =
           draft?.codesCNS?.filter(({ uuid }) => !codesCNS?.some((line) => line.uuid === uuid)) ?? [];
         if (codesCNS) drafts.set(patientId, { ...draft, ...given, codesCNS: [...typed, ...codesCNS] });
-        state = { patientId, calendarReturn };
+        state = { patientId, calendarReturn, latestInvoiceId };
       }
       if (isInModal || doctor) openPaymentModal({ ...request, state });
       else void navigate(starts[flow].page, { state });
@@ -99,7 +99,7 @@ function InvoiceWindow({
   const [paymentKey, setPaymentKey] = useState<string>();
   const [isPaidDirectly, setPaidDirectly] = useState(false);
   const goTo = (next: InvoiceStep) => (nextState: InvoiceStepState, key?: string) => {
-    setState(nextState);
+    setState({ ...nextState, ...visitOf(request.state) });
     setPaymentKey(key);
     setStep(next);
   };

@@ -11,10 +11,10 @@ type Writing = ReturnType<typeof useClassicWrite>;
 
 /** Warns that the invoice exists already: after a lost answer, or when the user has come back. */
 export function WriteNotice(writing: Writing) {
-  const { isWriting, isUnconfirmed, written } = writing;
+  const { isWriting, isUnconfirmed, written, invoiceId } = writing;
   const { t } = useTranslation();
   if (isWriting) return null;
-  if (written.data) return <Written invoiceId={written.data.invoiceId} {...writing} />;
+  if (invoiceId) return <Written {...writing} invoiceId={invoiceId} />;
   if (!isUnconfirmed) return null;
   return (
     <Alert color="red" role="alert">
@@ -36,6 +36,7 @@ export function WriteNotice(writing: Writing) {
 function Written({
   invoiceId,
   isUndecided,
+  isBilledElsewhere,
   takeWritten,
   correct,
   startAnew,
@@ -50,7 +51,11 @@ function Written({
   }, [isUndecided]);
   return (
     <Alert ref={notice} tabIndex={-1} data-autofocus color="yellow" role="alert">
-      <Text fw={600}>{t('invoiceClassicStep2.isWritten', 'Une facture est déjà enregistrée.')}</Text>
+      <Text fw={600}>
+        {isBilledElsewhere
+          ? t('invoiceClassicStep2.billedElsewhere', 'Un autre poste vient de facturer cette visite.')
+          : t('invoiceClassicStep2.isWritten', 'Une facture est déjà enregistrée.')}
+      </Text>
       <Text mih="1lh">
         {row &&
           t('invoiceClassicStep2.written', 'N° {{number}} du {{day}}, {{amount}} €', {
@@ -71,7 +76,7 @@ function Written({
         <Button variant="default" onClick={takeWritten}>
           {t('invoiceClassicStep2.printWritten', 'L’imprimer telle quelle')}
         </Button>
-        {isUndecided && (
+        {isUndecided && !isBilledElsewhere && (
           <Button variant="default" onClick={correct}>
             {t('invoiceClassicStep2.correct', 'La corriger')}
           </Button>

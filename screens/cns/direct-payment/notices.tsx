@@ -51,7 +51,8 @@ export function NotPaid({ reason, children }: { reason: CnsFailure | Error | nul
   const words = failure && failureTexts[failure.kind];
   // These name an earlier payment: "nothing was paid" would invite another one.
   const isRepeat =
-    reason instanceof Refusal && ['direct_payment_made', 'direct_payment_open'].includes(reason.code);
+    reason instanceof Refusal &&
+    ['direct_payment_made', 'direct_payment_open', 'visit_billed'].includes(reason.code);
   return (
     <Alert
       color={isRepeat ? 'yellow' : 'red'}

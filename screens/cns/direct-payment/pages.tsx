@@ -1,7 +1,7 @@
 import { Button } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useLocation, useNavigate } from 'react-router';
-import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import { type InvoiceStepState, visitOf } from '#shared/billing/invoice-steps.ts';
 import { invoicePages } from '../../billing/entry/classic-invoice.ts';
 import { useInvoiceDrafts } from '../../billing/entry/invoice-draft.ts';
 import { useLeaveInvoice } from '../../billing/entry/leave-invoice.ts';
@@ -29,7 +29,7 @@ export function DirectPaymentPage() {
             variant="subtle"
             component={Link}
             to={invoicePages.entry}
-            state={{ patientId, calendarReturn: state.calendarReturn }}
+            state={{ patientId, ...visitOf(state) }}
           >
             {t('invoiceClassicStep2.changeActs', 'Modifier les actes')}
           </Button>

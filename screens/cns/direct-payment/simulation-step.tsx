@@ -72,6 +72,7 @@ export function PidSimulationStep(host: DirectPaymentHost) {
         invoicePreviewId,
         convertInvoiceId,
         estimationId: state.estimationId,
+        latestInvoiceId: state.latestInvoiceId,
       },
       doctor,
     );
