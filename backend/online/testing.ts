@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Desktop } from '#desktop/desktop.ts';
 import type { StandIn } from '#stand-ins/harness.ts';
+import { openAgenda } from '#stand-ins/online/agenda-setup.ts';
 import { type AppAccount, Backend, onlineBackend, type RegisteredDoctor } from '#stand-ins/online/backend.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import type { DoctorData } from '../core/database.ts';
@@ -11,14 +12,15 @@ import { keyPairFrom } from './cipher.ts';
 import { keyPairOf, saveDoctorSeed, secretPublicKeyOf } from './doctor-key.ts';
 
 /**
- * Starts the online backend's stand-in for one test, with these doctors activated: the first has the id 1. It sets a
- * desktop toolkit that has only secure storage.
+ * Starts the online backend's stand-in for one test, with these doctors activated: the first has the id 1. Each has a
+ * person and a reason in the online agenda. It sets a desktop toolkit that has only secure storage.
  */
 export async function testOnlineBackend(
   ...practice: DoctorData[]
 ): Promise<{ backend: Backend; standIn: StandIn }> {
   setDesktop({ secure: testMigrationContext.secure } as Desktop);
   const backend = new Backend({ doctors: practice.map(activate) });
+  for (const doctor of backend.doctors) openAgenda(backend, doctor);
   return { backend, standIn: await testStandIn('VUZO_ONLINE_BACKEND', onlineBackend(backend)) };
 }
 

@@ -1,6 +1,8 @@
 import { EventEmitter } from 'node:events';
 import type { Handler } from '../harness.ts';
+import { agendaRoutes } from './agenda.ts';
 import { agreementRoutes } from './agreements.ts';
+import { doctenaRoutes } from './doctena.ts';
 import { type OcrService, ocrRoutes } from './ocr.ts';
 import { type Routes, refusal } from './routes.ts';
 
@@ -77,7 +79,12 @@ export class Backend {
 /** The maker's online backend. Pass a `Backend` to keep its state in hand. */
 export function onlineBackend(options: Partial<Backend> = {}): Handler {
   const backend = options instanceof Backend ? options : new Backend(options);
-  const all: Routes = { ...agreementRoutes(backend), ...ocrRoutes(backend) };
+  const all: Routes = {
+    ...agreementRoutes(backend),
+    ...ocrRoutes(backend),
+    ...agendaRoutes(backend),
+    ...doctenaRoutes(backend),
+  };
   const parameters = (route: string) => route.split(':').length;
   const routes = Object.entries(all)
     // "/appointments/waiting" comes before "/appointments/:id".
