@@ -7,7 +7,8 @@ import { officialDistances } from './distances.ts';
 import { esanteDirectory } from './esante-directory.ts';
 import { type Handler, startStandIn } from './harness.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
-import { onlineBackend } from './online/backend.ts';
+import { Backend, onlineBackend } from './online/backend.ts';
+import { Relay } from './online/relay.ts';
 import { remoteBackup } from './remote-backup.ts';
 import { monographs, prescriptionCheck } from './vidal.ts';
 
@@ -20,6 +21,10 @@ const doctors = [
 
 const cns = { ...directPayments(), ...depositedDocuments() };
 
+const backend = new Backend({
+  sendMail: ({ to, subject, code = '' }) => console.log(`[demo mail to ${to}] ${subject} ${code}`),
+});
+
 /** The stand-ins of the demo, by the variable that holds their service's address. */
 const standIns: Record<string, Handler> = {
   // No indexes: they would be copied to every doctor of the data folder, real ones included.
@@ -31,9 +36,8 @@ const standIns: Record<string, Handler> = {
   VUZO_BACKUP_SERVICE: remoteBackup(),
   VUZO_DISTANCES: officialDistances,
   VUZO_MAKER_SITE: makerSite(),
-  VUZO_ONLINE_BACKEND: onlineBackend({
-    sendMail: ({ to, subject, code = '' }) => console.log(`[demo mail to ${to}] ${subject} ${code}`),
-  }),
+  VUZO_ONLINE_BACKEND: onlineBackend(backend),
+  VUZO_ONLINE_RELAY: new Relay(backend).handler,
   VUZO_ERROR_SERVICE: errorService,
 };
 

@@ -4,6 +4,7 @@ import https from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import type { TLSSocket } from 'node:tls';
+import { type WebSocket, WebSocketServer } from 'ws';
 
 export interface StandInRequest {
   method: string;
@@ -20,6 +21,8 @@ export interface StandInResponse {
   body?: string | Uint8Array;
   /** Drops the connection instead of answering. */
   cut?: boolean;
+  /** Accepts the WebSocket that the request asks for. */
+  accept?(socket: WebSocket): void;
 }
 
 /** The protocol of one outside service. Returning nothing answers 404. */
@@ -44,7 +47,7 @@ export async function startStandIn(handler: Handler, tls?: https.ServerOptions):
   const requests: StandInRequest[] = [];
   const failures: Failure[] = [];
 
-  async function serve(incoming: http.IncomingMessage, outgoing: http.ServerResponse): Promise<void> {
+  async function answer(incoming: http.IncomingMessage) {
     const { method = 'GET', url = '/', headers } = incoming;
     const clientCertificate = (incoming.socket as TLSSocket)
       .getPeerX509Certificate?.()
@@ -55,14 +58,25 @@ export async function startStandIn(handler: Handler, tls?: https.ServerOptions):
     const failure = failures.shift();
     const response: StandInResponse =
       failure === 'refuse' ? { status: 503 } : ((await handler(request)) ?? { status: 404 });
-    if (failure === 'cut' || response.cut) outgoing.destroy();
-    else if (failure !== 'stall')
-      outgoing.writeHead(response.status ?? 200, response.headers).end(response.body);
+    return { isCut: failure === 'cut' || response.cut, isStalled: failure === 'stall', response };
+  }
+  async function serve(incoming: http.IncomingMessage, outgoing: http.ServerResponse): Promise<void> {
+    const { isCut, isStalled, response } = await answer(incoming);
+    if (isCut) outgoing.destroy();
+    else if (!isStalled) outgoing.writeHead(response.status ?? 200, response.headers).end(response.body);
   }
   const listener: http.RequestListener = (incoming, outgoing) =>
     serve(incoming, outgoing).catch((error) => outgoing.writeHead(500).end(String(error)));
 
   const server = tls ? https.createServer(tls, listener) : http.createServer(listener);
+  const sockets = new WebSocketServer({ noServer: true });
+  server.on('upgrade', async (incoming, stream, head) => {
+    stream.on('error', () => {});
+    const { isCut, isStalled, response } = await answer(incoming);
+    if (isCut) stream.destroy();
+    else if (response.accept && !isStalled) sockets.handleUpgrade(incoming, stream, head, response.accept);
+    else if (!isStalled) stream.end(refusedUpgrade(response));
+  });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const address = `${tls ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
@@ -73,10 +87,19 @@ export async function startStandIn(handler: Handler, tls?: https.ServerOptions):
       if (!server.listening) return;
       server.close();
       server.closeAllConnections();
+      for (const socket of sockets.clients) socket.terminate();
       await once(server, 'close');
     },
   };
 }
+
+const refusedUpgrade = ({ status = 404, headers = {} }: StandInResponse): string =>
+  [
+    `HTTP/1.1 ${status} ${http.STATUS_CODES[status]}`,
+    'connection: close',
+    ...Object.entries(headers).map(([name, value]) => `${name}: ${value}`),
+    '\r\n',
+  ].join('\r\n');
 
 export const json = (value: unknown): StandInResponse => ({
   headers: { 'content-type': 'application/json' },

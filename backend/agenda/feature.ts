@@ -1,13 +1,23 @@
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
 import { seedDemo } from './demo.ts';
+import { liveAgendaChanges } from './live.ts';
 import { finishMoveTask } from './offline/move.ts';
 import { followCard, followMerge } from './offline/temp-patients.ts';
 import { agendaOperations } from './operations.ts';
 
 export const agenda = defineFeature({
   operations: agendaOperations,
-  changes: ['appointments', 'agendaSetup', 'agendaNotes', 'agendaPatients', 'agendaMode', 'workingHours'],
+  changes: [
+    'appointments',
+    'agendaSetup',
+    'agendaNotes',
+    'agendaPatients',
+    'agendaMode',
+    'workingHours',
+    'waitingRoom',
+  ],
+  extensions: [liveAgendaChanges],
   hooks: [
     onHook('patient-changed', (db, { doctor, patientId }) => followCard({ db, doctor }, patientId)),
     onHook('patients-merging', (db, { doctor, survivorId, goneId }) =>
@@ -20,8 +30,8 @@ export const agenda = defineFeature({
 
 declare module '../core/events.ts' {
   interface Changes {
-    /** A person's appointments or notes between two ISO 8601 instants. */
-    appointments: { person: number; from: string; to: string };
+    /** A person's appointments or notes, between two ISO 8601 instants if they are given. */
+    appointments: { person: number; from?: string; to?: string };
     /** Persons, reasons or note types. */
     agendaSetup: undefined;
     /** The number of notes of a type. */
@@ -29,6 +39,8 @@ declare module '../core/events.ts' {
     agendaPatients: undefined;
     agendaMode: undefined;
     workingHours: { person: number };
+    /** Booking requests of patients, which wait for the practice's approval. */
+    waitingRoom: undefined;
   }
 }
 

@@ -7,9 +7,9 @@ const addressSettings = {
   /** The maker's published files: the directory of doctors and the CNS indexes. */
   fileHost: 'VUZO_FILE_HOST',
   makerSite: 'VUZO_MAKER_SITE',
-  /** Witnesses signatures, and holds the online agenda. */
+  /** Witnesses signatures, and holds the online agenda. Several addresses are separated by commas. */
   onlineBackend: 'VUZO_ONLINE_BACKEND',
-  /** Pushes a doctor's live events, as ws:// or wss://. */
+  /** Pushes a doctor's live events, as ws:// or wss://. It may have several addresses, too. */
   onlineRelay: 'VUZO_ONLINE_RELAY',
   /** Holds the sealed files of patients. */
   onlineStorage: 'VUZO_ONLINE_STORAGE',
@@ -70,6 +70,12 @@ export const isServiceSetUp = (name: ServiceName): boolean => Boolean(process.en
 
 export const serviceAddress = (name: ServiceName): string =>
   process.env[addressSettings[name]] || refuse('service_not_set_up', { service: name });
+
+/** For a service that is reached at several addresses, the preferred one first. */
+export const serviceAddresses = (name: ServiceName): string[] =>
+  serviceAddress(name)
+    .split(',')
+    .flatMap((address) => address.trim() || []);
 
 /**
  * Sends one request to an outside service and returns its response, whatever the status. Without a response it

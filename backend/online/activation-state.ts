@@ -6,7 +6,7 @@ import { readSetting, writeSetting } from '../db/settings.ts';
 /** The id and code that a doctor entered, while the service waits for the signed agreements. Memory only. */
 export const pendingAgendaActivations = new Map<DoctorCode, { doctorId: number; code: string }>();
 
-const ONLINE_ID = 'doctorArveloExternalId';
+export const ONLINE_ID = 'doctorArveloExternalId';
 export const AGENDA_ACTIVATED_AT = 'agendaActivatedAt';
 
 /** The doctor's id at the online agenda, or null until the agenda is activated. */

@@ -1,6 +1,13 @@
 import type { DoctorData } from '../core/database.ts';
-import { refuse } from '../core/refusal.ts';
-import { callService, isServiceSetUp, type ServiceRequest, textOf } from '../network/services.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import {
+  callService,
+  isServiceSetUp,
+  type ServiceRequest,
+  type ServiceResponse,
+  serviceAddresses,
+  textOf,
+} from '../network/services.ts';
 import { extractSecretPublicKeyFromSeed } from './doctor-key.ts';
 
 export const isOnlineBackendSetUp = (): boolean => isServiceSetUp('onlineBackend');
@@ -19,7 +26,7 @@ export async function sendBackendRequest(
   asDoctor: DoctorData | null,
   request: ServiceRequest,
 ): Promise<unknown> {
-  const response = await callService('onlineBackend', {
+  const response = await callOnlineService('onlineBackend', {
     timeoutMs: 30_000,
     ...request,
     headers: { ...request.headers, ...(asDoctor && doctorKeyHeaders(asDoctor)) },
@@ -31,4 +38,37 @@ export async function sendBackendRequest(
     // For example a proxy's own page, sent with status 200.
     return refuse('service_outcome_unknown', { service: 'onlineBackend', reason: 'unreadable answer' });
   }
+}
+
+type OnlineService = 'onlineBackend' | 'onlineStorage';
+/** The address of each service that answered last. */
+const answering = new Map<OnlineService, string>();
+
+/**
+ * Like `callService`, for a service with several addresses: while one fails, the next is tried. A change is sent to
+ * another address only if it can't have reached the first.
+ */
+export async function callOnlineService(
+  name: OnlineService,
+  request: ServiceRequest,
+): Promise<ServiceResponse> {
+  const { method, body, json } = request;
+  const isRead = (method ?? (body === undefined && json === undefined ? 'GET' : 'POST')) === 'GET';
+  const { isRepeatable = isRead } = request;
+  const listed = serviceAddresses(name);
+  const first = Math.max(0, listed.indexOf(answering.get(name) ?? ''));
+  const addresses = [...listed.slice(first), ...listed.slice(0, first)];
+  for (const address of addresses) {
+    const isLast = address === addresses.at(-1);
+    try {
+      const response = await callService(name, { ...request, isRepeatable, address });
+      const isFailing = response.status >= 500;
+      if (!isFailing) answering.set(name, address);
+      if (!isFailing || !isRepeatable || isLast) return response;
+    } catch (error) {
+      const isUnsent = error instanceof Refusal && error.code === 'service_not_sent';
+      if (isLast || !(isUnsent || isRepeatable)) throw error;
+    }
+  }
+  return refuse('service_not_set_up', { service: name });
 }

@@ -5,7 +5,7 @@ import { desktop } from '../core/desktop.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 import { keyPairFrom } from './cipher.ts';
 
-const SEED = 'onlineBackendSeed';
+export const SEED = 'onlineBackendSeed';
 
 /** The secret from which a doctor's keys at the online backend derive. It is stored sealed. */
 export function getDoctorSeed(db: Database): string | null {

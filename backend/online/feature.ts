@@ -1,6 +1,7 @@
 import { defineFeature } from '../core/feature.ts';
+import { followLiveEvents } from './relay/live-events.ts';
 
-export const online = defineFeature({});
+export const online = defineFeature({ ...followLiveEvents() });
 
 declare module '../core/refusal.ts' {
   interface Refusals {

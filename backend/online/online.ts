@@ -7,5 +7,6 @@ export {
   saveOnlineDoctor,
 } from './activation-state.ts';
 export { open, openContent, seal, sealContent } from './cipher.ts';
-export { isOnlineBackendSetUp, sendBackendRequest } from './client.ts';
+export { callOnlineService, isOnlineBackendSetUp, sendBackendRequest } from './client.ts';
 export { getDoctorKeyPair, hasDoctorSeed } from './doctor-key.ts';
+export { liveEventReaders } from './relay/live-events.ts';

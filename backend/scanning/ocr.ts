@@ -10,7 +10,8 @@ import { operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { readDocument } from '../files/files.ts';
-import { callService, type ServiceResponse } from '../network/services.ts';
+import type { ServiceResponse } from '../network/services.ts';
+import { callOnlineService } from '../online/online.ts';
 import { lookupPatientByMatricule } from '../patients/patients.ts';
 import { patientIdsOf } from '../record/record.ts';
 import { buildScannedPagesPdf } from './pages.ts';
@@ -62,7 +63,7 @@ async function runPdfOcr({ db }: DoctorData, pdf: Uint8Array) {
   if (!isAgreementAccepted(db, 'ocr')) refuse('ocr_agreement');
   if (pdf.length > LARGEST_PDF) refuse('ocr_too_large');
   const codePrestataire = getDoctorRow(db)?.code_prestataire?.trim() || refuse('no_doctor');
-  const response = await callService('onlineBackend', {
+  const response = await callOnlineService('onlineBackend', {
     path: 'ocr/pdf',
     json: { pdfBase64: Buffer.from(pdf).toString('base64'), codePrestataire },
     timeoutMs: 200_000,

@@ -4,6 +4,7 @@ import { agendaRoutes } from './agenda.ts';
 import { agreementRoutes } from './agreements.ts';
 import { doctenaRoutes } from './doctena.ts';
 import { type OcrService, ocrRoutes } from './ocr.ts';
+import { ticketRoutes } from './relay.ts';
 import { type Routes, refusal } from './routes.ts';
 
 /** A doctor of the maker's register. */
@@ -61,6 +62,8 @@ export class Backend {
   /** "doctor" events carry a doctor's id and the live event to push to his practice. */
   events = new EventEmitter<{
     doctor: [doctorId: number, event: { type: string; [field: string]: unknown }];
+    /** A practice has subscribed to a doctor's live events. */
+    followed: [doctorId: number];
   }>();
   /** Takes the place of a mail server. */
   sendMail: (mail: { to: string; subject: string; code?: string }) => void = () => {};
@@ -84,6 +87,7 @@ export function onlineBackend(options: Partial<Backend> = {}): Handler {
     ...ocrRoutes(backend),
     ...agendaRoutes(backend),
     ...doctenaRoutes(backend),
+    ...ticketRoutes(),
   };
   const parameters = (route: string) => route.split(':').length;
   const routes = Object.entries(all)
