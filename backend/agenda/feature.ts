@@ -5,6 +5,7 @@ import { liveAgendaChanges } from './live.ts';
 import { finishMoveTask } from './offline/move.ts';
 import { followCard, followMerge } from './offline/temp-patients.ts';
 import { agendaOperations } from './operations.ts';
+import { recoverInterruptedCalendarTransfer } from './transfer/transfer.ts';
 
 export const agenda = defineFeature({
   operations: agendaOperations,
@@ -25,6 +26,7 @@ export const agenda = defineFeature({
     ),
   ],
   outbox: [finishMoveTask],
+  start: recoverInterruptedCalendarTransfer,
   demo: { step: 'agenda', weight: 1, seed: seedDemo },
 });
 

@@ -39,22 +39,33 @@ function getCalendarPracticeMode(here: DoctorData): CalendarMode {
   return (['transferring', 'offline', 'transferred'] as const).find((mode) => modes.includes(mode)) ?? 'none';
 }
 
-/** Moves every doctor of the offline agenda to another mode, each in one transaction with `alongside`. */
+/**
+ * Moves the doctors who are in the mode `from` to the mode `to`, each in one transaction with `alongside`. One without
+ * a mode of his own is left alone: he follows the others, or already uses the online agenda.
+ */
 export function setCalendarPracticeModeOnAllDbs(
   here: DoctorData,
-  mode: CalendarMode,
+  from: CalendarMode,
+  to: CalendarMode,
   alongside: (each: DoctorData) => void = () => {},
 ): void {
-  for (const each of [here, ...otherDoctors(here.doctor)]) {
-    // One without a mode of his own follows the others, or already uses the online agenda.
-    if (['none', mode].includes(storedMode(each.db))) continue;
+  for (const each of doctorsInMode(here, from))
     each.db.transaction(() => {
       alongside(each);
-      writeSetting(each.db, each.doctor, MODE, mode);
+      writeSetting(each.db, each.doctor, MODE, to);
       announce('agendaMode', each.doctor);
     });
-  }
 }
+
+/** Returns the doctors of the practice whose own mode this is. */
+export const doctorsInMode = (here: DoctorData, mode: CalendarMode): DoctorData[] =>
+  [here, ...otherDoctors(here.doctor)].filter(({ db }) => storedMode(db) === mode);
+
+/** Returns the doctors of the offline practice agenda, also after its move online. */
+export const listOfflineAgendaDoctors = (here: DoctorData): DoctorData[] =>
+  [here, ...otherDoctors(here.doctor)].filter(
+    ({ db }) => storedMode(db) !== 'none' && readSetting(db, OPENED_AT) !== null,
+  );
 
 const storedMode = (db: Database): CalendarMode => {
   const stored = readSetting(db, MODE);

@@ -9,6 +9,7 @@ import { Refusal } from '../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../db/doctor-databases.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 import { getPatientsWithUnpaidInvoices } from '../patients/patients.ts';
+import { activationOperations } from './activation.ts';
 import { agendaCalls } from './calls.ts';
 import { feedAddressOperations } from './ics/address.ts';
 import { icsQueueOperation } from './ics/queue.ts';
@@ -21,6 +22,7 @@ import {
   getDoctorRegistrationStatus,
 } from './mode.ts';
 import { offlineMoveAppointmentToPerson, refusedMove } from './offline/move.ts';
+import { transferOperations } from './transfer/transfer.ts';
 import { viewStateOperations } from './view-state.ts';
 
 const fastInvoiceKey = oneOf(
@@ -56,6 +58,8 @@ const offlinePracticePersons = operation('GET calendar/offline-practice-persons'
 
 export const agendaOperations = {
   ...agendaCalls,
+  ...activationOperations,
+  ...transferOperations,
   ...viewStateOperations,
   ...feedAddressOperations,
   'ics-queue': icsQueueOperation,

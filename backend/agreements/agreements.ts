@@ -2,3 +2,4 @@
 
 export { isAgreementAccepted } from './documents.ts';
 export { isDpaAccepted } from './dpa.ts';
+export { resendAgendaAgreementCopies } from './signing.ts';

@@ -2,6 +2,7 @@ import type { Database, DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { setConfigDoctorArveloExternalId } from '../core/installation.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
+import { saveDoctorSeed } from './doctor-key.ts';
 
 /** The id and code that a doctor entered, while the service waits for the signed agreements. Memory only. */
 export const pendingAgendaActivations = new Map<DoctorCode, { doctorId: number; code: string }>();
@@ -20,6 +21,14 @@ export function saveOnlineDoctor({ db, doctor }: DoctorData, id: number): void {
   });
   // Workstations copy this file's value, to follow the doctor's live events.
   setConfigDoctorArveloExternalId(id, doctor);
+}
+
+/** Gives the doctor a new seed. The service doesn't know its keys yet, so he must activate the online agenda. */
+export function replaceDoctorSeed(here: DoctorData, seed: string): void {
+  here.db.transaction(() => {
+    saveDoctorSeed(here, seed);
+    for (const key of [ONLINE_ID, AGENDA_ACTIVATED_AT]) writeSetting(here.db, here.doctor, key, null);
+  });
 }
 
 export function agendaActivationOf({ db, doctor }: DoctorData) {

@@ -4,9 +4,17 @@ export {
   agendaActivationOf,
   onlineDoctorId,
   pendingAgendaActivations,
+  replaceDoctorSeed,
   saveOnlineDoctor,
 } from './activation-state.ts';
 export { open, openContent, seal, sealContent } from './cipher.ts';
 export { callOnlineService, isOnlineBackendSetUp, sendBackendRequest } from './client.ts';
-export { getDoctorKeyPair, hasDoctorSeed } from './doctor-key.ts';
+export {
+  extractSecretPublicKeyFromSeed,
+  getDoctorKeyPair,
+  getDoctorSeed,
+  hasDoctorSeed,
+  keyPairOf,
+  secretPublicKeyOf,
+} from './doctor-key.ts';
 export { liveEventReaders } from './relay/live-events.ts';

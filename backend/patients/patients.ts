@@ -39,6 +39,7 @@ export {
 export {
   addTempPatient,
   copyPatientCard,
+  replaceRemoteTempIds,
   resolveAppointmentPatientName,
   setPatientRemoteTempId,
   updateAppointmentPatient,

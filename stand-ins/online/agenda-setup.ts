@@ -9,7 +9,7 @@ export const ownRow = (
   { id: doctorId }: RegisteredDoctor,
 ) => table.find((row) => row.id === idOf(id) && row.doctorId === doctorId);
 
-const emptyPerson = {
+export const emptyPerson = {
   ...{
     role: 1,
     message: {},
@@ -20,7 +20,7 @@ const emptyPerson = {
   ...{ isSearchable: false, searchReasonId: null, bookingAllowedUntilDate: null },
   ...{ doctenaPracticeId: null, doctenaCalendarId: null, doctenaApiKey: null },
 };
-const emptyReason = {
+export const emptyReason = {
   ...{ descriptionMessage: {}, durationMinutes: 30, color: null, isDefault: false, isPrivate: false },
   ...{ isAutoApprove: false, isAttachmentRequired: false, attachmentRequirements: {} },
   ...{

@@ -229,7 +229,7 @@ export function agendaRoutes(backend: Backend): Routes {
   return { ...forSignedDoctors(routes), ...agendaSetupRoutes(backend) };
 }
 
-const emptyAppointment = {
+export const emptyAppointment = {
   start_at: '',
   end_at: '',
   appointment_type: 'Arvelo',
@@ -248,7 +248,7 @@ const emptyAppointment = {
   doctena_appointment_id: null,
   doctena_visit_reason_id: null,
 };
-const emptyPatient = {
+export const emptyPatient = {
   ...{ title: null, name: null, surname: null, maiden_name: null, matricule: null, birth_date: null },
   ...{ street: null, house_number: null, postal_code: null, city: null, country: null, language: null },
   ...{ phone: null, additional_phone: null, email: null, insurance: null, additional_insurance: null },

@@ -1,8 +1,10 @@
 import { EventEmitter } from 'node:events';
 import type { Handler } from '../harness.ts';
+import { activationRoutes } from './activation.ts';
 import { agendaRoutes } from './agenda.ts';
 import { agreementRoutes } from './agreements.ts';
 import { doctenaRoutes } from './doctena.ts';
+import { importRoutes } from './import.ts';
 import { type OcrService, ocrRoutes } from './ocr.ts';
 import { ticketRoutes } from './relay.ts';
 import { type Routes, refusal } from './routes.ts';
@@ -88,6 +90,8 @@ export function onlineBackend(options: Partial<Backend> = {}): Handler {
     ...agendaRoutes(backend),
     ...doctenaRoutes(backend),
     ...ticketRoutes(),
+    ...activationRoutes(backend),
+    ...importRoutes(backend),
   };
   const parameters = (route: string) => route.split(':').length;
   const routes = Object.entries(all)

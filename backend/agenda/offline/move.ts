@@ -148,6 +148,14 @@ function patientAtTarget(source: DoctorData, target: DoctorData, appointment: Ap
   return isSamePatient(patient, findTempPatient(target.db, id)!) ? id : stop('patient_mismatch');
 }
 
+/** Removes moved appointments at their former doctors now, where the outbox still waits to do so. */
+export function finishPendingMoves(here: DoctorData): void {
+  const waiting = here.db.all<{
+    entry: string;
+  }>`SELECT entry FROM outbox WHERE kind = ${finishMoveTask.kind}`;
+  for (const { entry } of waiting) finishMoveTask.run(JSON.parse(entry), here);
+}
+
 export const finishMoveTask: OutboxTask<{ id: number; from: DoctorCode }, void> = {
   kind: 'appointment-move',
   run({ id, from }, { doctor }) {

@@ -1,6 +1,6 @@
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson, type PersonName } from '#shared/patients/names.ts';
-import type { Database, DoctorData } from '../../core/database.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 import { cardOfMatricule, type PatientCard, personOf, readCard, writeCard } from '../cards/card.ts';
@@ -35,6 +35,18 @@ export async function addTempPatient(
 export function setPatientRemoteTempId(db: Database, cardId: number | null, tempPatientId: number): void {
   db.run`UPDATE patients SET remote_temp_id = NULL WHERE remote_temp_id = ${tempPatientId}`;
   db.run`UPDATE patients SET remote_temp_id = ${tempPatientId} WHERE id = ${cardId}`;
+}
+
+/** Gives the cards, deleted ones too, the new ids of their patients in the agenda. Ids that aren't in the map stay. */
+export function replaceRemoteTempIds(db: Database, newIds: ReadonlyMap<number, number>): void {
+  for (const table of [sql`patients`, sql`deleted_patients`]) {
+    const cards = db.all<{ id: number; former: number }>`
+      SELECT id, remote_temp_id AS former FROM ${table} WHERE remote_temp_id IS NOT NULL`;
+    for (const { id, former } of cards) {
+      const current = newIds.get(former);
+      if (current) db.run`UPDATE ${table} SET remote_temp_id = ${current} WHERE id = ${id}`;
+    }
+  }
 }
 
 /** Adds a copy of a colleague's card. Unlike `addPatient`, it expects the colleague to hold the same number. */

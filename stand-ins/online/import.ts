@@ -1,0 +1,116 @@
+import { json } from '../harness.ts';
+import { emptyAppointment, emptyPatient } from './agenda.ts';
+import { emptyPerson, emptyReason } from './agenda-setup.ts';
+import type { AgendaRow, agendaTables, Backend, RegisteredDoctor } from './backend.ts';
+import { bodyOf, forSignedDoctors, type Routes, refusal } from './routes.ts';
+
+type Table = keyof ReturnType<typeof agendaTables>;
+// biome-ignore lint/suspicious/noExplicitAny: fields as they come on the wire
+type Sent = { localId: number } & Record<string, any>;
+
+/** In the order in which the lists refer to each other. */
+const lists = [
+  'persons',
+  'workingHours',
+  'exceptions',
+  'reasons',
+  'noteTypes',
+  'tempPatients',
+  'appointments',
+] as const;
+
+/** Takes over agendas that were kept elsewhere. A row that is sent again is changed, never added twice. */
+export function importRoutes(backend: Backend): Routes {
+  const { agenda } = backend;
+  /** The rows taken over, by import, doctor, list and local id. */
+  const known = new Map<string, AgendaRow>();
+
+  function take(importId: string, doctor: RegisteredDoctor, sent: Record<string, Sent[]>) {
+    const keyOf = (list: Table, localId: number) => [importId, doctor.id, list, localId].join();
+    const idOf = (list: Table, localId: number | null) => {
+      if (localId === null) return null;
+      const row = known.get(keyOf(list, localId));
+      if (!row) throw new Error(`${list} ${localId} is unknown`);
+      return row.id;
+    };
+    const practiceId = agenda.practices[0]!.id;
+    const columns: Record<(typeof lists)[number], (entry: Sent) => object> = {
+      persons: ({ fullName, roleId, ...flags }) => ({
+        ...emptyPerson,
+        practiceId,
+        name: fullName,
+        role: roleId,
+        ...flags,
+      }),
+      workingHours: ({ personLocalId, ...hours }) => ({ personId: idOf('persons', personLocalId), ...hours }),
+      exceptions: ({ personLocalId, ...times }) => ({ personId: idOf('persons', personLocalId), ...times }),
+      reasons: ({ reasonName, persons, ...fields }) => ({
+        ...emptyReason,
+        ...fields,
+        reasonName: reasonName.startsWith('{') ? JSON.parse(reasonName) : { fr: reasonName, fallback: 'fr' },
+        personIds: persons.map((each: { personLocalId: number }) => idOf('persons', each.personLocalId)),
+      }),
+      noteTypes: (fields) => fields,
+      tempPatients: (fields) => ({ ...emptyPatient, ...fields }),
+      appointments: (entry) => ({
+        ...emptyAppointment,
+        ...{ parent_id: idOf('appointments', entry.parentLocalId), appointment_type: entry.appointmentType },
+        ...{ patient_temp_id: idOf('tempPatients', entry.tempPatientLocalId) },
+        ...{ appointment_reason_id: idOf('reasons', entry.reasonLocalId), appointment_status: entry.status },
+        ...{ start_at: entry.startAt, end_at: entry.endAt, created_at: entry.createdAt },
+        ...{ doctor_note: entry.doctorNote, patient_note: entry.patientNote, note_text: entry.noteText },
+        ...{ note_type_id: idOf('noteTypes', entry.noteTypeLocalId), queue_number: 0 },
+        person_ids: entry.personLocalIds.map((id: number) => idOf('persons', id)),
+      }),
+    };
+    return Object.fromEntries(
+      lists.map((list) => [
+        list,
+        Object.fromEntries(
+          sent[list]!.map(({ localId, ...entry }) => {
+            const fields = columns[list](entry as Sent);
+            const row = known.get(keyOf(list, localId));
+            if (row) Object.assign(row, fields);
+            else {
+              const added = { ...fields, id: backend.nextId(), doctorId: doctor.id };
+              known.set(keyOf(list, localId), added);
+              agenda[list].push(added);
+            }
+            return [localId, known.get(keyOf(list, localId))!.id];
+          }),
+        ),
+      ]),
+    );
+  }
+
+  /** What the activation created, as far as no import and no appointment uses it. */
+  function removeDefaults(doctor: RegisteredDoctor) {
+    const imported = new Set([...known.values()].map(({ id }) => id));
+    const booked = new Set(agenda.appointments.flatMap(({ person_ids }) => person_ids));
+    const isDefault = ({ id, doctorId }: AgendaRow) =>
+      doctorId === doctor.id && !imported.has(id) && !booked.has(id);
+    for (const list of ['persons', 'reasons'] as const)
+      agenda[list].splice(0, Infinity, ...agenda[list].filter((row) => !isDefault(row)));
+  }
+
+  return forSignedDoctors({
+    'POST /calendar/import'(request, doctor) {
+      const { importId, removeActivationDefaults, deleted = {}, ...sent } = bodyOf(request);
+      const target = request.headers['x-target-doctor-secret-pubkey'];
+      if (!importId || lists.some((list) => !Array.isArray(sent[list])))
+        return refusal(400, 'A field is missing');
+      if (target && !backend.doctors.some(({ secretPublicKey }) => secretPublicKey === target))
+        return refusal(403, 'Unknown target doctor');
+      if (removeActivationDefaults) removeDefaults(doctor!);
+      for (const list of lists)
+        for (const localId of deleted[list] ?? []) {
+          const key = [importId, doctor!.id, list, localId].join();
+          const row = known.get(key);
+          known.delete(key);
+          if (row) agenda[list].splice(agenda[list].indexOf(row), 1);
+        }
+      const { id, name } = agenda.practices[0]!;
+      return json({ maps: take(importId, doctor!, sent), practiceId: id, practiceName: name });
+    },
+  });
+}
