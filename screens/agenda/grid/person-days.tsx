@@ -47,6 +47,9 @@ export function usePersonDays(person: CalendarPerson, days: readonly string[]) {
   );
   const before = useRef<PersonDay[]>([]);
   before.current = useMemo(() => {
+    // While a week loads, the entries of the one before are only hidden: creating their elements again takes long.
+    const isLoading = !query.data && !query.error;
+    if (isLoading && view !== 'month' && before.current.length === days.length) return before.current;
     const byDay = new Map(days.map((day): [string, Appointment[]] => [day, []]));
     for (const appointment of query.data ?? []) {
       for (const day of days.filter(touchesDay(appointment))) byDay.get(day)!.push(appointment);
@@ -56,7 +59,7 @@ export function usePersonDays(person: CalendarPerson, days: readonly string[]) {
       const old = before.current[index];
       return old && isSameDay(old, fresh) ? old : fresh;
     });
-  }, [days, query.data, offHours]);
+  }, [days, query.data, query.error, offHours, view]);
   return { query, personDays: before.current };
 }
 

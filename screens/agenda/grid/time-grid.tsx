@@ -127,7 +127,7 @@ const PersonCalendar = memo(function PersonCalendar({
             key={index}
             person={person}
             personDay={personDay}
-            isToday={personDay.day === today}
+            isToday={days[index] === today}
             minutesPerRow={minutesPerRow}
           />
         ))}
