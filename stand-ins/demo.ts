@@ -7,6 +7,7 @@ import { officialDistances } from './distances.ts';
 import { esanteDirectory } from './esante-directory.ts';
 import { type Handler, startStandIn } from './harness.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
+import { mapService } from './map.ts';
 import { Backend, onlineBackend } from './online/backend.ts';
 import { Relay } from './online/relay.ts';
 import { remoteBackup } from './remote-backup.ts';
@@ -35,6 +36,8 @@ const standIns: Record<string, Handler> = {
   VUZO_VIDAL_MONOGRAPHS: monographs,
   VUZO_BACKUP_SERVICE: remoteBackup(),
   VUZO_DISTANCES: officialDistances,
+  VUZO_GEOCODER: mapService,
+  VUZO_MAP_TILES: mapService,
   VUZO_MAKER_SITE: makerSite(),
   VUZO_ONLINE_BACKEND: onlineBackend(backend),
   VUZO_ONLINE_RELAY: new Relay(backend).handler,

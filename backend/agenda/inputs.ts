@@ -3,7 +3,7 @@ import { appointmentStatuses } from '#shared/agenda/appointment.ts';
 import { reasonDisplayText } from '#shared/agenda/reasons.ts';
 import { isDay, utcMoment } from '#shared/dates.ts';
 import { languages } from '#shared/languages.ts';
-import { flag, listOf, oneOf, rowId, shortText, whole } from '../core/fields.ts';
+import { day, flag, listOf, oneOf, rowId, shortText, whole } from '../core/fields.ts';
 
 /** What a data function gets for an operation's input fields. */
 export type Parsed<Shape extends z.ZodRawShape> = z.output<z.ZodObject<Shape>>;
@@ -24,8 +24,14 @@ const line = clearable(shortText);
 const note = clearable(z.string().max(20_000));
 const name = z.string().trim().min(1).max(200);
 /** Only hexadecimal colours and plain names: the value ends up in styles and printed pages. */
-const color = clearable(z.string().regex(/^(#[\da-f]{3,8}|[a-z]{0,20})$/i));
+export const color = clearable(z.string().regex(/^(#[\da-f]{3,8}|[a-z]{0,20})$/i));
 const status = oneOf(...appointmentStatuses);
+
+const typedText = z.string().max(20_000);
+/** A text by language. */
+export const translatedText = z
+  .object({ fr: typedText, de: typedText, en: typedText, lb: typedText, fallback: z.enum(languages) })
+  .partial();
 
 export const range = { person: rowId, from: instant, to: instant };
 
@@ -35,6 +41,12 @@ export const personChanges = {
   isSelectableAsParent: flag.optional(),
   isSelectableAsChild: flag.optional(),
   showSchoolHolidays: flag.optional(),
+  // The online agenda's fields, which an offline one ignores.
+  practiceId: rowId.optional(),
+  isSearchable: flag.optional(),
+  searchReasonId: rowId.nullish(),
+  bookingAllowedUntilDate: day.nullish(),
+  message: translatedText.optional(),
 };
 export const newPerson = { ...personChanges, name };
 
@@ -55,7 +67,19 @@ const reasonName = z
       .partial(),
   ])
   .refine((texts) => reasonDisplayText(texts, 'fr') !== '');
+/** What the online agenda adds to a reason. */
+export const bookingRules = {
+  isPrivate: flag,
+  isAutoApprove: flag,
+  cancellationHoursBefore: z.int().min(0).max(10_000).nullable(),
+  descriptionMessage: translatedText,
+  isAttachmentRequired: flag,
+  attachmentRequirements: translatedText,
+  patientType: z.unknown(),
+  maxPatientsPerSlot: z.unknown(),
+};
 export const reasonChanges = {
+  ...z.object(bookingRules).partial().shape,
   reasonName: reasonName.optional(),
   durationMinutes: z.int().min(1).max(1440).optional(),
   color,

@@ -15,6 +15,8 @@ import { feedAddressOperations } from './ics/address.ts';
 import { icsQueueOperation } from './ics/queue.ts';
 import { move, type Parsed } from './inputs.ts';
 import { loadInvoicedCodes } from './invoiced-codes.ts';
+import { mapOperations } from './manage/map.ts';
+import { manageOperations } from './manage/operations.ts';
 import {
   chooseOfflineAgenda,
   getCalendarPracticeStatus,
@@ -60,6 +62,8 @@ export const agendaOperations = {
   ...agendaCalls,
   ...activationOperations,
   ...transferOperations,
+  ...manageOperations,
+  ...mapOperations,
   ...viewStateOperations,
   ...feedAddressOperations,
   'ics-queue': icsQueueOperation,

@@ -21,6 +21,9 @@ const addressSettings = {
   vidal: 'VUZO_VIDAL',
   vidalMonographs: 'VUZO_VIDAL_MONOGRAPHS',
   officialDistances: 'VUZO_DISTANCES',
+  /** Finds an address on the map: a Nominatim search interface, with the map's raster tiles as "Z/X/Y.png". */
+  geocoder: 'VUZO_GEOCODER',
+  mapTiles: 'VUZO_MAP_TILES',
   esanteDirectory: 'VUZO_ESANTE_DIRECTORY',
   /** The eHealth platform's SAML login. */
   ehealth: 'VUZO_EHEALTH',

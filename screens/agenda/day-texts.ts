@@ -6,6 +6,10 @@ import { dayOf, type Times, timeRangeOf } from '#shared/agenda/grid/wall-clock.t
 export const dayText = (day: string, options: Intl.DateTimeFormatOptions): string =>
   formatOf(options).format(noonOf(day));
 
+/** 1 is Monday. The year 2024 began on one. */
+export const weekdayText = (day: number, weekday: 'long' | 'short'): string =>
+  dayText(`2024-01-0${day}`, { weekday });
+
 /** "Lundi 4 janvier 2027" */
 export const longDay = (day: string): string => capitalised(dayText(day, { dateStyle: 'full' }));
 

@@ -7,3 +7,7 @@ export const languageChoices: readonly { value: Language; label: string }[] = [
   { value: 'fr', label: 'Français' },
   { value: 'lb', label: 'Lëtzebuergesch' },
 ];
+
+export const languageNames = Object.fromEntries(
+  languageChoices.map(({ value, label }) => [value, label]),
+) as Record<Language, string>;

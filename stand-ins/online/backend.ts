@@ -3,8 +3,12 @@ import type { Handler } from '../harness.ts';
 import { activationRoutes } from './activation.ts';
 import { agendaRoutes } from './agenda.ts';
 import { agreementRoutes } from './agreements.ts';
+
 import { doctenaRoutes } from './doctena.ts';
 import { importRoutes } from './import.ts';
+
+import { manageRoutes } from './manage.ts';
+
 import { type OcrService, ocrRoutes } from './ocr.ts';
 import { ticketRoutes } from './relay.ts';
 import { type Routes, refusal } from './routes.ts';
@@ -92,6 +96,7 @@ export function onlineBackend(options: Partial<Backend> = {}): Handler {
     ...ticketRoutes(),
     ...activationRoutes(backend),
     ...importRoutes(backend),
+    ...manageRoutes(backend),
   };
   const parameters = (route: string) => route.split(':').length;
   const routes = Object.entries(all)

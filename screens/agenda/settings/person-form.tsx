@@ -6,22 +6,26 @@ import { useAction } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
+import { useIsAgendaOnline } from './online.ts';
+import { OnlinePersonFields } from './online-person-fields.tsx';
 
 type Values = Omit<CalendarPerson, 'id' | 'doctorCode'>;
 
-const empty: Values = {
+const empty = {
   name: '',
   role: 1,
   showSchoolHolidays: false,
   isSelectableAsParent: true,
   isSelectableAsChild: false,
-};
+} satisfies Values;
 
 /** `total` is the number of persons so far. */
 export function PersonForm(props: { person: CalendarPerson | null; total: number; onClose(): void }) {
   const { person, total, onClose } = props;
   const { t } = useTranslation();
+  const isOnline = useIsAgendaOnline();
   const [values, setValues] = useState<Values>(person ?? empty);
+  const change = (changes: Partial<Values>) => setValues((before) => ({ ...before, ...changes }));
   const add = useAction('add-agenda-person', {
     done: t('calendarPersonSettings.feedback.personCreated', 'Personne ajoutée · {{total}} au total', {
       total: total + 1,
@@ -79,6 +83,7 @@ export function PersonForm(props: { person: CalendarPerson | null; total: number
             onChange={(event) => setValues({ ...values, role: event.currentTarget.value === '2' ? 2 : 1 })}
           />
         </FormRow>
+        {isOnline && <OnlinePersonFields values={values} onChange={change} />}
         <Switch
           label={t('calendarPersonSettings.persons.fields.schoolHolidays', 'Vacances scolaires')}
           description={t(

@@ -6,13 +6,11 @@ import { useAction, useAnswer } from '../../data/operations.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { TimeField } from '../../ui/time-field.tsx';
-import { dayText } from '../day-texts.ts';
+import { weekdayText } from '../day-texts.ts';
 import { ScheduleSection } from './schedule-section.tsx';
 import classes from './settings.module.css';
 
 const weekdays = [1, 2, 3, 4, 5, 6, 7];
-/** The year 2024 began on a Monday. */
-const weekdayText = (day: number, weekday: 'long' | 'short') => dayText(`2024-01-0${day}`, { weekday });
 const short = (time: string) => time.slice(0, 5);
 const minuteOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
 

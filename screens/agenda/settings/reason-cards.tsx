@@ -1,51 +1,50 @@
 import { Badge, Card, Group, MultiSelect, Stack, Text, Title } from '@mantine/core';
-import { useState } from 'react';
+import { IconCheck, IconPaperclip } from '@tabler/icons-react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import type { PracticeReason } from '#shared/agenda/practice.ts';
 import { type AppointmentReason, reasonDisplayText } from '#shared/agenda/reasons.ts';
-import { useAction, useAnswer } from '../../data/operations.ts';
+import { hasText } from '#shared/agenda/translated-text.ts';
 import { confirm } from '../../ui/confirm.tsx';
-import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { ColourDot } from '../fields/colours.tsx';
-import { RegistrationGate } from '../page/agenda-gate.tsx';
+import { TranslatedTextTabs } from '../fields/translated-text-tabs.tsx';
 import { CardGrid } from './card-grid.tsx';
 import { AppointmentReasonFormModal } from './reason-form.tsx';
+import type { ReasonStore } from './reason-store.ts';
 import { RowButtons } from './row-buttons.tsx';
 
-/** The doctor's appointment reasons, and who offers each. */
-export function CalendarDoctorSettingsPage() {
-  return (
-    <WorkspacePage>
-      <RegistrationGate>
-        <AppointmentReasonCards />
-      </RegistrationGate>
-    </WorkspacePage>
-  );
-}
+type Reason = AppointmentReason & Partial<PracticeReason>;
 
-function AppointmentReasonCards() {
+/** `isOnline` adds what patients see and may do. `beside` is shown at the end of each card. */
+export function AppointmentReasonCards(props: {
+  store: ReasonStore;
+  isOnline: boolean;
+  beside?(reason: Reason): ReactNode;
+}) {
+  const { store, isOnline, beside } = props;
   const { t } = useTranslation();
-  const reasons = useAnswer('agenda-reasons', {});
-  const persons = useAnswer('agenda-persons', {});
-  const [editing, setEditing] = useState<AppointmentReason | 'new' | null>(null);
+  const [editing, setEditing] = useState<Reason | 'new' | null>(null);
   return (
-    <Answered by={persons}>
-      {(offering) => (
-        <Answered by={reasons}>
+    <Answered by={store.persons}>
+      {(persons) => (
+        <Answered by={store.reasons}>
           {(listed) => (
             <CardGrid add={t('doctorSettings.addReason', 'Ajouter un motif')} onAdd={() => setEditing('new')}>
               {listed.map((reason) => (
                 <ReasonCard
                   key={reason.id}
-                  reason={reason}
-                  persons={offering}
+                  {...{ reason, persons, store, isOnline }}
                   onEdit={() => setEditing(reason)}
-                />
+                >
+                  {beside?.(reason)}
+                </ReasonCard>
               ))}
               {editing && (
                 <AppointmentReasonFormModal
                   reason={editing === 'new' ? null : editing}
+                  save={store.save}
+                  isOnline={isOnline}
                   onClose={() => setEditing(null)}
                 />
               )}
@@ -58,33 +57,32 @@ function AppointmentReasonCards() {
 }
 
 function ReasonCard(props: {
-  reason: AppointmentReason;
-  persons: readonly CalendarPerson[];
+  reason: Reason;
+  persons: readonly { id: number; name: string }[];
+  store: ReasonStore;
+  isOnline: boolean;
   onEdit(): void;
+  children: ReactNode;
 }) {
-  const { reason, persons, onEdit } = props;
+  const { reason, persons, store, isOnline, onEdit, children } = props;
   const { t, i18n } = useTranslation();
   const name = reasonDisplayText(reason.reasonName, i18n.language);
-  const remove = useAction('delete-agenda-reason', {
-    done: t('doctorSettings.reasonDeleted', 'Motif supprimé'),
-  });
-  const assign = useAction('update-agenda-reason');
+  const { assign, remove } = store;
   const storedIds = reason.persons.map(({ personId }) => personId);
   // While a choice is being saved, the next one builds on it.
-  const personIds = (assign.isPending && (assign.variables.personIds as number[])) || storedIds;
+  const isAssigning = assign.isPending && assign.variables.id === reason.id;
+  const personIds = isAssigning ? assign.variables.personIds : storedIds;
   const askAndRemove = async () => {
     const isConfirmed = await confirm({
       title: t('doctorSettings.deleteReason', 'Supprimer le motif'),
       message: t(
         'doctorSettings.confirmDeleteReason',
         'Voulez-vous vraiment supprimer le motif "{{name}}" ?',
-        {
-          name,
-        },
+        { name },
       ),
       yes: t('commonButtons.delete', 'Supprimer'),
     });
-    if (isConfirmed) remove.mutate({ id: reason.id });
+    if (isConfirmed) remove.mutate(reason.id);
   };
   return (
     <Card data-reason-card={name}>
@@ -101,7 +99,14 @@ function ReasonCard(props: {
             {t('doctorSettings.duration', 'Durée : {{minutes}} min', { minutes: reason.durationMinutes })}
           </Text>
           {reason.isDefault && <Badge color="blue">{t('doctorSettings.isDefault', 'Par défaut')}</Badge>}
+          {reason.isPrivate && <Badge color="red">{t('doctorSettings.isPrivate', 'Privé')}</Badge>}
+          {reason.isAutoApprove && (
+            <Badge color="green" leftSection={<IconCheck size={12} />}>
+              {t('doctorSettings.isAutoApprove', 'Approbation automatique')}
+            </Badge>
+          )}
         </Group>
+        {isOnline && <BookingTexts reason={reason} />}
         {/* A single person needs the choice only to get a reason that nobody offers. */}
         {(persons.length > 1 || storedIds.length === 0) && (
           <MultiSelect
@@ -114,7 +119,37 @@ function ReasonCard(props: {
             onChange={(ids) => assign.mutate({ id: reason.id, personIds: ids.map(Number) })}
           />
         )}
+        {children}
       </Stack>
     </Card>
+  );
+}
+
+function BookingTexts({ reason }: { reason: Reason }) {
+  const { t } = useTranslation();
+  const hours = reason.cancellationHoursBefore;
+  return (
+    <>
+      <Text>
+        {typeof hours === 'number'
+          ? t('doctorSettings.cancellation', 'Annulation : jusqu’à {{hours}} h avant', { hours })
+          : t('doctorSettings.noCancellationLimit', 'Annulation : sans limite')}
+      </Text>
+      {hasText(reason.descriptionMessage) && (
+        <div>
+          <Text fw={600}>{t('doctorSettings.patientMessage', 'Message au patient')}</Text>
+          <TranslatedTextTabs texts={reason.descriptionMessage} />
+        </div>
+      )}
+      {reason.isAttachmentRequired && (
+        <div>
+          <Group gap="xs">
+            <IconPaperclip size={16} />
+            <Text fw={600}>{t('doctorSettings.isAttachmentRequired', 'Pièce jointe requise')}</Text>
+          </Group>
+          <TranslatedTextTabs texts={reason.attachmentRequirements} />
+        </div>
+      )}
+    </>
   );
 }

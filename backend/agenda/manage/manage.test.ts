@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import { mapService } from '#stand-ins/map.ts';
+import { testStandIn } from '#stand-ins/testing.ts';
+import { addDoctor, testPractice } from '../../app/testing.ts';
+import { testOnlineBackend } from '../../online/testing.ts';
+
+async function onlinePractice() {
+  const [doctor, colleague] = [testPractice(), addDoctor()];
+  const service = await testOnlineBackend(doctor, colleague);
+  const { agenda } = service.backend;
+  agenda.practices.push({
+    id: 4,
+    doctorId: 1,
+    practiceName: 'Cabinet',
+    latitude: 49.6,
+    accessibility: ['lift'],
+  });
+  agenda.persons.push({ id: 8, doctorId: 1, practiceId: 4, full_name: 'Dr Muster' });
+  return { doctor, colleague, ...service };
+}
+
+test('a practice’s page reads, saves and clears what patients see, and no other doctor can', async () => {
+  const { doctor, colleague } = await onlinePractice();
+  const stored = await doctor.ask('agenda-practice', { practiceId: 4 });
+  expect(stored).toMatchObject({
+    practiceName: 'Cabinet',
+    accessibility: [],
+    workingHours: null,
+    description: {},
+  });
+  const { id: practiceId, ...practice } = stored;
+  const saved = await doctor.ask('update-agenda-practice', {
+    ...practice,
+    practiceId,
+    website: ' ',
+    phoneNumber: '26 12',
+    accessibility: ['parking'],
+    workingHours: [[{ start_hour: 8, start_minute: 0, end_hour: 12, end_minute: 0 }], [], [], [], [], [], []],
+  });
+  expect(saved).toMatchObject({ website: null, phoneNumber: '26 12', accessibility: ['parking'] });
+  await expect(
+    doctor.ask('update-agenda-practice', {
+      ...practice,
+      practiceId,
+      workingHours: [[]],
+      website: 'javascript:1',
+    }),
+  ).rejects.toMatchObject({ code: 'invalid_input' });
+  await expect(colleague.ask('agenda-practice', { practiceId: 4 })).rejects.toThrow();
+});
+
+test('a reason keeps its texts in every language, although the service folds them', async () => {
+  const { doctor } = await onlinePractice();
+  const reason = {
+    ...{ practiceId: 4, reasonName: { fr: 'Contrôle', de: 'Kontrolle', fallback: 'fr' as const } },
+    ...{ durationMinutes: 15, color: null, isDefault: false, isPrivate: false, isAutoApprove: true },
+    ...{ cancellationHoursBefore: 0, descriptionMessage: {}, isAttachmentRequired: false },
+    ...{ attachmentRequirements: {}, patientType: 'all', maxPatientsPerSlot: 1 },
+  };
+  const { id } = await doctor.ask('add-practice-reason', reason);
+  await doctor.ask('update-practice-reason-persons', { practiceId: 4, id, personIds: [8] });
+  const [listed] = await doctor.ask('practice-reasons', { practiceId: 4 });
+  expect(listed).toMatchObject({
+    reasonName: reason.reasonName,
+    cancellationHoursBefore: 0,
+    patientType: 'all',
+    attachmentRequirements: {},
+    persons: [{ personId: 8 }],
+  });
+  await doctor.ask('delete-practice-reason', { practiceId: 4, id });
+  expect(await doctor.ask('practice-reasons', { practiceId: 4 })).toEqual([]);
+});
+
+test('an address is found only by what it holds, and a silent service moves no marker', async () => {
+  const { ask } = testPractice();
+  expect(await ask('geocode-practice-address', { city: 'Ettelbruck' })).toBe(null);
+  const service = await testStandIn('VUZO_GEOCODER', mapService);
+  expect(await ask('geocode-practice-address', { houseNumber: '3' })).toBe(null);
+  expect(service.requests).toEqual([]);
+  const found = await ask('geocode-practice-address', { city: 'Ettelbruck', postalCode: 'L-9000' });
+  expect(found).toEqual({ lat: 49.8475, lng: 6.1042 });
+  expect(service.requests[0]!.url.search).not.toContain('postalcode');
+});

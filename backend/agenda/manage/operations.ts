@@ -1,0 +1,232 @@
+import { z } from 'zod';
+import { accessibilityKeys, descriptionParts } from '#shared/agenda/practice.ts';
+import { encodeReasonName, type TranslatedText } from '#shared/agenda/reasons.ts';
+import { hasText } from '#shared/agenda/translated-text.ts';
+import { languages } from '#shared/languages.ts';
+import { announce } from '../../core/events.ts';
+import { filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
+import { type Operation, operation, type Route } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { bookingRules, color, type Parsed, translatedText } from '../inputs.ts';
+import { isDoctorOnline } from '../mode.ts';
+import { askOnlineAgenda } from '../online/request.ts';
+import * as records from './records.ts';
+
+interface ManageCall<Shape extends z.ZodRawShape, Answer> {
+  input?: Shape;
+  /** Reads what the service answers. */
+  answer: z.ZodType<Answer>;
+  /** The body, if it isn't the input without the ids of the path. */
+  body?(input: Parsed<Shape>): object;
+  status?: 201 | 204;
+  seconds?: number;
+}
+
+/** Declares a call that the online agenda answers itself, at the same route. */
+function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
+  route: Exclude<Route, 'local'>,
+  { answer, body, seconds = 30, ...declaration }: ManageCall<Shape, Answer>,
+): Operation<Shape, Answer> {
+  const [method, path] = route.split(' ') as ['GET' | 'POST' | 'PUT' | 'DELETE', string];
+  return operation<Answer, Shape>(route, {
+    ...declaration,
+    needs: 'settings.access',
+    ...(method === 'GET' && { reads: ['agendaSetup', 'agendaMode'] }),
+    seconds: seconds + 5,
+    async run(input, call) {
+      if (!isDoctorOnline(call)) refuse('agenda_not_set_up');
+      const rest: Record<string, unknown> = { ...input };
+      const place = path.replace(/:(\w+)/g, (_, name: string) => {
+        const value = String(rest[name]);
+        delete rest[name];
+        return encodeURIComponent(value);
+      });
+      const json = method === 'GET' || method === 'DELETE' ? undefined : (body?.(input) ?? rest);
+      const answered = await askOnlineAgenda(call, `${method} ${place}`, { json, timeoutMs: seconds * 1000 });
+      if (method !== 'GET' && path !== TRANSLATE) announce('agendaSetup', call.doctor);
+      return answer.parse(answered);
+    },
+  });
+}
+
+const TRANSLATE = 'calendar/translate';
+
+const ids = listOf(rowId, 1000);
+/** An empty text is sent as null. */
+const line = shortText.transform((typed) => typed.trim() || null).nullable();
+const web = line.refine((typed) => !typed || /^https?:\/\/\S+$/i.test(typed), 'Not a web address');
+const nothing = z.unknown().transform(() => null);
+
+const practiceFields = {
+  practiceName: filled.optional(),
+  phoneNumber: line,
+  website: web,
+  street: line,
+  houseNumber: line,
+  postalCode: line,
+  city: line,
+  country: line,
+  addressDetails: translatedText,
+  description: translatedText,
+  latitude: z.number().min(-90).max(90).nullable(),
+  longitude: z.number().min(-180).max(180).nullable(),
+  accessibility: listOf(z.enum(accessibilityKeys), accessibilityKeys.length),
+  workingHours: records.openingHours,
+};
+
+const reasonFields = {
+  reasonName: translatedText.refine((name) => hasText(name)),
+  durationMinutes: z.int().min(5).max(1440),
+  color,
+  isDefault: flag,
+  ...bookingRules,
+};
+
+/** A practice's reason keeps its name and its requirements each folded into one text. */
+function foldReason({ practiceId: _, id: __, ...reason }: Record<string, unknown>) {
+  const requirements = reason.attachmentRequirements as TranslatedText;
+  return {
+    ...reason,
+    reasonName: encodeReasonName(reason.reasonName as TranslatedText),
+    attachmentRequirements: hasText(requirements) ? encodeReasonName(requirements) : null,
+  };
+}
+
+const practiceId = rowId;
+const id = rowId;
+
+const practiceCalls = {
+  'agenda-practices': manageCall('GET calendar/practices', { answer: records.rowsOf(records.practice) }),
+  'agenda-practice': manageCall('GET calendar/manage/practices/:practiceId', {
+    input: { practiceId },
+    answer: records.practice,
+  }),
+  'update-agenda-practice': manageCall('PUT calendar/manage/practices/:practiceId', {
+    input: { practiceId, ...practiceFields },
+    answer: records.practice,
+  }),
+  'agenda-practice-staff': manageCall('GET calendar/manage/practices/:practiceId/persons', {
+    input: { practiceId },
+    answer: records.rowsOf(records.practicePerson),
+  }),
+
+  'practice-reasons': manageCall('GET calendar/manage/practices/:practiceId/reasons', {
+    input: { practiceId },
+    answer: records.rowsOf(records.reason),
+  }),
+  'add-practice-reason': manageCall('POST calendar/manage/practices/:practiceId/reasons', {
+    status: 201,
+    input: { practiceId, ...reasonFields },
+    body: foldReason,
+    answer: records.reason,
+  }),
+  'update-practice-reason': manageCall('PUT calendar/manage/practices/:practiceId/reasons/:id', {
+    input: { practiceId, id, ...reasonFields },
+    body: foldReason,
+    answer: records.reason,
+  }),
+  'delete-practice-reason': manageCall('DELETE calendar/manage/practices/:practiceId/reasons/:id', {
+    status: 204,
+    input: { practiceId, id },
+    answer: nothing,
+  }),
+  'update-practice-reason-persons': manageCall(
+    'PUT calendar/manage/practices/:practiceId/reasons/:id/persons',
+    { input: { practiceId, id, personIds: ids }, answer: nothing },
+  ),
+  'update-practice-reason-specialities': manageCall(
+    'PUT calendar/manage/practices/:practiceId/reasons/:id/specialities',
+    { input: { practiceId, id, practiceSpecialityIds: ids }, answer: nothing },
+  ),
+
+  'practice-specialities': manageCall('GET calendar/manage/practices/:practiceId/specialities', {
+    input: { practiceId },
+    answer: records.rowsOf(records.practiceSpeciality),
+  }),
+  'available-practice-specialities': manageCall(
+    'GET calendar/manage/practices/:practiceId/available-doctor-specialities',
+    { input: { practiceId }, answer: records.rowsOf(records.availableSpeciality) },
+  ),
+  'add-practice-speciality': manageCall('POST calendar/manage/practices/:practiceId/specialities', {
+    status: 201,
+    input: { practiceId, doctorSpecialityId: id },
+    answer: z.unknown(),
+  }),
+  'delete-practice-speciality': manageCall('DELETE calendar/manage/practices/:practiceId/specialities/:id', {
+    status: 204,
+    input: { practiceId, id },
+    answer: nothing,
+  }),
+  'update-practice-specialities': manageCall('PUT calendar/manage/practices/:practiceId/specialities', {
+    input: { practiceId, doctorSpecialityIds: ids.optional(), specialityIds: ids.optional() },
+    body: ({ doctorSpecialityIds, specialityIds }) => ({
+      doctorSpecialityIds: doctorSpecialityIds ?? specialityIds ?? [],
+    }),
+    answer: z.unknown(),
+  }),
+};
+
+const speciality = z.object({ specialityId: rowId, isPrimary: flag });
+
+const doctorCalls = {
+  'agenda-doctor': manageCall('GET calendar/manage/doctor', { answer: records.doctorProfile }),
+  'update-agenda-doctor': manageCall('PUT calendar/manage/doctor', {
+    input: {
+      title: filled,
+      firstName: shortText,
+      lastName: shortText,
+      email: line.refine((typed) => !typed || /^\S+@\S+\.\S+$/.test(typed), 'Not an e-mail address'),
+      acceptsOnlyKnownPatients: flag,
+      description: z.partialRecord(z.enum(descriptionParts), translatedText),
+    },
+    body: ({ description, ...profile }) => ({
+      ...profile,
+      description: Object.fromEntries(Object.entries(description).filter(([, part]) => hasText(part))),
+    }),
+    answer: nothing,
+  }),
+  'agenda-doctor-specialities': manageCall('GET calendar/manage/doctor/specialities', {
+    answer: records.doctorSpecialities,
+  }),
+  'update-agenda-doctor-specialities': manageCall('PUT calendar/manage/doctor/specialities', {
+    input: {
+      specialities: listOf(speciality, 200).optional(),
+      specialityIds: listOf(speciality, 200).optional(),
+    },
+    body: ({ specialities, specialityIds }) => ({ specialities: specialities ?? specialityIds ?? [] }),
+    answer: nothing,
+  }),
+  'agenda-doctor-languages': manageCall('GET calendar/manage/doctor/languages', {
+    answer: records.doctorLanguages,
+  }),
+  'update-agenda-doctor-languages': manageCall('PUT calendar/manage/doctor/languages', {
+    input: { languageIds: ids.default([]) },
+    answer: nothing,
+  }),
+  'agenda-doctor-persons': manageCall('GET calendar/manage/doctor/persons', {
+    answer: records.rowsOf(records.practicePerson),
+  }),
+  'agenda-specialities': manageCall('GET calendar/manage/specialities', {
+    answer: records.rowsOf(records.named),
+  }),
+  'agenda-languages': manageCall('GET calendar/manage/languages', { answer: records.rowsOf(records.named) }),
+
+  /** Anybody who knows the feed's address reads the agenda, so it is shown only with this right. */
+  'ics-sharing': manageCall('GET calendar/manage/ics-feed', { answer: records.icsFeed }),
+  'regenerate-ics-sharing': manageCall('POST calendar/manage/ics-feed/regenerate', {
+    answer: records.icsFeed,
+  }),
+  'revoke-ics-sharing': manageCall('DELETE calendar/manage/ics-feed', { answer: records.icsFeed }),
+
+  'translate-agenda-text': manageCall(`POST ${TRANSLATE}`, {
+    seconds: 120,
+    input: {
+      text: filled,
+      sourceLanguage: oneOf(...languages),
+      targetLanguages: listOf(oneOf(...languages), languages.length).optional(),
+    },
+    answer: records.translations,
+  }),
+};
+
+export const manageOperations = { ...practiceCalls, ...doctorCalls };

@@ -1,0 +1,183 @@
+import { Button, MultiSelect, Select, Switch, Text, TextInput } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type DescriptionPart, type DoctorProfile, descriptionParts } from '#shared/agenda/practice.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
+import { type Text as ScreenText, text } from '../../data/text.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { Answered, type QueryState } from '../../ui/states.tsx';
+import { TranslatedTextTabs } from '../fields/translated-text-tabs.tsx';
+import { TranslationsField } from '../fields/translations-field.tsx';
+import { Labelled } from './practice-info.tsx';
+
+const parts: Record<DescriptionPart, ScreenText> = {
+  Common: text('doctorSettings.descriptionCommon', 'Présentation'),
+  Awards: text('doctorSettings.descriptionAwards', 'Distinctions'),
+  Education: text('doctorSettings.descriptionEducation', 'Formation'),
+  Affiliations: text('doctorSettings.descriptionAffiliations', 'Affiliations'),
+};
+
+/** What patients read about the doctor, with the form that changes it. */
+export function DoctorProfileSection() {
+  const { t } = useTranslation();
+  const profile = useAnswer('agenda-doctor', {});
+  const specialities = useAnswer('agenda-doctor-specialities', {});
+  const spoken = useAnswer('agenda-doctor-languages', {});
+  const allSpecialities = useAnswer('agenda-specialities', {});
+  const allLanguages = useAnswer('agenda-languages', {});
+  const [isEditing, setEditing] = useState(false);
+  const rest: QueryState<unknown>[] = [specialities, spoken, allSpecialities, allLanguages];
+  return (
+    <Answered by={profile}>
+      {(shown) => (
+        <>
+          <Text fw={600} size="lg">
+            {[shown.title, shown.firstName, shown.lastName].filter(Boolean).join(' ')}
+          </Text>
+          {descriptionParts.map((part) => {
+            const { key, french } = parts[part];
+            return (
+              <Labelled key={part} label={t(key, french)}>
+                <TranslatedTextTabs texts={shown.description[part]} />
+              </Labelled>
+            );
+          })}
+          <Answered by={rest.find(({ data }) => data === undefined) ?? allLanguages}>
+            {() => (
+              <Button variant="default" w="fit-content" onClick={() => setEditing(true)}>
+                {t('doctorSettings.editProfile', 'Modifier le profil')}
+              </Button>
+            )}
+          </Answered>
+          {isEditing && (
+            <ProfileForm
+              profile={shown}
+              specialities={specialities.data!}
+              languageIds={spoken.data!.map(({ languageId }) => String(languageId))}
+              allSpecialities={toOptions(allSpecialities.data!)}
+              allLanguages={toOptions(allLanguages.data!)}
+              onClose={() => setEditing(false)}
+            />
+          )}
+        </>
+      )}
+    </Answered>
+  );
+}
+
+type Options = { value: string; label: string }[];
+const toOptions = (rows: readonly { id: number; name: string }[]): Options =>
+  rows.map(({ id, name }) => ({ value: String(id), label: name }));
+
+function ProfileForm(props: {
+  profile: DoctorProfile;
+  specialities: readonly { specialityId: number; isPrimary: boolean }[];
+  languageIds: string[];
+  allSpecialities: Options;
+  allLanguages: Options;
+  onClose(): void;
+}) {
+  const { allSpecialities, allLanguages, onClose } = props;
+  const { t } = useTranslation();
+  const [profile, setProfile] = useState(props.profile);
+  const change = (changes: Partial<DoctorProfile>) => setProfile((before) => ({ ...before, ...changes }));
+  const [specialityIds, setSpecialities] = useState(
+    props.specialities.map(({ specialityId }) => String(specialityId)),
+  );
+  const [primary, setPrimary] = useState<string | null>(
+    String(props.specialities.find(({ isPrimary }) => isPrimary)?.specialityId ?? ''),
+  );
+  const [languageIds, setLanguages] = useState(props.languageIds);
+  const saveProfile = useAction('update-agenda-doctor');
+  const saveSpecialities = useAction('update-agenda-doctor-specialities');
+  const saveLanguages = useAction('update-agenda-doctor-languages', {
+    done: t('doctorSettings.doctorUpdated', 'Profil mis à jour'),
+  });
+
+  /** A failed step keeps the form open with what was typed. Saving again repeats the steps that were done. */
+  async function save() {
+    try {
+      await saveProfile.mutateAsync(profile);
+      await saveSpecialities.mutateAsync({
+        specialities: specialityIds.map((id) => ({ specialityId: Number(id), isPrimary: id === primary })),
+      });
+      await saveLanguages.mutateAsync({ languageIds: languageIds.map(Number) });
+      onClose();
+    } catch {
+      // The failed action has said why.
+    }
+  }
+  const line = (key: 'title' | 'firstName' | 'lastName' | 'email') => ({
+    autoComplete: 'off',
+    maxLength: 1000,
+    value: profile[key] ?? '',
+    onChange: (event: { currentTarget: HTMLInputElement }) => change({ [key]: event.currentTarget.value }),
+  });
+  return (
+    <Dialog size="52rem" title={t('doctorSettings.editProfile', 'Modifier le profil')} onClose={onClose}>
+      <Form
+        submit={t('ui.save', 'Enregistrer')}
+        isBusy={saveProfile.isPending || saveSpecialities.isPending || saveLanguages.isPending}
+        onSubmit={save}
+        onCancel={onClose}
+      >
+        <FormRow columns="8rem 1fr 1fr">
+          <TextInput
+            data-autofocus
+            required
+            label={t('doctorSettings.doctorTitle', 'Titre')}
+            {...line('title')}
+          />
+          <TextInput label={t('doctorSettings.firstName', 'Prénom')} {...line('firstName')} />
+          <TextInput label={t('doctorSettings.lastName', 'Nom')} {...line('lastName')} />
+        </FormRow>
+        <TextInput type="email" label={t('doctorSettings.email', 'E-mail')} {...line('email')} />
+        <FormRow columns="2fr 1fr">
+          <MultiSelect
+            searchable
+            label={t('doctorSettings.specialities', 'Spécialités')}
+            data={allSpecialities}
+            value={specialityIds}
+            onChange={(chosen) => {
+              setSpecialities(chosen);
+              if (primary && !chosen.includes(primary)) setPrimary(null);
+            }}
+          />
+          <Select
+            clearable
+            label={t('doctorSettings.primarySpeciality', 'Spécialité principale')}
+            data={allSpecialities.filter(({ value }) => specialityIds.includes(value))}
+            value={primary || null}
+            onChange={setPrimary}
+          />
+        </FormRow>
+        <MultiSelect
+          searchable
+          label={t('doctorSettings.languages', 'Langues parlées')}
+          data={allLanguages}
+          value={languageIds}
+          onChange={setLanguages}
+        />
+        <Switch
+          label={t(
+            'doctorSettings.acceptsOnlyKnownPatients',
+            'Seuls les patients déjà connus peuvent réserver',
+          )}
+          checked={profile.acceptsOnlyKnownPatients}
+          onChange={(event) => change({ acceptsOnlyKnownPatients: event.currentTarget.checked })}
+        />
+        {descriptionParts.map((part) => (
+          <TranslationsField
+            key={part}
+            isList={part !== 'Common'}
+            label={t(parts[part].key, parts[part].french)}
+            value={profile.description[part] ?? {}}
+            onChange={(texts) => change({ description: { ...profile.description, [part]: texts } })}
+          />
+        ))}
+      </Form>
+    </Dialog>
+  );
+}

@@ -1,0 +1,84 @@
+import { Select, Switch } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import type { OnlinePerson } from '#shared/agenda/persons.ts';
+import { reasonDisplayText } from '#shared/agenda/reasons.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { DateField } from '../../ui/date-field.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { Answered } from '../../ui/states.tsx';
+import { TranslationsField } from '../fields/translations-field.tsx';
+
+/** Where the person works, and whether and until when patients may book by themselves. */
+export function OnlinePersonFields(props: {
+  values: Partial<OnlinePerson>;
+  onChange(changes: Partial<OnlinePerson>): void;
+}) {
+  const { values, onChange } = props;
+  const { t, i18n } = useTranslation();
+  const practices = useAnswer('agenda-practices', {});
+  const reasons = useAnswer('agenda-reasons', {});
+  return (
+    <Answered by={practices}>
+      {(offered) => (
+        <>
+          <FormRow>
+            <Select
+              required
+              searchable
+              label={t('calendarPersonSettings.persons.fields.practice', 'Cabinet')}
+              placeholder={t('doctorSettings.select', 'Choisir')}
+              data={offered.map(({ id, practiceName }) => ({
+                value: String(id),
+                label: practiceName || `#${id}`,
+              }))}
+              value={values.practiceId ? String(values.practiceId) : null}
+              onChange={(id) => onChange({ practiceId: Number(id) || undefined })}
+            />
+            <DateField
+              label={t(
+                'calendarPersonSettings.persons.fields.bookingAllowed',
+                'Réservations autorisées jusqu’au',
+              )}
+              value={values.bookingAllowedUntilDate ?? null}
+              onChange={(day) => onChange({ bookingAllowedUntilDate: day })}
+            />
+          </FormRow>
+          <Switch
+            label={t(
+              'calendarPersonSettings.persons.fields.isSearchable',
+              'Les patients trouvent cette personne dans l’application',
+            )}
+            checked={values.isSearchable ?? false}
+            onChange={({ currentTarget: { checked } }) =>
+              onChange({ isSearchable: checked, ...(!checked && { searchReasonId: null }) })
+            }
+          />
+          {values.isSearchable && (
+            <Answered by={reasons}>
+              {(listed) => (
+                <Select
+                  required
+                  searchable
+                  clearable
+                  label={t('calendarPersonSettings.persons.fields.searchReason', 'Motif proposé')}
+                  placeholder={t('doctorSettings.select', 'Choisir')}
+                  data={listed.map(({ id, reasonName, durationMinutes }) => ({
+                    value: String(id),
+                    label: `${reasonDisplayText(reasonName, i18n.language) || `#${id}`} (${durationMinutes} min)`,
+                  }))}
+                  value={values.searchReasonId ? String(values.searchReasonId) : null}
+                  onChange={(id) => onChange({ searchReasonId: Number(id) || null })}
+                />
+              )}
+            </Answered>
+          )}
+          <TranslationsField
+            label={t('calendarPersonSettings.persons.fields.message', 'Message pour les patients')}
+            value={values.message ?? {}}
+            onChange={(message) => onChange({ message })}
+          />
+        </>
+      )}
+    </Answered>
+  );
+}

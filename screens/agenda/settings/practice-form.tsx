@@ -1,0 +1,115 @@
+import { Input, TextInput } from '@mantine/core';
+import { lazy, Suspense, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type AgendaPractice, noOpeningHours } from '#shared/agenda/practice.ts';
+import { useAction } from '../../data/operations.ts';
+import { AddressFields } from '../../patients/address-fields.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { Loading } from '../../ui/states.tsx';
+import { TranslationsField } from '../fields/translations-field.tsx';
+import { PracticeAccessibilityField } from './accessibility.tsx';
+import { PracticeWorkingHoursEditor } from './opening-hours.tsx';
+
+export const PracticeLocationPicker = lazy(async () => ({
+  default: (await import('./location-map.tsx')).PracticeLocationPicker,
+}));
+
+/** What patients see of a practice. Its name can be changed only on the practice's own page. */
+export function PracticeForm(props: { practice: AgendaPractice; withName?: boolean; onClose(): void }) {
+  const { withName, onClose } = props;
+  const { t } = useTranslation();
+  const [practice, setPractice] = useState(props.practice);
+  const change = (changes: Partial<AgendaPractice>) => setPractice((before) => ({ ...before, ...changes }));
+  const save = useAction('update-agenda-practice', {
+    done: t('doctorSettings.practiceUpdated', 'Cabinet mis à jour'),
+    onSuccess: onClose,
+  });
+  const { id: practiceId, practiceName, workingHours, ...fields } = practice;
+  const submit = () =>
+    save.mutate({
+      ...fields,
+      practiceId,
+      ...(withName && { practiceName }),
+      workingHours: workingHours ?? noOpeningHours(),
+    });
+  const line = (key: 'phoneNumber' | 'website') => ({
+    autoComplete: 'off',
+    maxLength: 1000,
+    value: practice[key] ?? '',
+    onChange: (event: { currentTarget: HTMLInputElement }) => change({ [key]: event.currentTarget.value }),
+  });
+  const { postalCode, city, street, houseNumber, country } = practice;
+  return (
+    <Dialog size="60rem" title={t('doctorSettings.editPractice', 'Modifier le cabinet')} onClose={onClose}>
+      <Form submit={t('ui.save', 'Enregistrer')} isBusy={save.isPending} onSubmit={submit} onCancel={onClose}>
+        <FormRow columns={withName ? '2fr 1fr 2fr' : '1fr 2fr'}>
+          {withName && (
+            <TextInput
+              data-autofocus
+              required
+              maxLength={1000}
+              autoComplete="off"
+              label={t('doctorSettings.name', 'Nom')}
+              value={practiceName}
+              onChange={(event) => change({ practiceName: event.currentTarget.value })}
+            />
+          )}
+          <TextInput label={t('doctorSettings.phone', 'Téléphone')} {...line('phoneNumber')} />
+          <TextInput
+            label={t('doctorSettings.website', 'Site web')}
+            placeholder="https://"
+            {...line('website')}
+          />
+        </FormRow>
+        <AddressFields
+          value={{
+            postalCode: postalCode ?? '',
+            city: city ?? '',
+            address: street ?? '',
+            houseNumber: houseNumber ?? '',
+            country: country ?? '',
+          }}
+          onChange={({ address, ...others }) =>
+            change({ ...others, ...(address !== undefined && { street: address }) })
+          }
+        />
+        <Input.Wrapper
+          labelElement="div"
+          label={t('practiceSettings.location', 'Emplacement')}
+          description={t(
+            'practiceSettings.locationHelp',
+            'L’adresse place le repère. Cliquez sur la carte ou faites-le glisser pour le corriger.',
+          )}
+        >
+          <Suspense fallback={<Loading height={300} />}>
+            <PracticeLocationPicker position={practice} address={practice} onChange={change} />
+          </Suspense>
+        </Input.Wrapper>
+        <TranslationsField
+          label={t('practiceSettings.addressDetails', 'Accès')}
+          value={practice.addressDetails}
+          onChange={(addressDetails) => change({ addressDetails })}
+        />
+        <TranslationsField
+          label={t('doctorSettings.description', 'Description')}
+          value={practice.description}
+          onChange={(description) => change({ description })}
+        />
+        <Input.Wrapper labelElement="div" label={t('practiceSettings.accessibility', 'Accessibilité')}>
+          <PracticeAccessibilityField
+            value={practice.accessibility}
+            onChange={(accessibility) => change({ accessibility })}
+          />
+        </Input.Wrapper>
+        <Input.Wrapper labelElement="div" label={t('practiceSettings.workingHours', 'Heures d’ouverture')}>
+          <PracticeWorkingHoursEditor
+            hours={workingHours}
+            onChange={(hours) => change({ workingHours: hours })}
+          />
+        </Input.Wrapper>
+      </Form>
+    </Dialog>
+  );
+}
