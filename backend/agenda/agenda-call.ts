@@ -13,7 +13,7 @@ interface AgendaCall<Shape extends z.ZodRawShape, Answer> {
   /** Answers from the doctor's own database. */
   offline(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;
   /** Answers from the online agenda, or from its copy while the service is away. */
-  online?(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;
+  online(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;
 }
 
 /** Declares an operation that is answered by the source of its doctor's agenda. */
@@ -29,7 +29,7 @@ export function agendaCall<Answer, Shape extends z.ZodRawShape = Record<never, n
       const mode = getDoctorCalendarMode(call);
       if (mode === 'transferring' && isWrite) refuse('calendar_transferring');
       if (mode === 'offline' || mode === 'transferring') return offline(input, call);
-      return online && isDoctorOnline(call) ? online(input, call) : refuse('agenda_not_set_up');
+      return isDoctorOnline(call) ? online(input, call) : refuse('agenda_not_set_up');
     },
   });
 }

@@ -58,6 +58,7 @@ declare module '../core/refusal.ts' {
       | 'agenda_patient_missing'
       | 'agenda_person_missing'
       | 'agenda_reason_missing'
+      | 'agenda_service_refused'
       | 'appointment_missing'
       | 'calendar_transferring';
   }

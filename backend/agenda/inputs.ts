@@ -107,16 +107,25 @@ const entry = {
   doctorNote: note,
   noteText: note,
   noteTypeId: rowId.nullish(),
+  /** For the online agenda, as the next five. */
+  patientSource: oneOf('patients', 'patients_temp').nullish(),
+  patientFullName: shortText.nullish(),
+  doctenaPracticeId: rowId.nullish(),
+  doctenaCalendarId: rowId.nullish(),
+  doctenaAppointmentId: rowId.nullish(),
+  doctenaVisitReasonId: rowId.nullish(),
 };
 export type NewEntry = Parsed<typeof entry>;
 
 export const booking = {
   ...entry,
   status: status.optional(),
+  /** Invites a patient who doesn't use the patient app yet. Online only. */
+  sendInvite: flag.optional(),
   /** An existing appointment to link this one to. */
   parentId: rowId.nullish(),
   parentAppointmentId: rowId.nullish(),
-  /** A new appointment to link this one to. Both are booked, or neither. */
+  /** A new appointment to link this one to. */
   parent: z.object(entry).nullish(),
   /** The idempotency key: a retry with the same key books nothing more. */
   requestKey: z.string().min(1).max(100).nullish(),
@@ -130,7 +139,7 @@ export const appointmentChanges = {
   end_at: instant.optional(),
   appointment_status: status.optional(),
   appointment_reason_id: rowId.nullish(),
-  patient_id: z.literal('').nullish(),
+  patient_id: reference,
   patient_temp_id: reference,
   doctor_note: note,
   patient_note: note,
@@ -149,6 +158,8 @@ export const move = {
   endAt: shortText.nullish(),
   /** Absent keeps the reason; null clears it. */
   appointmentReasonId: rowId.nullish(),
+  /** Whether the online agenda tells the patient. */
+  notifyPatient: flag.default(true),
   targetDoctorCode: shortText.nullish(),
 };
 

@@ -22,8 +22,10 @@ import {
   getCalendarPracticeStatus,
   getDoctorCalendarMode,
   getDoctorRegistrationStatus,
+  isDoctorOnline,
 } from './mode.ts';
 import { offlineMoveAppointmentToPerson, refusedMove } from './offline/move.ts';
+import { onlineMoveAppointmentToPerson } from './online/move.ts';
 import { transferOperations } from './transfer/transfer.ts';
 import { viewStateOperations } from './view-state.ts';
 
@@ -187,6 +189,9 @@ async function moveAppointmentToPerson(input: Parsed<typeof move>, call: Call): 
   const target = { doctor, db: databaseOf(doctor) };
   const modes = [call, target].map(getDoctorCalendarMode);
   if (modes.includes('transferring')) return refusedMove('calendar_transferring');
+  const online = [call, target].map(isDoctorOnline);
+  if (online.every(Boolean)) return onlineMoveAppointmentToPerson(call, target, input);
+  if (online.some(Boolean)) return refusedMove('target_doctor_not_on_server');
   if (modes.some((mode) => mode !== 'offline')) return refusedMove('not_found');
   return offlineMoveAppointmentToPerson(call, target, input);
 }

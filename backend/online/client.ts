@@ -1,3 +1,4 @@
+import { asObject, parseJson } from '#shared/json.ts';
 import type { DoctorData } from '../core/database.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import {
@@ -20,7 +21,8 @@ export function doctorKeyHeaders({ db }: DoctorData): Record<string, string> {
 
 /**
  * Sends one request to the online backend and returns its JSON answer, or null for an empty one. Pass null for the
- * doctor to send a public request. It refuses like `callService`, and with "service_refused" and the `status`.
+ * doctor to send a public request. It refuses like `callService`, and with "service_refused", whose detail has the
+ * `status` and, if the service gave them, its `error` text and its `code`.
  */
 export async function sendBackendRequest(
   asDoctor: DoctorData | null,
@@ -31,6 +33,7 @@ export async function sendBackendRequest(
     ...request,
     headers: { ...request.headers, ...(asDoctor && doctorKeyHeaders(asDoctor)) },
   });
+  if (!response.ok) refuse('service_refused', { status: response.status, ...reasonOf(response.body) });
   const text = textOf(response);
   try {
     return text ? JSON.parse(text) : null;
@@ -71,4 +74,12 @@ export async function callOnlineService(
     }
   }
   return refuse('service_not_set_up', { service: name });
+}
+
+function reasonOf(body: Buffer): { error?: string; code?: string } {
+  const { error, code } = asObject(parseJson(String(body)));
+  return {
+    ...(typeof error === 'string' && { error: error.slice(0, 500) }),
+    ...(typeof code === 'string' && { code: code.slice(0, 100) }),
+  };
 }

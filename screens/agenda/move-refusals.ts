@@ -47,6 +47,7 @@ const texts: Record<Code, Text> = {
     'calendar.movePerson.reasonNotAvailable',
     'Cette personne ne propose pas ce motif.',
   ),
+  failed: text('calendar.movePerson.failed', 'L’agenda en ligne a refusé ce déplacement.'),
   reasons_unavailable: text(
     'calendar.movePerson.reasonsUnavailable',
     'Les motifs de cette personne n’ont pas pu être lus. Réessayez.',
@@ -55,7 +56,8 @@ const texts: Record<Code, Text> = {
 
 /** Ends a move to another person, in the user's words. */
 export function refuseMove(code: Code): never {
-  throw new ExplainedError(i18next.t(texts[code].key, texts[code].french));
+  const { key, french } = texts[code] ?? texts.failed;
+  throw new ExplainedError(i18next.t(key, french));
 }
 
 /** What the back end would refuse anyway, known before the user is asked to confirm. */

@@ -19,6 +19,7 @@ export const agendaRefusals = {
   ),
   agenda_person_missing: text('agendaRefusals.personMissing', 'Cette personne n’est plus dans l’agenda.'),
   agenda_reason_missing: text('agendaRefusals.reasonMissing', 'Ce motif n’existe plus.'),
+  agenda_service_refused: text('agendaRefusals.serviceRefused', 'L’agenda en ligne a refusé : {{error}}'),
   appointment_missing: text('agendaRefusals.appointmentMissing', 'Ce rendez-vous a été déplacé ou supprimé.'),
   calendar_transferring: text(
     'agendaRefusals.transferring',

@@ -124,6 +124,8 @@ export const moveRefusals = {
   patient_not_found: 409,
   patient_mismatch: 409,
   reason_not_available: 400,
+  /** The agenda refused for a reason of its own. */
+  failed: 502,
 } as const;
 export type MoveRefusal = keyof typeof moveRefusals;
 

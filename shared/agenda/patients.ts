@@ -1,4 +1,4 @@
-import type { PatientSource } from './appointment.ts';
+import type { Appointment, PatientSource } from './appointment.ts';
 
 /** A hit of the agenda's patient search. */
 export interface CalendarPatientCandidate {
@@ -15,6 +15,12 @@ export interface CalendarPatientCandidate {
   email: string | null;
   hasPublicKey: boolean;
   externalPatientId: number | null;
+}
+
+/** `patient` is null if he is unknown, or if the practice may not see him. */
+export interface PatientHistory {
+  patient: CalendarPatientCandidate | null;
+  appointments: Appointment[];
 }
 
 /** Returns "Surname First name (Maiden name)", or null if all are empty. */

@@ -167,15 +167,6 @@ export function agendaRoutes(backend: Backend): Routes {
       return json({ ...fields, display_name: displayName(fields) });
     },
 
-    /** Finds the patient who stands for a card. */
-    'GET /patients-temp'({ url }, doctor) {
-      const cardId = Number(url.searchParams.get('external_patient_id'));
-      return json(
-        agenda.tempPatients.filter(
-          (row) => row.doctorId === doctor!.id && cardId && row.external_patient_id === cardId,
-        ),
-      );
-    },
     'GET /patients-temp/:id'({ params }, doctor) {
       const row = ownRow(agenda.tempPatients, params.id, doctor!);
       return row ? json({ ...row, display_name: displayName(row) }) : refusal(404, 'Patient not found');
@@ -205,7 +196,7 @@ export function agendaRoutes(backend: Backend): Routes {
       return json({ success: true });
     },
     /** Everybody in the agenda who stands for a card, with or without the patient app. */
-    'GET /calendar/patient-card-links/:card'({ params }, doctor) {
+    'GET /calendar/dossier-links/:card'({ params }, doctor) {
       const card = idOf(params.card);
       const temp = agenda.tempPatients
         .filter((row) => row.doctorId === doctor!.id && row.external_patient_id === card)

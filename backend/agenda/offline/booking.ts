@@ -59,7 +59,6 @@ const noteColumns = ({ noteText, noteTypeId }: NewEntry): Partial<EntryRow> => (
 });
 
 function appointmentColumns(entry: NewEntry, parent_id: number | null): Partial<EntryRow> {
-  // Accounts of the patient app exist only in the online agenda.
   if (entry.patientId || entry.patientIds?.some((id) => id > 0)) refuse('agenda_patient_missing');
   return {
     parent_id,
@@ -73,7 +72,9 @@ function appointmentColumns(entry: NewEntry, parent_id: number | null): Partial<
 /** Writes the fields that are given. A new start without an end keeps the length. */
 export function updateAppointment(here: DoctorData, id: number, input: Parsed<typeof appointmentChanges>) {
   const { db } = here;
-  const { patient_id: _, doctena_patient_note, ...changes } = input;
+  const { patient_id, doctena_patient_note, ...changes } = input;
+  // Accounts of the patient app exist only in the online agenda.
+  if (patient_id) refuse('agenda_patient_missing');
   if (doctena_patient_note) changes.patient_note = doctena_patient_note;
   if (Object.values(changes).every((value) => value === undefined)) return { success: true, updated: false };
 

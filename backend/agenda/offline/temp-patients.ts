@@ -91,7 +91,7 @@ export function followMerge(here: DoctorData, survivorId: number, goneId: number
     updateTempPatient(here, id, { external_patient_id: survivorId });
 }
 
-function requireCard(db: Database, id: number): PatientRow {
+export function requireCard(db: Database, id: number): PatientRow {
   const card = readCard(db, id) ?? refuse('patient_missing');
   return card.deleted_at ? refuse('patient_removed') : card;
 }

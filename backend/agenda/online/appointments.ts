@@ -1,0 +1,59 @@
+import type { Appointment } from '#shared/agenda/appointment.ts';
+import { asObject } from '#shared/json.ts';
+import type { DoctorData } from '../../core/database.ts';
+import type { Parsed, range } from '../inputs.ts';
+import { dbToIso } from '../offline/rows.ts';
+import { readList } from './fields.ts';
+import { readAppointment } from './read-appointment.ts';
+import { askOnlineAgenda, hasStatus, unreadable } from './request.ts';
+
+/** Lists a person's appointments and notes that overlap the range, in every status, ordered by start. */
+export async function listOnlineAppointments(
+  here: DoctorData,
+  { person, from, to }: Parsed<typeof range>,
+): Promise<Appointment[]> {
+  const query = { from: dbToIso(from), to: dbToIso(to) };
+  const found = readList(
+    await askOnlineAgenda(here, `GET appointments/person/${person}`, { query }),
+    readAppointment,
+  );
+  // An appointment that several persons share may name another of them.
+  return found.map((each) => ({ ...each, personId: person })).sort(byStart);
+}
+
+export async function readOnlineAppointment(here: DoctorData, id: number): Promise<Appointment> {
+  return readAppointment(await askOnlineAgenda(here, `GET appointments/${id}`)) ?? unreadable();
+}
+
+/** Null if the appointment is gone. `person` and `practice` are for other programs. */
+export async function getOnlineAppointmentDetails(here: DoctorData, id: number) {
+  const answer = await askOnlineAgenda(here, `GET appointments/${id}`).catch((error) => {
+    if (hasStatus(error, 404)) return null;
+    throw error;
+  });
+  const appointment = readAppointment(answer);
+  if (!appointment) return null;
+  const { name = null, phone = null } = asObject(asObject(answer).practice) as Record<string, string | null>;
+  return {
+    ...appointment,
+    patientLanguage: appointment.patientLanguage || 'fr',
+    person: { id: appointment.personId, full_name: appointment.personFullName },
+    practice: { name, phone },
+  };
+}
+
+const byStart = (one: Appointment, other: Appointment) =>
+  Date.parse(one.startAt) - Date.parse(other.startAt) || one.id - other.id;
+
+/** Empty where the practice may not see the patient's appointments. */
+export async function listOnlinePatientAppointments(
+  here: DoctorData,
+  source: string,
+  id: number,
+): Promise<Appointment[]> {
+  const answer = await askOnlineAgenda(here, `GET appointments/patient/${source}/${id}`).catch((error) => {
+    if (hasStatus(error, 403)) return [];
+    throw error;
+  });
+  return readList(answer, readAppointment).sort(byStart);
+}

@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest';
+import { addTempPatient, changeAppointment } from '#stand-ins/online/agenda.ts';
+import { addDoctor, testPractice } from '../../app/testing.ts';
+import { testAccount, testOnlineBackend } from '../../online/testing.ts';
+import { at } from '../testing.ts';
+
+const elise = { surname: 'Muller', name: 'Élise', matricule: '1985031512377' };
+
+async function onlinePractice() {
+  const here = testPractice();
+  const { backend, standIn } = await testOnlineBackend(here);
+  const [person, reason] = [backend.agenda.persons[0]!, backend.agenda.reasons[0]!];
+  const day = (of = person.id) =>
+    here.ask('agenda-appointments', { person: of, from: at('00:00'), to: at('23:59') });
+  const book = (time: string, fields: object = {}) =>
+    here.ask('book-appointment', {
+      ...{ personId: person.id, reasonId: reason.id, startDatetime: at(time) },
+      ...fields,
+    });
+  return { ...here, backend, standIn, person, reason, day, book };
+}
+
+test('a patient is entered, found, booked once, moved in time and shown with his names', async () => {
+  const { ask, db, book, day, reason, person } = await onlinePractice();
+  const patientTempId = (await ask('add-temp-patient', elise)) as number;
+  const cardId = db.value<number>`SELECT id FROM patients WHERE remote_temp_id = ${patientTempId}`;
+  expect(await ask('search-agenda-patients', { query: 'mull' })).toMatchObject([
+    { source: 'patients_temp', id: patientTempId, displayName: 'Muller Élise', externalPatientId: cardId },
+  ]);
+
+  const requestKey = 'one press of the button';
+  const { appointmentId: id } = await book('08:00', { patientTempId, requestKey });
+  expect(await book('08:00', { patientTempId, requestKey })).toMatchObject({
+    appointmentId: id,
+    repeated: true,
+  });
+  await ask('update-appointment', { id, start_at: at('10:00') });
+  expect(await day()).toMatchObject([
+    {
+      ...{ id, startAt: at('10:00'), endAt: at('10:30'), appointmentStatus: 'approved', queueNumber: 1 },
+      ...{ personId: person.id, appointmentReasonId: reason.id, eventColor: '#3b82f6' },
+      ...{ patientFullName: 'Muller Élise', patientTempId, externalPatientId: cardId },
+    },
+  ]);
+});
+
+test('an app account, a note and a linked pair read like the offline agenda’s', async () => {
+  const { ask, backend, book, day } = await onlinePractice();
+  const account = testAccount();
+  backend.accounts.push(account);
+  const { appointmentId } = await book('09:00', {
+    patientId: account.id,
+    parent: { personId: backend.agenda.persons[0]!.id, startDatetime: at('08:00'), patientId: account.id },
+  });
+  const noteTypeId = (await ask('add-note-type', { name: 'Réunion', color: '#ff0000' })).id;
+  const note = { appointmentType: 'note', noteTypeId, noteText: 'Salle 2', reasonId: undefined };
+  const { appointmentId: noteId } = await book('12:00', note);
+  const [parent, child, written] = await day();
+  expect(parent).toMatchObject({ childAppointments: [{ id: appointmentId }], patientSource: 'patients' });
+  expect(child).toMatchObject({
+    id: appointmentId,
+    parentId: parent!.id,
+    patientPublicKey: account.publicKey,
+  });
+  expect(written).toMatchObject({
+    noteTypeName: 'Réunion',
+    eventColor: '#ff0000',
+    appointmentStatus: 'busy',
+  });
+  await ask('delete-agenda-note', { id: noteId });
+  await expect(ask('delete-agenda-note', { id: appointmentId })).rejects.toThrow('appointment_missing');
+  expect(await day()).toHaveLength(2);
+});
+
+test('persons, hours, reasons and leaves are kept by the service', async () => {
+  const { ask, person, backend } = await onlinePractice();
+  person.doctenaApiKey = 'key-of-the-practice';
+  const renamed = await ask('update-agenda-person', { id: person.id, name: 'Dr Livia' });
+  expect(renamed).toMatchObject({ name: 'Dr Livia', role: 1, hasDoctenaKey: true });
+  expect(backend.agenda.persons[0]).toMatchObject({ doctenaApiKey: 'key-of-the-practice' });
+  expect(JSON.stringify(await ask('agenda-persons'))).not.toContain('key-of');
+
+  const nurse = await ask('add-agenda-person', { name: 'Léa', role: 2 });
+  const hours = { dayOfWeek: 1, startTime: '08:00', endTime: '12:00' };
+  const { id } = await ask('add-working-hours', { person: nurse.id, ...hours });
+  await ask('update-working-hours', { person: nurse.id, id, ...hours, endTime: '13:00' });
+  expect(await ask('agenda-working-hours', { person: nurse.id })).toEqual([
+    { id, dayOfWeek: 1, startTime: '08:00:00', endTime: '13:00:00' },
+  ]);
+  const leave = { status: 'unavailable' as const, startAt: at('08:00'), endAt: at('18:00') };
+  await ask('add-hours-exception', { person: nurse.id, ...leave });
+  expect(await ask('agenda-hours-exceptions', { person: nurse.id })).toMatchObject([leave]);
+
+  const reason = await ask('add-agenda-reason', { reasonName: 'Vaccin', personIds: [nurse.id] });
+  expect(await ask('agenda-person-reasons', { person: nurse.id })).toMatchObject([
+    { id: reason.id, reasonName: { fr: 'Vaccin' }, persons: [{ personId: nurse.id }] },
+  ]);
+});
+
+test('what the service refuses reaches the user in his words, or in its own', async () => {
+  const { ask, book, person, backend } = await onlinePractice();
+  const patientTempId = (await ask('add-temp-patient', elise)) as number;
+  await expect(ask('update-appointment', { id: 1, doctor_note: 'x' })).rejects.toThrow('appointment_missing');
+  await expect(ask('agenda-working-hours', { person: 1 })).rejects.toThrow('agenda_person_missing');
+  await expect(book('08:00')).rejects.toMatchObject({
+    code: 'agenda_service_refused',
+    detail: { status: 400, error: 'A patient is required' },
+  });
+  await book('08:00', { patientTempId });
+  await expect(ask('delete-agenda-person', { id: person.id })).rejects.toMatchObject({
+    code: 'HAS_APPOINTMENTS',
+    detail: { name: person.name },
+  });
+  backend.doctors[0]!.signed = [];
+  await expect(ask('agenda-persons')).rejects.toMatchObject({ detail: { code: 'agreements_required' } });
+});
+
+test('a move to a colleague takes the patient along, under the colleague’s own card', async () => {
+  const source = testPractice();
+  const target = addDoctor();
+  const { backend } = await testOnlineBackend(source, target);
+  const [from, to] = backend.agenda.persons;
+  const patient = addTempPatient(backend, backend.doctors[0]!, { ...elise, external_patient_id: 9 });
+  const booking = { personId: from!.id, startDatetime: at('08:00'), patientTempId: patient.id };
+  const { appointmentId: id } = await source.ask('book-appointment', booking);
+  target.db.run`INSERT INTO patients (id, title, name, surname, matricule, address)
+    VALUES (2, '', ${elise.name}, ${elise.surname}, ${elise.matricule}, '')`;
+  const move = { id, fromPersonId: from!.id, toPersonId: to!.id, targetDoctorCode: target.doctor };
+  expect(await source.ask('move-appointment', move)).toEqual({
+    ok: true,
+    appointmentId: id,
+    crossDoctor: true,
+  });
+  const range = { person: to!.id, from: at('00:00'), to: at('23:59') };
+  expect(await target.ask('agenda-appointments', range)).toMatchObject([{ id, externalPatientId: 2 }]);
+
+  changeAppointment(backend, backend.agenda.appointments[0]!, { appointment_status: 'finished' });
+  const back = { id, fromPersonId: to!.id, toPersonId: from!.id, targetDoctorCode: source.doctor };
+  expect(await target.ask('move-appointment', back)).toMatchObject({ ok: false, code: 'status_not_movable' });
+});

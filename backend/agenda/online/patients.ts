@@ -1,0 +1,149 @@
+/** The patients of an online agenda: its temporary patients, and the accounts of the patient app. */
+import {
+  agendaPatientName,
+  type CalendarPatientCandidate,
+  type PatientHistory,
+} from '#shared/agenda/patients.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { cardOf, setPatientRemoteTempId } from '../../patients/patients.ts';
+import { tempPatientColumns } from '../inputs.ts';
+import { fieldsOfCard, requireCard, type TempPatient } from '../offline/temp-patients.ts';
+import { listOnlinePatientAppointments } from './appointments.ts';
+import { Fields, readList } from './fields.ts';
+import { askOnlineAgenda, hasStatus, unreadable } from './request.ts';
+
+type Changes = Partial<Omit<TempPatient, 'id'>>;
+
+export function readCandidate(answer: unknown): CalendarPatientCandidate | null {
+  const from = new Fields(answer);
+  const id = from.id('id');
+  if (!id) return null;
+  const [surname, name, maidenName] = [from.text('surname'), from.text('name'), from.text('maidenName')];
+  return {
+    source: from.text('source') === 'patients' ? 'patients' : 'patients_temp',
+    id,
+    name,
+    surname,
+    maidenName,
+    displayName: from.text('displayName') ?? agendaPatientName(surname, name, maidenName) ?? '',
+    matricule: from.text('matricule'),
+    birthDate: from.text('birthDate'),
+    phone: from.text('phone'),
+    email: from.text('email'),
+    hasPublicKey: from.flag('hasPublicKey'),
+    externalPatientId: from.id('externalPatientId'),
+  };
+}
+
+/** Without a query, it lists the latest patients. */
+export const searchOnlinePatients = async (here: DoctorData, query: string, limit: number) =>
+  readList(
+    await askOnlineAgenda(here, 'GET search/patients', {
+      query: { ...(query && { q: query }), limit: String(limit) },
+    }),
+    readCandidate,
+  );
+
+export async function getOnlineTempPatient(here: DoctorData, id: number): Promise<TempPatient> {
+  const from = new Fields(await askOnlineAgenda(here, `GET patients-temp/${id}`));
+  const fields = Object.keys(tempPatientColumns).map((column) => [column, from.text(column)]);
+  return { ...Object.fromEntries(fields), id, external_patient_id: from.id('externalPatientId') };
+}
+
+export async function getOnlinePatientHistory(
+  here: DoctorData,
+  { source, id }: { source: 'patients' | 'patients_temp'; id: number },
+): Promise<PatientHistory> {
+  const path = source === 'patients' ? `patients/${id}` : `patients-temp/${id}`;
+  const answer = await askOnlineAgenda(here, `GET ${path}`).catch((error) => {
+    if (hasStatus(error, 403, 404)) return null;
+    throw error;
+  });
+  const patient = readCandidate(answer);
+  return {
+    patient: patient && { ...patient, source },
+    appointments: await listOnlinePatientAppointments(here, source, id),
+  };
+}
+
+export async function createOnlineTempPatient(
+  here: DoctorData,
+  fields: Changes,
+  cardId: number | null,
+): Promise<number> {
+  const json = { ...filled(fields), ...(cardId && { external_patient_id: cardId }) };
+  const from = new Fields(await askOnlineAgenda(here, 'POST patients-temp', { json }));
+  announce('agendaPatients', here.doctor);
+  return from.id('id') ?? from.of('patient').id('id') ?? unreadable();
+}
+
+/** Writes the fields that are given; null clears one. */
+export async function updateOnlineTempPatient(here: DoctorData, id: number, changes: Changes): Promise<void> {
+  await askOnlineAgenda(here, `PUT patients-temp/${id}`, { json: changes });
+  announcePatient(here);
+}
+
+/** His names show in every appointment of his. */
+function announcePatient({ doctor }: DoctorData): void {
+  announce('agendaPatients', doctor);
+  announce('appointments', doctor);
+}
+
+const filled = (fields: Changes) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
+
+/** Returns the card's patient in the agenda, after creating him or bringing him up to date. */
+export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId: number): Promise<number> {
+  const card = requireCard(here.db, cardId);
+  const fields = fieldsOfCard({ ...cardOf(card), matricule: String(card.matricule) });
+  const refresh = async (id: number | null): Promise<number | null> => {
+    if (!id) return null;
+    try {
+      await updateOnlineTempPatient(here, id, filled(fields));
+      return id;
+    } catch (error) {
+      if (hasStatus(error, 404)) return null;
+      throw error;
+    }
+  };
+  // The answer to an earlier creation may have been lost, so the service is asked before a new one.
+  const id =
+    (await refresh(card.remote_temp_id)) ??
+    (await refresh(await findTempPatientOfCard(here, cardId))) ??
+    (await createOnlineTempPatient(here, fields, cardId));
+  setPatientRemoteTempId(here.db, cardId, id);
+  return id;
+}
+
+const listLinks = async (here: DoctorData, cardId: number) =>
+  readList(await askOnlineAgenda(here, `GET calendar/dossier-links/${cardId}`), readCandidate);
+
+const findTempPatientOfCard = async (here: DoctorData, cardId: number): Promise<number | null> =>
+  (await listLinks(here, cardId)).find(({ source }) => source === 'patients_temp')?.id ?? null;
+
+/** Links a patient of the agenda to a card. Pass null to remove the link. */
+export async function linkOnlineTempPatient(
+  here: DoctorData,
+  id: number,
+  cardId: number | null,
+  verified = false,
+): Promise<void> {
+  if (cardId) {
+    requireCard(here.db, cardId);
+    const json = { externalPatientId: cardId, verified };
+    await askOnlineAgenda(here, `POST patients-temp/${id}/link`, { json });
+  } else await askOnlineAgenda(here, `DELETE patients-temp/${id}/link`);
+  setPatientRemoteTempId(here.db, cardId, id);
+  announcePatient(here);
+}
+
+/** Lists the agenda's patients who stand for a card, each with his appointments. */
+export async function listOnlineCardLinks(here: DoctorData, cardId: number) {
+  const links = await listLinks(here, cardId);
+  return Promise.all(
+    links.map(async (link) => ({
+      ...link,
+      appointments: await listOnlinePatientAppointments(here, link.source, link.id),
+    })),
+  );
+}

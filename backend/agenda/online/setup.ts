@@ -1,0 +1,169 @@
+/** The persons, hours, reasons and note types of an online agenda. */
+import { byName, type CalendarPerson } from '#shared/agenda/persons.ts';
+import type { AppointmentReason } from '#shared/agenda/reasons.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import type {
+  exception,
+  hours,
+  newNoteType,
+  newPerson,
+  newReason,
+  noteTypeChanges,
+  Parsed,
+  personChanges,
+  reasonChanges,
+} from '../inputs.ts';
+import { dbToIso } from '../offline/rows.ts';
+import { Fields, readList } from './fields.ts';
+import { personReader, readException, readNoteType, readReason, readWorkingHours } from './read-setup.ts';
+import { type AgendaRoute, askOnlineAgenda, unreadable } from './request.ts';
+
+/** Sends a change, announces it, and reads the record that the service answers. */
+async function change<Record>(
+  here: DoctorData,
+  route: AgendaRoute,
+  json: unknown,
+  read: (answer: unknown) => Record | null,
+): Promise<Record> {
+  const answer = await askOnlineAgenda(here, route, { json });
+  announce('agendaSetup', here.doctor);
+  return read(answer) ?? unreadable();
+}
+
+async function remove(here: DoctorData, route: AgendaRoute): Promise<void> {
+  await askOnlineAgenda(here, route);
+  announce('agendaSetup', here.doctor);
+}
+
+const PERSONS = 'calendar/appointment-persons';
+
+export async function listOnlinePersons(here: DoctorData): Promise<CalendarPerson[]> {
+  const persons = readList(await askOnlineAgenda(here, `GET ${PERSONS}`), personReader(here.doctor));
+  return [...new Map(persons.map((person) => [person.id, person])).values()].sort(byName);
+}
+
+export const getOnlinePerson = async (here: DoctorData, id: number): Promise<CalendarPerson> =>
+  personReader(here.doctor)(await askOnlineAgenda(here, `GET ${PERSONS}/${id}`)) ?? unreadable();
+
+export const createOnlinePerson = (here: DoctorData, person: Parsed<typeof newPerson>) =>
+  change(here, `POST ${PERSONS}`, person, personReader(here.doctor));
+
+const personFields = [
+  ...['name', 'message', 'practiceId', 'role', 'showSchoolHolidays'],
+  ...['isSearchable', 'searchReasonId', 'bookingAllowedUntilDate'],
+  ...['doctenaPracticeId', 'doctenaCalendarId', 'doctenaApiKey'],
+];
+
+/** The service expects the whole person. What no page edits, such as the Doctena key, goes back as it came. */
+export async function updateOnlinePerson(
+  here: DoctorData,
+  id: number,
+  changes: Parsed<typeof personChanges>,
+): Promise<CalendarPerson> {
+  const from = new Fields(await askOnlineAgenda(here, `GET ${PERSONS}/${id}`));
+  const stored = Object.fromEntries(personFields.map((field) => [field, from.value(field)]));
+  return change(here, `PUT ${PERSONS}/${id}`, { ...stored, ...changes }, personReader(here.doctor));
+}
+
+export const deleteOnlinePerson = (here: DoctorData, id: number) => remove(here, `DELETE ${PERSONS}/${id}`);
+
+const REASONS = 'calendar/manage/doctor/reasons';
+
+export const listOnlineReasons = async (here: DoctorData): Promise<AppointmentReason[]> =>
+  readList(await askOnlineAgenda(here, `GET ${REASONS}`), readReason);
+
+export const listOnlinePersonReasons = async (here: DoctorData, person: number) =>
+  readList(await askOnlineAgenda(here, `GET search/appointment-reasons/person/${person}`), readReason);
+
+export async function createOnlineReason(
+  here: DoctorData,
+  { personIds, ...reason }: Parsed<typeof newReason>,
+): Promise<AppointmentReason> {
+  const created = await change(here, `POST ${REASONS}`, inLanguages(reason), readReason);
+  if (!personIds?.length) return created;
+  try {
+    return await setPersons(here, created.id, personIds);
+  } catch (error) {
+    // Left as it is, a retry would add the reason twice.
+    await deleteOnlineReason(here, created.id).catch(() => {});
+    throw error;
+  }
+}
+
+export async function updateOnlineReason(
+  here: DoctorData,
+  id: number,
+  { personIds, ...changes }: Parsed<typeof reasonChanges>,
+): Promise<AppointmentReason> {
+  const updated = await change(here, `PUT ${REASONS}/${id}`, inLanguages(changes), readReason);
+  return personIds ? setPersons(here, id, personIds) : updated;
+}
+
+const setPersons = (here: DoctorData, id: number, personIds: readonly number[]) =>
+  change(here, `PUT ${REASONS}/${id}/persons`, { personIds }, readReason);
+
+/** A name that is typed in one language is French. */
+const inLanguages = ({ reasonName, ...reason }: Omit<Parsed<typeof reasonChanges>, 'personIds'>) => ({
+  ...reason,
+  ...(reasonName && {
+    reasonName: typeof reasonName === 'string' ? { fr: reasonName, fallback: 'fr' } : reasonName,
+  }),
+});
+
+export const deleteOnlineReason = (here: DoctorData, id: number) => remove(here, `DELETE ${REASONS}/${id}`);
+
+const NOTE_TYPES = 'calendar/manage/doctor/note-types';
+
+export const listOnlineNoteTypes = async (here: DoctorData) =>
+  readList(await askOnlineAgenda(here, `GET ${NOTE_TYPES}`), readNoteType);
+export const createOnlineNoteType = (here: DoctorData, type: Parsed<typeof newNoteType>) =>
+  change(here, `POST ${NOTE_TYPES}`, type, readNoteType);
+export const updateOnlineNoteType = (here: DoctorData, id: number, changes: Parsed<typeof noteTypeChanges>) =>
+  change(here, `PUT ${NOTE_TYPES}/${id}`, changes, readNoteType);
+export const deleteOnlineNoteType = (here: DoctorData, id: number) =>
+  remove(here, `DELETE ${NOTE_TYPES}/${id}`);
+
+interface Place {
+  person: number;
+  id?: number;
+}
+
+/** The calls about one kind of a person's rows. Without an id, a saved row is a new one. */
+function personRows<Row, Input>(
+  name: string,
+  read: (answer: unknown) => Row | null,
+  bodyOf: (input: Input) => unknown,
+) {
+  const path = ({ person, id }: Place) => `calendar/persons/${person}/${name}${id ? `/${id}` : ''}`;
+  return {
+    list: async (here: DoctorData, person: number): Promise<Row[]> =>
+      readList(await askOnlineAgenda(here, `GET ${path({ person })}`), read),
+    async save(here: DoctorData, { person, id, ...row }: Place & Input): Promise<Row> {
+      const route: AgendaRoute = `${id ? 'PUT' : 'POST'} ${path({ person, id })}`;
+      const answer = await askOnlineAgenda(here, route, { json: bodyOf(row as Input) });
+      announce('workingHours', here.doctor, { person });
+      return read(answer) ?? unreadable();
+    },
+    async replace(here: DoctorData, person: number, rows: Input[]): Promise<Row[]> {
+      await askOnlineAgenda(here, `PUT ${path({ person })}`, { json: rows.map(bodyOf) });
+      announce('workingHours', here.doctor, { person });
+      return this.list(here, person);
+    },
+    async remove(here: DoctorData, place: Place): Promise<void> {
+      await askOnlineAgenda(here, `DELETE ${path(place)}`);
+      announce('workingHours', here.doctor, { person: place.person });
+    },
+  };
+}
+
+export const onlineHours = personRows('working-hours', readWorkingHours, (row: Parsed<typeof hours>) => row);
+export const onlineExceptions = personRows(
+  'working-hours-exceptions',
+  readException,
+  ({ status, startAt, endAt }: Parsed<typeof exception>) => ({
+    status,
+    startAt: dbToIso(startAt),
+    endAt: dbToIso(endAt),
+  }),
+);
