@@ -1,5 +1,6 @@
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
+import { failedTests } from './tools/failed-tests.ts';
 
 const unit = ['backend', 'desktop', 'rules', 'screens', 'shared', 'stand-ins', 'tools'];
 
@@ -19,6 +20,7 @@ export default defineConfig({
     globalSetup: 'tools/temporary-folder.ts',
     sequence: { sequencer: LongFirst },
     silent: 'passed-only',
+    reporters: ['default', failedTests],
     projects: [
       {
         test: {

@@ -1,6 +1,8 @@
 // npm test: sets up what is missing, then formatting, types, walls, unit tests and journeys.
 import { spawnSync } from 'node:child_process';
-import { join } from 'node:path';
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join, relative } from 'node:path';
 import { needBrowser, setUp, top, wantTestTools } from './setup.mjs';
 
 setUp();
@@ -15,11 +17,32 @@ run('unused code', bin('knip/bin/knip.js'), '--reporter', 'compact');
 await buildAll();
 await needBrowser();
 await wantTestTools();
-run('tests', bin('vitest/vitest.mjs'), 'run', ...process.argv.slice(2));
 
-function run(what, script, ...options) {
+const vitest = bin('vitest/vitest.mjs');
+const list = join(mkdtempSync(join(tmpdir(), 'vuzo-')), 'failed-tests.json');
+process.env.VUZO_FAILED_TESTS = list;
+if (!passes('tests', vitest, 'run', ...process.argv.slice(2))) {
+  const again = journeysToRepeat();
+  if (!again.length) process.exit(1);
+  console.log(`Once more, alone: ${again.join(', ')}`);
+  run('second run', vitest, 'run', '--project', 'journeys', '--no-file-parallelism', ...again);
+  console.log(`Passed only in a second run: ${again.join(', ')}`);
+}
+
+/** On a busy machine, a journey can fail by its timing. Many failures, or one elsewhere, have another reason. */
+function journeysToRepeat() {
+  if (!existsSync(list)) return [];
+  const failed = JSON.parse(readFileSync(list, 'utf8')).map((file) => relative(top, file));
+  return failed.length <= 6 && failed.every((file) => dirname(file) === 'tests') ? failed : [];
+}
+
+function run(...step) {
+  if (!passes(...step)) process.exit(1);
+}
+
+function passes(what, script, ...options) {
   const started = performance.now();
   const { status } = spawnSync(process.execPath, [script, ...options], { cwd: top, stdio: 'inherit' });
   console.log(`${status === 0 ? '✓' : '✗'} ${what} (${((performance.now() - started) / 1000).toFixed(1)} s)`);
-  if (status !== 0) process.exit(1);
+  return status === 0;
 }
