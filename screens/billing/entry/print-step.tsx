@@ -4,11 +4,10 @@ import { useTranslation } from 'react-i18next';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
-import { SheetPreview } from '../../ui/print/sheet-preview.tsx';
 import { Failed } from '../../ui/states.tsx';
 import { memoireSending } from '../memoire-points.ts';
+import { InvoicePreview } from '../print/invoice-preview.tsx';
 import { InvoicePrintPanel } from '../print/invoice-print-panel.tsx';
-import { MissingAccount } from '../print/missing-account.tsx';
 import classes from './steps.module.css';
 
 interface Props {
@@ -37,10 +36,9 @@ export function PrintStep({ invoiceId, complementInformation, onDone, setLocked 
           <Failed error={printed.error} retry={printed.refetch} retrying={printed.isFetching} />
         </div>
       ) : (
-        <SheetPreview html={replacedHtml ?? printed.data?.html} />
+        <InvoicePreview html={replacedHtml ?? printed.data?.html} />
       )}
       <Stack gap="md" className={classes.controls}>
-        <MissingAccount html={printed.data?.html} />
         <InvoicePrintPanel
           paper={async () => (await replacement) ?? fetchAnswer('get-printed-invoice', paper, doctor)}
           sends={async () =>
@@ -54,12 +52,21 @@ export function PrintStep({ invoiceId, complementInformation, onDone, setLocked 
               isToBeSent(invoice.data) &&
               t('invoiceClassicStep3.willBeSent', 'La facture sera marquée comme envoyée.')}
           </Text>
-          {row && (
-            <Slots
-              point={memoireSending}
-              props={{ row, documentId: externalDocumentId, complementInformation, replacePaper, setLocked }}
-            />
-          )}
+          {/* The button comes after the fields below can be clicked, and must not push them away. */}
+          <Stack gap="md" mih="2rem">
+            {row && (
+              <Slots
+                point={memoireSending}
+                props={{
+                  row,
+                  documentId: externalDocumentId,
+                  complementInformation,
+                  replacePaper,
+                  setLocked,
+                }}
+              />
+            )}
+          </Stack>
         </InvoicePrintPanel>
         <Button variant="subtle" onClick={onDone}>
           {t('invoiceClassicStep3.finish', 'Terminer sans imprimer')}

@@ -10,11 +10,11 @@ import { type Text, text } from '../../data/text.ts';
 import { Slots, useExtensions } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
-import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
+import { SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Answered, Failed } from '../../ui/states.tsx';
 import { memoireOriginal, memoireSending } from '../memoire-points.ts';
+import { InvoicePreview } from '../print/invoice-preview.tsx';
 import { InvoicePrintPanel } from '../print/invoice-print-panel.tsx';
-import { MissingAccount } from '../print/missing-account.tsx';
 import { steps } from './invoice-actions.ts';
 import { unpaid } from './status-tabs.tsx';
 import { originalIdOf, pageWithOriginals } from './with-originals.ts';
@@ -95,7 +95,7 @@ function Papers({ rows, invoiceIds, onClose }: Props & { rows: InvoiceHistoryRow
       {pages.error ? (
         <Failed error={pages.error} retry={pages.refetch} />
       ) : (
-        <SheetPreview html={(isInvoice && replacedHtml) || pages.data} />
+        <InvoicePreview html={(isInvoice && replacedHtml) || pages.data} />
       )}
       <InvoicePrintPanel
         paper={async () =>
@@ -119,7 +119,6 @@ function Papers({ rows, invoiceIds, onClose }: Props & { rows: InvoiceHistoryRow
           value={paper}
           onChange={(chosen) => setPaper(chosen as InvoicePaper)}
         />
-        {pages.data && <MissingAccount html={pages.data} />}
         {paper === 'tribunal' && (
           <Alert color="yellow">
             {t('invoiceHistory.checkCourt', 'La justice de paix est déduite du code postal : vérifiez-la.')}

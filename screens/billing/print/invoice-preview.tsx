@@ -1,14 +1,24 @@
-import { Alert, Anchor, Text } from '@mantine/core';
+import { Alert, Anchor, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { lacksAccount } from '#shared/documents/invoice-texts.ts';
 import { usePermission } from '../../shell/context.ts';
+import { SheetPreview } from '../../ui/print/sheet-preview.tsx';
 
-/** Warns when the previewed pages ask for a transfer to no account, and leads to the field that prints. */
-export function MissingAccount({ html }: { html: string | undefined }) {
+/** Previews invoices. A missing bank account is said above them, where the late notice moves no button. */
+export function InvoicePreview({ html }: { html: string | undefined }) {
+  return (
+    <Stack gap="md" mih={0}>
+      {html && lacksAccount(html) && <MissingAccount />}
+      <SheetPreview html={html} />
+    </Stack>
+  );
+}
+
+/** Warns that the pages ask for a transfer to no account, and leads to the field that prints. */
+function MissingAccount() {
   const { t } = useTranslation();
   const mayEnter = usePermission('settings.access');
-  if (!html || !lacksAccount(html)) return null;
   return (
     <Alert color="orange" role="alert" title={t('missingAccount.title', 'Il manque votre compte bancaire')}>
       <Text>{t('missingAccount.text', 'Le mémoire demande un virement sans dire sur quel compte.')}</Text>

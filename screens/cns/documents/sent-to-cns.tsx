@@ -10,7 +10,10 @@ export function SentToCns({ movesFocus, children }: { movesFocus: boolean; child
     if (!movesFocus) return;
     // The print button is enabled again only with the next render.
     const frame = requestAnimationFrame(() =>
-      alert.current?.parentElement?.querySelector<HTMLElement>(':scope > [data-autofocus]')?.focus(),
+      alert.current
+        ?.closest(':has(> [data-autofocus])')
+        ?.querySelector<HTMLElement>(':scope > [data-autofocus]')
+        ?.focus(),
     );
     return () => cancelAnimationFrame(frame);
   }, [movesFocus]);
