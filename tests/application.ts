@@ -33,11 +33,11 @@ export interface Application {
  * `prepare` may fill first: `await startApplication((data) => addDoctor(data))`. `options` are those of `npm start`.
  */
 export async function startApplication(
-  prepare?: (data: string) => void,
+  prepare?: (data: string) => unknown,
   options: string[] = [],
 ): Promise<Application> {
   const data = mkdtempSync(join(tmpdir(), 'vuzo-'));
-  prepare?.(data);
+  await prepare?.(data);
   const program = join(top, 'dist', 'backend', 'main.mjs');
   let backEnd: ChildProcess;
   let address = '';

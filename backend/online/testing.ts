@@ -19,23 +19,28 @@ export async function testOnlineBackend(
   ...practice: DoctorData[]
 ): Promise<{ backend: Backend; standIn: StandIn }> {
   setDesktop({ secure: testMigrationContext.secure } as Desktop);
-  const backend = new Backend({ doctors: practice.map(activate) });
+  const backend = new Backend();
+  for (const here of practice) activateInStandIn(backend, here);
   for (const doctor of backend.doctors) openAgenda(backend, doctor);
   return { backend, standIn: await testStandIn('VUZO_ONLINE_BACKEND', onlineBackend(backend)) };
 }
 
-function activate(here: DoctorData, index: number): RegisteredDoctor {
+/** Lets the doctor and the stand-in know each other as after an activation with signed agreements. */
+export function activateInStandIn(backend: Backend, here: DoctorData): RegisteredDoctor {
   const seed = `seed of ${here.doctor}`;
+  const id = backend.doctors.length + 1;
   saveDoctorSeed(here, seed);
-  saveOnlineDoctor(here, index + 1);
-  return {
-    id: index + 1,
+  saveOnlineDoctor(here, id);
+  const doctor = {
+    id,
     name: `Dr ${here.doctor}`,
     activationCode: 'ABC',
     secretPublicKey: secretPublicKeyOf(seed),
     publicKey: keyPairOf(seed).publicKey,
     signed: ['agenda', 'agenda-dpa'],
   };
+  backend.doctors.push(doctor);
+  return doctor;
 }
 
 /** Someone who uses the patient app. */

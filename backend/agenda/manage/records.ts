@@ -66,7 +66,7 @@ const slot = z.object({
 });
 export const openingHours = z.array(z.array(slot).max(20)).length(7);
 
-export const practice: z.ZodType<AgendaPractice> = z.object({
+const practiceRecord = z.object({
   id,
   practiceName: text,
   phoneNumber: line,
@@ -83,6 +83,11 @@ export const practice: z.ZodType<AgendaPractice> = z.object({
   accessibility: rowsOf(z.enum(accessibilityKeys)),
   workingHours: openingHours.nullable().catch(null),
 });
+/** A list of practices gives the name as `name`. */
+export const practice = z.preprocess(
+  (given: { name?: string } | null) => ({ practiceName: given?.name, ...given }),
+  practiceRecord,
+) as unknown as z.ZodType<AgendaPractice>;
 
 export const practiceSpeciality: z.ZodType<PracticeSpeciality> = z.object({
   id,

@@ -36,7 +36,9 @@ const icon = L.icon({
 function createMap(box: HTMLElement, doctor: string | undefined, options?: L.MapOptions): L.Map {
   const tiles = new L.TileLayer('', { attribution: '© OpenStreetMap contributors', maxZoom: MAX_ZOOM });
   tiles.getTileUrl = ({ x, y, z }) => fileUrl('map-tile', { x, y, z }, doctor);
-  return L.map(box, options).addLayer(tiles);
+  const map = L.map(box, options).addLayer(tiles);
+  map.attributionControl.setPrefix(false);
+  return map;
 }
 
 const positionOf = ({ latitude, longitude }: Position) =>

@@ -1,0 +1,45 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
+import { mapService } from '#stand-ins/map.ts';
+import { Backend, onlineBackend } from '#stand-ins/online/backend.ts';
+import { type Application, startApplication } from './application.ts';
+import { goOnline } from './online-agenda.ts';
+import { addPractice } from './practice.ts';
+
+const backend = new Backend();
+let application: Application;
+let services: StandIn[];
+beforeAll(async () => {
+  services = await Promise.all([startStandIn(onlineBackend(backend)), startStandIn(mapService)]);
+  vi.stubEnv('VUZO_ONLINE_BACKEND', services[0]!.address);
+  for (const name of ['VUZO_GEOCODER', 'VUZO_MAP_TILES']) vi.stubEnv(name, services[1]!.address);
+  application = await startApplication(async (data) => {
+    addPractice(data);
+    await goOnline(data, backend);
+  });
+});
+afterAll(async () => {
+  await application.stop();
+  for (const service of services) await service.close();
+});
+
+test('the practice’s address places its marker, and a reason is translated for patients', async () => {
+  const page = await application.openPage('/settings/doctor-settings');
+  await page.locator('button ::-p-text(Modifier le cabinet)').click();
+  await page.locator('[role=dialog] input::-p-aria(Localité)').fill('Ettelbruck');
+  await page.waitForSelector('[role=dialog] .leaflet-marker-icon');
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  const [practice] = backend.agenda.practices;
+  expect(practice).toMatchObject({ city: 'Ettelbruck', latitude: 49.8475, longitude: 6.1042 });
+
+  await page.locator('button ::-p-text(Ajouter un motif)').click();
+  await page.locator('[role=dialog] textarea::-p-aria(Nom du motif – Français)').fill('Vaccin');
+  await page.locator('[role=dialog] button ::-p-text(Générer les traductions)').click();
+  await page.waitForSelector('::-p-text(Traductions ajoutées)');
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('[data-reason-card=Vaccin]');
+  expect(backend.agenda.reasons.at(-1)).toMatchObject({
+    reasonName: { fr: 'Vaccin', de: '[de] Vaccin', fallback: 'fr' },
+  });
+});

@@ -1,0 +1,28 @@
+import { join } from 'node:path';
+import { setDesktop } from '#backend/core/desktop.ts';
+import { DoctorCode } from '#backend/core/doctor-code.ts';
+import { setUserDataFolder } from '#backend/core/installation.ts';
+import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
+import { activateInStandIn } from '#backend/online/testing.ts';
+import type { Desktop } from '#desktop/desktop.ts';
+import { openSecureStorage } from '#desktop/native/secure.ts';
+import { openAgenda } from '#stand-ins/online/agenda-setup.ts';
+import type { Backend, RegisteredDoctor } from '#stand-ins/online/backend.ts';
+
+/**
+ * Moves a doctor's agenda to the online backend's stand-in, before the application starts: `startApplication(async
+ * (data) => { addPractice(data); await goOnline(data, backend); })`. It has one person, one reason and one practice.
+ */
+export async function goOnline(data: string, backend: Backend, code = '90000001'): Promise<RegisteredDoctor> {
+  const noKeyring = () => Promise.reject(new Error('no keyring'));
+  const keyFile = join(data, 'secure-storage.json');
+  setDesktop({ secure: await openSecureStorage({ keyFile, keyring: noKeyring }) } as Desktop);
+  setUserDataFolder(data);
+  const doctor = DoctorCode.from(code);
+  const db = openDoctorDatabase(doctor, join(data, 'multi-corvan-tide', code));
+  const registered = activateInStandIn(backend, { db, doctor });
+  db.run`UPDATE user_agreement SET accepted_at = CURRENT_TIMESTAMP`;
+  closeAllDatabases();
+  openAgenda(backend, registered);
+  return registered;
+}
