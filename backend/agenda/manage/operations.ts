@@ -7,6 +7,7 @@ import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { type Operation, operation, type Route } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { agendaCalls } from '../calls.ts';
 import { bookingRules, color, type Parsed, translatedText } from '../inputs.ts';
 import { isDoctorOnline } from '../mode.ts';
 import { askOnlineAgenda } from '../online/request.ts';
@@ -229,4 +230,31 @@ const doctorCalls = {
   }),
 };
 
-export const manageOperations = { ...practiceCalls, ...doctorCalls };
+const {
+  'agenda-reasons': list,
+  'add-agenda-reason': add,
+  'update-agenda-reason': update,
+  'delete-agenda-reason': remove,
+} = agendaCalls;
+
+/** The doctor's reasons at the addresses where other programs expect them. */
+const reasonRoutes = {
+  'manage-doctor-reasons': { ...list, route: 'GET calendar/manage/doctor/reasons' as const },
+  'add-doctor-reason': {
+    ...add,
+    route: 'POST calendar/manage/doctor/reasons' as const,
+    status: 201 as const,
+  },
+  'update-doctor-reason': { ...update, route: 'PUT calendar/manage/doctor/reasons/:id' as const },
+  'update-doctor-reason-persons': {
+    ...update,
+    route: 'PUT calendar/manage/doctor/reasons/:id/persons' as const,
+  },
+  'delete-doctor-reason': {
+    ...remove,
+    route: 'DELETE calendar/manage/doctor/reasons/:id' as const,
+    status: 204 as const,
+  },
+};
+
+export const manageOperations = { ...practiceCalls, ...doctorCalls, ...reasonRoutes };
