@@ -18,6 +18,7 @@ import {
   prepareSearch,
   readCard,
   searchPatientCards,
+  type VisitorIdentity,
   visitorKeys,
 } from '../patients/patients.ts';
 
@@ -50,17 +51,27 @@ export async function withLocalCards(
   return [...hits, ...cards.filter((card) => !isKnown(card))];
 }
 
+export const firstVisitMarks = (here: DoctorData, appointments: readonly Appointment[]): FirstVisitMarks[] =>
+  visitMarks(
+    here,
+    appointments.map((appointment) => ({ ...appointment, visitor: visitorOf(appointment) })),
+  );
+
+interface Visit {
+  id: number;
+  startAt: string;
+  visitor: VisitorIdentity;
+}
+
 /** A patient is new unless an invoice or a consultation of his dates from before the appointment's day. */
-export function firstVisitMarks(here: DoctorData, appointments: readonly Appointment[]): FirstVisitMarks[] {
-  const visits = appointments
-    .map((appointment) => ({ appointment, visitor: visitorOf(appointment) }))
-    .filter(({ visitor }) => visitorKeys(visitor).length);
+export function visitMarks(here: DoctorData, all: readonly Visit[]): FirstVisitMarks[] {
+  const visits = all.filter(({ visitor }) => visitorKeys(visitor).length);
   if (!visits.length) return [];
   const first = findFirstVisitDates(
     here,
     visits.map(({ visitor }) => visitor),
   );
-  return visits.map(({ appointment: { id, startAt }, visitor }) => {
+  return visits.map(({ id, startAt, visitor }) => {
     const day = localDay(new Date(startAt));
     const isNew = (dates: typeof first.doctor) =>
       !visitorKeys(visitor).some((key) => {

@@ -59,7 +59,9 @@ declare module '../core/refusal.ts' {
       | 'agenda_person_missing'
       | 'agenda_reason_missing'
       | 'agenda_service_refused'
+      | 'appointment_attachment_unavailable'
       | 'appointment_missing'
-      | 'calendar_transferring';
+      | 'calendar_transferring'
+      | 'waiting_request_gone';
   }
 }

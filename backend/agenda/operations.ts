@@ -28,6 +28,7 @@ import { offlineMoveAppointmentToPerson, refusedMove } from './offline/move.ts';
 import { onlineMoveAppointmentToPerson } from './online/move.ts';
 import { transferOperations } from './transfer/transfer.ts';
 import { viewStateOperations } from './view-state.ts';
+import { waitingOperations } from './waiting/operations.ts';
 
 const fastInvoiceKey = oneOf(
   'calendarPracticeQueueViewFastInvoiceType',
@@ -68,6 +69,7 @@ export const agendaOperations = {
   ...mapOperations,
   ...viewStateOperations,
   ...feedAddressOperations,
+  ...waitingOperations,
   'ics-queue': icsQueueOperation,
 
   'agenda-practice-status': operation('GET calendar/practice-mode', {

@@ -4,6 +4,7 @@
  */
 export {
   dossierLinkFamilyRelations,
+  getPatientIdByBackendPatientId,
   invoiceAddressees,
   releaseBackendPatientId,
   setPatientBackendId,
@@ -46,7 +47,7 @@ export {
 } from './matching/appointments.ts';
 export { readCnsSessionsOfDay } from './matching/course-sessions.ts';
 export { buildPatientMatchIndex, matchDocumentPatient } from './matching/document-match.ts';
-export { findFirstVisitDates, visitorKeys } from './matching/first-visits.ts';
+export { findFirstVisitDates, type VisitorIdentity, visitorKeys } from './matching/first-visits.ts';
 export { findMatriculeOwnerInOtherDbs } from './practice/colleagues.ts';
 export {
   findNearDuplicatePatients,

@@ -20,9 +20,17 @@ export const agendaRefusals = {
   agenda_person_missing: text('agendaRefusals.personMissing', 'Cette personne n’est plus dans l’agenda.'),
   agenda_reason_missing: text('agendaRefusals.reasonMissing', 'Ce motif n’existe plus.'),
   agenda_service_refused: text('agendaRefusals.serviceRefused', 'L’agenda en ligne a refusé : {{error}}'),
+  appointment_attachment_unavailable: text(
+    'agendaRefusals.attachmentUnavailable',
+    'Ce document joint ne peut pas être ouvert.',
+  ),
   appointment_missing: text('agendaRefusals.appointmentMissing', 'Ce rendez-vous a été déplacé ou supprimé.'),
   calendar_transferring: text(
     'agendaRefusals.transferring',
     'L’agenda est en cours de transfert en ligne. Réessayez ensuite.',
+  ),
+  waiting_request_gone: text(
+    'agendaRefusals.waitingRequestGone',
+    'Cette demande n’attend plus : elle a été traitée ou retirée entre-temps.',
   ),
 };

@@ -12,6 +12,7 @@ import { manageRoutes } from './manage.ts';
 import { type OcrService, ocrRoutes } from './ocr.ts';
 import { ticketRoutes } from './relay.ts';
 import { type Routes, refusal } from './routes.ts';
+import { waitingRoutes } from './waiting.ts';
 
 /** A doctor of the maker's register. */
 export interface RegisteredDoctor {
@@ -34,6 +35,8 @@ export interface AppAccount {
   birthDate?: string;
   phone?: string;
   email?: string;
+  /** In one line. */
+  address?: string;
   publicKey: string;
   privateKey: string;
   family?: { patientId: number; relationshipType: string }[];
@@ -97,6 +100,7 @@ export function onlineBackend(options: Partial<Backend> = {}): Handler {
     ...activationRoutes(backend),
     ...importRoutes(backend),
     ...manageRoutes(backend),
+    ...waitingRoutes(backend),
   };
   const parameters = (route: string) => route.split(':').length;
   const routes = Object.entries(all)

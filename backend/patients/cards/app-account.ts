@@ -15,6 +15,11 @@ export function setPatientBackendId({ db, doctor }: DoctorData, patientId: numbe
   announce('patients', doctor);
 }
 
+/** The card that is linked to an account of the patient app, the lowest if several are. */
+export const getPatientIdByBackendPatientId = (db: Database, account: number): number | null =>
+  db.value<number>`SELECT id FROM patients WHERE backend_patient_id = ${account} AND deleted_at IS NULL
+    ORDER BY id` ?? null;
+
 /** Unlinks an account from every other card, since it belongs to one person. */
 export function releaseBackendPatientId(
   { db, doctor }: DoctorData,
