@@ -10,7 +10,7 @@ import {
 } from '../../patients/patients.ts';
 import { visitMarks } from '../cards.ts';
 import { isDoctorOnline } from '../mode.ts';
-import { askOnlineAgenda } from '../online/request.ts';
+import { askOnlineAgenda, hasStatus, unreadable } from '../online/request.ts';
 
 /* Booking requests wait at the online agenda until the practice approves or rejects them. */
 
@@ -98,8 +98,7 @@ export async function decideWaitingAppointment(
     await askOnlineAgenda(here, `POST appointments/waiting/${id}/${decision}`);
   } catch (error) {
     // The patient has withdrawn it, or a colleague was quicker.
-    const isGone = error instanceof Refusal && [404, 409].includes(Number(error.detail?.status));
-    throw isGone ? new Refusal('waiting_request_gone') : error;
+    throw hasStatus(error, 404, 409) ? new Refusal('waiting_request_gone') : error;
   } finally {
     announce('waitingRoom', here.doctor);
     announce('appointments', here.doctor);
@@ -121,5 +120,4 @@ function visitorOf({ db }: DoctorData, request: z.output<typeof bookingRequest>)
 }
 
 const read = <Answer extends z.ZodType>(schema: Answer, answer: unknown): z.output<Answer> =>
-  schema.safeParse(answer).data ??
-  refuse('service_outcome_unknown', { service: 'onlineBackend', reason: 'unreadable answer' });
+  schema.safeParse(answer).data ?? unreadable();
