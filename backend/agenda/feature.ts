@@ -4,6 +4,7 @@ import { seedDemo } from './demo.ts';
 import { liveAgendaChanges } from './live.ts';
 import { finishMoveTask } from './offline/move.ts';
 import { followCard, followMerge } from './offline/temp-patients.ts';
+import { startCalendarCopyJob, stopCalendarCopyJob } from './online/refresh.ts';
 import { agendaOperations } from './operations.ts';
 import { recoverInterruptedCalendarTransfer } from './transfer/transfer.ts';
 
@@ -26,7 +27,11 @@ export const agenda = defineFeature({
     ),
   ],
   outbox: [finishMoveTask],
-  start: recoverInterruptedCalendarTransfer,
+  start() {
+    recoverInterruptedCalendarTransfer();
+    startCalendarCopyJob();
+  },
+  stop: stopCalendarCopyJob,
   demo: { step: 'agenda', weight: 1, seed: seedDemo },
 });
 
@@ -61,6 +66,7 @@ declare module '../core/refusal.ts' {
       | 'agenda_service_refused'
       | 'appointment_attachment_unavailable'
       | 'appointment_missing'
+      | 'calendar_no_connection'
       | 'calendar_transferring'
       | 'waiting_request_gone';
   }

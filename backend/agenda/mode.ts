@@ -72,7 +72,7 @@ const storedMode = (db: Database): CalendarMode => {
   return calendarModes.find((mode) => mode === stored) ?? 'none';
 };
 
-export function getCalendarPracticeStatus(here: DoctorData): CalendarPracticeStatus {
+export function getCalendarPracticeStatus(here: DoctorData): Omit<CalendarPracticeStatus, 'connection'> {
   const mode = getCalendarPracticeMode(here);
   return {
     mode,

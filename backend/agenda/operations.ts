@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { MoveResult } from '#shared/agenda/appointment.ts';
 import { byName } from '#shared/agenda/persons.ts';
+import type { CalendarPracticeStatus } from '#shared/agenda/status.ts';
 import { localDay } from '#shared/dates.ts';
 import { day, flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
 import { getPractice, setPractice } from '../core/installation.ts';
@@ -25,6 +26,7 @@ import {
   isDoctorOnline,
 } from './mode.ts';
 import { offlineMoveAppointmentToPerson, refusedMove } from './offline/move.ts';
+import { getCalendarConnection } from './online/copy.ts';
 import { onlineMoveAppointmentToPerson } from './online/move.ts';
 import { transferOperations } from './transfer/transfer.ts';
 import { viewStateOperations } from './view-state.ts';
@@ -75,7 +77,10 @@ export const agendaOperations = {
   'agenda-practice-status': operation('GET calendar/practice-mode', {
     needs: 'token',
     reads: 'agendaMode',
-    run: (_, call) => getCalendarPracticeStatus(call),
+    run: (_, call): CalendarPracticeStatus => ({
+      ...getCalendarPracticeStatus(call),
+      connection: getCalendarConnection(),
+    }),
   }),
   'agenda-registration': operation('GET calendar/settings/doctor-registration', {
     needs: 'user',

@@ -25,6 +25,10 @@ export const agendaRefusals = {
     'Ce document joint ne peut pas être ouvert.',
   ),
   appointment_missing: text('agendaRefusals.appointmentMissing', 'Ce rendez-vous a été déplacé ou supprimé.'),
+  calendar_no_connection: text(
+    'agendaRefusals.noConnection',
+    'L’agenda en ligne est injoignable. Rien n’a été modifié : réessayez dès que la connexion est revenue.',
+  ),
   calendar_transferring: text(
     'agendaRefusals.transferring',
     'L’agenda est en cours de transfert en ligne. Réessayez ensuite.',

@@ -9,12 +9,19 @@ export interface CalendarTransferProgress {
   total: number;
 }
 
+/** Whether the online agenda answers, or the read-only copy that was last complete at `savedAt`. */
+export interface CalendarConnection {
+  state: 'online' | 'copy';
+  savedAt: string | null;
+}
+
 export interface CalendarPracticeStatus {
   mode: CalendarMode;
   doctorMode: CalendarMode;
   isServer: boolean;
   /** Whether a doctor of this computer uses the online agenda while the practice has none, or an offline one. */
   hasOnlineDoctor: boolean;
+  connection: CalendarConnection;
   transfer: CalendarTransferProgress;
   /** The online practice that took over the offline agenda. */
   practice: OnlinePractice | null;

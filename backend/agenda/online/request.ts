@@ -2,6 +2,8 @@ import type { DoctorData } from '../../core/database.ts';
 import { Refusal, type RefusalCode, refuse } from '../../core/refusal.ts';
 import type { ServiceRequest } from '../../network/services.ts';
 import { sendBackendRequest } from '../../online/online.ts';
+import { isCalendarCopyMode, isOutage, keepsCalendarCopy } from './connection.ts';
+import { type CopiedRequest, isCalendarCopyEndpoint, readCalendarCopy, saveCalendarCopy } from './copy.ts';
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 export type AgendaRoute = `${Method} ${string}`;
@@ -9,19 +11,36 @@ type AgendaRequest = Pick<ServiceRequest, 'query' | 'json' | 'timeoutMs' | 'head
 
 /**
  * Sends a request to the online agenda in a doctor's name: `askOnlineAgenda(call, 'GET appointments/person/7', …)`.
- * What the service refuses keeps its text and code in the refusal's detail.
+ * Pass null for a public one. While the service is away, its copy answers, or the request is refused as
+ * "calendar_no_connection". What the service itself refuses keeps its text and code in the refusal's detail.
  */
 export async function askOnlineAgenda(
-  here: DoctorData,
+  here: DoctorData | null,
   route: AgendaRoute,
   request: AgendaRequest = {},
 ): Promise<unknown> {
   const [method, path] = route.split(' ', 2) as [Method, string];
+  const copied = { method, path, query: request.query, json: request.json };
+  const isCopied = keepsCalendarCopy() && isCalendarCopyEndpoint(path);
+  if (isCopied && isCalendarCopyMode()) return answerFromCopy(here, copied);
   try {
-    return await sendBackendRequest(here, { ...request, method, path: `/${path}` });
+    const answer = await sendBackendRequest(here, { ...request, method, path: `/${path}` });
+    if (isCopied) void saveCalendarCopy(here, copied, answer);
+    return answer;
   } catch (error) {
-    throw inOurWords(error, path);
+    if (!isCopied) throw inOurWords(error, path);
+    const outage = isOutage(error);
+    // Whoever changes something learns at once whether it arrived. A reader can wait for the copy.
+    if (method === 'GET' && (await outage)) return answerFromCopy(here, copied);
+    const isUnsent = error instanceof Refusal && error.code === 'service_not_sent';
+    throw isUnsent ? new Refusal('calendar_no_connection') : inOurWords(error, path);
   }
+}
+
+async function answerFromCopy(here: DoctorData | null, request: CopiedRequest): Promise<unknown> {
+  const isRead = request.method === 'GET' || request.path === 'practices/by-doctors';
+  const answer = isRead ? await readCalendarCopy(here, request) : undefined;
+  return answer === undefined ? refuse('calendar_no_connection') : answer;
 }
 
 /** For a reader that got nothing usable from an answer. */

@@ -1,0 +1,92 @@
+import type { DoctorData } from '../../core/database.ts';
+import { storeSetting } from '../../db/settings.ts';
+import { onlineDoctorId } from '../../online/online.ts';
+import { dbToIso } from '../offline/rows.ts';
+import {
+  countOutages,
+  isCalendarCopyMode,
+  keepsCalendarCopy,
+  onReconnected,
+  stopConnection,
+} from './connection.ts';
+import { cleanCalendarCopy, copyWindow, listCopyDoctors, SAVED_AT } from './copy.ts';
+import { Fields, readList } from './fields.ts';
+import { askOnlineAgenda } from './request.ts';
+
+const SECOND = 1_000;
+/** Each delay has a random part, so that practices don't all ask at once. */
+const upTo = (most: number) => Math.random() * most;
+
+let scheduled: { due: number; timer: NodeJS.Timeout } | undefined;
+let isRunning = false;
+
+export function startCalendarCopyJob(): void {
+  onReconnected(refreshSoon);
+  scheduleCalendarCopyRefresh(60 * SECOND + upTo(120 * SECOND));
+}
+
+const refreshSoon = () => scheduleCalendarCopyRefresh(30 * SECOND + upTo(300 * SECOND));
+
+export function stopCalendarCopyJob(): void {
+  clearTimeout(scheduled?.timer);
+  scheduled = undefined;
+  stopConnection();
+}
+
+/** Brings the copy up to date after a delay, unless that is due earlier already. */
+export function scheduleCalendarCopyRefresh(delay: number): void {
+  const due = Date.now() + delay;
+  if (scheduled && scheduled.due <= due) return;
+  clearTimeout(scheduled?.timer);
+  const timer = setTimeout(async () => {
+    scheduled = undefined;
+    await refreshCalendarCopy();
+    scheduleCalendarCopyRefresh(900 * SECOND + upTo(300 * SECOND));
+  }, delay).unref();
+  scheduled = { due, timer };
+}
+
+/** Reads everything that the copy is to hold. The answers enter it on their way. */
+export async function refreshCalendarCopy(): Promise<void> {
+  if (isRunning || !keepsCalendarCopy() || isCalendarCopyMode()) return;
+  isRunning = true;
+  const before = countOutages();
+  const refreshed: number[] = [];
+  try {
+    for (const here of listCopyDoctors()) {
+      try {
+        const persons = await readAgenda(here);
+        if (countOutages() !== before) return;
+        await cleanCalendarCopy(here.db, persons);
+        storeSetting(here.db, SAVED_AT, new Date().toISOString());
+        refreshed.push(onlineDoctorId(here.db)!);
+      } catch (error) {
+        console.error(`Calendar copy: doctor ${here.doctor} not refreshed:`, (error as Error).name);
+        if (isCalendarCopyMode()) return;
+      }
+    }
+    if (refreshed.length)
+      await askOnlineAgenda(null, 'POST practices/by-doctors', { json: { doctorIds: refreshed } });
+  } catch (error) {
+    console.error('Calendar copy: refresh failed:', (error as Error).name);
+  } finally {
+    isRunning = false;
+  }
+}
+
+async function readAgenda(here: DoctorData): Promise<number[]> {
+  const idOf = (entry: unknown) => new Fields(entry).id('id');
+  const persons = readList(await askOnlineAgenda(here, 'GET calendar/appointment-persons'), idOf);
+  const { from, to } = copyWindow();
+  const query = { from: dbToIso(from), to: dbToIso(to) };
+  for (const person of persons) {
+    await askOnlineAgenda(here, `GET search/appointment-reasons/person/${person}`);
+    await askOnlineAgenda(here, `GET calendar/persons/${person}/working-hours`);
+    await askOnlineAgenda(here, `GET calendar/persons/${person}/working-hours-exceptions`);
+    await askOnlineAgenda(here, `GET appointments/person/${person}`, { query });
+  }
+  await askOnlineAgenda(here, 'GET calendar/manage/doctor/note-types');
+  for (const practice of readList(await askOnlineAgenda(here, 'GET calendar/practices'), idOf))
+    await askOnlineAgenda(null, `GET practices/${practice}/persons`);
+  return persons;
+}
