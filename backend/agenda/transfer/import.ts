@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { OnlinePractice } from '#shared/agenda/status.ts';
 import { utcMoment } from '#shared/dates.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
-import { askOnlineAgenda } from '../online/request.ts';
+import { sendBackendRequest } from '../../online/online.ts';
 import {
   allKinds,
   listChangedIds,
@@ -56,7 +56,8 @@ export async function transferDoctorAgenda(
     const isFirst = start === 0;
     const items = [...(isFirst ? setup : []), ...readItems(db, 'appointment', ids)];
     markAsSent(db, items);
-    const answer = await askOnlineAgenda(here, 'POST calendar/import', {
+    const answer = await sendBackendRequest(here, {
+      path: '/calendar/import',
       json: { importId, ...(isFirst && { removeActivationDefaults: true, deleted }), ...listsOf(items) },
       headers: targetKey ? { 'X-Target-Doctor-Secret-PubKey': targetKey } : {},
       timeoutMs: TRANSFER_REQUEST_TIMEOUT,

@@ -17,6 +17,7 @@ import {
 import { replaceRemoteTempIds } from '../../patients/patients.ts';
 import { doctorsInMode, listOfflineAgendaDoctors, setCalendarPracticeModeOnAllDbs } from '../mode.ts';
 import { finishPendingMoves } from '../offline/move.ts';
+import { scheduleCalendarCopyRefresh } from '../online/refresh.ts';
 import { transferDoctorAgenda } from './import.ts';
 import { hasChangedPatients } from './items.ts';
 import { getCalendarTransferStatus, setCalendarTransferStatus } from './progress.ts';
@@ -123,6 +124,7 @@ async function transfer(
   if (practice) setPractice(practice);
   goOnline(here);
   setCalendarTransferStatus({ state: 'done', done: total, total });
+  scheduleCalendarCopyRefresh(0);
 }
 
 function importIdOf(here: DoctorData): string {

@@ -80,7 +80,7 @@ test('a service that can’t be reached is a failure, and a doctor without an on
   const { ask, standIn } = await practiceWithRequest();
   await standIn.close();
   for (const call of ['waiting-appointments', 'waiting-counts'] as const)
-    await expect(ask(call)).rejects.toMatchObject({ code: 'service_not_sent' });
+    await expect(ask(call)).rejects.toMatchObject({ code: 'calendar_no_connection' });
   await ask('choose-offline-agenda').catch(() => {});
   vi.stubEnv('VUZO_ONLINE_BACKEND', '');
   const other = testPractice('30000003');
