@@ -23,7 +23,7 @@ const programs = () => ({
 const programName = (file) => file.replace(/\.ts$/, '').replace(/\/(.*\/)?/, '-');
 
 /** Every start loads these. Bundled, they are a few files in place of hundreds, which Node.js loads much faster. */
-const startUpPackages = ['puppeteer-core', 'zod'];
+export const startUpPackages = ['croner', 'hashids', 'puppeteer-core', 'ws', 'zod'];
 
 /** The other packages are loaded from node_modules, most of them on first use. */
 const unbundledPackages = () =>

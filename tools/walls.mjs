@@ -1,6 +1,7 @@
-// Checks the import rules between folders and layers, and prints one line per violation.
+// Checks the import rules between folders and layers, and what loads at start-up. Prints one line per violation.
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
+import { startUpPackages } from './build.mjs';
 
 const top = join(import.meta.dirname, '..');
 
@@ -31,7 +32,8 @@ const violations = Object.keys(mayImport)
       const problem = !isTestCode(file) && problemOf(file, imported);
       return problem ? `${file} imports ${imported.target}: ${problem}` : [];
     }),
-  );
+  )
+  .concat(slowStarts());
 if (violations.length) {
   console.error(violations.join('\n'));
   process.exit(1);
@@ -59,6 +61,23 @@ function problemOf(file, { target, typeOnly }) {
   return null;
 }
 
+/** The packages that the back end would load before the first window shows, besides those that it must. */
+function slowStarts() {
+  const allowed = [...startUpPackages, 'better-sqlite3'];
+  const loaded = new Set(['backend/main.ts', 'backend/app/app.ts']);
+  const found = [];
+  // The loop also reaches the files that are added meanwhile.
+  for (const file of loaded) {
+    for (const { target, typeOnly, isLazy, isPackage } of importsOf(file)) {
+      if (typeOnly || isLazy) continue;
+      if (/\.ts$/.test(target)) loaded.add(target);
+      if (isPackage && !allowed.includes(target))
+        found.push(`${file} imports ${target}: every start would load it, so import it at its first use`);
+    }
+  }
+  return found;
+}
+
 /** The folders of a side's features, in the order of its list. */
 function featureList(side) {
   const text = readFileSync(join(top, side, 'features.ts'), 'utf8');
@@ -76,10 +95,12 @@ function sources(folder) {
 
 function importsOf(file) {
   const statements = readFileSync(join(top, file), 'utf8').matchAll(
-    /(?:^(?:import|export)\s+(type\s)?(?:[^'"`;]*?\sfrom\s+)?|\bimport\(\s*)'([#.][^']+)'/gm,
+    /(?:^(?:import|export)\s+(type\s)?(?:[^'"`;]*?\sfrom\s+)?|\b(import)\(\s*)'((?!node:)[^']+)'/gm,
   );
-  return [...statements].map(([, typeOnly, from]) => {
-    const target = from.startsWith('#') ? from.slice(1) : relative(top, join(top, dirname(file), from));
-    return { target: target.replaceAll('\\', '/'), typeOnly: Boolean(typeOnly) };
+  return [...statements].map(([, typeOnly, isLazy, from]) => {
+    const isPackage = !/^[#.]/.test(from);
+    const path = from.startsWith('.') ? relative(top, join(top, dirname(file), from)) : from.replace('#', '');
+    const target = path.replaceAll('\\', '/');
+    return { target, typeOnly: Boolean(typeOnly), isLazy: Boolean(isLazy), isPackage };
   });
 }

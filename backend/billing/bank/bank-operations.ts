@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { banks } from '#shared/billing/bank/statement.ts';
+import { banks } from '#shared/billing/bank/banks.ts';
 import { paymentColumns } from '#shared/billing/payments.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { sql } from '../../core/database.ts';
@@ -9,7 +9,6 @@ import { amount, day, filled, listOf, oneOf, rowId, shortText } from '../../core
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { accounts } from '../accounts/accounts-operations.ts';
-import { sampleBankStatement } from '../demo/bank-statements.ts';
 import { historyKinds } from '../history/history-kinds.ts';
 import { cnsBankAccountIdOf } from '../payers/bank-accounts.ts';
 import { candidatesAmong, searchCandidates } from './candidates.ts';
@@ -38,8 +37,10 @@ export const bankOperations = {
   'get-sample-bank-statement': operation('GET invoices/bank/sample', {
     needs: 'user',
     input: { bank: z.enum(banks) },
-    run: ({ bank }, { db, doctor }) =>
-      isDemoDoctor(doctor) ? sampleBankStatement(db, bank) : refuse('not_found'),
+    async run({ bank }, { db, doctor }) {
+      if (!isDemoDoctor(doctor)) return refuse('not_found');
+      return (await import('../demo/bank-statements.ts')).sampleBankStatement(db, bank);
+    },
   }),
   /** Records transfers on their booking days. Returns for each whether it was: a paid part is never overwritten. */
   'apply-bank-payments': operation('PUT invoices/bank/paid', {

@@ -1,6 +1,6 @@
 import Papa from 'papaparse';
+import { type Bank, banks } from '#shared/billing/bank/banks.ts';
 import type { ReconciliationCandidate } from '#shared/billing/bank/matching.ts';
-import { type Bank, banks } from '#shared/billing/bank/statement.ts';
 import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { type Cents, euros } from '#shared/money.ts';
 import { type Database, sql } from '../../core/database.ts';

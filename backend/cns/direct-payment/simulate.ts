@@ -113,7 +113,7 @@ async function ask<Name extends 'simulate' | 'contest'>(
     return await exchange(await transportOf(owner, variant), name, document);
   } catch (error) {
     if (!(error instanceof ExchangeError)) throw error;
-    const pidFailure = classifyCnsFailure(error);
+    const pidFailure = await classifyCnsFailure(error);
     reportFailure(owner.doctor, `cns-${name}-error`, pidFailure);
     return refuse('cns_failed', { pidFailure });
   }

@@ -35,7 +35,11 @@ export async function validateOnce(
   if (sent.outcome === 'refused') return sent.answer;
   if (sent.outcome === 'accepted') throw sent.error;
   if (sent.failure) reportFailure(owner.doctor, 'cns-validate-error', sent.failure);
-  const pidFailure = sent.failure ?? { ...classifyCnsFailure(null), stage: 'cns', outcomeUnknown: true };
+  const pidFailure = sent.failure ?? {
+    ...(await classifyCnsFailure(null)),
+    stage: 'cns',
+    outcomeUnknown: true,
+  };
   return refuse('cns_failed', { pidFailure });
 }
 

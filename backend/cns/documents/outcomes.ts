@@ -48,9 +48,9 @@ export async function withdraw(
   name: 'cancel' | 'revoke',
   withdrawal: Withdrawal,
 ): Promise<DocumentAnswer> {
-  const answer = await exchange(transport, name, annulation(withdrawal)).catch((error) => {
+  const answer = await exchange(transport, name, annulation(withdrawal)).catch(async (error) => {
     if (!(error instanceof ExchangeError)) throw error;
-    return refuseFailure(doctor, classifyCnsFailure(error));
+    return refuseFailure(doctor, await classifyCnsFailure(error));
   });
   return answer.statut === null && !answer.errors.length ? refuse('cns_withdrawal_unconfirmed') : answer;
 }

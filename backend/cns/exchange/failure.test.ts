@@ -22,8 +22,8 @@ test.each<[Partial<FailureMarks>, string, boolean]>([
   [{ stage: 'mysecu', ...fault('PROVIDER_REFUSED') }, 'code-refused', false],
   [{ stage: 'esante', ...fault('PROVIDER_REFUSED') }, 'unknown', false],
   [{ stage: 'esante', httpStatus: 403 }, 'esante-refused', false],
-])('%j is %s, outcome unknown: %s', (marks, kind, outcomeUnknown) => {
-  expect(classifyCnsFailure(new ExchangeError('', { stage: 'cns', ...marks }))).toMatchObject({
+])('%j is %s, outcome unknown: %s', async (marks, kind, outcomeUnknown) => {
+  expect(await classifyCnsFailure(new ExchangeError('', { stage: 'cns', ...marks }))).toMatchObject({
     kind,
     outcomeUnknown,
   });

@@ -1,6 +1,5 @@
 import type { CnsFailure, CnsFailureKind, CnsStage } from '#shared/cns/failure.ts';
 import { asObject } from '#shared/json.ts';
-import { findElement, findText, parseXml } from '#shared/xml/read.ts';
 import { Refusal } from '../../core/refusal.ts';
 
 /** What a transport knows about a failed exchange. */
@@ -61,10 +60,10 @@ const esanteRefusal = /status:(Requester|AuthnFailed|RequestDenied)|authenticati
 const DETAIL_LENGTH = 300;
 
 /** Says what kind of failure it is, and whether the CNS may have acted. Takes anything and never throws. */
-export function classifyCnsFailure(error: unknown): CnsFailure {
+export async function classifyCnsFailure(error: unknown): Promise<CnsFailure> {
   const marks: FailureMarks = error instanceof ExchangeError ? error.marks : { stage: null };
   const { stage, httpStatus, body = '', code = '' } = marks;
-  const { fault, text } = readErrorBody(body);
+  const { fault, text } = await readErrorBody(body);
   const message = [fault, text].filter(Boolean).join(' ') || (error instanceof Error ? error.message : '');
   const hasAnswer = Boolean(httpStatus || body);
   const isNotSent = marks.neverConnected ?? (unreachableCode.test(code) || tlsRefusalCode.test(code));
@@ -102,7 +101,7 @@ function kindOf(marks: FailureMarks, fault: string | null): CnsFailureKind {
 }
 
 /** Reads a SOAP fault, a SAML status, or the eConnector's JSON error. */
-function readErrorBody(body: string): { fault: string | null; text?: string } {
+async function readErrorBody(body: string): Promise<{ fault: string | null; text?: string }> {
   try {
     if (body.trimStart().startsWith('{')) {
       const answer = asObject(JSON.parse(body));
@@ -110,6 +109,7 @@ function readErrorBody(body: string): { fault: string | null; text?: string } {
       const text = answer.detail ?? asObject(answer.data).detail;
       return { fault: fault ? String(fault) : null, text: typeof text === 'string' ? text : undefined };
     }
+    const { findElement, findText, parseXml } = await import('#shared/xml/read.ts');
     const root = parseXml(body);
     const fault = findElement(root, 'Fault');
     if (!fault) return { fault: null, text: findText(root, 'StatusMessage') };

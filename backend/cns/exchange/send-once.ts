@@ -148,7 +148,7 @@ async function run<Payload, Answer>(
   } catch (error) {
     const isOfExchange = error instanceof ExchangeError;
     if (!isReserved && !isOfExchange) throw error;
-    const failure = classifyCnsFailure(error);
+    const failure = await classifyCnsFailure(error);
     // A fault of our own after the reservation proves nothing about the CNS.
     const outcomeUnknown = isReserved && (failure.outcomeUnknown || !isOfExchange);
     move(outcomeUnknown ? { state: 'unknown' } : null);

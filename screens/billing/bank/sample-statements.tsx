@@ -1,6 +1,6 @@
 import { Button, Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { type Bank, banks } from '#shared/billing/bank/statement.ts';
+import { type Bank, banks } from '#shared/billing/bank/banks.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';

@@ -1,6 +1,7 @@
 import Papa from 'papaparse';
 import { parseDateInput } from '../../dates.ts';
 import { type Cents, cents } from '../../money.ts';
+import { type Bank, banks } from './banks.ts';
 
 /** A credit line of a bank statement. */
 export interface BankPayment {
@@ -29,7 +30,7 @@ interface Format {
 }
 
 /** The banks' CSV exports. They were tried on samples of our own only. */
-const formats = {
+const formats: Record<Bank, Format> = {
   BGL: {
     isHeader: (line) => /date\s*comptable/i.test(line) && /montant/i.test(line) && line.includes(';'),
     separator: ';',
@@ -59,10 +60,7 @@ const formats = {
       return { date, valueDate, kind, message, remittanceInfo: message, payerName, amountCents };
     },
   },
-} satisfies Record<string, Format>;
-
-export type Bank = keyof typeof formats;
-export const banks = Object.keys(formats) as Bank[];
+};
 
 /** Reads the credits of a statement, as the preferred bank if its header fits. Returns null if no bank's does. */
 export function parseBankStatement(text: string, preferred: Bank): BankStatement | null {
