@@ -1,3 +1,6 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { demoAccess } from '#shared/demo-access.ts';
 import { serverCertificate } from './cns/certificates.ts';
 import { directPayments, paymentModels } from './cns/direct-payments.ts';
 import { depositedDocuments, documentModels } from './cns/documents.ts';
@@ -8,7 +11,7 @@ import { esanteDirectory } from './esante-directory.ts';
 import { type Handler, startStandIn } from './harness.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
 import { mapService } from './map.ts';
-import { Backend, onlineBackend } from './online/backend.ts';
+import { Backend, onlineBackend, type RegisteredDoctor } from './online/backend.ts';
 import { Relay } from './online/relay.ts';
 import { remoteBackup } from './remote-backup.ts';
 import { monographs, prescriptionCheck } from './vidal.ts';
@@ -23,6 +26,14 @@ const doctors = [
 const cns = { ...directPayments(), ...depositedDocuments() };
 
 const backend = new Backend({
+  doctors: Object.entries({ 99000001: 'Dr Kestra Dolvan', 99000002: 'Dr Joris Vantell' }).map(
+    ([code, name]) => ({
+      id: demoAccess.onlineDoctorId(code),
+      name,
+      activationCode: demoAccess.activationCode,
+    }),
+  ),
+  signatureCode: demoAccess.signatureCode,
   sendMail: ({ to, subject, code = '' }) => console.log(`[demo mail to ${to}] ${subject} ${code}`),
 });
 
@@ -44,8 +55,12 @@ const standIns: Record<string, Handler> = {
   VUZO_ERROR_SERVICE: errorService,
 };
 
-/** For `npm start -- --demo`: starts a stand-in for each service that has no address, and returns the variables to set. */
-export async function startDemoStandIns(): Promise<Record<string, string>> {
+/**
+ * For `npm start -- --demo`: starts a stand-in for each service that has no address, and returns the variables to set.
+ * The online agenda is kept in a file, because the demo practice outlives this process.
+ */
+export async function startDemoStandIns(agendaFile: string): Promise<Record<string, string>> {
+  keepAgenda(agendaFile);
   const settings: Record<string, string> = {};
   for (const [setting, handler] of Object.entries(standIns)) {
     if (!process.env[setting]) settings[setting] = (await startStandIn(handler)).address;
@@ -67,4 +82,23 @@ export async function startDemoStandIns(): Promise<Record<string, string>> {
   if (!process.env.VUZO_ECONNECTOR_SIGN_IN)
     Object.assign(settings, (await startEconnectorStandIns(cns)).settings);
   return settings;
+}
+
+function keepAgenda(file: string): void {
+  const { doctors, agenda, imported } = backend;
+  if (existsSync(file)) {
+    const kept = JSON.parse(readFileSync(file, 'utf8'));
+    for (const doctor of doctors)
+      Object.assign(
+        doctor,
+        kept.doctors.find(({ id }: RegisteredDoctor) => id === doctor.id),
+      );
+    for (const [table, rows] of Object.entries(agenda)) rows.push(...(kept.agenda[table] ?? []));
+    Object.assign(imported, kept.imported);
+    backend.lastId = kept.lastId;
+  }
+  process.on('exit', () => {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, JSON.stringify({ doctors, agenda, imported, lastId: backend.lastId }));
+  });
 }

@@ -12,7 +12,8 @@ await needBrowser();
 const options = process.argv.slice(2);
 const { demo, data } = parseArgs({ options: { data: { type: 'string' } }, strict: false }).values;
 // A real doctor must never be paid by a stand-in, or back up to one. So the demo has a data folder of its own.
-if (demo && !data) options.push('--data', join(top, '.demo-data'));
+const demoData = data ?? join(top, '.demo-data');
+if (demo && !data) options.push('--data', demoData);
 const doctorsFolder = data && join(data, 'doctors');
 const hasRealDoctor =
   doctorsFolder &&
@@ -20,7 +21,11 @@ const hasRealDoctor =
   readdirSync(doctorsFolder).some((code) => !code.startsWith('99'));
 // The stand-ins of the outside services run in this process; the application only gets their addresses.
 const standIns =
-  demo && !hasRealDoctor ? await (await import('../dist/stand-ins/demo.mjs')).startDemoStandIns() : {};
+  demo && !hasRealDoctor
+    ? await (await import('../dist/stand-ins/demo.mjs')).startDemoStandIns(
+        join(demoData, 'online-agenda.json'),
+      )
+    : {};
 if (Object.keys(standIns).length) console.log(`Stand-ins answer for ${Object.keys(standIns).join(', ')}.`);
 const application = spawn(process.execPath, [join(out, 'backend', 'main.mjs'), ...options], {
   stdio: 'inherit',

@@ -68,8 +68,7 @@ test('after a restore on another computer the doctor activates again, with new k
   expect(await ask('agenda-registration')).toMatchObject({ doctorExternalId: '7', hasSeed: false });
   expect(await activate(7, 'no')).toMatchObject({ success: false });
   expect(await ask('agenda-registration')).toMatchObject({ doctorExternalId: null });
-  registered.activationCode = 'DEF';
-  expect(await activate(7, 'DEF')).toMatchObject({ success: true });
+  expect(await activate()).toMatchObject({ success: true });
   expect(registered.secretPublicKey).not.toBe(former);
 });
 

@@ -122,6 +122,8 @@ export const activationOperations = {
         documentsSigned:
           onlineDoctorId(db) === null && agendaAgreementTypes.every((type) => isAgreementAccepted(db, type)),
         lastFailureReason: lastFailures.get(doctor) ?? null,
+        /** Who gives out ids and codes. */
+        supportEmail: process.env.VUZO_SUPPORT_EMAIL ?? null,
       };
     },
   }),

@@ -137,9 +137,12 @@ export const agreementOperations = {
     reads: ['agreements', 'doctors'],
     run(_, call) {
       const { isActivated, activatedAt, pending } = agendaActivationOf(call);
-      const canSign = (isActivated || pending !== null) && !isDemoDoctor(call.doctor);
+      const isReal = !isDemoDoctor(call.doctor);
+      const canSign = (isActivated || pending !== null) && isReal;
       return {
         isActivated,
+        /** The service activates the agenda once the documents are signed. */
+        isActivating: pending !== null && isReal,
         mustSignFirst: activatedAt !== null,
         pending: canSign ? agendaAgreementTypes.flatMap((type) => pendingAgreement(call, type) ?? []) : [],
       };

@@ -1,8 +1,8 @@
-import { IconCalendar, IconCalendarUser, IconTags } from '@tabler/icons-react';
+import { IconCalendar, IconCalendarUser, IconCloudUp, IconTags } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { patientActions } from '../patients/extension-points.ts';
 import { interfaceSections } from '../settings/extension-points.ts';
-import { demoSteps } from '../shell/extension-points.ts';
+import { demoSteps, railNotices } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 import { agendaRefusals } from './refusals.ts';
@@ -55,11 +55,25 @@ export const agenda = defineFeature({
       gate,
       load: async () => (await import('./settings/practice-page.tsx')).PracticeSettingsPage,
     },
+    {
+      path: '/settings/calendar-go-online',
+      title: text('calendarGoOnline.title', 'Passer l’agenda en ligne'),
+      icon: IconCloudUp,
+      group: hubGroups.agenda,
+      about: text('about.calendarGoOnline', 'Activer les médecins et transférer les rendez-vous'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 88,
+      load: async () => (await import('./online/go-online-page.tsx')).CalendarGoOnlinePage,
+    },
   ],
   refusals: agendaRefusals,
   extensions: [
     demoSteps.add({ step: 'agenda', label: text('demo.agenda', 'Leurs rendez-vous') }),
     patientActions.add({ load: async () => (await import('./agenda-links.tsx')).AgendaLinksButton }),
+    railNotices.add({
+      load: async () => (await import('./online/transfer-indicator.tsx')).CalendarTransferIndicator,
+    }),
     interfaceSections.add({
       load: async () => (await import('./calendar-ics-settings.tsx')).CalendarIcsSection,
     }),

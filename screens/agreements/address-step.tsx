@@ -2,11 +2,20 @@ import { Button, Group, Stack, Text, TextInput } from '@mantine/core';
 import { IconCircleCheck } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { demoAccess } from '#shared/demo-access.ts';
 import { isEmail } from '#shared/email.ts';
 import type { Signing } from './use-signing.ts';
 
 /** The signer's address, and the code that confirms it. */
-export function AddressStep({ signing, isFixed }: { signing: Signing; isFixed: boolean }) {
+export function AddressStep({
+  signing,
+  isFixed,
+  isDemo,
+}: {
+  signing: Signing;
+  isFixed: boolean;
+  isDemo: boolean;
+}) {
   const { t } = useTranslation();
   const { typed, email, isSent, verified, running } = signing;
   const isValid = isEmail(email);
@@ -69,7 +78,7 @@ export function AddressStep({ signing, isFixed }: { signing: Signing; isFixed: b
           {hint}
         </Text>
       )}
-      {isSent && !verified && <CodeForm signing={signing} />}
+      {isSent && !verified && <CodeForm signing={signing} isDemo={isDemo} />}
       {verified && (
         <Group gap="xs" role="status">
           <IconCircleCheck size={18} color="var(--mantine-color-green-filled)" />
@@ -80,7 +89,7 @@ export function AddressStep({ signing, isFixed }: { signing: Signing; isFixed: b
   );
 }
 
-function CodeForm({ signing }: { signing: Signing }) {
+function CodeForm({ signing, isDemo }: { signing: Signing; isDemo: boolean }) {
   const { t } = useTranslation();
   const [code, setCode] = useState('');
   const [tried, setTried] = useState<string | null>(null);
@@ -98,7 +107,11 @@ function CodeForm({ signing }: { signing: Signing }) {
           'agreements.codeSent',
           'Un code à 6 chiffres a été envoyé à {{email}}. Saisissez-le pour confirmer l’accès à cette adresse.',
           { email },
-        )}
+        )}{' '}
+        {isDemo &&
+          t('agreements.demoCode', 'Dans la démonstration, c’est {{code}}.', {
+            code: demoAccess.signatureCode,
+          })}
       </Text>
       <Group align="start" gap="xs" mt={4}>
         <TextInput

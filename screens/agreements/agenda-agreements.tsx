@@ -1,12 +1,16 @@
 import { Alert, Badge, Button, Center, Group, Paper, Stack, Text, Title } from '@mantine/core';
+import { useWindowEvent } from '@mantine/hooks';
 import { lazy, type PropsWithChildren, Suspense, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
+import { notifyError } from '../data/notifications.ts';
 import { fetchAnswer, makeRequest, useAction, useAnswer } from '../data/operations.ts';
+import { ExplainedError } from '../data/refusals.ts';
 import { text } from '../data/text.ts';
-import { useInstallation } from '../shell/context.ts';
+import { useInstallation, usePermission } from '../shell/context.ts';
 import { mainPages } from '../shell/main-page.tsx';
-import { Loading } from '../ui/states.tsx';
+import { Failed, Loading } from '../ui/states.tsx';
+import { useActivationFailure } from './activation-failures.ts';
 import { isPostponed } from './postponement.ts';
 import type { Agreement } from './use-signing.ts';
 
@@ -30,6 +34,11 @@ const kinds = [
   },
 ];
 
+const OPEN = 'openAgendaAgreements';
+
+/** Asks the agenda's gate to show the documents, also if they were put off. */
+export const openAgendaAgreements = (): boolean => window.dispatchEvent(new Event(OPEN));
+
 /** The doctors for whom this window has already opened the dialog unasked. */
 const offeredTo = new Set<string | null>();
 
@@ -39,10 +48,13 @@ export function AgendaAgreementsGate({ children }: PropsWithChildren) {
   const navigate = useNavigate();
   const { doctor, isClient } = useInstallation();
   const state = useAnswer('get-agenda-agreements', {}, { staleTime: Infinity, enabled: doctor !== null });
-  const { pending = [], isActivated = false, mustSignFirst = false } = state.data ?? {};
+  const { pending = [], isActivated = false, isActivating = false, mustSignFirst = false } = state.data ?? {};
+  const isUnread = useIsUnread(state.isError);
   const isBlocking = mustSignFirst && !isClient && pending.some((each) => !each.hasPriorAcceptance);
   const isDue = pending[0] !== undefined && !isPostponed(pending[0]);
   const [isOpen, setIsOpen] = useState(false);
+  useWindowEvent(OPEN, () => setIsOpen(true));
+  useCompletedActivation(isActivating && pending.length === 0);
 
   useEffect(() => {
     if (!isDue || (!isBlocking && offeredTo.has(doctor))) return;
@@ -69,6 +81,15 @@ export function AgendaAgreementsGate({ children }: PropsWithChildren) {
       {t('agreements.signNow', 'Lire et signer maintenant')}
     </Button>
   );
+  if (isUnread)
+    return (
+      <Stack p="lg" align="start">
+        <Failed error={state.error!} retry={state.refetch} retrying={state.isFetching} />
+        <Button variant="default" onClick={leave}>
+          {t('agreements.leave', 'Quitter l’agenda')}
+        </Button>
+      </Stack>
+    );
   return (
     <>
       {!isBlocking && pending.length > 0 && (
@@ -96,15 +117,44 @@ export function AgendaAgreementsGate({ children }: PropsWithChildren) {
   );
 }
 
+/**
+ * Whether it is unknown if an active online agenda has unsigned documents, so that it stays closed. A workstation is
+ * never held up, nor is a doctor without the online agenda.
+ */
+function useIsUnread(isFailed: boolean): boolean {
+  const { doctor, isClient } = useInstallation();
+  const enabled = isFailed && doctor !== null && !isClient;
+  const { data } = useAnswer('agenda-registration', {}, { enabled });
+  return enabled && Boolean(data?.doctorExternalId);
+}
+
+/** Finishes an activation that waited for the signatures. */
+function useCompletedActivation(isReady: boolean): void {
+  const explain = useActivationFailure();
+  const { mutate: complete } = useAction('complete-agenda-activation', {
+    onSuccess(answer) {
+      if (answer.success || ['no_pending_activation', 'agreements_required'].includes(answer.reason)) return;
+      notifyError(new ExplainedError(explain(answer.reason)));
+    },
+  });
+  const isDue = usePermission('settings.access') && isReady;
+  useEffect(() => {
+    if (isDue) complete({});
+  }, [isDue, complete]);
+}
+
 /** Signs the pending documents one after the other. The list shrinks as the signatures are announced. */
 export function AgendaAgreementDialog({
   pending,
   doctor,
   onLater,
+  onSigned,
 }: {
   pending: readonly Agreement[];
   doctor?: string;
   onLater(): void;
+  /** Called after the last signature. */
+  onSigned?(): void;
 }) {
   const { t } = useTranslation();
   const { isClient } = useInstallation();
@@ -127,7 +177,10 @@ export function AgendaAgreementDialog({
         remaining={left.length}
         doctor={doctor}
         secondary={{ label: t('agreements.later', 'Plus tard'), onClick: later }}
-        onAccepted={() => setSigned([...signed, agreement.id])}
+        onAccepted={() => {
+          setSigned([...signed, agreement.id]);
+          if (left.length === 1) onSigned?.();
+        }}
       />
     </Suspense>
   );

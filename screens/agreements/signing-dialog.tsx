@@ -40,8 +40,10 @@ export function AgreementSigningDialog({
   onAccepted,
 }: Props) {
   const { t } = useTranslation();
-  const { isClient } = useInstallation();
-  const signing = useSigning(agreement, doctor ?? use(WindowDoctor), onAccepted);
+  const { isClient, doctors } = useInstallation();
+  const signatory = doctor ?? use(WindowDoctor);
+  const isDemo = doctors.some((each) => each.codePrestataire === signatory && each.isDemo);
+  const signing = useSigning(agreement, signatory, onAccepted);
   const reading = useReading();
   const { verified, failure, hasFailed } = signing;
   // Ticks belong to one verification: they were given for its exact text.
@@ -116,7 +118,7 @@ export function AgreementSigningDialog({
         />
       </div>
       <div className={classes.steps}>
-        <AddressStep signing={signing} isFixed={isOfRegister && isClient === true} />
+        <AddressStep signing={signing} isFixed={isOfRegister && isClient === true} isDemo={isDemo} />
         <ConfirmationBoxes
           checkboxes={checkboxes}
           checked={checked}

@@ -3,6 +3,8 @@ import type { CSSProperties } from 'react';
 import { useAnswer } from '../data/operations.ts';
 import { useInstallation, usePages } from './context.ts';
 import { DoctorAvatar } from './doctor-avatar.tsx';
+import { railNotices } from './extension-points.ts';
+import { Slots } from './extensions.tsx';
 import { isOffered } from './page.ts';
 import { Rail } from './rail.tsx';
 
@@ -28,7 +30,12 @@ export function AppShellNavbar() {
       pages={pages}
       style={(colors || {}) as CSSProperties}
       top={look?.avatarPosition === 'top' && avatar}
-      bottom={look?.avatarPosition === 'bottom' && avatar}
+      bottom={
+        <>
+          <Slots point={railNotices} props={{}} />
+          {look?.avatarPosition === 'bottom' && avatar}
+        </>
+      }
     />
   );
 }

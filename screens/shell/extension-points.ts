@@ -7,6 +7,9 @@ export const headerItems = extensionPoint<Slot>();
 /** The right of the header, before the language menu. */
 export const headerMenus = extensionPoint<Slot>();
 
+/** Notices at the lower end of the rail, while a doctor's account is open. */
+export const railNotices = extensionPoint<Slot>();
+
 /** Fills the window while no doctor's account is open. */
 export const startScreen = extensionPoint<Slot>();
 

@@ -8,8 +8,6 @@ const MOST_FAILURES = 5;
 /** Registers doctors' keys: by the code that the maker gave them, once they have signed the agreements. */
 export function activationRoutes(backend: Backend): Routes {
   const failures = new Map<number, number>();
-  /** A code serves for one key, and for repeating the same registration. */
-  const usedCodes = new Map<string, string>();
 
   return {
     'POST /doctors/:id/key'(request) {
@@ -26,9 +24,6 @@ export function activationRoutes(backend: Backend): Routes {
       if (!isKey || !/^[\da-f]{64}$/.test(secret_public_key)) return refusal(422, 'Invalid keys');
       if (!['agenda', 'agenda-dpa'].every((type) => doctor.signed?.includes(type)))
         return refusal(428, 'Agreements required', 'agreements_required');
-      if ((usedCodes.get(code) ?? secret_public_key) !== secret_public_key)
-        return refusal(409, 'The code was used for another key');
-      usedCodes.set(code, secret_public_key);
       Object.assign(doctor, { secretPublicKey: secret_public_key, publicKey: public_key });
       if (!backend.agenda.persons.some(({ doctorId }) => doctorId === id)) openAgenda(backend, doctor);
       return json({ success: true });

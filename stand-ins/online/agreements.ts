@@ -11,7 +11,7 @@ const decode = (base64: string) => Buffer.from(base64 ?? '', 'base64').toString(
 const expiry = () => Date.now() + LIFETIME_SECONDS * 1000;
 
 /** Witnesses signatures: mails codes that expire, gives single-use tickets, and archives only the text it rendered. */
-export function agreementRoutes({ doctors, sendMail }: Backend): Routes {
+export function agreementRoutes({ doctors, sendMail, signatureCode }: Backend): Routes {
   const codes = new Map<string, { code: string; expires: number; guesses: number }>();
   const tickets = new Map<
     string,
@@ -48,7 +48,7 @@ export function agreementRoutes({ doctors, sendMail }: Backend): Routes {
     'POST /agreements/code/request'(request, byKey) {
       const read = readCodeRequest(request, byKey);
       if (!read) return { status: 400 };
-      const code = String(randomInt(1_000_000)).padStart(6, '0');
+      const code = signatureCode ?? String(randomInt(1_000_000)).padStart(6, '0');
       codes.set(read.key, { code, expires: expiry(), guesses: 0 });
       sendMail({ to: read.sent.email, subject: 'Code de signature', code });
       return json({ requestAccepted: true, expiresIn: LIFETIME_SECONDS });

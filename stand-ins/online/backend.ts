@@ -65,6 +65,8 @@ export class Backend {
   doctors: RegisteredDoctor[] = [];
   accounts: AppAccount[] = [];
   agenda = agendaTables();
+  /** The ids of imported rows, by import, doctor, list and local id. */
+  imported: Record<string, number> = {};
   ocr?: Partial<OcrService>;
   /** Answers every request with 503. */
   isDown = false;
@@ -76,7 +78,9 @@ export class Backend {
   }>();
   /** Takes the place of a mail server. */
   sendMail: (mail: { to: string; subject: string; code?: string }) => void = () => {};
-  private lastId = 1000;
+  /** Sent for every signature, in place of a random code. */
+  signatureCode?: string;
+  lastId = 1000;
 
   constructor(options: Partial<Backend> = {}) {
     Object.assign(this, options);

@@ -1,7 +1,7 @@
 import { json } from '../harness.ts';
 import { emptyAppointment, emptyPatient } from './agenda.ts';
 import { emptyPerson, emptyReason } from './agenda-setup.ts';
-import type { AgendaRow, agendaTables, Backend, RegisteredDoctor } from './backend.ts';
+import type { agendaTables, Backend, RegisteredDoctor } from './backend.ts';
 import { bodyOf, forSignedDoctors, type Routes, refusal } from './routes.ts';
 
 type Table = keyof ReturnType<typeof agendaTables>;
@@ -21,17 +21,14 @@ const lists = [
 
 /** Takes over agendas that were kept elsewhere. A row that is sent again is changed, never added twice. */
 export function importRoutes(backend: Backend): Routes {
-  const { agenda } = backend;
-  /** The rows taken over, by import, doctor, list and local id. */
-  const known = new Map<string, AgendaRow>();
-
+  const { agenda, imported } = backend;
   function take(importId: string, doctor: RegisteredDoctor, sent: Record<string, Sent[]>) {
     const keyOf = (list: Table, localId: number) => [importId, doctor.id, list, localId].join();
     const idOf = (list: Table, localId: number | null) => {
       if (localId === null) return null;
-      const row = known.get(keyOf(list, localId));
-      if (!row) throw new Error(`${list} ${localId} is unknown`);
-      return row.id;
+      const id = imported[keyOf(list, localId)];
+      if (!id) throw new Error(`${list} ${localId} is unknown`);
+      return id;
     };
     const practiceId = agenda.practices[0]!.id;
     const columns: Record<(typeof lists)[number], (entry: Sent) => object> = {
@@ -69,28 +66,26 @@ export function importRoutes(backend: Backend): Routes {
         Object.fromEntries(
           sent[list]!.map(({ localId, ...entry }) => {
             const fields = columns[list](entry as Sent);
-            const row = known.get(keyOf(list, localId));
+            const key = keyOf(list, localId);
+            const known = imported[key];
+            const row = known && agenda[list].find(({ id }) => id === known);
             if (row) Object.assign(row, fields);
             else {
-              const added = { ...fields, id: backend.nextId(), doctorId: doctor.id };
-              known.set(keyOf(list, localId), added);
-              agenda[list].push(added);
+              imported[key] = backend.nextId();
+              agenda[list].push({ ...fields, id: imported[key], doctorId: doctor.id });
             }
-            return [localId, known.get(keyOf(list, localId))!.id];
+            return [localId, imported[key]];
           }),
         ),
       ]),
     );
   }
 
-  /** What the activation created, as far as no import and no appointment uses it. */
-  function removeDefaults(doctor: RegisteredDoctor) {
-    const imported = new Set([...known.values()].map(({ id }) => id));
-    const booked = new Set(agenda.appointments.flatMap(({ person_ids }) => person_ids));
-    const isDefault = ({ id, doctorId }: AgendaRow) =>
-      doctorId === doctor.id && !imported.has(id) && !booked.has(id);
-    for (const list of ['persons', 'reasons'] as const)
-      agenda[list].splice(0, Infinity, ...agenda[list].filter((row) => !isDefault(row)));
+  /** A doctor's first import replaces what was there, such as the person that his activation created. */
+  function startAfresh(importId: string, doctor: RegisteredDoctor) {
+    if (Object.keys(imported).some((key) => key.startsWith(`${importId},${doctor.id},`))) return;
+    for (const list of lists)
+      agenda[list].splice(0, Infinity, ...agenda[list].filter(({ doctorId }) => doctorId !== doctor.id));
   }
 
   return forSignedDoctors({
@@ -101,13 +96,13 @@ export function importRoutes(backend: Backend): Routes {
         return refusal(400, 'A field is missing');
       if (target && !backend.doctors.some(({ secretPublicKey }) => secretPublicKey === target))
         return refusal(403, 'Unknown target doctor');
-      if (removeActivationDefaults) removeDefaults(doctor!);
+      if (removeActivationDefaults) startAfresh(importId, doctor!);
       for (const list of lists)
         for (const localId of deleted[list] ?? []) {
           const key = [importId, doctor!.id, list, localId].join();
-          const row = known.get(key);
-          known.delete(key);
-          if (row) agenda[list].splice(agenda[list].indexOf(row), 1);
+          const index = agenda[list].findIndex((row) => row.id === imported[key]);
+          if (index >= 0) agenda[list].splice(index, 1);
+          delete imported[key];
         }
       const { id, name } = agenda.practices[0]!;
       return json({ maps: take(importId, doctor!, sent), practiceId: id, practiceName: name });

@@ -4,9 +4,10 @@ import { useTranslation } from 'react-i18next';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useDoctorName } from '../../patients/not-all-answered.tsx';
-import { usePermission } from '../../shell/context.ts';
+import { useInstallation, usePermission } from '../../shell/context.ts';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { PasswordPrompt } from '../../users/password-prompt.tsx';
+import { AgendaSetup } from '../online/agenda-setup.tsx';
 import { usePersons } from '../persons.ts';
 
 interface Props {
@@ -23,12 +24,17 @@ export function AgendaGate(props: Props) {
 /** Shows its children once the window's doctor has an agenda. */
 export function RegistrationGate({ children }: { children: ReactNode }) {
   const registration = useAnswer('agenda-registration', { openCalendar: true });
+  const { isClient, isServer } = useInstallation();
   return (
     <Answered by={registration}>
-      {({ offlineAgendaNeedsServer, canChooseAgenda, practiceMode }) => {
-        if (canChooseAgenda) return <AgendaChoice />;
-        if (offlineAgendaNeedsServer || practiceMode === 'none') return <OfflineAgendaServerOffNotice />;
-        return children;
+      {({ offlineAgendaNeedsServer, canChooseAgenda, practiceMode, doctorExternalId, hasSeed }) => {
+        if (offlineAgendaNeedsServer) return <OfflineAgendaServerOffNotice />;
+        const isOffline = practiceMode === 'offline' || practiceMode === 'transferring';
+        if (isOffline || (doctorExternalId && hasSeed)) return children;
+        // The practice's own agenda can also be chosen by switching the server on.
+        return (
+          <AgendaSetup canChoose={canChooseAgenda || (practiceMode === 'none' && !isClient && !isServer)} />
+        );
       }}
     </Answered>
   );
@@ -78,24 +84,6 @@ function WithPersons({ children }: Props) {
         />
       )}
     </>
-  );
-}
-
-function AgendaChoice() {
-  const { t } = useTranslation();
-  const choose = useAction('choose-offline-agenda');
-  const button = usePermission('settings.access') && (
-    <Button loading={choose.isPending} onClick={() => choose.mutate({})}>
-      {t('calendar.choice.offline', 'Ouvrir l’agenda du cabinet')}
-    </Button>
-  );
-  return (
-    <Empty action={button}>
-      {t(
-        'calendar.choice.about',
-        'Le cabinet n’a pas encore d’agenda. Il sera tenu sur le serveur du cabinet et partagé par tous les postes.',
-      )}
-    </Empty>
   );
 }
 
