@@ -4,6 +4,7 @@ import { seedDemo } from './demo.ts';
 import { liveAgendaChanges } from './live.ts';
 import { finishMoveTask } from './offline/move.ts';
 import { followCard, followMerge } from './offline/temp-patients.ts';
+import { doctenaBookingTask, doctenaChangeTask } from './online/mirror.ts';
 import { startCalendarCopyJob, stopCalendarCopyJob } from './online/refresh.ts';
 import { agendaOperations } from './operations.ts';
 import { recoverInterruptedCalendarTransfer } from './transfer/transfer.ts';
@@ -26,7 +27,7 @@ export const agenda = defineFeature({
       followMerge({ db, doctor }, survivorId, goneId),
     ),
   ],
-  outbox: [finishMoveTask],
+  outbox: [finishMoveTask, doctenaBookingTask, doctenaChangeTask],
   start() {
     recoverInterruptedCalendarTransfer();
     startCalendarCopyJob();
@@ -67,6 +68,9 @@ declare module '../core/refusal.ts' {
       | 'appointment_attachment_unavailable'
       | 'appointment_missing'
       | 'calendar_no_connection'
+      | 'doctena_booking_pending'
+      | 'doctena_names_missing'
+      | 'doctena_not_set_up'
       | 'calendar_transferring'
       | 'waiting_request_gone';
   }

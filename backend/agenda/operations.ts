@@ -27,6 +27,7 @@ import {
 } from './mode.ts';
 import { offlineMoveAppointmentToPerson, refusedMove } from './offline/move.ts';
 import { getCalendarConnection } from './online/copy.ts';
+import { doctenaOperations } from './online/doctena-operations.ts';
 import { onlineMoveAppointmentToPerson } from './online/move.ts';
 import { transferOperations } from './transfer/transfer.ts';
 import { viewStateOperations } from './view-state.ts';
@@ -70,6 +71,7 @@ export const agendaOperations = {
   ...manageOperations,
   ...mapOperations,
   ...viewStateOperations,
+  ...doctenaOperations,
   ...feedAddressOperations,
   ...waitingOperations,
   'ics-queue': icsQueueOperation,

@@ -29,6 +29,18 @@ export const agendaRefusals = {
     'agendaRefusals.noConnection',
     'L’agenda en ligne est injoignable. Rien n’a été modifié : réessayez dès que la connexion est revenue.',
   ),
+  doctena_booking_pending: text(
+    'agendaRefusals.doctenaPending',
+    'La connexion a été coupée pendant la réservation chez Doctena. Elle se terminera ou s’annulera d’elle-même : vérifiez l’agenda avant de réserver à nouveau.',
+  ),
+  doctena_names_missing: text(
+    'agendaRefusals.doctenaNamesMissing',
+    'Doctena demande le prénom et le nom du patient.',
+  ),
+  doctena_not_set_up: text(
+    'agendaRefusals.doctenaNotSetUp',
+    'Cette personne n’est pas reliée à un agenda Doctena.',
+  ),
   calendar_transferring: text(
     'agendaRefusals.transferring',
     'L’agenda est en cours de transfert en ligne. Réessayez ensuite.',

@@ -30,18 +30,14 @@ export function doctenaRoutes(backend: Backend): Routes {
       });
       return json({ success: true, doctena_patient_id, temp_patient_id: id });
     },
-    /** The same person, patient and time is the same appointment. */
+    /** A request key that is known books nothing more, unless that booking was cancelled. */
     'POST /doctena/appointments'(request, doctor) {
       const sent = bodyOf(request);
       const person = connected(sent.person_id, doctor!);
       if (!person?.doctenaCalendarId) return notConnected();
       if (!sent.start_date || !sent.end_date || !sent.patient_name) return refusal(400, 'Fields are missing');
       const known = doctenaAppointments.find(
-        (row) =>
-          row.person_id === sent.person_id &&
-          row.start_date === sent.start_date &&
-          row.patient_name === sent.patient_name &&
-          row.status !== 'CANCELLED',
+        (row) => sent.request_key && row.request_key === sent.request_key && row.status !== 'CANCELLED',
       );
       const row = known ?? { ...sent, id: backend.nextId(), doctorId: doctor!.id };
       if (!known) doctenaAppointments.push(row);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Appointment } from '#shared/agenda/appointment.ts';
+import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -7,9 +7,11 @@ import type { appointmentChanges, booking, NewEntry, Parsed } from '../inputs.ts
 import { DEFAULT_MINUTES } from '../offline/reasons.ts';
 import { addMinutesDb, dbToIso } from '../offline/rows.ts';
 import { readOnlineAppointment } from './appointments.ts';
+import { hasDoctenaCalendar } from './doctena.ts';
 import { Fields } from './fields.ts';
+import { bookWithDoctena, changeWithDoctena } from './mirror.ts';
 import { askOnlineAgenda, unreadable } from './request.ts';
-import { listOnlinePersonReasons } from './setup.ts';
+import { getOnlinePerson, listOnlinePersonReasons } from './setup.ts';
 
 /**
  * Books an appointment or a note, after its new parent if it has one. If the second of the two is refused, the first
@@ -41,16 +43,21 @@ async function bookEntry(
   if (endDatetime <= startDatetime) refuse('agenda_end_before_start');
 
   const [from, to] = [dbToIso(startDatetime), dbToIso(endDatetime)];
-  const answer = await askOnlineAgenda(here, 'POST book-appointment', {
-    json: {
-      ...(isNote ? {} : others),
-      ...(isNote
-        ? { appointmentType: 'note', appointmentStatus: 'busy', noteText, noteTypeId }
-        : { appointmentStatus: appointmentStatus ?? 'approved', reasonId, doctorNote }),
-      ...(entry.personId ? { personId: entry.personId } : { personIds: persons }),
-      ...{ startDatetime: from, endDatetime: to, requestKey },
-    },
-  });
+  const json = {
+    ...(isNote
+      ? { appointmentType: 'note', appointmentStatus: 'busy', noteText, noteTypeId }
+      : { ...others, appointmentStatus: appointmentStatus ?? 'approved', reasonId, doctorNote }),
+    personId: person,
+    ...(persons.length > 1 && { personIds: persons }),
+    ...{ startDatetime: from, endDatetime: to, requestKey },
+  };
+  const isMirrored =
+    entry.appointmentType === 'doctena' &&
+    !entry.doctenaAppointmentId &&
+    hasDoctenaCalendar(await getOnlinePerson(here, person));
+  const answer = isMirrored
+    ? await bookWithDoctena(here, json)
+    : await askOnlineAgenda(here, 'POST book-appointment', { json });
   for (const each of persons) announce('appointments', here.doctor, { person: each, from, to });
   if (isNote) announce('agendaNotes', here.doctor);
   const fields = new Fields(answer);
@@ -85,12 +92,21 @@ export async function updateOnlineAppointment(
   const changes = { ...others, ...(isMoved && { start_at: startAt, end_at: endAt }) };
   if (Object.values(changes).every((value) => value === undefined)) return { success: true, updated: false };
 
-  await askOnlineAgenda(here, `PUT appointments/${id}`, { json: changes });
+  const status = changes.appointment_status ?? before.appointmentStatus;
+  const isNews =
+    status !== before.appointmentStatus || (isMoved && movedAtDoctena.includes(before.appointmentStatus));
+  const change = () => askOnlineAgenda(here, `PUT appointments/${id}`, { json: changes });
+  if (before.doctenaAppointmentId && isNews)
+    await changeWithDoctena(here, before, { startAt, endAt, status }, change);
+  else await change();
   announceOnline(here, before);
   if (isMoved) announceOnline(here, { ...before, startAt, endAt });
   if (changes.note_type_id) announce('agendaNotes', here.doctor);
   return { success: true, updated: true };
 }
+
+/** The outside booking platform learns new times only for these. */
+const movedAtDoctena: readonly AppointmentStatus[] = ['approved', 'in_progress', 'finished', 'no_show'];
 
 /** Only notes can be deleted. An appointment is cancelled by its status. */
 export async function deleteOnlineNote(here: DoctorData, id: number) {

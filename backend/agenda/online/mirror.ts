@@ -1,0 +1,180 @@
+/**
+ * Changes that concern both the agenda and the outside booking platform. Each is stored in the outbox before its first
+ * request, so that whatever cuts it off, the two agree in the end.
+ */
+import { randomUUID } from 'node:crypto';
+import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import type { OutboxTask } from '../../core/outbox-task.ts';
+import { Refusal } from '../../core/refusal.ts';
+import { enqueue } from '../../db/outbox.ts';
+import { readOnlineAppointment } from './appointments.ts';
+import { isConnectionFailure } from './connection.ts';
+import {
+  createDoctenaAppointment,
+  type DoctenaBooking,
+  doctenaStatus,
+  updateDoctenaAppointment,
+} from './doctena.ts';
+import { askOnlineAgenda, hasStatus } from './request.ts';
+
+/** A booking as the agenda takes it, with further fields that the platform doesn't need. */
+export type AgendaBooking = Omit<DoctenaBooking, 'patientName' | 'status' | 'visitReasonId'> & {
+  requestKey: string;
+  patientFullName?: string | null;
+  doctenaVisitReasonId?: number | null;
+};
+
+/** The first attempts that still run, by their key. Each says whether it left anything to do. */
+const attempts = new Map<string, Promise<{ isSettled: boolean }>>();
+
+interface Attempted {
+  attempt: string;
+}
+
+/** Runs `first` now, and the task only if that leaves something to do, or is cut off. */
+async function settle<Entry, Answer>(
+  here: DoctorData,
+  task: OutboxTask<Entry & Attempted, Promise<void>>,
+  entry: Entry,
+  first: (leaveOpen: () => void) => Promise<Answer>,
+): Promise<Answer> {
+  const attempt = randomUUID();
+  let isSettled = true;
+  enqueue(here, task, `doctena:${attempt}`, { ...entry, attempt });
+  const answer = first(() => {
+    isSettled = false;
+  });
+  const outcome = () => ({ isSettled });
+  attempts.set(attempt, answer.then(outcome, outcome));
+  try {
+    return await answer;
+  } finally {
+    attempts.delete(attempt);
+  }
+}
+
+/** Waits for the first attempt. After a restart there is none. */
+async function isSettledBy({ attempt }: Attempted): Promise<boolean> {
+  // The entry is stored, and its task started, just before the first attempt begins.
+  await null;
+  return (await attempts.get(attempt))?.isSettled === true;
+}
+
+/** Nothing reached the service. */
+const isUnsent = (error: unknown) =>
+  error instanceof Refusal && ['calendar_no_connection', 'service_not_sent'].includes(error.code);
+/** The service said no, so that asking again is no use. */
+const isFinal = (error: unknown) => !isUnsent(error) && !isConnectionFailure(error);
+
+/** Books at the platform and in the agenda, or at neither. Returns the agenda's answer. */
+export const bookWithDoctena = (here: DoctorData, booking: AgendaBooking): Promise<unknown> =>
+  settle(here, doctenaBookingTask, { booking }, async (leaveOpen) => {
+    let isAtPlatform = false;
+    try {
+      const platform = await bookAtPlatform(here, booking);
+      isAtPlatform = true;
+      return await bookInAgenda(here, booking, platform);
+    } catch (error) {
+      if (isFinal(error) || (isUnsent(error) && !isAtPlatform)) throw error;
+      leaveOpen();
+      throw new Refusal('doctena_booking_pending');
+    }
+  });
+
+const bookAtPlatform = (
+  here: DoctorData,
+  { patientFullName, doctenaVisitReasonId, ...booking }: AgendaBooking,
+) =>
+  createDoctenaAppointment(
+    here,
+    { ...booking, patientName: patientFullName, visitReasonId: doctenaVisitReasonId },
+    booking.requestKey,
+  );
+
+async function bookInAgenda(
+  here: DoctorData,
+  booking: AgendaBooking,
+  platform: Awaited<ReturnType<typeof createDoctenaAppointment>>,
+): Promise<unknown> {
+  try {
+    return await askOnlineAgenda(here, 'POST book-appointment', { json: { ...booking, ...platform } });
+  } catch (error) {
+    const { doctenaAppointmentId } = platform;
+    if (isFinal(error))
+      await updateDoctenaAppointment(here, {
+        ...{ personId: booking.personId, doctenaAppointmentId },
+        status: 'CANCELLED',
+      });
+    throw error;
+  }
+}
+
+/** Both requests can be repeated with the booking's key, so it simply goes on. */
+export const doctenaBookingTask: OutboxTask<{ booking: AgendaBooking } & Attempted, Promise<void>> = {
+  kind: 'doctena-booking',
+  async run({ booking, ...entry }, here) {
+    if (await isSettledBy(entry)) return;
+    try {
+      await bookInAgenda(here, booking, await bookAtPlatform(here, booking));
+      announce('appointments', here.doctor, { person: booking.personId });
+    } catch (error) {
+      if (!isFinal(error)) throw error;
+    }
+  },
+};
+
+interface NewState {
+  startAt: string;
+  endAt: string;
+  status: AppointmentStatus;
+}
+
+/** Changes the platform's appointment, then the agenda's. If the second fails, the first goes back. */
+export function changeWithDoctena<Answer>(
+  here: DoctorData,
+  before: Appointment,
+  after: NewState,
+  changeAgenda: () => Promise<Answer>,
+): Promise<Answer> {
+  return settle(here, doctenaChangeTask, { id: before.id }, async (leaveOpen) => {
+    try {
+      await tellPlatform(here, before, after);
+    } catch (error) {
+      if (!isFinal(error) && !isUnsent(error)) leaveOpen();
+      throw error;
+    }
+    try {
+      return await changeAgenda();
+    } catch (error) {
+      leaveOpen();
+      throw error;
+    }
+  });
+}
+
+const tellPlatform = (here: DoctorData, appointment: Appointment, { startAt, endAt, status }: NewState) =>
+  updateDoctenaAppointment(here, {
+    personId: appointment.personId,
+    doctenaAppointmentId: appointment.doctenaAppointmentId!,
+    doctenaPracticeId: appointment.doctenaPracticeId,
+    doctenaCalendarId: appointment.doctenaCalendarId,
+    startDatetime: startAt,
+    endDatetime: endAt,
+    status: doctenaStatus(status),
+  });
+
+/** Makes the platform's appointment what the agenda's is. */
+export const doctenaChangeTask: OutboxTask<{ id: number } & Attempted, Promise<void>> = {
+  kind: 'doctena-change',
+  async run({ id, ...entry }, here) {
+    if (await isSettledBy(entry)) return;
+    try {
+      const now = await readOnlineAppointment(here, id);
+      if (now.doctenaAppointmentId) await tellPlatform(here, now, { ...now, status: now.appointmentStatus });
+    } catch (error) {
+      if (!hasStatus(error, 404)) throw error;
+    }
+  },
+};
