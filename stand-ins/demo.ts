@@ -34,6 +34,7 @@ const backend = new Backend({
     }),
   ),
   signatureCode: demoAccess.signatureCode,
+  hasHistory: true,
   sendMail: ({ to, subject, code = '' }) => console.log(`[demo mail to ${to}] ${subject} ${code}`),
 });
 

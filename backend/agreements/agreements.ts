@@ -1,5 +1,5 @@
 /* What other features may use of the agreements. */
 
-export { isAgreementAccepted } from './documents.ts';
+export { findPendingAgreement, isAgreementAccepted } from './documents.ts';
 export { isDpaAccepted } from './dpa.ts';
 export { resendAgendaAgreementCopies } from './signing.ts';

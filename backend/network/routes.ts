@@ -67,3 +67,15 @@ export function readOthersHeader(header: string): OtherDoctors {
     return {};
   }
 }
+
+const namedOthers = z.object({
+  others: z.array(
+    z.object({ code: z.string(), token: z.string(), password: z.string().nullable().default(null) }),
+  ),
+});
+
+/** Other programs send the same credentials with a practice's invitations. */
+export function readOthersInBody(body: unknown): OtherDoctors {
+  const { data } = namedOthers.safeParse(body);
+  return Object.fromEntries(data?.others.map(({ code, ...credentials }) => [code, credentials]) ?? []);
+}

@@ -8,7 +8,7 @@ import { refuse } from '../core/refusal.ts';
 import { sha256Hex } from '../core/sha256.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { type PracticeServerPort, servedPorts } from '../network/ports.ts';
-import { readOthersHeader, readPasswordHeader } from '../network/routes.ts';
+import { readOthersHeader, readOthersInBody, readPasswordHeader } from '../network/routes.ts';
 import { attempts, findCallingUser, hasUsers, passwordDigest } from '../users/users.ts';
 
 /** The reasons for refusing a workstation, which then asks its user for what is missing. */
@@ -45,7 +45,10 @@ export async function requireToken(request: FastifyRequest): Promise<void> {
 
 export function callerOf(request: FastifyRequest): Caller {
   const header = request.headers['x-other-doctors'];
-  const sent = typeof header === 'string' ? readOthersHeader(header) : {};
+  const sent = {
+    ...(typeof header === 'string' && readOthersHeader(header)),
+    ...readOthersInBody(request.body),
+  };
   return {
     window: null,
     address: request.ip,

@@ -6,9 +6,8 @@ import { agreementRoutes } from './agreements.ts';
 
 import { doctenaRoutes } from './doctena.ts';
 import { importRoutes } from './import.ts';
-
+import { inviteRoutes } from './invites.ts';
 import { manageRoutes } from './manage.ts';
-
 import { type OcrService, ocrRoutes } from './ocr.ts';
 import { ticketRoutes } from './relay.ts';
 import { type Routes, refusal } from './routes.ts';
@@ -68,6 +67,8 @@ export class Backend {
   /** The ids of imported rows, by import, doctor, list and local id. */
   imported: Record<string, number> = {};
   ocr?: Partial<OcrService>;
+  /** Doctors have sent reminders and invitations before, so that the demo's pages aren't empty. */
+  hasHistory = false;
   /** Answers every request with 503. */
   isDown = false;
   /** "doctor" events carry a doctor's id and the live event to push to his practice. */
@@ -105,6 +106,7 @@ export function onlineBackend(options: Partial<Backend> = {}): Handler {
     ...importRoutes(backend),
     ...manageRoutes(backend),
     ...waitingRoutes(backend),
+    ...inviteRoutes(backend),
   };
   const parameters = (route: string) => route.split(':').length;
   const routes = Object.entries(all)

@@ -1,0 +1,103 @@
+import { z } from 'zod';
+import type { InviteCampaign, PatientInvite } from '#shared/invitations/campaigns.ts';
+import type { InviteCard } from '#shared/invitations/people.ts';
+import { filled, flag, listOf, rowId, shortText } from '../core/fields.ts';
+import { getPractice } from '../core/installation.ts';
+import { operation } from '../core/operation.ts';
+import { askWorker, rawJsonAnswer } from '../core/worker.ts';
+import { normalizePatientPhones, setPatientEmail, setPatientMainPhone, setPhoneClean } from './cards.ts';
+import { notificationOperations } from './notifications.ts';
+import type { patientTasks } from './patients.worker.ts';
+import { senderOperations } from './senders.ts';
+import { askAgendaService } from './service.ts';
+import { sendPatientInvites, sendPracticeInvites } from './wave.ts';
+
+const patients = askWorker<typeof patientTasks>('invitations-patients');
+
+/** An action on a campaign. The service answers with the campaign's new state. */
+const campaignAction = (action: string) =>
+  operation(`POST patient-invites-campaign-${action}`, {
+    needs: 'settings.access',
+    seconds: 60,
+    input: { campaignId: rowId.optional() },
+    run: async ({ campaignId }, call) =>
+      (await askAgendaService(call, `POST patient-invites/campaign/${action}`, {
+        json: { campaignId },
+      })) as { status?: string; skippedPermanent?: number; reset?: number },
+  });
+
+const cardOperations = {
+  'get-patients-for-invite': operation('GET patients-for-invite', {
+    needs: 'settings.access',
+    input: { practice: flag.optional().catch(undefined) },
+    async run({ practice }, { db }) {
+      const json = practice
+        ? patients.listWith(db.file, getPractice()?.practiceName ?? '')
+        : patients.list(db.file);
+      return rawJsonAnswer<InviteCard[]>(await json);
+    },
+  }),
+  'normalize-patient-phones': operation('POST patients-normalize-phones', {
+    needs: 'user',
+    run: (_, { db }) => normalizePatientPhones(db),
+  }),
+  'set-patient-phone': operation('PUT patients/:id/phone', {
+    needs: 'user',
+    input: { id: rowId, phone: shortText },
+    run: ({ id, phone }, call) => setPatientMainPhone(call, id, phone),
+  }),
+  'set-patient-email': operation('PUT patients/:id/email', {
+    needs: 'user',
+    input: { id: rowId, email: shortText },
+    run: ({ id, email }, call) => setPatientEmail(call, id, email),
+  }),
+  'set-patient-phone-digits': operation('PUT patients/:id/phone-clean', {
+    needs: 'user',
+    input: { id: rowId, phoneClean: shortText.nullable() },
+    run: ({ id, phoneClean }, { db }) => setPhoneClean(db, id, phoneClean || null),
+  }),
+};
+
+const contact = z.object({ patientId: rowId, phone: filled.optional(), email: filled.optional() });
+
+export const invitationOperations = {
+  ...notificationOperations,
+  ...senderOperations,
+  ...cardOperations,
+  'send-patient-invites': sendPatientInvites,
+  'send-practice-invites': sendPracticeInvites,
+  'get-patient-invites': operation('GET patient-invites', {
+    needs: 'settings.access',
+    run: async (_, call) => listIn(await askAgendaService(call, 'GET patient-invites')) as PatientInvite[],
+  }),
+  /** Which of these people use the patient app. */
+  'find-registered-patients': operation('POST patient-invites-registered-check', {
+    needs: 'settings.access',
+    largeInput: true,
+    input: { contacts: listOf(contact) },
+    run: async ({ contacts }, call) =>
+      (await askAgendaService(call, 'POST patient-invites/registered-check', { json: { contacts } })) as {
+        registeredPatientIds: number[];
+      },
+  }),
+  'get-current-invite-campaign': operation('GET patient-invites-campaign', {
+    needs: 'settings.access',
+    run: async (_, call) =>
+      (await askAgendaService(call, 'GET patient-invites/campaign')) as InviteCampaign | null,
+  }),
+  'get-invite-campaigns': operation('GET patient-invites-campaigns', {
+    needs: 'settings.access',
+    run: async (_, call) =>
+      listIn(await askAgendaService(call, 'GET patient-invites/campaigns')) as InviteCampaign[],
+  }),
+  'stop-invite-campaign': campaignAction('stop'),
+  'continue-invite-campaign': campaignAction('continue'),
+  'send-invite-campaign': campaignAction('send'),
+  'resend-failed-invites': campaignAction('resend-failed'),
+};
+
+/** Taking another answer for an empty list would invite everybody again. */
+function listIn(answer: unknown): unknown[] {
+  if (!Array.isArray(answer)) throw new Error('The online agenda answered without a list');
+  return answer;
+}

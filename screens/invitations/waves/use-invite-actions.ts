@@ -1,0 +1,178 @@
+import { useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { InviteMarks, InviteWave } from '#shared/invitations/audience.ts';
+import { type CampaignAction, type Channel, channelOf } from '#shared/invitations/campaigns.ts';
+import {
+  type ContactField,
+  copyId,
+  holdsContact,
+  type InviteCopy,
+  type InvitePatient,
+  withCorrection,
+} from '#shared/invitations/people.ts';
+import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
+import { type AnswerOf, type InputOf, makeRequest } from '../../data/operations.ts';
+import { ExplainedError } from '../../data/refusals.ts';
+import { useDoctorName } from '../../patients/not-all-answered.tsx';
+import { nobodySends, noSmsAccount } from './invite-texts.ts';
+import type { InvitationsProps } from './invite-view.tsx';
+import type { PageCampaign } from './load.ts';
+
+/** What the composer sends, without the recipients. */
+export type InviteMessage = Omit<InputOf<'send-practice-invites'>['wave'], 'invites' | 'requestKey'>;
+
+const actionOperations = {
+  stop: 'stop-invite-campaign',
+  continue: 'continue-invite-campaign',
+  send: 'send-invite-campaign',
+  'resend-failed': 'resend-failed-invites',
+} as const;
+
+interface Page extends InvitationsProps {
+  channel: Channel;
+  marks: InviteMarks;
+  setChannel(channel: Channel): void;
+  mark(changes: Partial<InviteMarks>): void;
+}
+
+/** What the page does to waves, contacts and campaigns. Failures are told, and leave everything as it was typed. */
+export function useInviteActions(page: Page) {
+  const { scope, data, change, channel, run, reload } = page;
+  const { t } = useTranslation();
+  const nameOf = useDoctorName();
+  /** A wave that failed keeps its key, so that trying again can't invite anybody twice. */
+  const failedWave = useRef<{ content: string; key: string } | null>(null);
+  const field: ContactField = channel === 'email' ? 'email' : 'phone';
+
+  const send = (message: InviteMessage, wave: InviteWave, account: string) =>
+    run('send', async () => {
+      const content = JSON.stringify([message, wave.recipients]);
+      const key = failedWave.current?.content === content ? failedWave.current.key : crypto.randomUUID();
+      failedWave.current = { content, key };
+      try {
+        const whole = { ...message, requestKey: key };
+        if (scope.isPractice) await sendForPractice(whole, wave, account);
+        else await makeRequest('send-patient-invites', { ...whole, invites: ownInvites(wave) }, scope.doctor);
+        failedWave.current = null;
+        notifySuccess(t('inviteWave.submitted', 'Invitations transmises à l’agenda en ligne'));
+      } catch (error) {
+        notifyError(error);
+      }
+      await reload();
+    });
+
+  function ownInvites({ recipients }: InviteWave) {
+    // A doctor's own patients have one card each, and its number ends their id.
+    return recipients.map(({ patient, contact }) => ({
+      patientId: Number(patient.slice(patient.indexOf(':') + 1)),
+      [field]: contact,
+    }));
+  }
+
+  /** One invitation for each card of a person, so that every doctor can link the new app account. */
+  function sendForPractice(
+    message: InviteMessage & { requestKey: string },
+    wave: InviteWave,
+    account: string,
+  ) {
+    const able = data.doctors.filter(({ canSend }) => canSend);
+    const sender = channel === 'sms' ? able.find(({ code }) => code === account) : able[0];
+    if (!sender) throw new ExplainedError(t(nobodySends.account.key, nobodySends.account.french));
+    const others = data.doctors.flatMap(({ code }) => (code === sender.code ? [] : { code }));
+    const order = new Map([sender, ...others].map(({ code }, index) => [code, index]));
+    const copies = new Map(data.patients.map((patient) => [patient.id, patient.copies]));
+    const invites = wave.recipients.flatMap(({ patient, contact }) =>
+      copies.get(patient)!.map((copy) => ({
+        patientId: copy.id,
+        doctor: order.get(copy.doctor)!,
+        [field]: contact,
+      })),
+    );
+    return makeRequest('send-practice-invites', { others, wave: { ...message, invites } }, sender.code);
+  }
+
+  /** Writes a corrected contact into every card of the person. Returns whether all have it. */
+  async function saveContact(patient: InvitePatient, value: string): Promise<boolean> {
+    if (value && !holdsContact(field, value)) {
+      const problem =
+        field === 'email'
+          ? t('invitePatients.emailWithoutAddress', 'Ce texte ne contient pas d’adresse e-mail utilisable.')
+          : t('invitePatients.phoneWithoutNumber', 'Ce texte ne contient pas de numéro utilisable.');
+      notifyError(new ExplainedError(problem));
+      return false;
+    }
+    let isSaved = false;
+    await run('save', async () => {
+      const outcomes = await Promise.allSettled(patient.copies.map((copy) => writeContact(copy, value)));
+      const written = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []));
+      const names = (status: 'fulfilled' | 'rejected') =>
+        patient.copies.flatMap(({ doctor }, at) => (outcomes[at]!.status === status ? nameOf(doctor) : []));
+      if (written.length) {
+        const corrected = new Map(written);
+        change(({ patients }) => ({
+          patients: patients.map((each) => (each.id === patient.id ? withCorrection(each, corrected) : each)),
+        }));
+      }
+      const failed = outcomes.find((outcome) => outcome.status === 'rejected');
+      if (failed && !written.length) return notifyError(failed.reason);
+      if (failed) {
+        const [saved, missing] = [names('fulfilled').join(', '), names('rejected').join(', ')];
+        const problem = t(
+          'inviteWave.partialSave',
+          'Enregistré chez {{saved}}, mais pas chez {{failed}}. Réessayez.',
+          { saved, failed: missing },
+        );
+        return notifyError(new ExplainedError(problem));
+      }
+      page.mark({ corrected: new Set([...page.marks.corrected, patient.id]) });
+      isSaved = true;
+      if (scope.isPractice) {
+        const doctors = names('fulfilled').join(', ');
+        notifySuccess(t('inviteWave.savedAt', 'Enregistré chez {{doctors}}', { doctors }));
+      }
+    });
+    return isSaved;
+  }
+
+  async function writeContact(
+    { id, doctor }: InviteCopy,
+    value: string,
+  ): Promise<[string, { phone: string } | { email: string }]> {
+    const answer =
+      field === 'email'
+        ? { email: (await makeRequest('set-patient-email', { id, email: value }, doctor)).email }
+        : { phone: (await makeRequest('set-patient-phone', { id, phone: value }, doctor)).phone };
+    return [copyId({ doctor, id }), answer];
+  }
+
+  async function act(action: CampaignAction, campaign: PageCampaign): Promise<void> {
+    const isSms = channelOf(campaign) === 'sms';
+    const isConfigured = data.doctors.find(({ code }) => code === campaign.doctor)?.configured ?? false;
+    if (action === 'resend-failed' && isSms && !isConfigured) {
+      page.setChannel('sms');
+      page.setTab('invite');
+      return notifyError(new ExplainedError(t(noSmsAccount.key, noSmsAccount.french)));
+    }
+    const ask = (asked: CampaignAction): Promise<AnswerOf<'stop-invite-campaign'>> =>
+      makeRequest(actionOperations[asked], { campaignId: campaign.id }, campaign.doctor);
+    await run('campaign', async () => {
+      try {
+        const { status, skippedPermanent = 0, reset = 0 } = await ask(action);
+        if (skippedPermanent > 0)
+          notifyWarning(
+            t('inviteWave.permanentSkipped', 'Renvoyés : {{reset}}. Contacts à corriger d’abord : {{n}}.', {
+              n: skippedPermanent,
+              reset,
+            }),
+          );
+        const goesOn = action === 'resend-failed' || (action === 'continue' && status !== 'pending_review');
+        if (isSms && isConfigured && goesOn) await ask('send');
+      } catch (error) {
+        notifyError(error);
+      }
+      await reload();
+    });
+  }
+
+  return { send, saveContact, act };
+}

@@ -1,0 +1,84 @@
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
+import { testMigrationContext } from '#backend/db/testing.ts';
+import { writeCard } from '#backend/patients/cards/card.ts';
+import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
+import { Backend, onlineBackend } from '#stand-ins/online/backend.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
+import { goOnline } from './online-agenda.ts';
+
+const cards = [
+  { surname: 'Muster', name: 'Anna', matricule: '1985071412341', email: 'anna muster@exemple.lu' },
+  { surname: 'Muster', name: 'Luc', matricule: '1986071412341', email: 'luc@exemple.lu' },
+  { surname: 'Thill', name: 'Marc', matricule: '1987071412341', email: 'marc@exemple.lu' },
+];
+
+const backend = new Backend();
+let service: StandIn;
+let app: Application;
+let page: Page;
+beforeAll(async () => {
+  service = await startStandIn(onlineBackend(backend));
+  vi.stubEnv('VUZO_ONLINE_BACKEND', service.address);
+  app = await startApplication(async (data) => {
+    const doctor = addDoctor(data);
+    const db = ensureDoctorDatabase(doctor, join(data, 'multi-corvan-tide', doctor), testMigrationContext);
+    db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire, email)
+      VALUES ('Dr', 'Anna', 'Weber', '', ${doctor}, 'cabinet@exemple.lu')`;
+    for (const card of cards) writeCard(db, null, card);
+    closeAllDatabases();
+    await goOnline(data, backend, doctor);
+  });
+  page = await app.openPage('/settings/invite-patients');
+});
+afterAll(async () => {
+  await app?.stop();
+  await service?.close();
+});
+
+const press = (text: string) => page.locator(`button:enabled ::-p-text(${text})`).click();
+const shows = (text: string) => page.waitForSelector(`::-p-text(${text})`);
+const message = 'textarea[lang], textarea:not([rows="2"])';
+
+test('a corrected patient joins the wave, which is sent once, paused and resumed', async () => {
+  await shows('L’adresse contient un espace');
+  const field = await page.waitForSelector('tbody input');
+  await field!.focus();
+  await page.keyboard.press('End');
+  for (const _ of 'muster@exemple.lu ') await page.keyboard.press('Backspace');
+  await page.keyboard.type('@exemple.lu\n');
+  await shows('Envoyer 3 e-mails');
+
+  await page.locator(message).fill('Prenez rendez-vous en ligne.');
+  service.next('refuse');
+  await press('Envoyer 3 e-mails');
+  await page.waitForSelector('[role=alert]');
+  expect(await page.$eval(message, (text) => (text as HTMLTextAreaElement).value)).toContain('en ligne');
+  await press('Envoyer 3 e-mails');
+  await shows('3 invités');
+
+  await page.locator('label ::-p-text(Campagnes)').click();
+  await shows('En relecture');
+  await page.locator('button[aria-label="Actualiser"]:enabled').click();
+  await press('Mettre en pause');
+  await shows('En pause');
+  await press('Reprendre l’envoi');
+  await shows('En cours d’envoi');
+  expect(await page.$$('[data-campaign]')).toHaveLength(1);
+});
+
+test('the reminders keep a stored secret out of the window, and a switch goes back when it can’t be saved', async () => {
+  await page.goto(new URL('/settings/calendar-notification-settings', page.url()).href);
+  await page.locator('input[type=password]').fill('geheim');
+  await page.locator('form input:not([type=password])').fill('AC1');
+  await press('Enregistrer');
+  await page.waitForSelector('input[placeholder="Enregistré"]');
+  expect(await page.content()).not.toContain('geheim');
+
+  service.next('refuse');
+  await page.locator('label ::-p-text(Désactivés)').click();
+  await page.waitForSelector('[role=alert]');
+  await shows('Désactivés');
+});
