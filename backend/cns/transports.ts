@@ -14,6 +14,8 @@ export async function transportOf(owner: DoctorData, variant: PidVariant): Promi
 }
 
 /** Reports a failed exchange. Its detail stays here: a fault's text can name the patient. */
-export function reportFailure(doctor: DoctorCode, type: string, { stage, kind, code }: CnsFailure): void {
-  void sendFullReport({ type, route: stage ?? undefined, code: code ?? undefined, message: kind }, doctor);
+export function reportFailure(doctor: DoctorCode, type: string, failure: CnsFailure): void {
+  const { stage, kind, code, correlationId } = failure;
+  const message = `${kind}, ${correlationId ?? 'Unknown correlation ID'}`;
+  void sendFullReport({ type, route: stage ?? undefined, code: code ?? undefined, message }, doctor);
 }

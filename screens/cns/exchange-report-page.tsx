@@ -149,9 +149,9 @@ export function CnsExchangeReportPage() {
           {counters.map(([label, counts, colour]) => (
             <Text key={label}>
               {label}{' '}
-              <Badge component="span" variant="light" color={colour ?? 'gray'}>
+              <Text span fw={600} c={colour && `var(--mantine-color-${colour}-light-color)`}>
                 {report.data?.filter(counts).length ?? '…'}
-              </Badge>
+              </Text>
             </Text>
           ))}
         </Group>

@@ -20,6 +20,8 @@ export interface CnsFailure {
   noResponse: boolean;
   /** The CNS may have acted on the request. */
   outcomeUnknown: boolean;
+  /** By which the CNS finds the exchange again. */
+  correlationId: string | null;
   /** Technical, for support. */
   detail: string | null;
 }

@@ -2,6 +2,7 @@ import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import {
   anomaliesOf,
   type CnsAnomaly,
+  isBlocking,
   mergeSimulation,
   type PidSimulation,
   type PidTotalResult,
@@ -49,13 +50,13 @@ export async function simulateInvoice(owner: DoctorData, invoice: InvoiceToSimul
     refuse('cns_matricule_mismatch', { m1: formatMatricule(matricule), m2: formatMatricule(received) });
   }
   const simulation = mergeSimulation(answer, codesCNS, codesNotCNS);
-  const anomalies = anomaliesOf(simulation);
-  if (anomalies.length) {
+  const { total, lines } = simulation;
+  if (total.anomalies.some(isBlocking) || lines.some((line) => line.anomalies.length)) {
     recordAnomalies(owner, 'web-sim-anomalies', patientId, {
       codesCNS,
       codesNotCNS,
-      totalResult: simulation.total,
-      anomalies,
+      totalResult: total,
+      anomalies: anomaliesOf(simulation),
     });
   }
   return simulation;

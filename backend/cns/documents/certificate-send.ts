@@ -1,8 +1,9 @@
-import type { CertificateKind } from '#shared/cns/certificates.ts';
+import { type CertificateKind, certificateKinds } from '#shared/cns/certificates.ts';
 import { type BodyOf, canUpdate, type RowOf, rowOf } from '#shared/documents/records/row-of.ts';
 import { asObject, parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
+import { reportError } from '../../core/reports.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { documentStore, printedPatient, transmissionStore } from '../../documents/documents.ts';
 import { econnectorTransport } from '../econnector/transport.ts';
@@ -59,7 +60,11 @@ export async function sendCertificate(
       },
     },
   );
-  const { answer, documentId } = completedSend(here.doctor, sent);
+  const { answer, documentId } = completedSend(
+    here.doctor,
+    `econnector-send-${certificateKinds[kind].type.toLowerCase()}-error`,
+    sent,
+  );
   return {
     ...withoutOriginals(answer),
     identifiantExterneDocument: documentId,
@@ -110,7 +115,15 @@ export async function revokeCertificate(here: DoctorData, kind: CertificateKind,
   );
   if (!statut) refuse('cns_document_refused', { reasons: errors.join('\n') });
   const isReplaced = replacedById && holds(replacedById, request.identifiantExterneDocumentRemplacant);
-  if (certificateId) store.revoke(here, certificateId, isReplaced ? replacedById : null);
+  if (certificateId) {
+    try {
+      const { changes } = store.revoke(here, certificateId, isReplaced ? replacedById : null);
+      if (!changes) throw new Error(`certificate ${certificateId} can't be marked as revoked`);
+    } catch (error) {
+      reportError(error, 'econnector-revoke-document-error', here.doctor);
+      refuse('cns_revocation_unrecorded');
+    }
+  }
   return data;
 }
 

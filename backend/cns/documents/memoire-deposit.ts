@@ -60,7 +60,7 @@ export async function depositMemoire(here: Here, invoiceId: number, deposit: Omi
       return statut === null ? 'unknown' : statut ? 'accepted' : 'refused';
     },
   });
-  const { answer, payload } = completedSend(here.doctor, sent);
+  const { answer, payload } = completedSend(here.doctor, 'econnector-send-mh-error', sent);
   return responseOf(answer, payload);
 }
 

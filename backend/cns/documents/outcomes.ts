@@ -17,6 +17,7 @@ export type StoredAnswer = Record<string, unknown>;
 /** Returns the completed send. Any other outcome becomes the refusal that tells the user what to do. */
 export function completedSend<Payload>(
   doctor: DoctorCode,
+  reportType: string,
   sent: SendOutcome<Payload, StoredAnswer>,
 ): Send<Payload, StoredAnswer> {
   switch (sent.outcome) {
@@ -25,9 +26,9 @@ export function completedSend<Payload>(
     case 'refused':
       return refuse('cns_document_refused', { reasons: cnsAnswerErrorTexts(sent.answer).join('\n') });
     case 'failed':
-      return refuseFailure(doctor, sent.failure);
+      return refuseFailure(doctor, reportType, sent.failure);
     case 'unknown':
-      if (sent.failure) reportFailure(doctor, 'econnector-document-error', sent.failure);
+      if (sent.failure) reportFailure(doctor, reportType, sent.failure);
       return refuse('cns_document_unconfirmed');
     case 'accepted':
       reportError(sent.error, 'econnector-record-document-error', doctor);
@@ -50,7 +51,8 @@ export async function withdraw(
 ): Promise<DocumentAnswer> {
   const answer = await exchange(transport, name, annulation(withdrawal)).catch(async (error) => {
     if (!(error instanceof ExchangeError)) throw error;
-    return refuseFailure(doctor, await classifyCnsFailure(error));
+    const reportType = name === 'cancel' ? 'econnector-cancel-mh-error' : 'econnector-revoke-document-error';
+    return refuseFailure(doctor, reportType, await classifyCnsFailure(error));
   });
   return answer.statut === null && !answer.errors.length ? refuse('cns_withdrawal_unconfirmed') : answer;
 }
@@ -68,8 +70,8 @@ const annulation = (withdrawal: Withdrawal): Xml =>
     { xmlns: cnsNamespace('/annulation') },
   );
 
-function refuseFailure(doctor: DoctorCode, failure: CnsFailure): never {
-  reportFailure(doctor, 'econnector-document-error', failure);
+function refuseFailure(doctor: DoctorCode, reportType: string, failure: CnsFailure): never {
+  reportFailure(doctor, reportType, failure);
   if (failure.outcomeUnknown) refuse('cns_withdrawal_unconfirmed');
   const detail = failure.detail ?? '';
   if (failure.kind === 'unavailable') refuse('cns_document_unreachable', { detail });
@@ -100,6 +102,7 @@ declare module '../../core/refusal.ts' {
       | 'cns_memoire_number'
       | 'cns_memoire_pdf'
       | 'cns_originals_damaged'
+      | 'cns_revocation_unrecorded'
       | 'cns_sender_refused'
       | 'cns_withdrawal_unconfirmed';
   }

@@ -9,6 +9,8 @@ export interface FailureMarks {
   httpStatus?: number;
   /** The answer's text: XML, JSON or a gateway's page. */
   body?: string;
+  /** From the answer's headers. */
+  correlationId?: string;
   /** The network's error code, or "timeout". */
   code?: string;
   /** The request provably didn't reach the service. */
@@ -68,13 +70,17 @@ export async function classifyCnsFailure(error: unknown): Promise<CnsFailure> {
   const hasAnswer = Boolean(httpStatus || body);
   const isNotSent = marks.neverConnected ?? (unreachableCode.test(code) || tlsRefusalCode.test(code));
   const isRefused = fault ? Object.hasOwn(faultKinds, fault) : httpStatus === 401 || httpStatus === 403;
-  const detail = [httpStatus && `HTTP ${httpStatus}`, code, message].filter(Boolean).join(': ');
+  const { correlationId = null } = marks;
+  const detail = [httpStatus && `HTTP ${httpStatus}`, code, correlationId, message]
+    .filter(Boolean)
+    .join(': ');
   return {
     stage,
     kind: kindOf(marks, fault),
     code: fault,
     noResponse: stage !== null && !hasAnswer && !isNotSent && noAnswerCode.test(code),
     outcomeUnknown: stage === 'cns' && !isNotSent && !isRefused,
+    correlationId,
     detail: detail.slice(0, DETAIL_LENGTH) || null,
   };
 }
@@ -100,14 +106,23 @@ function kindOf(marks: FailureMarks, fault: string | null): CnsFailureKind {
   return isEsante && esanteRefusal.test(body) ? 'esante-refused' : 'unknown';
 }
 
+const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
+
 /** Reads a SOAP fault, a SAML status, or the eConnector's JSON error. */
 async function readErrorBody(body: string): Promise<{ fault: string | null; text?: string }> {
   try {
     if (body.trimStart().startsWith('{')) {
       const answer = asObject(JSON.parse(body));
-      const fault = answer.errorCode ?? asObject(answer.data).errorCode;
-      const text = answer.detail ?? asObject(answer.data).detail;
-      return { fault: fault ? String(fault) : null, text: typeof text === 'string' ? text : undefined };
+      const inner = asObject(answer.data);
+      const first = (...values: unknown[]) =>
+        values
+          .map((value) => (typeof value === 'number' ? String(value) : value))
+          .find(isFilled)
+          ?.trim();
+      return {
+        fault: first(answer.errorCode, inner.errorCode) ?? null,
+        text: first(answer.detail, inner.detail, inner.message, inner.error, answer.message, answer.error),
+      };
     }
     const { findElement, findText, parseXml } = await import('#shared/xml/read.ts');
     const root = parseXml(body);

@@ -53,7 +53,9 @@ export function soapTransport({ db, doctor }: DoctorData, generation: 'v1' | 'v2
         `Response Body: ${text}`,
       );
       if (response.ok) return text;
-      throw new ExchangeError('SOAP request failed', { stage, httpStatus: response.status, body: text });
+      const correlationId = response.headers['x-correlationid']?.toString();
+      const marks = { stage, httpStatus: response.status, body: text, correlationId };
+      throw new ExchangeError('SOAP request failed', marks);
     } catch (error) {
       throw networkFailure(error, stage);
     } finally {

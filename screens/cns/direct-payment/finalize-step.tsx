@@ -56,7 +56,7 @@ export function PidFinalizeStep(host: DirectPaymentHost & { paymentKey: string }
           <NotPaid reason={null}>
             <Stack gap="sm" align="start">
               {payment.anomalies.map((anomaly, index) => (
-                <AnomalyText key={index} anomaly={anomaly} />
+                <AnomalyText key={index} anomaly={anomaly} withId />
               ))}
               {back}
             </Stack>

@@ -110,14 +110,17 @@ export function SimulationFailure({ error, retry }: { error: Error; retry(): voi
 
 const CODE_NOT_ACTIVE = '320';
 
-export function AnomalyText({ anomaly: { type, code, motif } }: { anomaly: CnsAnomaly }) {
+/** `withId` adds the id by which the CNS finds the anomaly again. */
+export function AnomalyText({ anomaly, withId }: { anomaly: CnsAnomaly; withId?: boolean }) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   const { key, french } = failureTexts['code-not-activated'];
+  const { type, code, motif, id } = anomaly;
   return (
     <div>
       <b>{type}</b> {code && `(${code})`} {motif}
       {code === CODE_NOT_ACTIVE && <div>{t(key, french, { code: doctor })}</div>}
+      {withId && id && <Text size="sm">ID : {id}</Text>}
     </div>
   );
 }

@@ -31,8 +31,10 @@ export function SimulationLines({ simulation, acts, variant, onContested }: Prop
   const { t } = useTranslation();
   const { total, lines } = simulation;
   const isBroken = total.anomalies.some(({ type }) => type === 'INTERNAL_ERROR');
+  // With a memoire that is refused as a whole, the CNS may name its reasons as anomalies of other types.
+  const isTotalRefused = !isBroken && total.anomalies.some(isBlocking);
   const contestable = anomaliesOf(simulation).filter((anomaly) =>
-    total.anomalies.includes(anomaly) ? !isBroken && isBlocking(anomaly) : anomaly.type === 'Refus',
+    total.anomalies.includes(anomaly) ? isTotalRefused : anomaly.type === 'Refus',
   );
   const anomalyRows = (anomalies: CnsAnomaly[]) =>
     anomalies.map((anomaly, index) => (

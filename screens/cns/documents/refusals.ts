@@ -63,6 +63,10 @@ export const documentRefusals = {
     'cnsDocuments.damaged',
     'L’archive des documents CNS est endommagée ou incomplète.',
   ),
+  cns_revocation_unrecorded: text(
+    'cnsDocuments.revocationUnrecorded',
+    'La CNS a annulé le certificat, mais il n’a pas pu être marqué comme annulé dans l’historique.',
+  ),
   cns_sender_refused: text(
     'cnsDocuments.senderRefused',
     'La CNS n’accepte pas le certificat ou le code prestataire du médecin, et n’a rien enregistré. Vérifiez-les auprès d’elle. ({{detail}})',

@@ -18,7 +18,10 @@ export function EconnectorCertificatesPage() {
         <Answered by={stored}>
           {({ certificates }) => (
             <div>
-              <Text fw={600}>
+              <Text
+                fw={600}
+                c={`var(--mantine-color-${certificates.length ? 'green' : 'orange'}-light-color)`}
+              >
                 {certificates.length
                   ? t('econnectorSaasP12Modal.statusConfigured', 'L’eConnector a ses certificats.')
                   : t(

@@ -11,13 +11,16 @@ import { EconnectorSaasDockerModal } from './setup-modal.tsx';
 
 type Info = AnswerOf<'econnector-saas-image-version-get'>;
 const POLL_MS = 30_000;
+/** The native program is activated, or updates itself, without telling us. */
+const isNativeChanging = (info: Info) =>
+  info.nativeActivationPending || (info.nativeBackend && info.installedVersion !== info.effectiveVersion);
 
 export function EconnectorSaasSettingsPage() {
   const { t } = useTranslation();
   const info = useAnswer(
     'econnector-saas-image-version-get',
     {},
-    { refetchInterval: ({ state }) => !!state.data?.nativeActivationPending && POLL_MS },
+    { refetchInterval: ({ state }) => !!state.data && isNativeChanging(state.data) && POLL_MS },
   );
   const [isSettingUp, setSettingUp] = useState(false);
   const close = () => setSettingUp(false);
@@ -96,12 +99,33 @@ function Version({ info, install }: { info: Info; install(): void }) {
       { version },
     ),
   };
+  const saved = () => {
+    if (!isPending) return t('econnectorSaasSettings.savedInstalled', 'Cette version est déjà installée.');
+    if (info.nativeActivationPending)
+      return t('econnectorSaasDockerModal.nativeActivation', 'L’eConnector attend son activation.');
+    return canInstall
+      ? t('econnectorSaasSettings.savedPending', 'Cette version sera installée avant le prochain envoi.')
+      : t(
+          'econnectorSaasSettings.savedPendingNoP12',
+          'Cette version sera installée dès que l’eConnector aura ses certificats.',
+        );
+  };
   return (
     <Form
-      isPage
       submit={t('ui.save', 'Enregistrer')}
       isBusy={save.isPending}
       onSubmit={() => save.mutate({ version })}
+      beside={
+        isPending &&
+        canInstall &&
+        !info.nativeActivationPending && (
+          <Button variant="default" onClick={install}>
+            {t('econnectorSaasSettings.installNow', 'Installer la version {{version}}', {
+              version: effectiveVersion,
+            })}
+          </Button>
+        )
+      }
     >
       <Radio.Group
         label={
@@ -141,24 +165,10 @@ function Version({ info, install }: { info: Info; install(): void }) {
       )}
       {save.data?.success && (
         <Alert color="green" role="status">
-          {isPending
-            ? t(
-                'econnectorSaasSettings.savedPending',
-                'Cette version sera installée avant le prochain envoi.',
-              )
-            : t('econnectorSaasSettings.savedInstalled', 'Cette version est déjà installée.')}
+          {saved()}
         </Alert>
       )}
-      {isPending && canInstall && !info.nativeActivationPending && (
-        <Group>
-          <Button variant="default" onClick={install}>
-            {t('econnectorSaasSettings.installNow', 'Installer la version {{version}}', {
-              version: effectiveVersion,
-            })}
-          </Button>
-        </Group>
-      )}
-      {isPending && !canInstall && (
+      {isPending && !canInstall && !save.data?.success && (
         <Text c="dimmed">
           {t(
             'econnectorSaasSettings.noP12Hint',
