@@ -13,14 +13,6 @@ export interface MessagePlace {
 export const attachmentUrl = ({ doctor, ref }: MessagePlace, partId: string): string =>
   fileUrl('mail-attachment', { ref, partId }, doctor);
 
-export const base64Of = (blob: Blob): Promise<string> =>
-  new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).split(',').at(-1) ?? '');
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
-
 /** Saves an attachment or a whole message where the user chooses. */
 export async function download(
   operation: 'save-mail-attachment' | 'save-mail-source',

@@ -1,8 +1,13 @@
 import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { brotliCompressSync, brotliDecompressSync } from 'node:zlib';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
 import { text } from '#stand-ins/cns/dom.ts';
 import type { Ask } from '../../app/testing.ts';
+import { setDesktop } from '../../core/desktop.ts';
 import { deploy, econnectorPractice } from '../econnector/testing.ts';
 import { packCnsOriginalsArchive, readCnsOriginalsArchive } from './originals-archive.ts';
 
@@ -178,6 +183,20 @@ test('PDFs inside older answers move to the patient’s files once', async () =>
   expect(await ask('move-legacy-cns-pdfs')).toEqual({ moved: 1, alreadyInDossier: 0, leftInTable: 1 });
   expect(await ask('move-legacy-cns-pdfs')).toMatchObject({ moved: 0, alreadyInDossier: 0 });
   expect(db.all`SELECT name FROM files`).toEqual([{ name: 'ecit-travail-old.tar.br' }]);
+});
+
+test('several originals are saved in a chosen folder, beside what lies there', async () => {
+  const { ask } = await econnectorPractice();
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const choices = [folder, null];
+  setDesktop({ dialogs: { folder: async () => choices.shift()! } } as unknown as Desktop);
+  const document = { fileName: 'Thill - Volet 1', data: btoa('%PDF-1.4') };
+  const save = () => ask('save-cns-original-pdfs', { documents: [document, document] });
+  await save();
+  expect(await save()).toEqual({ success: false, filePaths: [] });
+  expect(readdirSync(folder).sort()).toEqual(['Thill - Volet 1 (2).pdf', 'Thill - Volet 1.pdf']);
+  expect(readFileSync(join(folder, 'Thill - Volet 1.pdf'), 'utf8')).toBe('%PDF-1.4');
 });
 
 test('tar reads our archives, and damaged or unsafe ones are refused', async () => {

@@ -6,7 +6,7 @@ import { writeBody } from '#shared/documents/forms/form-state.ts';
 import { loadForm } from '#shared/documents/forms/load-form.ts';
 import type { BodyOf } from '#shared/documents/records/row-of.ts';
 import { file } from '../../core/bytes.ts';
-import { day, filled, flag, oneOf, record, rowId, shortText, whole } from '../../core/fields.ts';
+import { day, filled, flag, listOf, oneOf, record, rowId, shortText, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { documentBody } from '../../documents/documents.ts';
@@ -144,6 +144,14 @@ export const documentOperations = {
       const fileId = findCnsOriginals(call.db, documentId);
       return fileId ? { fileId, names: (await readOriginals(call, fileId)).map(({ name }) => name) } : null;
     },
+  }),
+  /** On the user's own computer. One PDF alone is an ordinary download. */
+  'save-cns-original-pdfs': operation('local', {
+    needs: 'user',
+    largeInput: true,
+    input: { documents: listOf(z.object({ fileName: filled, data: z.base64() }), 10) },
+    run: async ({ documents }, { language }) =>
+      (await import('./save-originals.ts')).saveCnsOriginalPdfs(documents, language),
   }),
   /** Whoever bills may see a memoire. A certificate names a diagnosis. */
   'read-cns-memoire-original': readOriginal('memoire', 'user'),

@@ -4,10 +4,12 @@ import { html } from '#shared/documents/html.ts';
 import { type PrintedDocument, printable } from '#shared/documents/print.ts';
 import { defaultCertificateCopies } from '#shared/documents/records/context.ts';
 import { renderRecord } from '#shared/documents/records/render.ts';
-import { notifyWarning } from '../../data/notifications.ts';
+import { Refusal } from '../../data/bridge.ts';
+import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { fileUrl, makeRequest, queryClient } from '../../data/operations.ts';
 import type { CertificateSendingProps } from '../../documents/transmission-points.ts';
-import { downloadPdf, downloadPdfFromHtml } from '../../ui/print/pdf-download.ts';
+import { base64Of } from '../../ui/base64.ts';
+import { downloadPdf, pdfOf } from '../../ui/print/pdf-download.ts';
 import type { Replacement } from '../../ui/print/replacement-paper.ts';
 
 /** A4 at 200 dots per inch, which keeps the 2D code readable. */
@@ -20,9 +22,11 @@ export async function memoireOriginals(documentId: string, fileName: string, doc
   return {
     html: printable(...originals),
     fileName,
-    async savePdf() {
-      for (const { pdf } of originals) downloadPdf(pdf, fileName);
-    },
+    savePdf: () =>
+      savePdfs(
+        originals.map(({ pdf }) => ({ fileName, pdf })),
+        doctor,
+      ),
   };
 }
 
@@ -49,13 +53,34 @@ export async function certificateOriginals(
     fileName,
     async savePdf() {
       const own = copies.filter((copy) => !originalOf(copy));
-      if (own.length) await downloadPdfFromHtml(printable(await render(own)), nameOf(...own));
-      for (const copy of copies) {
+      const files = copies.flatMap((copy) => {
         const original = originalOf(copy);
-        if (original) downloadPdf(original.pdf, nameOf(copy));
-      }
+        return original ? { fileName: nameOf(copy), pdf: original.pdf } : [];
+      });
+      if (own.length)
+        files.unshift({ fileName: nameOf(...own), pdf: await pdfOf(printable(await render(own))) });
+      await savePdfs(files, doctor);
     },
   };
+}
+
+/** A browser lets a page save one file at a time, so several go into a folder. */
+async function savePdfs(files: { fileName: string; pdf: Blob }[], doctor?: string): Promise<void> {
+  const download = () => files.map(({ fileName, pdf }) => downloadPdf(pdf, fileName));
+  if (files.length < 2) return void download();
+  const documents = files.map(async ({ fileName, pdf }) => ({ fileName, data: await base64Of(pdf) }));
+  try {
+    const saved = await makeRequest(
+      'save-cns-original-pdfs',
+      { documents: await Promise.all(documents) },
+      doctor,
+    );
+    if (saved.success) notifySuccess(i18next.t('cnsOriginals.saved', 'Les PDF sont enregistrés.'));
+  } catch (error) {
+    if (error instanceof Refusal) throw error;
+    // A computer without a desktop has no dialog for folders.
+    download();
+  }
 }
 
 type Original = PrintedDocument & { pdf: Blob };

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
+import { base64Of } from '../../ui/base64.ts';
 import { FileDrop } from '../../ui/file-drop.tsx';
 import { Form } from '../../ui/form.tsx';
 import { certificateKinds } from './certificate-kinds.ts';
@@ -72,6 +73,3 @@ export function EconnectorSaasP12Form({ onCancel, onSaved }: { onCancel?(): void
     </Form>
   );
 }
-
-const base64Of = async (file: File) =>
-  btoa(Array.from(new Uint8Array(await file.arrayBuffer()), (byte) => String.fromCharCode(byte)).join(''));

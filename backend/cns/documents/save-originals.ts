@@ -1,0 +1,39 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { fileNameFor } from '#shared/files/file-types.ts';
+import type { Language } from '#shared/languages.ts';
+import { desktop } from '../../core/desktop.ts';
+import { writeCopy } from '../../files/files.ts';
+
+export interface SavedPdf {
+  fileName: string;
+  /** In base64. */
+  data: string;
+}
+
+const folderTitles: Record<Language, string> = {
+  fr: 'Choisissez le dossier où enregistrer les PDF.',
+  de: 'Wählen Sie den Ordner, in dem die PDF gespeichert werden.',
+  en: 'Choose the folder in which to save the PDFs.',
+  lb: 'Wielt den Dossier, an deem d’PDFen gespäichert ginn.',
+};
+
+/** Saves the copies of one document in a folder that the user chooses. What lies there already is kept. */
+export async function saveCnsOriginalPdfs(documents: readonly SavedPdf[], language: Language) {
+  const folder = await desktop().dialogs.folder({ title: folderTitles[language] });
+  const filePaths: string[] = [];
+  for (const { fileName, data } of folder ? documents : []) {
+    const path = freePath(folder!, fileNameFor(fileName, 'pdf'));
+    await writeCopy({ isUntrusted: false, open: () => Readable.from([Buffer.from(data, 'base64')]) }, path);
+    filePaths.push(path);
+  }
+  return { success: folder !== null, filePaths };
+}
+
+function freePath(folder: string, name: string): string {
+  let path = join(folder, name);
+  for (let number = 2; existsSync(path); number++)
+    path = join(folder, name.replace(/\.pdf$/i, ` (${number})$&`));
+  return path;
+}
