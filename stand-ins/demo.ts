@@ -23,7 +23,7 @@ const doctors = [
   { n: 'Nora', s: 'Muster', sp: ['Dermatologie'], h_num: '27', p: '9000', c: 'Ettelbruck' },
 ].map((doctor, index) => ({ id: index + 1, t: 'Dr', st: 'rue de la Démonstration', ...doctor }));
 
-const cns = { ...directPayments(), ...depositedDocuments() };
+const cns = { ...directPayments(), ...depositedDocuments({ forgets: true }) };
 
 const backend = new Backend({
   doctors: Object.entries({ 99000001: 'Dr Kestra Dolvan', 99000002: 'Dr Joris Vantell' }).map(

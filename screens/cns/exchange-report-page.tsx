@@ -55,13 +55,13 @@ export function CnsExchangeReportPage() {
   const columns: Column<Row>[] = [
     {
       title: t('cnsReport.date', 'Date'),
-      width: '9.5rem',
+      width: '9rem',
       value: (row) => row.created_at,
       ...filtered((row) => moment(row.created_at)),
     },
     {
       title: t('cnsReport.type', 'Type'),
-      width: '10.5rem',
+      width: '9.75rem',
       value: (row) => kinds[row.type],
       ...filtered((row) => kinds[row.type]),
     },
@@ -80,7 +80,7 @@ export function CnsExchangeReportPage() {
     },
     {
       title: t('cnsReport.period', 'Période'),
-      width: '13rem',
+      width: '12.5rem',
       value: (row) => row.start_date,
       ...filtered(periodOf),
     },
@@ -111,7 +111,7 @@ export function CnsExchangeReportPage() {
     },
     {
       title: t('cnsReport.details', 'Détails'),
-      width: '5rem',
+      width: '4.75rem',
       value: () => null,
       show: (row) =>
         row.cns_response && (

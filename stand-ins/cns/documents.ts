@@ -33,8 +33,11 @@ const refusal = (code: string, motif: string) => ({
   anomalies: [{ type: 'Refus', code, motif }],
 });
 
-/** The CNS's side of deposited documents, behind any transport. It takes a repeated deposit too, so that tests can count. */
-export function depositedDocuments() {
+/**
+ * The CNS's side of deposited documents, behind any transport. It takes a repeated deposit too, so that tests can count.
+ * In the demo it `forgets` at each start what was deposited before, so it then withdraws any document.
+ */
+export function depositedDocuments({ forgets = false } = {}) {
   const documents: { id: string; type: string; xml: Element; withdrawnFor?: string; replacedBy?: string }[] =
     [];
 
@@ -65,9 +68,9 @@ export function depositedDocuments() {
     const replacedBy = text(root, 'identifiantExterneDocumentRemplacant');
     const document = documents.find((each) => each.id === id);
     const isReplacementKnown = !replacedBy || documents.some((each) => each.id === replacedBy);
-    if (!document || !isReplacementKnown)
+    if (!forgets && !(document && isReplacementKnown))
       return { identifiantExterneAnnulation, ...refusal('EXEMPLE-4', 'Document inconnu') };
-    Object.assign(document, { withdrawnFor: text(root, 'motif'), replacedBy });
+    Object.assign(document ?? {}, { withdrawnFor: text(root, 'motif'), replacedBy });
     return { identifiantExterneAnnulation, statut: true };
   }
 
