@@ -1,6 +1,4 @@
-import puppeteer from 'puppeteer-core';
-import { expect, onTestFinished, test } from 'vitest';
-import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
+import { expect, test } from 'vitest';
 import { parsePatientIdentityXml } from './identity-xml.ts';
 
 const identity = (country = '') => `<Message><Header><SSNPatient> 1985071412341 </SSNPatient></Header>
@@ -8,13 +6,8 @@ const identity = (country = '') => `<Message><Header><SSNPatient> 1985071412341 
     <Address><Street>rue Haute</Street><ZipCode>2550</ZipCode><Town>Mamer</Town>${country}</Address>
   </Person></Patient></Body></Message>`;
 
-test('an identity document gives card fields, and anything else gives null', async () => {
-  // The parser is the browser's own.
-  const browser = await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });
-  onTestFinished(() => browser.close());
-  const page = await browser.newPage();
-  const parse = (xml: string) => page.evaluate(parsePatientIdentityXml, xml);
-  expect(await parse(identity())).toEqual({
+test('an identity document gives card fields, and anything else gives null', () => {
+  expect(parsePatientIdentityXml(identity())).toEqual({
     surname: 'Müller',
     name: 'Jean',
     matricule: '1985071412341',
@@ -27,7 +20,9 @@ test('an identity document gives card fields, and anything else gives null', asy
     ['DE', 'Germany'],
     ['NL', 'NL'],
   ]) {
-    expect(await parse(identity(`<CountryCode>${code}</CountryCode>`))).toMatchObject({ country });
+    expect(parsePatientIdentityXml(identity(`<CountryCode>${code}</CountryCode>`))).toMatchObject({
+      country,
+    });
   }
   for (const xml of [
     '',
@@ -35,6 +30,6 @@ test('an identity document gives card fields, and anything else gives null', asy
     '<Body><Person/></Body>',
     `<!DOCTYPE Message>${identity()}`,
   ]) {
-    expect(await parse(xml)).toBe(null);
+    expect(parsePatientIdentityXml(xml)).toBe(null);
   }
-}, 60_000);
+});

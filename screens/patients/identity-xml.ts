@@ -1,3 +1,4 @@
+import { findElement, findText, parseXml, type XmlElement } from '#shared/xml/read.ts';
 import type { CardValues } from './card-values.ts';
 
 type Identity = Pick<
@@ -5,27 +6,31 @@ type Identity = Pick<
   'surname' | 'name' | 'matricule' | 'address' | 'postalCode' | 'city' | 'country'
 >;
 
+const countries = new Map([
+  ['LU', 'Luxembourg'],
+  ['DE', 'Germany'],
+  ['FR', 'France'],
+  ['BE', 'Belgium'],
+]);
+
 /** Reads a patient identity document into card fields. Returns null for anything else. */
 export function parsePatientIdentityXml(xmlText: string): Identity | null {
-  // No identity document has a DOCTYPE, and its entities could expand without bound.
-  if (/<!DOCTYPE/i.test(xmlText)) return null;
-  const xml = new DOMParser().parseFromString(xmlText, 'application/xml');
-  const person = xml.querySelector('Body')?.querySelector('Patient')?.querySelector('Person');
-  if (!person || xml.querySelector('parsererror')) return null;
-  const field = (parent: Element | null, name: string) =>
-    parent?.querySelector(name)?.textContent.trim() ?? '';
-  const address = person.querySelector('Address');
+  let root: XmlElement;
+  try {
+    root = parseXml(xmlText);
+  } catch {
+    return null;
+  }
+  const below = (parent: XmlElement | undefined, name: string) => parent && findElement(parent, name);
+  const field = (parent: XmlElement | undefined, name: string) => (parent && findText(parent, name)) || '';
+  const person = below(below(below(root, 'Body'), 'Patient'), 'Person');
+  if (!person) return null;
+  const address = below(person, 'Address');
   const code = field(address, 'CountryCode') || 'LU';
-  const countries = new Map([
-    ['LU', 'Luxembourg'],
-    ['DE', 'Germany'],
-    ['FR', 'France'],
-    ['BE', 'Belgium'],
-  ]);
   return {
     surname: field(person, 'LastName'),
     name: field(person, 'FirstName'),
-    matricule: field(xml.querySelector('Header'), 'SSNPatient'),
+    matricule: field(below(root, 'Header'), 'SSNPatient'),
     address: field(address, 'Street'),
     postalCode: field(address, 'ZipCode'),
     city: field(address, 'Town'),
