@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
 import { createReadStream, existsSync, mkdirSync } from 'node:fs';
 import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { flushFolder } from '../../core/files.ts';
 import { refuse } from '../../core/refusal.ts';
+import { sha256Hex } from '../../core/sha256.ts';
 import type { Payload } from '../payload.ts';
 import type { BackupSpace, RemoteBackupEntry } from './space.ts';
 
@@ -11,8 +11,7 @@ const TOP = 'vuzo-backups';
 const namesIn = (folder: string) => (existsSync(folder) ? readdir(folder) : []);
 
 /** A hash: the key itself also opens the remote space, and drives get lost. */
-const spaceName = (secretPublicKey: string) =>
-  createHash('sha256').update(secretPublicKey).digest('hex').slice(0, 16);
+const spaceName = (secretPublicKey: string) => sha256Hex(secretPublicKey).slice(0, 16);
 
 /** Returns the root that holds a key's backups, if it is this folder, or the one above a chosen "vuzo-backups". */
 export function findBackupRoot(folder: string, secretPublicKey: string): string | null {

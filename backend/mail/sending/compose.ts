@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { isEmail } from '#shared/email.ts';
 import { normalizeAddress, splitAddresses } from '#shared/mail/addresses.ts';
@@ -7,6 +6,7 @@ import { type EmailAccount, type MessageRef, mailLimits, type SendResult } from 
 import type { DoctorData } from '../../core/database.ts';
 import { listOf, record, shortText } from '../../core/fields.ts';
 import type { Call } from '../../core/operation.ts';
+import { sha256Hex } from '../../core/sha256.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { canSend } from '../accounts/store.ts';
 import { accountId, fromBase64, messageRef, recordMark, serverId } from '../fields.ts';
@@ -49,7 +49,7 @@ export function sendMailOnce(call: Call, request: MailSendRequest, sendId = ''):
   for (const [key, { at }] of recentSends) if (Date.now() - at > REPEAT_MS) recentSends.delete(key);
   const key = `${call.doctor} ${sendId}`;
   const content = JSON.stringify({ ...request, files: request.files.map(({ name }) => name) });
-  const fingerprint = createHash('sha256').update(content).digest('hex');
+  const fingerprint = sha256Hex(content);
   const known = recentSends.get(key);
   if (known?.fingerprint === fingerprint) return known.result;
   const result = sendComposedMail(call, request);
