@@ -1,15 +1,14 @@
 import { strToU8, zipSync } from 'fflate';
 import { escapeHtml } from '#shared/documents/html.ts';
 import type { DocxBlock, DocxRun, Paragraph, Table } from './blocks.ts';
-import { docxFixedParts, WORD_NAMESPACE } from './docx-parts.ts';
+import { docxParts, WORD_NAMESPACE } from './docx-parts.ts';
 
 /** Writes blocks as a Word document. */
 export function buildDocxPackage(blocks: readonly DocxBlock[], title: string): Uint8Array {
-  const parts = {
-    ...docxFixedParts,
-    'docProps/core.xml': docxCoreProperties(title, new Date()),
-    'word/document.xml': docxDocumentXml(blocks),
-  };
+  const parts = docxParts({
+    document: docxDocumentXml(blocks),
+    core: docxCoreProperties(title, new Date()),
+  });
   const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
   return zipSync(
     Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(declaration + xml)])),

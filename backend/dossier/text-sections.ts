@@ -59,7 +59,8 @@ export function personalBlocks(patient: PrintedPatient & { email?: string | null
     Profession: patient.profession,
     Assurance: patient.insurance,
   }).flatMap(([label, value]) => (value ? [[label, value]] : []));
-  return [{ type: 'table', variant: 'keyValue', columns: [42, 58], rows }];
+  // Word refuses a table without rows.
+  return orNoData(rows.length ? [{ type: 'table', variant: 'keyValue', columns: [42, 58], rows }] : []);
 }
 
 export function fixedDataBlocks(
