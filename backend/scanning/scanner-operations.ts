@@ -84,6 +84,7 @@ export const scannerOperations = {
     run(_, { window }) {
       const driver = findDriver() ?? refuse('scanner_unsupported');
       const { deviceId, settings } = getScannerConfig();
+      console.log('[scanner] applying parameters:', { deviceId: deviceId ?? '(auto)', ...settings });
       return scanPages(window, (folder) => driver.scan({ ...settings, deviceId }, folder));
     },
   }),
