@@ -1,4 +1,4 @@
-/** Search keywords for icons. Labels and lists store the icon's name. */
+/** Search keywords for the icons that practices need most. Labels and lists store the icon's name. */
 const iconSearchKeywords: Record<string, string> = {
   IconHeart: 'heart, cardio, heartbeat, cardiology',
   IconHeartbeat: 'pulse, monitor, cardio',
@@ -80,10 +80,12 @@ const iconSearchKeywords: Record<string, string> = {
   IconLeaf: 'eco',
 };
 
-/** The names of the icons that a typed text fits, all of them for an empty one. */
-export function findIcons(typed: string): string[] {
-  const wanted = typed.trim().toLowerCase();
-  return Object.entries(iconSearchKeywords)
-    .filter(([name, words]) => `${name.slice('Icon'.length).toLowerCase()}, ${words}`.includes(wanted))
-    .map(([name]) => name);
+/** The names in which a word starts with the typed text, all of them for an empty one. Those with keywords come first. */
+export function findIcons(typed: string, others: Iterable<string> = []): string[] {
+  const wanted = ` ${typed.trim().toLowerCase()}`;
+  const wordsOf = (name: string) =>
+    `${name.slice('Icon'.length).replace(/[A-Z]|\d+/g, ' $&')}, ${iconSearchKeywords[name] ?? ''}`;
+  return [...new Set([...Object.keys(iconSearchKeywords), ...others])].filter((name) =>
+    wordsOf(name).toLowerCase().includes(wanted),
+  );
 }

@@ -174,13 +174,15 @@ test('a stamp is cropped, saved without its white, and a new label is made', asy
   await go('/practice/file-labels');
   await click('button:enabled ::-p-text(Ajouter un type)');
   await page.waitForSelector('tbody input:focus');
-  await page.keyboard.type('Cardiologie\n');
+  await page.keyboard.type('Ophtalmologie\n');
   await shows('Choisissez une icône');
   await click('tbody tr:last-child button[aria-label=Icône]');
-  await click('button[title=Heart]');
+  await page.locator('input[aria-label^="Rechercher une icône"]').fill('eye');
+  await page.waitForSelector('button[title=Heart]', { hidden: true });
+  await click('button[title=Eye]');
   await click('button ::-p-text(Créer)');
   await stored(() => db.get`SELECT icon, sort_order FROM file_labels WHERE id = 4`).toEqual({
-    icon: 'IconHeart',
+    icon: 'IconEye',
     sort_order: 40,
   });
 });

@@ -9,9 +9,11 @@ import {
   Text,
   TextInput,
 } from '@mantine/core';
-import { useState } from 'react';
+import { useDebouncedValue } from '@mantine/hooks';
+import { type UIEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { findIcons } from '#shared/icon-names.ts';
+import { useIconSet } from './icon-set.ts';
 import { NamedIcon } from './named-icon.tsx';
 
 export const DEFAULT_ICON_COLOR = '#3b82f6';
@@ -21,25 +23,38 @@ const labelColorPalette = [
   '#64748b', '#000000',
 ];
 const MOST_MATCHES = 45;
+/** Without a search, the icons come in portions, while one scrolls. */
+const PORTION = 240;
 
 interface Props {
   value: string | null;
   color: string | null;
+  isMissing?: boolean;
   onChange(icon: string | null, color: string | null): void;
 }
 
 /** Chooses an icon and its colour. */
-export function IconPicker({ value, color, onChange }: Props) {
+export function IconPicker({ value, color, isMissing, onChange }: Props) {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const [typed, setTyped] = useState('');
-  const found = findIcons(typed).slice(0, typed.trim() ? MOST_MATCHES : undefined);
+  const [search] = useDebouncedValue(typed.trim(), 200);
+  const [shown, setShown] = useState(PORTION);
+  const iconSet = useIconSet(isOpen);
+  const found = isOpen ? findIcons(search, iconSet?.keys()).slice(0, search ? MOST_MATCHES : shown) : [];
+  const showMore = ({ currentTarget: grid }: UIEvent) => {
+    if (grid.scrollHeight - grid.scrollTop - grid.clientHeight < 200) setShown(found.length + PORTION);
+  };
   const label = t('iconPicker.icon', 'Icône');
-  const search = t('iconPicker.search', 'Rechercher une icône (en anglais)');
+  const searchLabel = t('iconPicker.search', 'Rechercher une icône (en anglais)');
+  const toggle = (opens: boolean) => {
+    setOpen(opens);
+    setShown(PORTION);
+  };
   return (
     <Popover
       opened={isOpen}
-      onChange={setOpen}
+      onChange={toggle}
       width={340}
       position="bottom-start"
       shadow="md"
@@ -47,15 +62,22 @@ export function IconPicker({ value, color, onChange }: Props) {
       returnFocus
     >
       <Popover.Target>
-        <Button variant="default" px="sm" w="4rem" aria-label={label} onClick={() => setOpen(!isOpen)}>
+        <Button
+          variant="default"
+          px="sm"
+          w="4rem"
+          aria-label={label}
+          bd={isMissing ? '1px solid var(--mantine-color-error)' : undefined}
+          onClick={() => toggle(!isOpen)}
+        >
           {value ? <NamedIcon name={value} color={color ?? undefined} /> : <Text c="dimmed">{label}</Text>}
         </Button>
       </Popover.Target>
       <Popover.Dropdown p="sm">
         <Stack gap="sm">
           <TextInput
-            aria-label={search}
-            placeholder={search}
+            aria-label={searchLabel}
+            placeholder={searchLabel}
             value={typed}
             onChange={({ currentTarget }) => setTyped(currentTarget.value)}
           />
@@ -74,7 +96,15 @@ export function IconPicker({ value, color, onChange }: Props) {
               />
             ))}
           </Group>
-          <SimpleGrid cols={8} spacing="xs" mah={200} p={2} style={{ overflowY: 'auto' }}>
+          <SimpleGrid
+            key={search}
+            cols={8}
+            spacing="xs"
+            mah={200}
+            p={2}
+            style={{ overflowY: 'auto' }}
+            onScroll={search ? undefined : showMore}
+          >
             {found.map((name) => (
               <ActionIcon
                 key={name}

@@ -79,10 +79,12 @@ import {
   IconWheelchair,
   IconYoga,
 } from '@tabler/icons-react';
+import { useIconSet } from './icon-set.ts';
 
 /** Draws an icon that is stored by its name. An unknown name draws nothing. */
 export function NamedIcon({ name, color, title }: { name: string; color?: string; title?: string }) {
-  const Shape = icons[name];
+  const others = useIconSet(name !== '' && !frequentIcons[name]);
+  const Shape = frequentIcons[name] ?? others?.get(name);
   // On a dark ground a stored colour is lightened, so that black stays visible.
   const style = color
     ? { color: `light-dark(${color}, color-mix(in srgb, ${color} 65%, white))` }
@@ -90,9 +92,9 @@ export function NamedIcon({ name, color, title }: { name: string; color?: string
   return Shape && <Shape size={18} stroke={1.75} {...{ style, title }} />;
 }
 
-/** The icons of `shared/icon-names.ts`. Listed one by one, so that the build leaves out the thousands of others. */
+/** The icons with keywords in `shared/icon-names.ts`. Listed one by one, so that they come with the page. */
 // biome-ignore format: a plain list of names
-const icons: Record<string, Icon> = {
+const frequentIcons: Record<string, Icon> = {
   IconHeart, IconHeartbeat, IconDeviceHeartMonitor, IconStethoscope, IconFirstAidKit, IconAmbulance,
   IconBandage, IconDental, IconTooth: IconDentalBroken, IconLungs, IconBrain,
   IconBloodtype: IconDropletPlus, IconDroplet, IconDropletHalf2, IconVirus, IconVaccine, IconMedicineSyrup,

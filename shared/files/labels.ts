@@ -2,7 +2,7 @@
 export interface FileLabel {
   id: number;
   name: string;
-  /** A name from `shared/icon-names.ts`, or "" for none. */
+  /** The icon's name, as "IconHeart", or "" for none. */
   icon: string;
   color: string;
   sort_order: number;

@@ -146,8 +146,9 @@ function LabelRow({ values, isNew, isChanged, isBusy, onChange, submit, onSubmit
   const { t } = useTranslation();
   useUnsaved(isChanged);
   const [wasTried, setTried] = useState(false);
+  const isUnnamed = !values.name.trim();
   const problem =
-    (!values.name.trim() && t('fileLabels.errors.nameRequiredBody', 'Donnez un nom à ce type.')) ||
+    (isUnnamed && t('fileLabels.errors.nameRequiredBody', 'Donnez un nom à ce type.')) ||
     (isNew && !values.icon && t('fileLabels.errors.iconRequiredBody', 'Choisissez une icône pour ce type.'));
   const send = () => {
     setTried(true);
@@ -155,11 +156,12 @@ function LabelRow({ values, isNew, isChanged, isBusy, onChange, submit, onSubmit
   };
   const onKeyDown = ({ key }: KeyboardEvent) => key === 'Enter' && send();
   return (
-    <Table.Tr>
+    <Table.Tr style={{ verticalAlign: 'top' }}>
       <Table.Td>
         <IconPicker
           value={values.icon || null}
           color={values.color}
+          isMissing={wasTried && !isUnnamed && !!problem}
           onChange={(icon, color) => onChange({ icon: icon ?? '', color: color ?? DEFAULT_ICON_COLOR })}
         />
       </Table.Td>
@@ -171,6 +173,8 @@ function LabelRow({ values, isNew, isChanged, isBusy, onChange, submit, onSubmit
           maxLength={100}
           value={values.name}
           error={wasTried && problem}
+          withErrorStyles={isUnnamed}
+          mb={0}
           onChange={({ currentTarget }) => onChange({ name: currentTarget.value })}
           onKeyDown={onKeyDown}
         />
