@@ -12,8 +12,8 @@ export async function loadImage(url: string): Promise<HTMLImageElement> {
   return image;
 }
 
-/** Returns the selected part of a picture as a PNG data URL. */
-export function cropImage(image: HTMLImageElement, crop: PercentCrop): string {
+/** Returns the selected part of a picture as a data URL. A photo stays a JPEG: as a PNG it would take ten times as much. */
+export function cropImage(image: HTMLImageElement, type: string, crop: PercentCrop): string {
   const [across, down] = [image.naturalWidth / 100, image.naturalHeight / 100];
   const [width, height] = [crop.width * across, crop.height * down];
   const scale = Math.min(1, MAX_SIDE / Math.max(width, height));
@@ -21,7 +21,7 @@ export function cropImage(image: HTMLImageElement, crop: PercentCrop): string {
   const { canvas } = context;
   context.imageSmoothingQuality = 'high';
   context.drawImage(image, crop.x * across, crop.y * down, width, height, 0, 0, canvas.width, canvas.height);
-  return canvas.toDataURL();
+  return canvas.toDataURL(type === 'image/jpeg' ? type : 'image/png', 0.92);
 }
 
 /** Returns the picture as a PNG data URL in which the near-white pixels are transparent. */

@@ -37,9 +37,9 @@ function SignatureForm({ stored, refetch }: { stored: Settings; refetch(): Promi
   const [edits, setEdits] = useState<Partial<Settings> | null>(null);
   const values = { ...stored, ...edits };
   const change = (changes: Partial<Settings>) => setEdits((now) => ({ ...now, ...changes }));
-  const [source, setSource] = useState<HTMLImageElement | null>(null);
+  const [source, setSource] = useState<Source | null>(null);
   const [isUnreadable, setUnreadable] = useState(false);
-  useEffect(() => () => URL.revokeObjectURL(source?.src ?? ''), [source]);
+  useEffect(() => () => URL.revokeObjectURL(source?.image.src ?? ''), [source]);
   useUnsaved(edits !== null);
   const save = useAction('save-document-signature', {
     done: t('documentSignature.saved', 'Le réglage est enregistré.'),
@@ -50,7 +50,11 @@ function SignatureForm({ stored, refetch }: { stored: Settings; refetch(): Promi
 
   const choose = (file: Blob | null) => {
     setUnreadable(false);
-    if (file) loadImage(URL.createObjectURL(file)).then(setSource, () => setUnreadable(true));
+    if (!file) return;
+    loadImage(URL.createObjectURL(file)).then(
+      (image) => setSource({ image, type: file.type }),
+      () => setUnreadable(true),
+    );
   };
   const take = async (image: string) => {
     change({ image, transparentImage: await removeWhiteBackground(image) });
@@ -92,7 +96,7 @@ function SignatureForm({ stored, refetch }: { stored: Settings; refetch(): Promi
           </Text>
         )}
         {source && (
-          <Cropper key={source.src} source={source} onCrop={take} onCancel={() => setSource(null)} />
+          <Cropper key={source.image.src} source={source} onCrop={take} onCancel={() => setSource(null)} />
         )}
         {!source && shown && (
           <img
@@ -128,8 +132,13 @@ function SignatureForm({ stored, refetch }: { stored: Settings; refetch(): Promi
   );
 }
 
+interface Source {
+  image: HTMLImageElement;
+  type: string;
+}
+
 interface CropperProps {
-  source: HTMLImageElement;
+  source: Source;
   onCrop(image: string): void;
   onCancel(): void;
 }
@@ -142,11 +151,14 @@ function Cropper({ source, onCrop, onCancel }: CropperProps) {
       <Text>{t('documentSignature.cropHint', 'Encadrez le cachet et la signature.')}</Text>
       <div>
         <ReactCrop crop={crop} onChange={(_, percent) => setCrop(percent)} style={{ maxHeight: 420 }}>
-          <img src={source.src} alt="" style={{ background: checkered }} />
+          <img src={source.image.src} alt="" style={{ background: checkered }} />
         </ReactCrop>
       </div>
       <Group gap="sm">
-        <Button disabled={!crop.width || !crop.height} onClick={() => onCrop(cropImage(source, crop))}>
+        <Button
+          disabled={!crop.width || !crop.height}
+          onClick={() => onCrop(cropImage(source.image, source.type, crop))}
+        >
           {t('documentSignature.applyCrop', 'Recadrer')}
         </Button>
         <Button variant="default" onClick={onCancel}>
