@@ -93,7 +93,8 @@ function TemplateCard({ template, livreBleu, pricing, onClose }: CardProps) {
     code ? { code, suffixes: suffixes.filter(Boolean) } : [],
   );
   const isChanged = name.trim() !== (template?.name ?? '').trim() || fastTextOf(rows) !== fastTextOf(stored);
-  useUnsaved(isChanged);
+  const unsaved = useUnsaved(isChanged);
+  const cancel = async () => (await unsaved.giveUp()) && onClose?.();
   const done = t('cnsTemplatesPage.templateUpdated', 'Modèle enregistré.');
   const add = useAction('add-cns-codes-templates', { done, onSuccess: onClose });
   const update = useAction('update-cns-codes-templates', { done });
@@ -121,31 +122,18 @@ function TemplateCard({ template, livreBleu, pricing, onClose }: CardProps) {
   return (
     <Paper p="md" withBorder data-template={template?.name ?? ''}>
       <Stack>
-        <Group align="start" gap="sm">
-          <TextInput
-            flex={1}
-            autoFocus={!template}
-            aria-label={t('cnsTemplatesPage.templateName', 'Nom du modèle')}
-            placeholder={t('cnsTemplatesPage.templateName', 'Nom du modèle')}
-            value={name}
-            error={
-              isUnnamed &&
-              !name.trim() &&
-              t('cnsTemplatesPage.templateNameRequired', 'Donnez un nom à ce modèle.')
-            }
-            onChange={(event) => setName(event.currentTarget.value)}
-          />
-          <Button
-            variant="subtle"
-            disabled={isBusy}
-            onClick={template ? () => remove.mutate({ id: template.id }) : onClose}
-          >
-            {template ? t('invoiceHistory.remove', 'Supprimer') : t('ui.cancel', 'Annuler')}
-          </Button>
-          <Button variant="light" disabled={isBusy || !isChanged} onClick={save}>
-            {t('ui.save', 'Enregistrer')}
-          </Button>
-        </Group>
+        <TextInput
+          autoFocus={!template}
+          aria-label={t('cnsTemplatesPage.templateName', 'Nom du modèle')}
+          placeholder={t('cnsTemplatesPage.templateName', 'Nom du modèle')}
+          value={name}
+          error={
+            isUnnamed &&
+            !name.trim() &&
+            t('cnsTemplatesPage.templateNameRequired', 'Donnez un nom à ce modèle.')
+          }
+          onChange={(event) => setName(event.currentTarget.value)}
+        />
         <LineEditor {...{ lines, change, pricing }} detail="codes" noteOf={hintOf} onDone={save} />
         {livreBleu && rows.length > 0 && (
           <LivreBleuValidationPanel
@@ -154,6 +142,18 @@ function TemplateCard({ template, livreBleu, pricing, onClose }: CardProps) {
             specialtyLabel={specialityLabel(doctor?.specialty_v2 ?? null)}
           />
         )}
+        <Group justify="end" gap="sm">
+          <Button
+            variant="subtle"
+            disabled={isBusy}
+            onClick={template ? () => remove.mutate({ id: template.id }) : cancel}
+          >
+            {template ? t('invoiceHistory.remove', 'Supprimer') : t('ui.cancel', 'Annuler')}
+          </Button>
+          <Button variant="light" disabled={isBusy || !isChanged} onClick={save}>
+            {t('ui.save', 'Enregistrer')}
+          </Button>
+        </Group>
       </Stack>
     </Paper>
   );
