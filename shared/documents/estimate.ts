@@ -99,7 +99,7 @@ export function cnsEstimate(print: EstimatePrint): Html[] {
       count(15, 'Nombre'),
       label(print, isDental ? 74 : 94),
       amount(25, 'Honoraires', (line) => inEuros(cents(line.tarif))),
-      amount(28, 'Tarif de la nomenclature', (line) => inEuros(tariffOf(line))),
+      amount(28, html`Tarif de la nomenclature<sup>1</sup>`, (line) => inEuros(tariffOf(line))),
     ],
     foot: ({ isLast, lines, before }) =>
       isLast
@@ -155,7 +155,7 @@ export function patientEstimate(print: EstimatePrint): Html[] {
 
 interface Column {
   width: number;
-  title: string;
+  title: Printable;
   align: 'left' | 'center' | 'right';
   show(line: CnsCodeLine): string;
 }
@@ -238,7 +238,7 @@ function sheets(print: EstimatePrint, form: EstimateForm): Html[] {
 
 const column = (
   width: number,
-  title: string,
+  title: Printable,
   show: Column['show'],
   align: Column['align'] = 'center',
 ): Column => ({ width, title, show, align });
@@ -247,7 +247,7 @@ const tooth = (width: number) =>
 const act = (width: number, gap = ' ') =>
   column(width, 'Code acte', ({ code, suffixes }) => joined(gap, code, suffixes.join('')));
 const count = (width: number, title = 'Nbre') => column(width, title, ({ number }) => number || '1');
-const amount = (width: number, title: string, show: Column['show']) => column(width, title, show, 'right');
+const amount = (width: number, title: Printable, show: Column['show']) => column(width, title, show, 'right');
 const label = ({ pricing }: EstimatePrint, width: number) =>
   column(width, 'Libellé', (line) => cnsActLabel(line, pricing.codes) || line.desc, 'left');
 
