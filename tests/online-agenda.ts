@@ -6,8 +6,11 @@ import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databa
 import { activateInStandIn } from '#backend/online/testing.ts';
 import type { Desktop } from '#desktop/desktop.ts';
 import { openSecureStorage } from '#desktop/native/secure.ts';
+import { startStandIn } from '#stand-ins/harness.ts';
 import { openAgenda } from '#stand-ins/online/agenda-setup.ts';
-import type { Backend, RegisteredDoctor } from '#stand-ins/online/backend.ts';
+import { type Backend, onlineBackend, type RegisteredDoctor } from '#stand-ins/online/backend.ts';
+import { Relay } from '#stand-ins/online/relay.ts';
+import { onlineStorage } from '#stand-ins/online/waiting.ts';
 
 /**
  * Moves a doctor's agenda to the online backend's stand-in, before the application starts: `startApplication(async
@@ -25,4 +28,25 @@ export async function goOnline(data: string, backend: Backend, code = '90000001'
   closeAllDatabases();
   openAgenda(backend, registered);
   return registered;
+}
+
+/** Starts the online backend with its relay and storage, for the applications that start from now on. */
+export async function startOnlineServices(backend: Backend) {
+  const [agenda, relay, storage] = await Promise.all(
+    [onlineBackend(backend), new Relay(backend).handler, onlineStorage].map((handler) =>
+      startStandIn(handler),
+    ),
+  );
+  const addresses = {
+    VUZO_ONLINE_BACKEND: agenda!.address,
+    VUZO_ONLINE_RELAY: relay!.address,
+    VUZO_ONLINE_STORAGE: storage!.address,
+  };
+  Object.assign(process.env, addresses);
+  return {
+    async close() {
+      for (const name of Object.keys(addresses)) delete process.env[name];
+      await Promise.all([agenda, relay, storage].map((service) => service!.close()));
+    },
+  };
 }

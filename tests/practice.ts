@@ -28,9 +28,13 @@ export function addPractice(data: string): void {
 export const served = { code: '90000001', token: 'a-token-of-twenty' };
 
 /** Starts a computer that holds this practice and serves it at a port. */
-export const startServer = (port: number): Promise<Application> =>
-  startApplication((data) => {
+export const startServer = (
+  port: number,
+  prepare?: (data: string) => Promise<unknown>,
+): Promise<Application> =>
+  startApplication(async (data) => {
     addPractice(data);
+    await prepare?.(data);
     writeJson(join(data, 'isServer.json'), { isServer: true });
     const entry = { port, codePrestataire: served.code, serverToken: served.token };
     writeJson(join(data, 'multiPorts.json'), { [port]: entry });

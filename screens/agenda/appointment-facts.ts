@@ -63,7 +63,13 @@ export function appointmentFacts(entry: MarkedAppointment) {
 const newPatient = text('calendar.newPatient.badge', 'Nouveau patient');
 const newToDoctor = text('calendar.newPatient.newToDoctor', 'Première visite chez ce médecin');
 
-function firstVisitOf({ isNewPatient, isNewToDoctor }: MarkedAppointment) {
+export function firstVisitOf({
+  isNewPatient,
+  isNewToDoctor,
+}: {
+  isNewPatient?: boolean | null;
+  isNewToDoctor?: boolean | null;
+}) {
   if (isNewPatient) return { label: said(newPatient), colour: 'grape' };
   return isNewToDoctor ? { label: said(newToDoctor), colour: 'orange' } : null;
 }

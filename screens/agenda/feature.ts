@@ -6,6 +6,7 @@ import { demoSteps, railNotices } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
 import { agendaRefusals } from './refusals.ts';
+import { useWaitingTotal } from './waiting/waiting-room.ts';
 
 const gate = async () => (await import('../agreements/agenda-agreements.tsx')).AgendaAgreementsGate;
 
@@ -15,7 +16,7 @@ export const agenda = defineFeature({
       path: '/calendar',
       title: text('pages.calendar', 'Agenda'),
       icon: IconCalendar,
-      rail: { id: 'left-menu-calendar' },
+      rail: { id: 'left-menu-calendar', useCount: useWaitingTotal },
       // While no doctor's account is open, it shows the whole practice.
       atStart: {},
       shownTo: ({ doctors }) => doctors.length > 0,

@@ -4,9 +4,13 @@ import { makeRequest, queryClient, WindowDoctor } from '../data/operations.ts';
 import { RECORD_PATH } from '../patients/open/open-patients.ts';
 
 /** Returns a function that opens a card's record at its own doctor, changing the window's account if need be. */
-export function useOpenDoctorDossier(): (doctor: string, patientId: number) => Promise<void> {
+export function useOpenDoctorDossier(): (
+  doctor: string,
+  patientId: number,
+  options?: { inNewTab?: boolean },
+) => Promise<void> {
   const openPage = useOpenDoctorPage();
-  return (doctor, patientId) => openPage(doctor, RECORD_PATH, { patientId });
+  return (doctor, patientId, options) => openPage(doctor, RECORD_PATH, { patientId, ...options });
 }
 
 /** The same for any page about a doctor's card. */

@@ -15,13 +15,17 @@ export function notifyWarning(message: string): void {
 }
 
 /** Shows that an action failed, long enough to be read. */
-export function notifyError(error: unknown): void {
+export const notifyError = (error: unknown): void =>
+  notifyFailure(i18next.t('ui.failed', 'Cela n’a pas fonctionné'), error);
+
+/** The same, with a title that names the action. */
+export function notifyFailure(title: string, error: unknown): void {
   const message = errorText(error);
   notifications.show({
     // The same message is shown only once.
     id: message,
     color: 'red',
-    title: i18next.t('ui.failed', 'Cela n’a pas fonctionné'),
+    title,
     message,
     autoClose: 10_000,
     role: 'alert',

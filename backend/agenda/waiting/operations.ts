@@ -1,22 +1,43 @@
+import type { DoctorCode } from '../../core/doctor-code.ts';
 import { filled, rowId } from '../../core/fields.ts';
-import { operation } from '../../core/operation.ts';
+import { type Call, type Operation, operation } from '../../core/operation.ts';
+import { Refusal } from '../../core/refusal.ts';
 import { loadAppointmentAttachment } from './attachment.ts';
 import { decideWaitingAppointment, getWaitingAppointments, getWaitingCounts } from './requests.ts';
 
+const ofRequests = ['waitingRoom', 'appointments', 'agendaMode', 'patients'] as const;
+const ofCounts = ['waitingRoom', 'agendaMode'] as const;
+
+const waitingAppointments = operation('GET calendar/waiting-appointments', {
+  needs: 'user',
+  reads: ofRequests,
+  run: (_, call) => getWaitingAppointments(call),
+});
+const counts = operation('GET calendar/waiting-counts', {
+  needs: 'user',
+  reads: ofCounts,
+  run: (_, call) => getWaitingCounts(call),
+});
+
 export const waitingOperations = {
-  'waiting-appointments': operation('GET calendar/waiting-appointments', {
-    needs: 'user',
-    reads: ['waitingRoom', 'appointments', 'agendaMode', 'patients'],
-    run: (_, call) => getWaitingAppointments(call),
+  'waiting-appointments': waitingAppointments,
+  'waiting-counts': counts,
+  /** What a window shows: of the doctor whose account is open, or else of the whole practice. */
+  'shown-waiting-appointments': operation('local', {
+    needs: 'delegated',
+    others: true,
+    reads: ofRequests,
+    run: (_, call) => askShownDoctors(waitingAppointments, call),
   }),
-  'waiting-counts': operation('GET calendar/waiting-counts', {
-    needs: 'user',
-    reads: ['waitingRoom', 'agendaMode'],
-    run: (_, call) => getWaitingCounts(call),
+  'shown-waiting-counts': operation('local', {
+    needs: 'delegated',
+    others: true,
+    reads: ofCounts,
+    run: (_, call) => askShownDoctors(counts, call),
   }),
   'practice-waiting-counts': operation('GET calendar/waiting-counts/practice/:practiceId', {
     needs: 'user',
-    reads: ['waitingRoom', 'agendaMode'],
+    reads: ofCounts,
     input: { practiceId: rowId },
     run: ({ practiceId }, call) => getWaitingCounts(call, practiceId),
   }),
@@ -41,3 +62,26 @@ export const waitingOperations = {
       loadAppointmentAttachment(call, { ...file, keyWrappedForDoctor }),
   }),
 };
+
+/** `failed` names the doctors who have not answered. Those to whom the user has no access aren't among them. */
+async function askShownDoctors<Answer>(
+  asked: Operation<Record<never, never>, Answer>,
+  call: Call,
+): Promise<{ answers: { doctor: DoctorCode; answer: Answer; askedAt: string }[]; failed: DoctorCode[] }> {
+  const askedAt = new Date().toISOString();
+  const { doctorIfAny: own } = call;
+  if (!own) {
+    const { answers, failed } = await call.ofPractice(asked, {});
+    const away = failed.filter(({ code }) => !code.endsWith('_user_password'));
+    return {
+      answers: answers.map((one) => ({ ...one, askedAt })),
+      failed: away.map(({ doctor }) => doctor),
+    };
+  }
+  try {
+    return { answers: [{ doctor: own, answer: await call.ask(asked, {}, own), askedAt }], failed: [] };
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { answers: [], failed: [own] };
+  }
+}

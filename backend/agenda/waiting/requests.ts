@@ -66,6 +66,10 @@ const waitingCounts = z.object({
   total: number,
   byPerson: listOf(z.object({ personId: number, personFullName: optional, count: number })),
 });
+export interface WaitingCounts extends z.output<typeof waitingCounts> {
+  /** The doctor's appointments are in the online agenda. */
+  isOnline: boolean;
+}
 
 /** Empty for a doctor without an online agenda. A service that can't be asked is a refusal, never an empty list. */
 export async function getWaitingAppointments(here: DoctorData): Promise<WaitingAppointment[]> {
@@ -82,10 +86,11 @@ export async function getWaitingAppointments(here: DoctorData): Promise<WaitingA
 }
 
 /** Of the doctor, or with an id of the practice whose agenda he shares. */
-export async function getWaitingCounts(here: DoctorData, practiceId?: number) {
-  if (!isDoctorOnline(here)) return { total: 0, byPerson: [] };
+export async function getWaitingCounts(here: DoctorData, practiceId?: number): Promise<WaitingCounts> {
+  if (!isDoctorOnline(here)) return { total: 0, byPerson: [], isOnline: false };
   const practice = practiceId ? `/practice/${practiceId}` : '';
-  return read(waitingCounts, await askOnlineAgenda(here, `GET appointments/waiting/counts${practice}`));
+  const answer = await askOnlineAgenda(here, `GET appointments/waiting/counts${practice}`);
+  return { ...read(waitingCounts, answer), isOnline: true };
 }
 
 export async function decideWaitingAppointment(

@@ -62,7 +62,11 @@ test('a request comes with the patient’s card, the marks of a new patient and 
 test('a request is approved once, and one that was withdrawn is refused', async () => {
   const { ask, backend, person, book } = await practiceWithRequest();
   const [wanted, withdrawn] = [book(), book()];
-  const counts = { total: 2, byPerson: [{ personId: person.id, personFullName: person.name, count: 2 }] };
+  const counts = {
+    isOnline: true,
+    total: 2,
+    byPerson: [{ personId: person.id, personFullName: person.name, count: 2 }],
+  };
   expect(await ask('waiting-counts')).toEqual(counts);
   expect(await ask('practice-waiting-counts', { practiceId: person.practiceId })).toEqual(counts);
 
@@ -85,5 +89,5 @@ test('a service that can’t be reached is a failure, and a doctor without an on
   vi.stubEnv('VUZO_ONLINE_BACKEND', '');
   const other = testPractice('30000003');
   expect(await other.ask('waiting-appointments')).toEqual([]);
-  expect(await other.ask('waiting-counts')).toEqual({ total: 0, byPerson: [] });
+  expect(await other.ask('waiting-counts')).toMatchObject({ total: 0, byPerson: [] });
 });

@@ -16,6 +16,7 @@ import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { text } from '../../data/text.ts';
 import { daysText, longDay, monthText } from '../day-texts.ts';
 import { useAgendaView, useShownDay, useViewSlice, zoomLevels } from '../view-store.ts';
+import { WaitingRoomButton } from '../waiting/waiting-room-button.tsx';
 import classes from './page.module.css';
 import { PatientSearch } from './patient-search.tsx';
 import { RecentPatientsModal } from './recent-patients-modal.tsx';
@@ -118,6 +119,7 @@ export function CalendarHeader({ shown, selected }: Props) {
             : agenda.set({ panel: 'schedule', ...viewChoices.find(({ value }) => value === chosen)!.sets })
         }
       />
+      <WaitingRoomButton />
       <PatientSearch shown={shown} />
       <IconButton
         icon={IconHistory}

@@ -1,0 +1,95 @@
+import { Loader, Text, Tooltip, UnstyledButton } from '@mantine/core';
+import { IconDownload, IconFile } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAnswer } from '../../data/operations.ts';
+import { DocumentPreview } from '../../files/preview/document-preview.tsx';
+import { FilePreviewFrame, PreviewButton } from '../../files/preview/preview-frame.tsx';
+import classes from './waiting.module.css';
+import type { WaitingRequest } from './waiting-appointment-card.tsx';
+
+interface Props {
+  attachment: WaitingRequest['attachments'][number];
+  doctor: string;
+}
+
+/** A file that the patient attached: its picture or name, and a preview on click. */
+export function AttachmentTile({ attachment, doctor }: Props) {
+  const { t } = useTranslation();
+  const [isOpen, setOpen] = useState(false);
+  const {
+    filename: name,
+    mimeType,
+    patientSecretPubKeyHash,
+    storageFileId,
+    keyWrappedForDoctor,
+  } = attachment;
+  const isComplete = Boolean(storageFileId && patientSecretPubKeyHash && keyWrappedForDoctor);
+  const sealed = { patientSecretPubKeyHash, storageFileId, keyWrappedForDoctor };
+  const { data: file, error } = useAnswer('load-appointment-attachment', sealed, {
+    doctor,
+    enabled: isComplete,
+    staleTime: Infinity,
+    gcTime: 0,
+  });
+  if (error || !isComplete)
+    return (
+      <Tooltip
+        label={t(
+          'calendar.waiting.attachmentUnavailableHint',
+          '« {{name}} » n’a pas pu être ouvert. La demande peut quand même être traitée.',
+          { name },
+        )}
+      >
+        <div className={classes.tile} data-unavailable>
+          <Text size="xs">{t('calendar.waiting.attachmentUnavailable', 'Indisponible')}</Text>
+        </div>
+      </Tooltip>
+    );
+  const type = mimeType.replace(/[^\w/+.-]/g, '');
+  const url = file && `data:${type};base64,${file.data}`;
+  return (
+    <>
+      <UnstyledButton
+        className={classes.tile}
+        title={name}
+        aria-label={name}
+        disabled={!url}
+        onClick={() => setOpen(true)}
+      >
+        {!url && <Loader size="xs" />}
+        {url && type.startsWith('image/') && <img src={url} alt="" />}
+        {url && !type.startsWith('image/') && (
+          <>
+            <IconFile size={24} />
+            <Text size="xs" truncate maw="100%">
+              {name}
+            </Text>
+          </>
+        )}
+      </UnstyledButton>
+      {isOpen && url && (
+        <FilePreviewFrame
+          title={name}
+          actions={
+            <PreviewButton
+              icon={IconDownload}
+              label={t('historyRowMenu.download', 'Télécharger')}
+              onClick={() => saveCopy(url, name)}
+            />
+          }
+          onClose={() => setOpen(false)}
+        >
+          <DocumentPreview bytes={url} name={name} type={type} />
+        </FilePreviewFrame>
+      )}
+    </>
+  );
+}
+
+function saveCopy(url: string, name: string): void {
+  const link = document.createElement('a');
+  link.href = url;
+  link.download = name;
+  link.click();
+}

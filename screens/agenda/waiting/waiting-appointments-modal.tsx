@@ -1,0 +1,147 @@
+import { Alert, Badge, Button, Group, NavLink, Text, Title } from '@mantine/core';
+import { use, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { printedMoment } from '#shared/dates.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { WindowDoctor } from '../../data/operations.ts';
+import { useDoctorName } from '../../patients/not-all-answered.tsx';
+import { moveFocus } from '../../ui/arrow-keys.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Answered, Empty } from '../../ui/states.tsx';
+import { usePersons } from '../persons.ts';
+import classes from './waiting.module.css';
+import { WaitingAppointmentCard } from './waiting-appointment-card.tsx';
+import { useWaitingAppointments, type WaitingRooms } from './waiting-room.ts';
+
+/** The booking requests that patients made online, each to be approved or rejected. */
+export function WaitingAppointmentsModal({ onClose }: { onClose(): void }) {
+  const { t } = useTranslation();
+  const rooms = useWaitingAppointments();
+  const persons = usePersons();
+  return (
+    <Dialog
+      title={t('calendar.waiting.title', 'Rendez-vous en attente')}
+      size="85%"
+      classNames={{ body: classes.body }}
+      closeOnClickOutside
+      onClose={onClose}
+    >
+      <Answered by={rooms}>
+        {(answered) => (
+          <>
+            <NotAnswered rooms={answered} isAsking={rooms.isFetching} ask={rooms.refetch} />
+            <Answered by={persons}>
+              {(known) => <WaitingAppointmentsContent rooms={answered} persons={known} />}
+            </Answered>
+          </>
+        )}
+      </Answered>
+    </Dialog>
+  );
+}
+
+function WaitingAppointmentsContent({
+  rooms,
+  persons,
+}: {
+  rooms: WaitingRooms;
+  persons: readonly CalendarPerson[];
+}) {
+  const { t } = useTranslation();
+  const isPractice = use(WindowDoctor) === undefined;
+  const [chosen, setChosen] = useState<number | null>(null);
+  const requests = rooms.answers.flatMap(({ doctor, answer }) =>
+    answer.map((request) => ({ ...request, doctor })),
+  );
+  const byPerson = groupBy(requests, ({ personId }) => personId);
+  const listed = persons.filter(({ id }) => isPractice || byPerson.has(id));
+  const shown = [...byPerson].filter(([id]) => chosen === null || id === chosen || !byPerson.has(chosen));
+  if (!requests.length)
+    return (
+      <Empty>
+        {rooms.failed.length
+          ? t('calendar.waiting.noneKnown', 'Aucune autre demande n’est connue.')
+          : t('calendar.waiting.empty', 'Aucune demande n’attend votre réponse.')}
+      </Empty>
+    );
+  return (
+    <div className={classes.panes}>
+      <nav
+        className={classes.persons}
+        aria-label={t('calendar.waiting.doctors', 'Médecins')}
+        onKeyDown={moveFocus}
+      >
+        <Title order={3} size="sm">
+          {t('calendar.waiting.doctors', 'Médecins')}
+        </Title>
+        {listed.map(({ id, name }) => (
+          <NavLink
+            key={id}
+            component="button"
+            label={name}
+            active={id === chosen}
+            aria-pressed={id === chosen}
+            rightSection={byPerson.has(id) && <Badge circle>{byPerson.get(id)!.length}</Badge>}
+            onClick={() => setChosen(id === chosen ? null : id)}
+          />
+        ))}
+      </nav>
+      <div className={classes.requests}>
+        {shown.map(([id, ofPerson]) => (
+          <section key={id}>
+            <Title order={3} size="sm" mb="xs">
+              {persons.find((person) => person.id === id)?.name ??
+                t('calendar.waiting.unknownDoctor', 'Médecin #{{id}}', { id })}
+            </Title>
+            <ul className={classes.cards}>
+              {ofPerson.map((request) => (
+                <WaitingAppointmentCard key={request.id} request={request} />
+              ))}
+            </ul>
+          </section>
+        ))}
+      </div>
+    </div>
+  );
+}
+
+/** Names each doctor whose requests may be out of date. */
+function NotAnswered({ rooms, isAsking, ask }: { rooms: WaitingRooms; isAsking: boolean; ask(): unknown }) {
+  const { t } = useTranslation();
+  const nameOf = useDoctorName();
+  if (!rooms.failed.length) return null;
+  return (
+    <Alert color="red" role="alert" mb="md" flex="none">
+      <Group justify="space-between" wrap="nowrap">
+        <div>
+          {rooms.failed.map((doctor) => {
+            const known = rooms.answers.find((one) => one.doctor === doctor);
+            const name = nameOf(doctor);
+            return (
+              <Text key={doctor}>
+                {known
+                  ? t(
+                      'calendar.waiting.outdated',
+                      '{{name}} : l’agenda en ligne ne répond pas. Ses demandes datent du {{time}}.',
+                      {
+                        name,
+                        time: printedMoment(known.askedAt),
+                      },
+                    )
+                  : t(
+                      'calendar.waiting.unreachable',
+                      '{{name}} : l’agenda en ligne ne répond pas. Ses demandes ne peuvent pas être affichées.',
+                      { name },
+                    )}
+              </Text>
+            );
+          })}
+        </div>
+        <Button variant="default" loading={isAsking} onClick={() => ask()}>
+          {t('ui.retry', 'Réessayer')}
+        </Button>
+      </Group>
+    </Alert>
+  );
+}
