@@ -16,7 +16,7 @@ beforeAll(async () => {
   await page.waitForSelector('[role=option] ::-p-text(Hoffmann)');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[data-patient-header] ::-p-text(Hoffmann)');
-}, 120_000);
+});
 afterAll(() => application.stop());
 
 const paths = pagesOf(features)

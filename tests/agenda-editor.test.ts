@@ -1,5 +1,5 @@
 import type { KeyInput, Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { printedDay } from '#shared/dates.ts';
 import { addAgenda, inDatabase, pointAt, storedTime, weekDay } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
@@ -201,10 +201,7 @@ test('the settings add a person, his hours, a leave and a reason', async () => {
   await fill('endTime', '1230');
   await press('Enter');
   await page.waitForSelector('[name=endTime]', { hidden: true });
-  await vi.waitFor(
-    async () => expect(await page.$$(`${card} [title="08:00–12:30"]`)).toHaveLength(2),
-    10_000,
-  );
+  await expect.poll(() => page.$$(`${card} [title="08:00–12:30"]`)).toHaveLength(2);
   await click('Fermer');
   await closed();
   await page.locator(`${card} [aria-label*=Exceptions]`).click();

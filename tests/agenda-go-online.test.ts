@@ -104,7 +104,7 @@ test('a practice moves its agenda online: each doctor activates and signs, then 
   expect(backend.agenda.appointments).toHaveLength(500);
   await page.locator('nav a[href="/calendar"]').click();
   await page.waitForSelector('main ::-p-text(Muller Élise)');
-}, 180_000);
+});
 
 test('a new practice chooses the online agenda and signs its documents there', async () => {
   const { application, backend } = await startPractice((data) =>
@@ -114,5 +114,5 @@ test('a new practice chooses the online agenda and signs its documents there', a
   await page.locator('button ::-p-text(Choisir l’agenda en ligne)').click();
   await enterAccess(page, 'main', '7', 'ABC');
   await signBoth(page);
-  await expect.poll(() => backend.doctors[0]!.secretPublicKey, { timeout: 20_000 }).toBeTruthy();
-}, 120_000);
+  await expect.poll(() => backend.doctors[0]!.secretPublicKey).toBeTruthy();
+});

@@ -62,7 +62,7 @@ beforeAll(async () => {
   await chooseView(practice, '7 jours');
   page = await application.openPage('/calendar');
   await chooseView(page, '7 jours');
-}, 90_000);
+});
 afterAll(async () => {
   await application.stop();
   printer.remove();
@@ -82,7 +82,7 @@ const stored = (doctor: string, id: number) =>
   );
 const expectStored = (doctor: string, id: number, [person_id, day, minute]: Spot, length: number) =>
   expect
-    .poll(() => stored(doctor, id), { timeout: 15_000 })
+    .poll(() => stored(doctor, id))
     .toEqual({ person_id, start_at: storedTime(day, minute), end_at: storedTime(day, minute + length) });
 
 /** Presses and moves, without releasing. */
@@ -155,7 +155,7 @@ test('another window moves an appointment to another doctor, without disturbing 
   await confirmDrop(practice);
   await practice.waitForSelector(entry(24, 3, monday));
   await expectStored(kremer, 24, [3, monday, 540], 15);
-  await expect.poll(() => stored(weber, 24), { timeout: 15_000 }).toBeUndefined();
+  await expect.poll(() => stored(weber, 24)).toBeUndefined();
 
   await page.bringToFront();
   await page.waitForSelector('[data-event-id="24"]', { hidden: true });
@@ -192,9 +192,7 @@ test('in the month an appointment keeps its time, and the view is saved', async 
   await confirmDrop(page);
   await expectStored(weber, 22, [2, tuesday, 660], 60);
   await expect
-    .poll(() => read(weber, (db) => db.value`SELECT value FROM settings WHERE key = 'calendar-state'`), {
-      timeout: 15_000,
-    })
+    .poll(() => read(weber, (db) => db.value`SELECT value FROM settings WHERE key = 'calendar-state'`))
     .toContain('month');
   await page.reload();
   await chooseView(page, 'Mois');

@@ -54,4 +54,4 @@ test('a workstation postpones the user agreement, the server signs it, and the a
   await page.waitForSelector('main ::-p-text(documents à signer)');
   await page.locator('[role=dialog] button ::-p-text(Plus tard)').click();
   await page.waitForFunction(() => location.pathname.startsWith('/patients'));
-}, 180_000);
+});

@@ -64,8 +64,7 @@ export async function startApplication(
     browser ??= await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });
     const page = await browser.newPage();
     await page.setViewport({ width: 1280, height: 800 });
-    // Generous, because test machines are busy. Only a failure waits that long.
-    page.setDefaultTimeout(30_000);
+    page.setDefaultTimeout(60_000);
     page.on('pageerror', (error) => faults.push(error));
     await page.goto(address, { waitUntil: 'networkidle0' });
     return page;

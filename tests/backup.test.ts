@@ -109,6 +109,6 @@ test('the demo is backed up while it is written to, and comes back whole from th
     await page.close();
     await fresh.kill();
     await fresh.start();
-    await expect.poll(() => contentsOf(fresh.data), { timeout: 30_000, interval: 500 }).toEqual(before);
+    await expect.poll(() => contentsOf(fresh.data), { interval: 500 }).toEqual(before);
   }
-}, 300_000);
+});

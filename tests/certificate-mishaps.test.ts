@@ -19,7 +19,7 @@ beforeAll(async () => {
   await page.waitForSelector('main input:focus');
   await page.keyboard.type('thill\n');
   await page.waitForSelector('textarea:focus');
-}, 90_000);
+});
 afterAll(async () => {
   await workstation?.stop();
   await server?.stop();
@@ -71,7 +71,7 @@ test('a workstation that loses the answer to its save stores the certificate onc
   await loseNextAnswer();
   await click('Enregistrer sans imprimer');
   await page.waitForSelector('[role=dialog] [role=alert] ::-p-text(ne répond pas)');
-  await expect.poll(stored, { timeout: 10_000 }).toEqual([certificate]);
+  await expect.poll(stored).toEqual([certificate]);
 
   await page.waitForSelector('::-p-text(Si cela dure)', { hidden: true });
   await click('Enregistrer sans imprimer');

@@ -16,7 +16,7 @@ beforeAll(async () => {
   application = await startApplication(undefined, ['--demo']);
   db = new Database(join(application.data, 'multi-corvan-tide', '99000001', 'db.db'), { readonly: true });
   page = await application.openPage('/settings/patient-layout/growth-percentiles', 'Dr Kestra Dolvan');
-}, 120_000);
+});
 afterAll(async () => {
   db.close();
   printer.remove();
@@ -84,7 +84,7 @@ test('a broken sheet names its missing column, and a sound one puts curves behin
   await page.waitForSelector('[role=dialog] svg ::-p-text(P97)');
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
-}, 90_000);
+});
 
 test('a diabetic’s HbA1c and blood pressure show over the years', async () => {
   await openRecord('Becker René');
@@ -97,7 +97,7 @@ test('a diabetic’s HbA1c and blood pressure show over the years', async () => 
   await expect.poll(count).toBeLessThan(all / 2);
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
-}, 90_000);
+});
 
 test('a full mouth is charted by keyboard without a dropped key, printed and saved', async () => {
   await openRecord('Ries Joëlle');
@@ -121,4 +121,4 @@ test('a full mouth is charted by keyboard without a dropped key, printed and sav
   expect([/"ppd":2\b/g, /"ppd":10\b/g, /"bop":true/g].map((each) => stored.match(each)?.length)).toEqual([
     56, 56, 56,
   ]);
-}, 90_000);
+});

@@ -44,7 +44,7 @@ test('without a window, the demo serves its doctors at their ports, to this comp
     return fetch(`http://${host}:${port}/api/${path}`);
   };
   await expect
-    .poll(() => ask('doctor/name').then((answer) => answer.json()), { timeout: 15_000 })
+    .poll(() => ask('doctor/name').then((answer) => answer.json()))
     .toMatchObject({ title_name_surname: 'Dr Kestra Dolvan' });
   expect((await ask('patients')).status).toBe(403);
   for (const { address, internal, family } of Object.values(networkInterfaces())

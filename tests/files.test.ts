@@ -31,7 +31,7 @@ afterAll(async () => {
 const shows = (text: string, within = '') => page.waitForSelector(`${within} ::-p-text(${text})`);
 const click = (selector: string) => page.locator(selector).click();
 const go = (path: string) => page.goto(new URL(path, page.url()).href);
-const stored = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000 });
+const stored = <Value>(read: () => Value) => expect.poll(read);
 const PREVIEW = '[data-document-preview]';
 
 async function closeDialog(): Promise<void> {

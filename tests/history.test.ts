@@ -223,6 +223,6 @@ test('an invoice is saved as a PDF', async () => {
   await press('p');
   await page.locator('button ::-p-text(Enregistrer en PDF)').click();
   const saved = () => readdirSync(downloads);
-  await expect.poll(saved, { timeout: 30_000 }).toEqual([expect.stringMatching(/^Facture_.*\.pdf$/)]);
+  await expect.poll(saved).toEqual([expect.stringMatching(/^Facture_.*\.pdf$/)]);
   expect(readFileSync(join(downloads, saved()[0]!), 'latin1')).toMatch(/^%PDF-.*%%EOF\s*$/s);
 });

@@ -15,7 +15,6 @@ import type { Application } from './application.ts';
 import { served, startServer, startWorkstation } from './practice.ts';
 
 const address = 'cabinet@weber.example';
-const patience = { timeout: 30_000 };
 let imap: Awaited<ReturnType<typeof startDovecot>>;
 let smtp: Awaited<ReturnType<typeof startSmtp>>;
 let server: Application;
@@ -31,7 +30,7 @@ beforeAll(async () => {
     startServer(port),
     startWorkstation(port),
   ]);
-  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), patience);
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), 60_000);
   const password = await makeVerifier('anna', newMethod());
   inDatabase((db) => {
     db.run`INSERT INTO users (password, is_admin, denied_permissions) VALUES (${password}, 1, '[]')`;
@@ -137,7 +136,7 @@ test('a hostile message loads nothing and runs nothing, and its link asks first'
 
 test('she searches, files an attachment, finds her draft again and sends it with a document of the record', async () => {
   await page.locator('input[type=search][aria-label*="e-mails"]').fill('Radio');
-  await expect.poll(subjects, patience).toEqual(['Radio']);
+  await expect.poll(subjects).toEqual(['Radio']);
   await click('Radio');
   await sees('elle peut être dangereuse');
   await click('faux.pdf');
@@ -212,4 +211,4 @@ test('twenty invoices and reminders leave in one go, each with its outcome', asy
   await click('Fermer', '[role=dialog] button');
   await page.waitForSelector('[data-testid=invoice-email-status][data-status=failed]');
   expect(inDatabase((db) => db.value`SELECT count(*) FROM invoices WHERE mail_at IS NULL`)).toBe(2);
-}, 150_000);
+});

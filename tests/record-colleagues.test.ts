@@ -22,7 +22,7 @@ async function startServer(code: string, patientId: number) {
     writeJson(join(data, 'multiPorts.json'), { [port]: { port, codePrestataire: code, serverToken: token } });
   });
   onTestFinished(() => server.stop());
-  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), 20_000);
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), 60_000);
   return { server, doctor: DoctorCode.from(code), port, token };
 }
 

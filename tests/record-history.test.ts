@@ -39,9 +39,7 @@ async function press(page: Page, ...keys: KeyInput[]): Promise<void> {
 const rowsOf = (page: Page) =>
   page.$$eval('ol[aria-label=Historique] li', (rows) => rows.map((row) => row.textContent));
 const expectRows = (page: Page, ...texts: string[]) =>
-  expect
-    .poll(() => rowsOf(page), { timeout: 20_000 })
-    .toEqual(texts.map((text) => expect.stringContaining(text)));
+  expect.poll(() => rowsOf(page)).toEqual(texts.map((text) => expect.stringContaining(text)));
 const choose = (page: Page, entry: string) => page.locator(`[role=menuitem] ::-p-text(${entry})`).click();
 
 async function openRecord(): Promise<Page> {

@@ -21,7 +21,7 @@ function inDatabase<Result>(work: (db: Database) => Result): Result {
 }
 const storedLayout = () =>
   inDatabase((db) => normalizePatientLayout(readJsonSetting(db, 'patientLayoutConfig')));
-const stored = <Value>(read: () => Value) => expect.poll(read, { timeout: 10_000 });
+const stored = <Value>(read: () => Value) => expect.poll(read);
 const blocksOf = (column: number) =>
   storedLayout()?.columns[column]?.items.map((item) => item.type ?? item.component);
 const press = (page: Page, within: string, label: string) =>

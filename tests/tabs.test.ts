@@ -95,7 +95,7 @@ test('three patients keep their own acts through switching, a reload and a lost 
   await server.start();
   expect(await actsOf(2)).toEqual(typed[1]);
   await expectAll();
-}, 120_000);
+});
 
 test('the payment shows its own patient’s acts, and writing the invoice ends that draft only', async () => {
   for (const patientId of [1, 2]) {

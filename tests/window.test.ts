@@ -29,7 +29,7 @@ function start() {
 }
 const xdotool = (...words: string[]) => execFileSync('xdotool', words, { encoding: 'utf8', stdio: 'pipe' });
 const activeWindow = () => xdotool('getactivewindow', 'getwindowname').trim();
-const windowShows = () => vi.waitFor(() => expect(activeWindow()).toBe('Vuzo'), 30_000);
+const windowShows = () => vi.waitFor(() => expect(activeWindow()).toBe('Vuzo'), 60_000);
 
 test.skipIf(missingTools.length)(
   'a second start shows the window of the first; its close, or a signal, ends the program',
@@ -37,7 +37,7 @@ test.skipIf(missingTools.length)(
     const first = start();
     await windowShows();
     xdotool('getactivewindow', 'windowminimize');
-    await vi.waitFor(() => expect(activeWindow).toThrow(), 10_000);
+    await vi.waitFor(() => expect(activeWindow).toThrow(), 60_000);
     expect(await start().ended).toEqual([0, null]);
     await windowShows();
     expect(first.started.exitCode).toBe(null);

@@ -17,9 +17,7 @@ test('a diagnosis is a favourite once per type of code, until it is removed', as
   };
   const expectCodes = (...codes: string[]) =>
     expect
-      .poll(() => page.$$eval('tbody td:first-child', (cells) => cells.map((cell) => cell.textContent)), {
-        timeout: 10_000,
-      })
+      .poll(() => page.$$eval('tbody td:first-child', (cells) => cells.map((cell) => cell.textContent)))
       .toEqual(codes);
 
   await add('i10');
