@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { testMigrationContext } from '#backend/db/testing.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
-import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
+import { type StandIn, type StandInRequest, startStandIn } from '#stand-ins/harness.ts';
 import { Backend, onlineBackend } from '#stand-ins/online/backend.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { goOnline } from './online-agenda.ts';
@@ -15,6 +15,9 @@ const cards = [
   { surname: 'Thill', name: 'Marc', matricule: '1987071412341', email: 'marc@exemple.lu' },
 ];
 
+/** Only at the colleague's. */
+const newcomer = { surname: 'Weis', name: 'Eva', matricule: '1988071412341', email: 'eva@exemple' };
+
 const backend = new Backend();
 let service: StandIn;
 let app: Application;
@@ -23,13 +26,19 @@ beforeAll(async () => {
   service = await startStandIn(onlineBackend(backend));
   vi.stubEnv('VUZO_ONLINE_BACKEND', service.address);
   app = await startApplication(async (data) => {
-    const doctor = addDoctor(data);
-    const db = ensureDoctorDatabase(doctor, join(data, 'multi-corvan-tide', doctor), testMigrationContext);
-    db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire, email)
-      VALUES ('Dr', 'Anna', 'Weber', '', ${doctor}, 'cabinet@exemple.lu')`;
-    for (const card of cards) writeCard(db, null, card);
-    closeAllDatabases();
-    await goOnline(data, backend, doctor);
+    const practice = [
+      { name: 'Anna', surname: 'Weber', patients: cards },
+      { name: 'Marc', surname: 'Thill', patients: [{ ...cards[0], email: '' }, newcomer] },
+    ];
+    for (const [index, { name, surname, patients }] of practice.entries()) {
+      const doctor = addDoctor(data, `9000000${index + 1}`, `Dr ${name} ${surname}`);
+      const db = ensureDoctorDatabase(doctor, join(data, 'multi-corvan-tide', doctor), testMigrationContext);
+      db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire, email)
+        VALUES ('Dr', ${name}, ${surname}, '', ${doctor}, 'cabinet@exemple.lu')`;
+      for (const card of patients) writeCard(db, null, card);
+      closeAllDatabases();
+      await goOnline(data, backend, doctor);
+    }
   });
   page = await app.openPage('/settings/invite-patients');
 });
@@ -67,6 +76,26 @@ test('a corrected patient joins the wave, which is sent once, paused and resumed
   await press('Reprendre l’envoi');
   await shows('En cours d’envoi');
   expect(await page.$$('[data-campaign]')).toHaveLength(1);
+});
+
+test('the practice invites each person once, whoever’s patient it is', async () => {
+  await page.goto(new URL('/practice/invite-patients', page.url()).href);
+  await shows('3 invités · 1 jamais invité');
+  await page.locator('tbody input').fill('eva@exemple.lu');
+  await page.keyboard.press('Enter');
+  await shows('Enregistré chez Dr Marc Thill');
+  await page.locator('input[placeholder="Nom du cabinet"]').fill('Cabinet du Parc');
+  await page.locator(message).fill('Nous vous attendons.');
+  await press('Envoyer 1 e-mail');
+  await shows('4 invités');
+  const [{ headers, body }] = service.requests.filter(({ url }) => url.pathname.endsWith('/practice')) as [
+    StandInRequest,
+  ];
+  expect(headers['x-practice-doctor-secret-pubkeys']).toBe(backend.doctors[1]!.secretPublicKey);
+  expect(JSON.parse(String(body))).toMatchObject({
+    senderName: 'Cabinet du Parc',
+    invites: [{ patientId: 2, doctor: 1, email: 'eva@exemple.lu' }],
+  });
 });
 
 test('the reminders keep a stored secret out of the window, and a switch goes back when it can’t be saved', async () => {

@@ -71,7 +71,7 @@ async function timeKey(page: Page, selector: string): Promise<number> {
 }
 
 /** Measures in the page, from an event to the end of the first frame in which a text is shown. */
-async function timeUntilPainted(
+export async function timeUntilPainted(
   page: Page,
   type: string,
   text: string,

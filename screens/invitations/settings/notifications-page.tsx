@@ -17,6 +17,7 @@ import { useAction, useAnswer } from '../../data/operations.ts';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { OnlineAgendaOnly } from '../online-agenda-only.tsx';
 import { NotificationLogsTable } from './notification-logs.tsx';
 import { channels, reminderTypes } from './notification-texts.ts';
 import classes from './settings.module.css';
@@ -26,7 +27,13 @@ import { useDefaultSender } from './use-default-sender.ts';
 const icons = { sms: IconMessage, email: IconMail, push: IconBell };
 
 /** How the online agenda reminds patients, and what it has sent. */
-export function CalendarNotificationSettingsPage() {
+export const CalendarNotificationSettingsPage = () => (
+  <OnlineAgendaOnly>
+    <NotificationSettings />
+  </OnlineAgendaOnly>
+);
+
+function NotificationSettings() {
   const { t } = useTranslation();
   const settings = useAnswer('get-notification-settings', {});
   return (

@@ -8,11 +8,18 @@ import { useAction, useAnswer } from '../../data/operations.ts';
 import { mainPages } from '../../shell/main-page.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { OnlineAgendaOnly } from '../online-agenda-only.tsx';
 import { SmsProviderSetupForm } from './sms-provider-form.tsx';
 import { useDefaultSender } from './use-default-sender.ts';
 
 /** Only the SMS account, for a doctor who has just gone online. */
-export function TwilioSetupPage() {
+export const TwilioSetupPage = () => (
+  <OnlineAgendaOnly>
+    <SmsAccountPage />
+  </OnlineAgendaOnly>
+);
+
+function SmsAccountPage() {
   const settings = useAnswer('get-notification-settings', {});
   return (
     <SettingsPage>
