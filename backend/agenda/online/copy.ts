@@ -101,10 +101,13 @@ function saveAnswer(db: Database, key: string, answer: unknown): void {
 }
 
 /** The keys of outside services don't enter the copy. */
-const textOf = (answer: unknown): string =>
-  JSON.stringify(answer ?? null, (name, value) =>
+function textOf(answer: unknown): string {
+  const text = JSON.stringify(answer ?? null);
+  if (!/api_?key"/i.test(text)) return text;
+  return JSON.stringify(answer, (name, value) =>
     typeof value === 'string' && /api_?key$/i.test(name) ? undefined : value,
   );
+}
 
 interface Entry {
   id: number;
@@ -135,8 +138,10 @@ async function saveAppointments(
     if (id && startAt && endAt)
       entries.push({ id, startAt: dbMoment(startAt)!, endAt: dbMoment(endAt)!, json });
   }
-  const [place, fingerprint] = [`${db.file}|appointments|${person}`, `${from}|${to}|${hash.digest('hex')}`];
-  if (latest.get(place) === fingerprint) return;
+  const place = `${db.file}|appointments|${person}`;
+  const fingerprint = `${from}|${to}|${hash.digest('hex')}`;
+  const known = latest.get(place)?.split(' & ') ?? [];
+  if (known.includes(fingerprint)) return;
   // Each piece is complete in itself, and only what is covered is ever read.
   for (let start = from; start < to; ) {
     const end = [addMinutesDb(start, DAYS_PER_TURN * 1440), to].sort()[0]!;
@@ -144,7 +149,12 @@ async function saveAppointments(
     start = end;
     await nextTurn();
   }
-  remember(place, fingerprint);
+  // What was known of the same days may have been written over.
+  const apart = known.filter((each) => {
+    const [start, end] = each.split('|') as Range;
+    return start >= to || end <= from;
+  });
+  remember(place, [...apart, fingerprint].join(' & '));
 }
 
 function saveRange(db: Database, person: number, [from, to]: Range, entries: readonly Entry[]): void {

@@ -1,7 +1,7 @@
 import type { DoctorData } from '../../core/database.ts';
 import { storeSetting } from '../../db/settings.ts';
 import { onlineDoctorId } from '../../online/online.ts';
-import { dbToIso } from '../offline/rows.ts';
+import { addMinutesDb, dbToIso } from '../offline/rows.ts';
 import {
   countOutages,
   isCalendarCopyMode,
@@ -14,6 +14,8 @@ import { Fields, readList } from './fields.ts';
 import { askOnlineAgenda } from './request.ts';
 
 const SECOND = 1_000;
+/** In minutes. */
+const MONTH = 31 * 1440;
 /** Each delay has a random part, so that practices don't all ask at once. */
 const upTo = (most: number) => Math.random() * most;
 
@@ -74,16 +76,22 @@ export async function refreshCalendarCopy(): Promise<void> {
   }
 }
 
+/** The copy's window in months. Reading one answer for all of it would hold up everything else. */
+export function copyPeriods(): { from: string; to: string }[] {
+  const { from, to } = copyWindow();
+  const starts = [from, addMinutesDb(from, MONTH), addMinutesDb(from, 2 * MONTH), to].map(dbToIso);
+  return starts.slice(1).map((end, index) => ({ from: starts[index]!, to: end }));
+}
+
 async function readAgenda(here: DoctorData): Promise<number[]> {
   const idOf = (entry: unknown) => new Fields(entry).id('id');
   const persons = readList(await askOnlineAgenda(here, 'GET calendar/appointment-persons'), idOf);
-  const { from, to } = copyWindow();
-  const query = { from: dbToIso(from), to: dbToIso(to) };
   for (const person of persons) {
     await askOnlineAgenda(here, `GET search/appointment-reasons/person/${person}`);
     await askOnlineAgenda(here, `GET calendar/persons/${person}/working-hours`);
     await askOnlineAgenda(here, `GET calendar/persons/${person}/working-hours-exceptions`);
-    await askOnlineAgenda(here, `GET appointments/person/${person}`, { query });
+    for (const query of copyPeriods())
+      await askOnlineAgenda(here, `GET appointments/person/${person}`, { query });
   }
   await askOnlineAgenda(here, 'GET calendar/manage/doctor/note-types');
   for (const practice of readList(await askOnlineAgenda(here, 'GET calendar/practices'), idOf))
