@@ -18,6 +18,7 @@ import { move, type Parsed } from './inputs.ts';
 import { loadInvoicedCodes } from './invoiced-codes.ts';
 import { mapOperations } from './manage/map.ts';
 import { manageOperations } from './manage/operations.ts';
+import { practice, rowsOf } from './manage/records.ts';
 import {
   chooseOfflineAgenda,
   getCalendarPracticeStatus,
@@ -29,6 +30,7 @@ import { offlineMoveAppointmentToPerson, refusedMove } from './offline/move.ts';
 import { getCalendarConnection } from './online/copy.ts';
 import { doctenaOperations } from './online/doctena-operations.ts';
 import { onlineMoveAppointmentToPerson } from './online/move.ts';
+import { getPracticesByDoctorIds, listPublicPracticePersons } from './online/practices.ts';
 import { transferOperations } from './transfer/transfer.ts';
 import { viewStateOperations } from './view-state.ts';
 import { waitingOperations } from './waiting/operations.ts';
@@ -52,17 +54,13 @@ const ids = z.preprocess(
   listOf(rowId, 2000),
 ) as unknown as z.ZodType<number[], number[]>;
 
-const offlinePracticePersons = operation('GET calendar/offline-practice-persons', {
-  needs: 'user',
-  others: true,
-  run: async (_, call) =>
-    (await listPracticePersons(call)).persons.map((person) => ({
-      ...person,
-      full_name: person.name,
-      doctor_code: person.doctorCode,
-      offline_agenda: 1,
-    })),
-});
+const practicePersonRows = async (call: Call) =>
+  (await listPracticePersons(call)).persons.map((person) => ({
+    ...person,
+    full_name: person.name,
+    doctor_code: person.doctorCode,
+    offline_agenda: person.practiceId ? 0 : 1,
+  }));
 
 export const agendaOperations = {
   ...agendaCalls,
@@ -110,12 +108,35 @@ export const agendaOperations = {
     reads: ['agendaSetup', 'agendaMode'],
     run: (_, call) => listPracticePersons(call),
   }),
-  'agenda-offline-practice-persons': offlinePracticePersons,
+  'agenda-offline-practice-persons': operation('GET calendar/offline-practice-persons', {
+    needs: 'user',
+    others: true,
+    run: (_, call) => practicePersonRows(call),
+  }),
   /** An offline agenda is a single practice, whatever id is asked for. */
-  'agenda-persons-of-practice': {
-    ...offlinePracticePersons,
-    route: 'GET calendar/practices/:practiceId/persons' as const,
-  },
+  'agenda-persons-of-practice': operation('GET calendar/practices/:practiceId/persons', {
+    needs: 'user',
+    others: true,
+    input: { practiceId: rowId },
+    run: ({ practiceId }, call): Promise<object[]> =>
+      isDoctorOnline(call) ? listPublicPracticePersons(practiceId) : practicePersonRows(call),
+  }),
+  'agenda-public-practice-persons': operation('GET calendar/public-practice-persons/:practiceId', {
+    needs: 'user',
+    input: { practiceId: rowId },
+    run: ({ practiceId }) => listPublicPracticePersons(practiceId),
+  }),
+  'agenda-practices-of-doctors': operation('POST calendar/practices/by-doctors', {
+    needs: 'user',
+    input: { doctorIds: listOf(rowId, 1000) },
+    run: async ({ doctorIds }) =>
+      doctorIds.length ? rowsOf(practice).parse(await getPracticesByDoctorIds(doctorIds)) : [],
+  }),
+  'agenda-doctor-id': operation('GET calendar/settings/doctor-external-id', {
+    needs: 'user',
+    reads: 'agendaMode',
+    run: (_, call) => ({ doctorExternalId: getDoctorRegistrationStatus(call, false).doctorExternalId }),
+  }),
   'move-appointment': operation('PUT calendar/appointments/:id/person', {
     needs: 'user',
     others: true,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { addTempPatient, changeAppointment } from '#stand-ins/online/agenda.ts';
+import { openAgenda } from '#stand-ins/online/agenda-setup.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
 import { testAccount, testOnlineBackend } from '../../online/testing.ts';
 import { at } from '../testing.ts';
@@ -137,4 +138,17 @@ test('a move to a colleague takes the patient along, under the colleague’s own
   changeAppointment(backend, backend.agenda.appointments[0]!, { appointment_status: 'finished' });
   const back = { id, fromPersonId: to!.id, toPersonId: from!.id, targetDoctorCode: source.doctor };
   expect(await target.ask('move-appointment', back)).toMatchObject({ ok: false, code: 'status_not_movable' });
+});
+
+test('other programs read a practice’s persons and practices, with the doctors that are here', async () => {
+  const { ask, doctor, backend, person } = await onlinePractice();
+  const practiceId = person.practiceId;
+  const elsewhere = { id: 9, name: 'Dr Muster', activationCode: '' };
+  openAgenda(backend, elsewhere);
+  expect(await ask('agenda-persons-of-practice', { practiceId })).toMatchObject([
+    { id: person.id, doctor_code: doctor, offline_agenda: 0 },
+    { full_name: elsewhere.name, doctor_code: null },
+  ]);
+  expect(await ask('agenda-practices-of-doctors', { doctorIds: [9] })).toMatchObject([{ id: practiceId }]);
+  expect(await ask('agenda-doctor-id')).toEqual({ doctorExternalId: '1' });
 });

@@ -11,6 +11,7 @@ import {
 } from './connection.ts';
 import { cleanCalendarCopy, copyWindow, listCopyDoctors, SAVED_AT } from './copy.ts';
 import { Fields, readList } from './fields.ts';
+import { getPracticesByDoctorIds } from './practices.ts';
 import { askOnlineAgenda } from './request.ts';
 
 const SECOND = 1_000;
@@ -67,8 +68,7 @@ export async function refreshCalendarCopy(): Promise<void> {
         if (isCalendarCopyMode()) return;
       }
     }
-    if (refreshed.length)
-      await askOnlineAgenda(null, 'POST practices/by-doctors', { json: { doctorIds: refreshed } });
+    if (refreshed.length) await getPracticesByDoctorIds(refreshed);
   } catch (error) {
     console.error('Calendar copy: refresh failed:', (error as Error).name);
   } finally {
