@@ -1,10 +1,10 @@
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
 import { seedDemo } from './demo.ts';
+import { doctenaBookingTask, doctenaChangeTask } from './doctena/mirror.ts';
 import { liveAgendaChanges } from './live.ts';
 import { finishMoveTask } from './offline/move.ts';
 import { followCard, followMerge } from './offline/temp-patients.ts';
-import { doctenaBookingTask, doctenaChangeTask } from './online/mirror.ts';
 import { startCalendarCopyJob, stopCalendarCopyJob } from './online/refresh.ts';
 import { agendaOperations } from './operations.ts';
 import { recoverInterruptedCalendarTransfer } from './transfer/transfer.ts';

@@ -12,6 +12,7 @@ import { readSetting, writeSetting } from '../db/settings.ts';
 import { getPatientsWithUnpaidInvoices } from '../patients/patients.ts';
 import { activationOperations } from './activation.ts';
 import { agendaCalls } from './calls.ts';
+import { doctenaOperations } from './doctena/operations.ts';
 import { feedAddressOperations } from './ics/address.ts';
 import { icsQueueOperation } from './ics/queue.ts';
 import { move, type Parsed } from './inputs.ts';
@@ -28,7 +29,6 @@ import {
 } from './mode.ts';
 import { offlineMoveAppointmentToPerson, refusedMove } from './offline/move.ts';
 import { getCalendarConnection } from './online/copy.ts';
-import { doctenaOperations } from './online/doctena-operations.ts';
 import { onlineMoveAppointmentToPerson } from './online/move.ts';
 import { getPracticesByDoctorIds, listPublicPracticePersons } from './online/practices.ts';
 import { transferOperations } from './transfer/transfer.ts';

@@ -3,13 +3,13 @@ import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
+import { hasDoctenaCalendar } from '../doctena/doctena.ts';
+import { bookWithDoctena, changeWithDoctena } from '../doctena/mirror.ts';
 import type { appointmentChanges, booking, NewEntry, Parsed } from '../inputs.ts';
 import { DEFAULT_MINUTES } from '../offline/reasons.ts';
 import { addMinutesDb, dbToIso } from '../offline/rows.ts';
 import { readOnlineAppointment } from './appointments.ts';
-import { hasDoctenaCalendar } from './doctena.ts';
 import { Fields } from './fields.ts';
-import { bookWithDoctena, changeWithDoctena } from './mirror.ts';
 import { askOnlineAgenda, unreadable } from './request.ts';
 import { getOnlinePerson, listOnlinePersonReasons } from './setup.ts';
 

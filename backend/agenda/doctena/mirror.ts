@@ -9,15 +9,15 @@ import { announce } from '../../core/events.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { enqueue } from '../../db/outbox.ts';
-import { readOnlineAppointment } from './appointments.ts';
-import { isConnectionFailure } from './connection.ts';
+import { readOnlineAppointment } from '../online/appointments.ts';
+import { isConnectionFailure } from '../online/connection.ts';
+import { askOnlineAgenda, hasStatus } from '../online/request.ts';
 import {
   createDoctenaAppointment,
   type DoctenaBooking,
   doctenaStatus,
   updateDoctenaAppointment,
 } from './doctena.ts';
-import { askOnlineAgenda, hasStatus } from './request.ts';
 
 /** A booking as the agenda takes it, with further fields that the platform doesn't need. */
 export type AgendaBooking = Omit<DoctenaBooking, 'patientName' | 'status' | 'visitReasonId'> & {

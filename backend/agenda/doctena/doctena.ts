@@ -8,9 +8,9 @@ import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 import { type PatientCard, resolveAppointmentPatientName } from '../../patients/patients.ts';
-import { Fields, readList } from './fields.ts';
-import { askOnlineAgenda, unreadable } from './request.ts';
-import { getOnlinePerson } from './setup.ts';
+import { Fields, readList } from '../online/fields.ts';
+import { askOnlineAgenda, unreadable } from '../online/request.ts';
+import { getOnlinePerson } from '../online/setup.ts';
 
 /** What an appointment at the platform is about. Times are ISO 8601 instants. */
 export interface DoctenaBooking {
