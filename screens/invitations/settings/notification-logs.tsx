@@ -83,7 +83,7 @@ export function NotificationLogsTable({ channel }: { channel: NotificationChanne
                     <Table.Td>
                       {entry.error_message ? (
                         <Tooltip multiline maw="30rem" label={entry.error_message}>
-                          <Text c="red" truncate tabIndex={0}>
+                          <Text c="var(--mantine-color-error)" truncate tabIndex={0}>
                             {entry.error_message}
                           </Text>
                         </Tooltip>

@@ -105,7 +105,7 @@ function InviteCampaignCard({ campaign, isBusy, onAction }: Actions & { campaign
             .join(' · ')}
         </Text>
         {campaign.status === 'rejected' && campaign.review_note && (
-          <Text c="red">{campaign.review_note}</Text>
+          <Text c="var(--mantine-color-error)">{campaign.review_note}</Text>
         )}
         <Group gap="sm">
           {campaign.status === 'pending_review' &&

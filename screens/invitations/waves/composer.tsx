@@ -75,6 +75,7 @@ export function InviteComposer(props: ComposerProps) {
     : !emailText || emailText === signature;
   const isTextTyped = (isSms ? edits.smsText : edits.emailText) !== undefined;
   const isNameMissing = isPractice && !draft.name.trim();
+  const isNameWrong = isNameMissing && edits.name !== undefined;
   const issue = data.issue ?? (isSms && isPractice && !candidates.length ? 'sms' : null);
   const isReady = isSms
     ? account?.configured && draft.smsSender && !isLimitWrong
@@ -115,17 +116,12 @@ export function InviteComposer(props: ComposerProps) {
       {(!isSms || (isPractice && (!data.defaults.name || !draft.name))) && (
         <TextInput
           label={t('inviteWave.from', 'De la part de')}
-          rightSectionWidth="auto"
-          rightSection={
-            <Text c="dimmed" size="sm" mr="sm">
-              {t('inviteWave.via', 'par l’agenda en ligne')}
-            </Text>
-          }
+          description={!isNameWrong && t('inviteWave.via', 'par l’agenda en ligne')}
           maxLength={255}
           readOnly={!isPractice}
           value={draft.name}
           placeholder={t('inviteWave.practiceName', 'Nom du cabinet')}
-          error={isNameMissing && edits.name !== undefined && required}
+          error={isNameWrong && required}
           onChange={(event) =>
             change(withSenderName(draft, event.currentTarget.value, data.doctors[0].profile))
           }

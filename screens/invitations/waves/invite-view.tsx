@@ -192,14 +192,16 @@ function Reach({ stats, data }: { stats: ReturnType<typeof countInviteStats>; da
   const { t } = useTranslation();
   const nameOf = useDoctorName();
   const counted = (count: number) => ({ count, n: written(count) });
+  // Without the invitations, everybody would count as never invited.
+  const isKnown = data.hasAllInvites || data.invites.length > 0;
   return (
     <div className={classes.reach}>
-      <div className={classes.bar} aria-hidden>
+      <div className={classes.bar} aria-hidden hidden={!isKnown}>
         {Object.entries(stats).map(([part, count]) => (
           <span key={part} data-part={part} style={{ flexGrow: count }} />
         ))}
       </div>
-      <Text>
+      <Text hidden={!isKnown}>
         {[
           t('inviteWave.stat_app', {
             ...counted(stats.app),

@@ -241,9 +241,11 @@ function Rows({
                 ? t('invitePatients.email', 'Adresse e-mail')
                 : t('invitePatients.phone', 'Téléphone')}
             </th>
-            <th scope="col" className={isHistory ? undefined : classes.tools}>
-              {isHistory && t('invitePatients.status', 'Statut')}
-            </th>
+            {isHistory ? (
+              <th scope="col">{t('invitePatients.status', 'Statut')}</th>
+            ) : (
+              <td className={classes.tools} />
+            )}
           </tr>
         </thead>
         <tbody>
@@ -306,7 +308,7 @@ function Countries(props: {
           variant="default"
           maw="14rem"
           rightSection={<IconChevronDown size={14} />}
-          aria-label={t('inviteWave.country', 'Pays du numéro')}
+          title={t('inviteWave.country', 'Pays du numéro')}
         >
           {chosen.length ? chosen.map(nameOf).join(', ') : everywhere}
         </Button>

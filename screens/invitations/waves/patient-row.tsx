@@ -105,7 +105,7 @@ function Contact({ patient, view, channel, index, audience, isBusy, onSave, onSk
           />
         )}
         {view === 'fix' && (
-          <Text c="red" size="xs">
+          <Text c="var(--mantine-color-error)" size="xs">
             {problem}
           </Text>
         )}
@@ -207,7 +207,7 @@ function History({ patient, index, audience, channel, inReview, isPractice }: Pr
                 </Text>
               )}
               {invite.error_message && (
-                <Text c="red" size="sm">
+                <Text c="var(--mantine-color-error)" size="sm">
                   {invite.error_message}
                 </Text>
               )}

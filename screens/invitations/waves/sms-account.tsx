@@ -109,7 +109,7 @@ export function SmsAccount(props: Props) {
           </Menu>
         )}
         {!isPractice && !account?.configured && (
-          <Text c="red">{t(noSmsAccount.key, noSmsAccount.french)}</Text>
+          <Text c="var(--mantine-color-error)">{t(noSmsAccount.key, noSmsAccount.french)}</Text>
         )}
       </Group>
       <TextInput

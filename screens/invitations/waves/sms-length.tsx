@@ -10,7 +10,7 @@ export function SmsLength({ text, onReplace }: { text: string; onReplace(text: s
   const chars = nonGsmChars.map((each) => (each.trim() ? `« ${each} »` : blank)).join(', ');
   return (
     <div>
-      <Text size="sm" c={segments > 1 ? 'orange' : 'dimmed'}>
+      <Text size="sm" c={segments > 1 ? 'var(--mantine-color-orange-light-color)' : 'dimmed'}>
         {t('invitePatients.smsCounter', '{{length}} / {{limit}} caractères, {{segments}} SMS', {
           length,
           limit,
@@ -20,7 +20,7 @@ export function SmsLength({ text, onReplace }: { text: string; onReplace(text: s
           ` — ${t('invitePatients.smsMultipart', 'chaque patient coûte {{segments}} SMS', { segments })}`}
       </Text>
       {chars && (
-        <Text size="sm" c="orange">
+        <Text size="sm" c="var(--mantine-color-orange-light-color)">
           {t('invitePatients.smsNonGsmChars', 'Ces caractères raccourcissent le SMS : {{chars}}', { chars })}
         </Text>
       )}
