@@ -15,6 +15,7 @@ import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
 import { mail } from './mail/feature.ts';
 import { online } from './online/feature.ts';
+import { patientApp } from './patient-app/feature.ts';
 import { patients } from './patients/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
 import { printing } from './printing/feature.ts';
@@ -48,6 +49,7 @@ export const features = [
   labs,
   prescriptions,
   letters,
+  patientApp,
   agenda,
   invitations,
   billing,

@@ -14,6 +14,7 @@ import { invitations } from './invitations/feature.ts';
 import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
 import { mail } from './mail/feature.ts';
+import { patientApp } from './patient-app/feature.ts';
 import { patients } from './patients/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
 import { record } from './record/feature.ts';
@@ -41,6 +42,7 @@ export const features = [
   labs,
   prescriptions,
   letters,
+  patientApp,
   billing,
   cns,
   agenda,

@@ -10,7 +10,7 @@ import { startStandIn } from '#stand-ins/harness.ts';
 import { openAgenda } from '#stand-ins/online/agenda-setup.ts';
 import { type Backend, onlineBackend, type RegisteredDoctor } from '#stand-ins/online/backend.ts';
 import { Relay } from '#stand-ins/online/relay.ts';
-import { onlineStorage } from '#stand-ins/online/waiting.ts';
+import { onlineStorage } from '#stand-ins/online/storage.ts';
 
 /**
  * Moves a doctor's agenda to the online backend's stand-in, before the application starts: `startApplication(async

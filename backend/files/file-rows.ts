@@ -146,10 +146,11 @@ export function requireLivePatient(db: Database, patientId: number): void {
 
 /** Announces a new, changed or deleted document to its readers and to the records of the given patients. */
 export function announceFiles(
-  { doctor }: DoctorData,
+  { db, doctor }: DoctorData,
   fileId: number,
   ...patientIds: readonly (number | null)[]
 ): void {
+  runHooks('file-changed', db, { doctor, fileId });
   announce('files', doctor, { fileId });
   for (const patientId of new Set(patientIds))
     if (patientId !== null) announce('record', doctor, { patientId });

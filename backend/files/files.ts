@@ -5,11 +5,14 @@ export { pdfFromTextPages } from './demo/text-pdf.ts';
 export {
   announceFiles,
   type FileRow,
+  getFileData,
   listPatientFiles,
   readDocument,
   updateFileData,
 } from './file-rows.ts';
+export { isMobileDocumentCategoryShared } from './mobile-categories.ts';
 export { createFileNotification } from './notices.ts';
+export { previewSources } from './preview-sources.ts';
 export { type StoredPart, storeDocument } from './store-document.ts';
 export {
   deleteStoredFiles,

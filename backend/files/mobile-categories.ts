@@ -1,15 +1,25 @@
 import { z } from 'zod';
-import { normalizeMobileDocumentSettings } from '#shared/files/mobile-categories.ts';
+import {
+  type MobileDocumentCategory,
+  normalizeMobileDocumentSettings,
+} from '#shared/files/mobile-categories.ts';
+import type { Database } from '../core/database.ts';
 import { operation } from '../core/operation.ts';
 import { readJsonSetting, writeSetting } from '../db/settings.ts';
 
 const KEY = 'settings/patient-mobile-documents';
 
+const readSettings = (db: Database) => normalizeMobileDocumentSettings(readJsonSetting(db, KEY));
+
+/** Whether new documents of this kind go to the patient's app. */
+export const isMobileDocumentCategoryShared = (db: Database, category: MobileDocumentCategory): boolean =>
+  readSettings(db)[category];
+
 export const mobileCategoryOperations = {
   'get-patient-mobile-documents': operation(`GET ${KEY}`, {
     needs: 'user',
     reads: 'settings',
-    run: (_, { db }) => normalizeMobileDocumentSettings(readJsonSetting(db, KEY)),
+    run: (_, { db }) => readSettings(db),
   }),
 
   'set-patient-mobile-documents': operation(`PUT ${KEY}`, {

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { fileNameFor, mediaTypeOf, normalizeExtension } from '#shared/files/file-types.ts';
 import { file } from '../core/bytes.ts';
 import type { DoctorData } from '../core/database.ts';
+import { extensionsOf } from '../core/feature.ts';
 import { flag, oneOf, rowId, shortText, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
@@ -21,6 +22,7 @@ import {
   markNotification,
   setNotificationStatus,
 } from './notices.ts';
+import { previewSources } from './preview-sources.ts';
 import { storeDocument } from './store-document.ts';
 
 const needs = 'patients.profile';
@@ -162,14 +164,24 @@ export const fileOperations = {
 
   'read-file-preview': operation('GET files/preview', {
     needs,
-    input: { source: shortText.default(''), fileUuid: shortText.default(''), thumbnail: flag.default(false) },
+    input: {
+      source: shortText.default(''),
+      fileUuid: shortText.default(''),
+      thumbnail: flag.default(false),
+      patientId: rowId.optional(),
+      noteUuid: shortText.default(''),
+    },
     refusals: {
       ...notFound,
       not_found: [400, { error: 'Unknown source' }],
       invalid_input: [400, { error: 'Invalid file uuid' }],
     },
-    run({ source, fileUuid, thumbnail }, call) {
-      if (source.toLowerCase() !== 'files') refuse('not_found');
+    run({ source, thumbnail, ...address }, call) {
+      const { fileUuid } = address;
+      if (source.toLowerCase() !== 'files') {
+        const read = Object.assign({}, ...extensionsOf(previewSources))[source];
+        return read ? read(address, call) : refuse('not_found');
+      }
       const dashed = z.guid().safeParse(fileUuid.trim()).data ?? refuse('invalid_input');
       const uuid = Buffer.from(dashed.replaceAll('-', ''), 'hex');
       const id = call.db.value<number>`SELECT id FROM files WHERE uuid = ${uuid}`;

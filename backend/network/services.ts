@@ -121,6 +121,7 @@ async function exchange(
   signal: AbortSignal,
 ): Promise<ServiceResponse> {
   const isJson = request.json !== undefined;
+  const body = isJson ? JSON.stringify(request.json) : request.body;
   const isSecure = url.protocol === 'https:';
   let isConnected = false;
   let isReused = false;
@@ -129,7 +130,12 @@ async function exchange(
       const options = {
         ...request.tls,
         method: methodOf(request),
-        headers: { ...(isJson && { 'content-type': 'application/json' }), ...request.headers },
+        headers: {
+          ...(isJson && { 'content-type': 'application/json' }),
+          // Node.js leaves it out for DELETE, and the service then sees no body.
+          ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }),
+          ...request.headers,
+        },
         signal,
         // On a reused connection a failure wouldn't tell whether the request had left.
         agent: isSecure && request.isRepeatable ? keptConnections : false,
@@ -144,7 +150,7 @@ async function exchange(
             isConnected = true;
           });
         })
-        .end(isJson ? JSON.stringify(request.json) : request.body);
+        .end(body);
     });
     const { statusCode: status = 0, headers } = response;
     return { status, ok: status >= 200 && status < 300, headers, body: await readBody(response) };

@@ -84,6 +84,8 @@ export interface RecordBlock {
   isGrouped?: boolean;
   /** An item that isn't shown takes no room. By default all are shown. */
   isShown?(item: LayoutItem, context: BlockContext): boolean;
+  /** A hook, for a block that has something to show for some patients only. */
+  useHasContent?(patientId: number): boolean;
   load(): Promise<ComponentType<BlockProps>>;
   /** For a kind whose items have options. */
   loadOptions?(): Promise<BlockOptions>;

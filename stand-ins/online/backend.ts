@@ -3,8 +3,8 @@ import type { Handler } from '../harness.ts';
 import { activationRoutes } from './activation.ts';
 import { agendaRoutes } from './agenda.ts';
 import { agreementRoutes } from './agreements.ts';
-
 import { doctenaRoutes } from './doctena.ts';
+import { documentRoutes, type PatientDocument } from './documents.ts';
 import { importRoutes } from './import.ts';
 import { inviteRoutes } from './invites.ts';
 import { manageRoutes } from './manage.ts';
@@ -63,6 +63,8 @@ export const agendaTables = () => ({
 export class Backend {
   doctors: RegisteredDoctor[] = [];
   accounts: AppAccount[] = [];
+  /** What practices have sent to patients. */
+  documents: PatientDocument[] = [];
   agenda = agendaTables();
   /** The ids of imported rows, by import, doctor, list and local id. */
   imported: Record<string, number> = {};
@@ -105,6 +107,7 @@ export function onlineBackend(options: Partial<Backend> = {}): Handler {
     ...activationRoutes(backend),
     ...importRoutes(backend),
     ...manageRoutes(backend),
+    ...documentRoutes(backend),
     ...waitingRoutes(backend),
     ...inviteRoutes(backend),
   };

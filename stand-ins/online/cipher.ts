@@ -1,5 +1,7 @@
 import {
   createCipheriv,
+  createDecipheriv,
+  createPrivateKey,
   createPublicKey,
   diffieHellman,
   generateKeyPairSync,
@@ -29,4 +31,24 @@ export function sealWith(key: Uint8Array, plaintext: Uint8Array, header = Buffer
   cipher.setAAD(header);
   const sealed = Buffer.concat([cipher.update(plaintext), cipher.final()]);
   return Buffer.concat([header, nonce, cipher.getAuthTag(), sealed]).toString('base64');
+}
+
+/** Opens what was sealed for a key pair, both keys in base64. */
+export function openFor(keys: { publicKey: string; privateKey: string }, sealed: string): Buffer {
+  const bytes = Buffer.from(sealed, 'base64');
+  const [sender, nonce, tag] = [bytes.subarray(1, 33), bytes.subarray(33, 45), bytes.subarray(45, 61)];
+  const [x, d] = [keys.publicKey, keys.privateKey].map((key) =>
+    Buffer.from(key, 'base64').toString('base64url'),
+  );
+  const secret = diffieHellman({
+    privateKey: createPrivateKey({ key: { kty: 'OKP', crv: 'X25519', x: x!, d: d! }, format: 'jwk' }),
+    publicKey: createPublicKey({
+      key: { kty: 'OKP', crv: 'X25519', x: sender.toString('base64url') },
+      format: 'jwk',
+    }),
+  });
+  const key = Buffer.from(hkdfSync('sha256', secret, sender, 'online backend: sealed text', 32));
+  const cipher = createDecipheriv('aes-256-gcm', key, nonce);
+  cipher.setAAD(bytes.subarray(0, 33)).setAuthTag(tag);
+  return Buffer.concat([cipher.update(bytes.subarray(61)), cipher.final()]);
 }

@@ -1,10 +1,11 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { type Handler, json } from '../harness.ts';
+import { json } from '../harness.ts';
 import { accountFields, addAppointment, appointmentAnswer, changeAppointment } from './agenda.ts';
 import { ownRow } from './agenda-setup.ts';
 import type { AgendaRow, AppAccount, Backend, RegisteredDoctor } from './backend.ts';
 import { sealFor, sealWith } from './cipher.ts';
 import { forSignedDoctors, type Routes, refusal } from './routes.ts';
+import { storedFiles } from './storage.ts';
 
 interface Attachment {
   id: number;
@@ -16,8 +17,6 @@ interface Attachment {
 }
 
 const attachments = new WeakMap<AgendaRow, Attachment[]>();
-/** The sealed files, by their path at the storage. */
-const storedFiles = new Map<string, string>();
 
 /** The booking requests that wait for a practice's approval. */
 export function waitingRoutes(backend: Backend): Routes {
@@ -72,12 +71,6 @@ export function waitingRoutes(backend: Backend): Routes {
     'POST /appointments/waiting/:id/reject': decide('rejected'),
   });
 }
-
-/** Holds the patients' sealed files. */
-export const onlineStorage: Handler = ({ method, url }) => {
-  const body = method === 'GET' && storedFiles.get(url.pathname);
-  return body ? { body, headers: { 'content-type': 'application/octet-stream' } } : undefined;
-};
 
 interface Asked {
   person: AgendaRow;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { onlineStorage, requestBooking } from '#stand-ins/online/waiting.ts';
+import { onlineStorage } from '#stand-ins/online/storage.ts';
+import { requestBooking } from '#stand-ins/online/waiting.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { testPractice } from '../../app/testing.ts';
 import { testAccount, testOnlineBackend } from '../../online/testing.ts';

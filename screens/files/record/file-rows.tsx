@@ -19,13 +19,16 @@ import classes from './record.module.css';
 import { RecordPreview } from './record-preview.tsx';
 
 export const fileRows: HistoryRows<PatientFile> = {
-  entries: ({ files }) =>
+  entries: ({ files }, { t }) =>
     withoutSuperseded(files).map((file) => ({
       key: `file-${file.id}`,
       date: file.created_at,
       categories: ['otherFiles', ...(file.content_type ? [labelCategory(file.content_type)] : [])],
       title: displayTitle(file) || file.name || undefined,
-      marks: file.regibox_examination_status ? [file.regibox_examination_status] : [],
+      marks: [
+        ...(file.regibox_examination_status ? [file.regibox_examination_status] : []),
+        ...(file.uploaded_at ? [t('prescriptionRow.inPatientApp', 'dans l’application du patient')] : []),
+      ],
       lines: () => (file.description ? [{ text: file.description }] : []),
       document: { kind: 'files', id: file.id },
       record: file,

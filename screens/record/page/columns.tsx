@@ -18,10 +18,14 @@ interface Props extends BlockContext {
   layout: PatientLayout;
 }
 
+const always = () => true;
+
 /** Draws a layout. An item without a block takes no room, and neither does a column of such items. */
 export const Columns = memo(function Columns({ patientId, layout, ...context }: Props) {
   const { t } = useTranslation();
-  const blocks = useExtensions(recordBlocks);
+  const registered = useExtensions(recordBlocks);
+  // The list never changes, so neither does the order of the hooks.
+  const blocks = registered.filter(({ useHasContent = always }) => useHasContent(patientId));
   const columns = layout.columns
     .map((column, index) => ({ column, index, shown: shownItems(column, blocks, context) }))
     .filter(({ shown }) => shown.length > 0);

@@ -1,0 +1,3 @@
+/* What other features may use of the lab requests. */
+
+export { getAnalysesList } from './lab-requests.ts';

@@ -1,0 +1,37 @@
+import { readMeta } from '#shared/prescriptions/prescription.ts';
+import { defineFeature } from '../core/feature.ts';
+import { onHook } from '../core/hooks.ts';
+import { previewSources } from '../files/files.ts';
+import { copyTask, updateCopies } from './copies.ts';
+import { appointmentNotePreview, patientAppOperations } from './operations.ts';
+
+/** Copies of documents in the patient app, and what patients write there. */
+export const patientApp = defineFeature({
+  operations: patientAppOperations,
+  hooks: [
+    onHook('prescription-changed', (db, { doctor, table, id }) => {
+      updateCopies({ db, doctor }, table, id);
+      if (table !== 'texts') return;
+      // A text attached to medicines goes to the patient with them.
+      const { attached_to_medication_id: listId } = readMeta(
+        db.value<string | null>`SELECT meta FROM texts WHERE id = ${id}`,
+      );
+      if (typeof listId === 'number') updateCopies({ db, doctor }, 'medications_list', listId);
+    }),
+    onHook('file-changed', (db, { doctor, fileId }) => {
+      const ids = db.all<{ id: number }>`SELECT id FROM files WHERE id = ${fileId} OR parent_id = ${fileId}`;
+      for (const { id } of ids) updateCopies({ db, doctor }, 'files', id);
+    }),
+    onHook('files-removing', (db, { doctor, files }) => {
+      for (const { id } of files) updateCopies({ db, doctor }, 'files', id);
+    }),
+  ],
+  outbox: [copyTask],
+  extensions: [previewSources.add({ 'appointment-note': appointmentNotePreview })],
+});
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    patientApp: 'patient_app_refused';
+  }
+}

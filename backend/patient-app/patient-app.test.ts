@@ -1,0 +1,105 @@
+import { expect, test, vi } from 'vitest';
+import { writeNote } from '#stand-ins/online/documents.ts';
+import { onlineStorage } from '#stand-ins/online/storage.ts';
+import { testStandIn } from '#stand-ins/testing.ts';
+import { testPractice } from '../app/testing.ts';
+import { retryOutbox } from '../db/outbox.ts';
+import { deleteFile, moveFile } from '../files/file-rows.ts';
+import { storeDocument } from '../files/files.ts';
+import { testAccount, testOnlineBackend } from '../online/testing.ts';
+import { writeCard } from '../patients/cards/card.ts';
+import { setPatientBackendId } from '../patients/patients.ts';
+import { jean } from '../patients/testing.ts';
+
+const png = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+/** A doctor with two patients, Anna and Jos, who both use the app. */
+async function practiceWithApp() {
+  const here = testPractice();
+  const { db, ask } = here;
+  const service = await testOnlineBackend(here);
+  const { backend } = service;
+  backend.accounts.push(testAccount({ id: 501 }), testAccount({ id: 502, firstName: 'Jos' }));
+  const add = (surname: string, account: number) => {
+    const id = writeCard(db, null, { ...jean, surname, matricule: String(account) });
+    setPatientBackendId(here, id, account);
+    return id;
+  };
+  const [anna, jos] = [add('Muster', 501), add('Thill', 502)];
+  const prescribe = (text: string) =>
+    ask('add-text', { patientId: anna, text, created_at: '2026-03-04 09:00:00' });
+  const sent = () =>
+    backend.documents.map(({ accountId, content }) => [accountId, JSON.parse(String(content)).text]);
+  const markOf = (id: number) => db.value`SELECT backend_prescription_id FROM texts WHERE id = ${id}`;
+  return { ...here, ...service, anna, jos, prescribe, sent, markOf };
+}
+
+test('a prescription is sealed for its patient, follows an edit, and goes with a deletion', async () => {
+  const { ask, prescribe, sent, markOf, backend } = await practiceWithApp();
+  const { id } = await prescribe('Repos');
+  await vi.waitFor(() => expect(markOf(id)).toBe(backend.documents[0]!.id));
+  expect(sent()).toEqual([[501, 'Repos']]);
+
+  await ask('update-text', { id, text: 'Repos, 5 jours', created_at: '2026-03-04 09:00:00' });
+  await vi.waitFor(() => expect(sent()).toEqual([[501, 'Repos, 5 jours']]));
+  await ask('delete-text', { id });
+  await vi.waitFor(() => expect(sent()).toEqual([]));
+});
+
+test('a lost answer leaves no second copy, and an edit meanwhile wins', async () => {
+  const { ask, prescribe, sent, markOf, standIn, ...here } = await practiceWithApp();
+  await prescribe('Premier');
+  await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  // The key is known now, so this cuts the registration after it was accepted.
+  standIn.next('cut');
+  const { id } = await prescribe('Perdu');
+  await vi.waitFor(() => expect(sent()).toHaveLength(2));
+  await vi.waitFor(() => expect(here.db.value`SELECT count(*) FROM outbox WHERE attempts > 0`).toBe(1));
+  await ask('update-text', { id, text: 'Retrouvé', created_at: '2026-03-04 09:00:00' });
+  retryOutbox(here);
+  await vi.waitFor(() => expect(markOf(id)).toBeTruthy());
+  await vi.waitFor(() =>
+    expect(sent()).toEqual([
+      [501, 'Premier'],
+      [501, 'Retrouvé'],
+    ]),
+  );
+});
+
+test('a misfiled scan leaves the wrong person’s app, even if the service was away', async () => {
+  const { anna, jos, backend, standIn, ...here } = await practiceWithApp();
+  const holders = () => backend.documents.map(({ accountId, content }) => [accountId, String(content)]);
+  const parts = [{ name: 'scan.png', bytes: png }] as const;
+  const id = await storeDocument(here, { source: 'scan', parts, patient: anna });
+  await vi.waitFor(() => expect(holders()).toEqual([[501, String(png)]]));
+
+  standIn.next('refuse');
+  moveFile(here, id, jos);
+  await vi.waitFor(() => expect(here.db.value`SELECT count(*) FROM outbox WHERE attempts > 0`).toBe(1));
+  expect(holders()).toEqual([[501, String(png)]]);
+  retryOutbox(here);
+  await vi.waitFor(() => expect(holders()).toEqual([[502, String(png)]]));
+  deleteFile(here, id);
+  await vi.waitFor(() => expect(holders()).toEqual([]));
+});
+
+test('what a patient wrote is opened for the doctor, with its picture', async () => {
+  const { ask, anna, jos, backend } = await practiceWithApp();
+  await testStandIn('VUZO_ONLINE_STORAGE', onlineStorage);
+  writeNote(backend, backend.accounts[0]!, backend.doctors[0]!, 'J’ai mal au dos.', [png]);
+  const notes = await ask('get-consultation-notes', { patientId: anna });
+  expect(notes).toMatchObject({ text: 'J’ai mal au dos.', files: [{ type: 'png', isImage: true }] });
+  expect(await ask('get-consultation-notes', { patientId: jos })).toMatchObject({ text: null, files: [] });
+
+  const [file] = notes.files;
+  await ask('save-consultation-note-file', {
+    ...{ patientId: anna, noteId: Number(file!.noteUuid), fileId: Number(file!.uuid) },
+  });
+  const [stored] = await ask('get-patient-files', { patientId: anna });
+  expect(stored).toMatchObject({ source: 'from-patient', type: 'png' });
+  // It came from the patient, so it doesn't go back.
+  expect(backend.documents).toEqual([]);
+});

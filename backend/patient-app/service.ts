@@ -1,0 +1,103 @@
+import { asObject } from '#shared/json.ts';
+import type { DoctorData } from '../core/database.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { askWorker } from '../core/worker.ts';
+import { sendBackendRequest } from '../online/online.ts';
+import type { Plaintext, tasks } from './seal.worker.ts';
+
+const sealer = askWorker<typeof tasks>('patient-app-seal');
+
+/** The service keeps prescriptions apart from other documents. */
+export type Shelf = 'files' | 'prescriptions';
+
+export interface Content {
+  /** The fields that the service reads, and those that only the patient can. */
+  open: Record<string, unknown>;
+  sealed: Record<string, Plaintext>;
+}
+
+const KEY_TIMEOUT_MS = 10_000;
+const UPLOAD_TIMEOUT_MS = 60_000;
+const keys = new Map<string, string>();
+
+/** The key for which a patient's documents are sealed, or null if the account has none. It is cached until refreshed. */
+async function patientPublicKey(
+  here: DoctorData,
+  account: number,
+  isRefresh = false,
+): Promise<string | null> {
+  const entry = `${here.doctor}:${account}`;
+  if (isRefresh) keys.delete(entry);
+  const known = keys.get(entry);
+  if (known) return known;
+  const answer = await sendBackendRequest(here, {
+    path: `/calendar/doctor-patients/${account}/key`,
+    timeoutMs: KEY_TIMEOUT_MS,
+  });
+  const { public_key: key } = asObject(answer);
+  if (typeof key !== 'string' || !key) return null;
+  keys.set(entry, key);
+  return key;
+}
+
+/**
+ * Registers a copy for a patient's account and returns its id. With the same `requestKey`, the service makes no second
+ * one. Returns null if the account can't get documents, and refuses if it may work later.
+ */
+export async function registerCopy(
+  here: DoctorData,
+  shelf: Shelf,
+  account: number,
+  requestKey: string,
+  { open, sealed }: Content,
+): Promise<number | null> {
+  const send = async (publicKey: string) => {
+    const body = await sealer.sealedBody({ ...open, request_key: requestKey }, sealed, publicKey);
+    const answer = await sendBackendRequest(here, {
+      method: 'POST',
+      path: `/calendar/doctor-patients/${account}/${shelf}`,
+      headers: { 'Content-Type': 'application/json' },
+      body,
+      timeoutMs: UPLOAD_TIMEOUT_MS,
+    });
+    const { id, file_id } = asObject(answer);
+    const copyId = Number(id ?? file_id);
+    return Number.isFinite(copyId) && copyId > 0 ? copyId : refuse('patient_app_refused');
+  };
+  const key = await patientPublicKey(here, account).catch(nullIfFinal);
+  if (!key) return null;
+  try {
+    return await send(key);
+  } catch (error) {
+    if (!isFinal(error)) throw error;
+    // The patient may have a new telephone, and with it a new key.
+    const newKey = await patientPublicKey(here, account, true).catch(nullIfFinal);
+    return newKey && newKey !== key ? send(newKey).catch(nullIfFinal) : null;
+  }
+}
+
+/** Takes a copy back. Refuses if it may work later; a copy that the service doesn't have any more is gone. */
+export async function withdrawCopy(
+  here: DoctorData,
+  shelf: Shelf,
+  account: number,
+  copyId: number,
+): Promise<void> {
+  const id = shelf === 'files' ? { file_id: copyId } : { prescription_id: copyId };
+  const answer = await sendBackendRequest(here, {
+    method: 'DELETE',
+    path: `/calendar/doctor-patients/${account}/${shelf}`,
+    json: id,
+    timeoutMs: KEY_TIMEOUT_MS,
+    isRepeatable: true,
+  }).catch((error) => (isFinal(error) ? { success: true } : Promise.reject(error)));
+  if (!asObject(answer).success) refuse('patient_app_refused');
+}
+
+/** Whether the service has refused for good. A missing answer, a fault of the service or too many requests pass. */
+function isFinal(error: unknown): boolean {
+  if (!(error instanceof Refusal)) return false;
+  const status = Number(error.detail.status ?? 500);
+  return error.code === 'patient_app_refused' || (status < 500 && status !== 408 && status !== 429);
+}
+const nullIfFinal = (error: unknown) => (isFinal(error) ? null : Promise.reject(error));
