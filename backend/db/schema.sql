@@ -1647,6 +1647,17 @@ CREATE TABLE pai_forms (
 );
 CREATE INDEX idx_pai_forms_patient_id ON pai_forms (patient_id);
 
+CREATE TABLE patient_app_copies (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  kind TEXT NOT NULL,
+  local_id INTEGER NOT NULL,
+  account INTEGER NOT NULL,
+  version TEXT NOT NULL,
+  request_key TEXT NOT NULL,
+  copy_id INTEGER
+);
+CREATE INDEX idx_patient_app_copies_local ON patient_app_copies (kind, local_id);
+
 CREATE TABLE patient_contacts (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   name TEXT NOT NULL,
