@@ -7,6 +7,8 @@ import { useRequiredFields } from './required-fields.ts';
 interface Props {
   /** The submit button's label: a verb. */
   submit: string;
+  /** Red, for what can't be undone. */
+  isFinal?: boolean;
   onSubmit(): void;
   /** False disables the submit button. For an empty field use `required`, which says what is missing. */
   isComplete?: boolean;
@@ -26,6 +28,7 @@ interface Props {
  */
 export function Form({
   submit,
+  isFinal,
   onSubmit,
   isComplete = true,
   isBusy = false,
@@ -69,7 +72,13 @@ export function Form({
           {t('ui.cancel', 'Annuler')}
         </Button>
       )}
-      <Button type="submit" form={id} disabled={!isComplete} loading={isBusy}>
+      <Button
+        type="submit"
+        form={id}
+        color={isFinal ? 'red' : undefined}
+        disabled={!isComplete}
+        loading={isBusy}
+      >
         {submit}
       </Button>
     </Group>

@@ -79,7 +79,11 @@ export const theme = createTheme({
   // Components that the first page doesn't show have plain objects: `extend` would put them into the entry script.
   components: {
     ActionIcon: ActionIcon.extend({ defaultProps: { variant: 'subtle', color: 'gray' } }),
-    Alert: Alert.extend({ defaultProps: { variant: 'light' } }),
+    Alert: Alert.extend({
+      defaultProps: { variant: 'light' },
+      // It would clip the focus rings of buttons.
+      styles: { message: { overflow: 'visible' } },
+    }),
     Badge: { defaultProps: { variant: 'light', radius: 'sm', tt: 'none', fw: 500 } },
     Button: Button.extend({ defaultProps: { size: 'sm' } }),
     Card: { defaultProps: { withBorder: true, padding: 'lg' } },
@@ -119,10 +123,17 @@ export const theme = createTheme({
 
 const meanings = ['red', 'orange', 'yellow', 'green', 'blue', 'petrol', 'gray'];
 
+/** The usual shades are too pale under white text. */
+const redButtons = {
+  '--mantine-color-red-filled': 'var(--mantine-color-red-9)',
+  '--mantine-color-red-filled-hover': 'color-mix(in srgb, var(--mantine-color-red-9) 85%, black)',
+};
+
 /** The light and dark colours of the page, surfaces, lines and accent, and the tints for statuses. */
 export const cssVariables: CSSVariablesResolver = () => ({
   variables: {},
   light: {
+    ...redButtons,
     '--ground': 'var(--mantine-color-gray-1)',
     '--surface': 'var(--mantine-color-white)',
     '--line': 'var(--mantine-color-gray-3)',
@@ -136,6 +147,7 @@ export const cssVariables: CSSVariablesResolver = () => ({
     '--mantine-color-yellow-light-color': 'color-mix(in srgb, var(--mantine-color-yellow-9) 60%, black)',
   },
   dark: {
+    ...redButtons,
     '--ground': 'var(--mantine-color-dark-8)',
     '--surface': 'var(--mantine-color-dark-7)',
     '--line': 'var(--mantine-color-dark-5)',

@@ -6,6 +6,7 @@ import type { depositedDocuments } from './documents.ts';
 import { type Element, Fault, parse, text } from './dom.ts';
 
 type Cns = ReturnType<typeof directPayments> & ReturnType<typeof depositedDocuments>;
+const RELAY_TARGET = 'VUZO_STAND_IN_ECONNECTOR';
 const ACTIVATION_CODE = '123456';
 
 /**
@@ -70,7 +71,7 @@ export async function startEconnectorStandIns(cns: Cns, { activated = true } = {
     activated ||= JSON.parse(String(request.body)).code === ACTIVATION_CODE;
     return { status: activated ? 200 : 400 };
   });
-  const published = { program: relayProgram(deployed.address), isTampered: false };
+  const published = { program: relayProgram, isTampered: false };
   const downloads = await startStandIn(({ url }) => downloadOf(url.pathname, published));
   const login = await startStandIn(signIn.handler);
   return {
@@ -83,6 +84,7 @@ export async function startEconnectorStandIns(cns: Cns, { activated = true } = {
       VUZO_ECONNECTOR: local.address,
       VUZO_ECONNECTOR_DOWNLOADS: downloads.address,
       VUZO_ECONNECTOR_SIGN_IN: login.address,
+      [RELAY_TARGET]: deployed.address,
     },
     close: () => Promise.all([local, deployed, downloads, login].map((standIn) => standIn.close())),
   };
@@ -141,12 +143,15 @@ function downloadOf(
   };
 }
 
-/** A script, so it doesn't run on Windows. It ends with the process that started it. */
-const relayProgram = (target: string) => `#!${process.execPath}
+/**
+ * A script, so it doesn't run on Windows. It ends with the process that started it. An installed one outlives the
+ * stand-ins, which have another address at the next start of the demo.
+ */
+const relayProgram = `#!${process.execPath}
 const net = require('node:net');
 const port = process.argv[process.argv.indexOf('--port') + 1];
 net.createServer((client) => {
-  const upstream = net.connect(${new URL(target).port}, '127.0.0.1');
+  const upstream = net.connect(new URL(process.env.${RELAY_TARGET}).port, '127.0.0.1');
   client.on('error', () => upstream.destroy());
   upstream.on('error', () => client.destroy());
   client.pipe(upstream).pipe(client);

@@ -29,6 +29,15 @@ test.each<[Partial<FailureMarks>, string, boolean]>([
   });
 });
 
+test.each([
+  ['{"errorCode":"E1","detail":"Trop long","message":"Bad Request"}', 'HTTP 400: E1: Trop long'],
+  ['{"data":{"message":" Connecteur occupé "},"message":"Bad Request"}', 'HTTP 400: Connecteur occupé'],
+  ['{"errorCode":7,"status":400}', 'HTTP 400: 7'],
+])('the eConnector’s %s is told as "%s"', async (body, detail) => {
+  const error = new ExchangeError('', { stage: 'cns', httpStatus: 400, body });
+  expect((await classifyCnsFailure(error)).detail).toBe(detail);
+});
+
 test('an answer that lacks what it must say is not read as success', () => {
   expect(() => readPayment({ montantPaye: '1.00', anomalies: '' })).toThrow();
   expect(() => readSimulation({ utaretour: { matricule: '1' } })).toThrow();

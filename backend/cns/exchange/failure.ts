@@ -66,7 +66,7 @@ export async function classifyCnsFailure(error: unknown): Promise<CnsFailure> {
   const marks: FailureMarks = error instanceof ExchangeError ? error.marks : { stage: null };
   const { stage, httpStatus, body = '', code = '' } = marks;
   const { fault, text } = await readErrorBody(body);
-  const message = [fault, text].filter(Boolean).join(' ') || (error instanceof Error ? error.message : '');
+  const message = [fault, text].filter(Boolean).join(': ') || (error instanceof Error ? error.message : '');
   const hasAnswer = Boolean(httpStatus || body);
   const isNotSent = marks.neverConnected ?? (unreachableCode.test(code) || tlsRefusalCode.test(code));
   const isRefused = fault ? Object.hasOwn(faultKinds, fault) : httpStatus === 401 || httpStatus === 403;

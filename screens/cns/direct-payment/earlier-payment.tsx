@@ -60,7 +60,7 @@ export function EarlierPayment({
           title={t('invoicePIDStep2.paidAlready', 'La CNS a déjà payé une facture de ce patient')}
         >
           <InvoiceLine invoiceId={earlier.invoiceId} />
-          <Group gap="sm" className={classes.buttons} mt="sm">
+          <Group gap="sm" mt="sm">
             <Button variant="default" onClick={() => go(state, earlier.requestKey)}>
               {t('invoicePIDStep2.showPaid', 'C’est celle-ci : l’imprimer')}
             </Button>

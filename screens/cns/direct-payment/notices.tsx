@@ -9,7 +9,6 @@ import { WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { text, type Text as Words } from '../../data/text.ts';
 import { EHealthIdForm } from '../../doctors/health-id-form.tsx';
-import classes from './direct-payment.module.css';
 
 /** What happened, and what to do about it. */
 const failureTexts: Record<CnsFailureKind, Words> = {
@@ -62,9 +61,7 @@ export function NotPaid({ reason, children }: { reason: CnsFailure | Error | nul
       <Stack gap="sm">
         {reason && <Text>{words ? t(words.key, words.french, { code }) : errorText(reason)}</Text>}
         <FailureDetail failure={failure} />
-        <Group gap="sm" className={classes.buttons}>
-          {children}
-        </Group>
+        <Group gap="sm">{children}</Group>
       </Stack>
     </Alert>
   );

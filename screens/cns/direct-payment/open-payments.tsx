@@ -7,7 +7,6 @@ import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
-import classes from './direct-payment.module.css';
 
 export type OpenPaymentRow = AnswerOf<'get-open-direct-payments'>[number];
 
@@ -78,7 +77,7 @@ function OpenPayment({ requestKey, isAccepted, patient, sentAt, cnsAmount, simul
             <Code>{simulationId}</Code>
           </Text>
         )}
-        <Group gap="sm" className={classes.buttons}>
+        <Group gap="sm">
           <Button
             variant="default"
             disabled={settle.isPending}

@@ -74,6 +74,7 @@ function RevokeCertificateModal({ kind, row, onClose }: CertificateDialogProps) 
             ? t('commonButtons.revokeAndReplace', 'Annuler et remplacer')
             : t('commonButtons.revoke', 'Annuler le certificat')
         }
+        isFinal
         isComplete={!isReplaced || !!replacement}
         isBusy={isBusy}
         onSubmit={submit}

@@ -114,6 +114,7 @@ function Version({ info, install }: { info: Info; install(): void }) {
     <Form
       submit={t('ui.save', 'Enregistrer')}
       isBusy={save.isPending}
+      isComplete={custom !== info.customVersion}
       onSubmit={() => save.mutate({ version })}
       beside={
         isPending &&
