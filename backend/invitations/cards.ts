@@ -38,14 +38,17 @@ export function setPhoneClean(db: Database, id: number, phoneClean: string | nul
   if (!changes) refuse('patient_missing');
 }
 
-/** Replaces the first number of a card. An empty text removes it. */
+const numbersIn = (field: string | null): string[] =>
+  (field ?? '').split(/[,;/]/).flatMap((number) => number.trim() || []);
+
+/** Replaces the first number of a card, or all of them if several are given. An empty text removes the first. */
 export function setPatientMainPhone(call: Call, id: number, typed: string) {
   const card = getPatient(call, id) ?? refuse('patient_missing');
-  const numbers = (card.phone ?? '').split(/[,;/]/).flatMap((number) => number.trim() || []);
+  const [numbers, given] = [numbersIn(card.phone), numbersIn(typed)];
   const [digits, known] = [typed, numbers[0] ?? ''].map((number) => number.replace(/\D/g, ''));
   if (!digits) numbers.shift();
-  else if (digits !== known) numbers[0] = typed.trim();
-  const phone = numbers.join(', ');
+  else if (given.length === 1 && digits !== known) numbers[0] = given[0]!;
+  const phone = (given.length > 1 ? given : numbers).join(', ');
   updatePatient(call, id, { phone }, { userId: call.user?.userId });
   return { success: true, phone, phoneClean: normalizePhoneList(phone) ?? '' };
 }

@@ -130,7 +130,9 @@ test('a corrected number takes the first place on the card', async () => {
   const correct = async (phone: string) => (await here.ask('set-patient-phone', { id, phone })).phone;
   expect(await correct('621-123-456')).toBe('621 123 456, 26 12 34');
   expect(await correct(' +33 612345678 ')).toBe('+33 612345678, 26 12 34');
-  expect(await correct('')).toBe('26 12 34');
+  // The page shows the whole field, which then comes back with one number changed.
+  expect(await correct('+33 612345678, 26 12 35')).toBe('+33 612345678, 26 12 35');
+  expect(await correct('')).toBe('26 12 35');
   expect(await here.ask('set-patient-email', { id, email: ' a@b.lu ' })).toMatchObject({ email: 'a@b.lu' });
 
   here.db.run`UPDATE patients SET phone_clean = NULL`;

@@ -8,6 +8,7 @@ import {
 } from '#shared/invitations/composer.ts';
 import { type InvitePatient, mergeInvitePeople, patientsOf } from '#shared/invitations/people.ts';
 import { isSmsConfigured, smsProviderOf } from '#shared/invitations/sms-provider.ts';
+import { Refusal } from '../../data/bridge.ts';
 import { type AnswerOf, makeRequest } from '../../data/operations.ts';
 
 type Sender = AnswerOf<'get-invite-sender'>;
@@ -96,6 +97,7 @@ export async function loadInvitations(scope: InviteScope, previous?: InviteData)
 async function readSenders({ isPractice, doctor }: InviteScope) {
   if (!isPractice) return { senders: [await makeRequest('get-invite-sender', {}, doctor)], failed: [] };
   const { answers, failed } = await makeRequest('get-practice-invite-senders', {}, doctor);
+  if (!answers.length) throw new Refusal(failed[0]?.code ?? 'no_doctor');
   const senders = answers.map(({ answer }) => answer).sort((one, other) => (one.code < other.code ? -1 : 1));
   return { senders, failed: failed.map((each) => each.doctor as string) };
 }
