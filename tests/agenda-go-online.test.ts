@@ -73,7 +73,7 @@ test('a practice moves its agenda online: each doctor activates and signs, then 
         for (let slot = 0; slot < 250; slot++)
           addAppointment(db, {
             ...{ id: 1000 * person + slot, person, patient: 100 + index, length: 15 },
-            ...{ day: weekDay(slot % 5), minute: 480 + 10 * Math.floor(slot / 5) },
+            ...{ day: weekDay(slot % 7), minute: 480 + 10 * Math.floor(slot / 7) },
           });
       });
     }

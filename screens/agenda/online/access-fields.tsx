@@ -16,11 +16,13 @@ export function AccessFields({
   access,
   onChange,
   doctor = use(WindowDoctor),
+  autoFocus,
 }: {
   access: Access;
   onChange(access: Access): void;
   /** The default is the window's doctor. */
   doctor?: string;
+  autoFocus?: boolean;
 }) {
   const { t } = useTranslation();
   const { doctors } = useInstallation();
@@ -32,6 +34,7 @@ export function AccessFields({
           label={t('doctorRegistrationForm.id', 'ID')}
           required
           inputMode="numeric"
+          autoFocus={autoFocus}
           autoComplete="off"
           value={access.doctorId}
           onChange={(event) => onChange({ ...access, doctorId: event.currentTarget.value })}

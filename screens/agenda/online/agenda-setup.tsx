@@ -95,7 +95,9 @@ function AgendaModeChoice({ onChooseOnline }: { onChooseOnline(): void }) {
             <Table.Tr key={id}>
               <Table.Th fw={400}>{t(label.key, label.french)}</Table.Th>
               <Table.Td c={isOnlineOnly ? 'dimmed' : undefined}>{t(offline.key, offline.french)}</Table.Td>
-              <Table.Td c={isOnlineOnly ? 'green' : undefined}>{t(online.key, online.french)}</Table.Td>
+              <Table.Td c={isOnlineOnly ? 'var(--mantine-color-green-light-color)' : undefined}>
+                {t(online.key, online.french)}
+              </Table.Td>
             </Table.Tr>
           ))}
           <Table.Tr style={{ verticalAlign: 'top' }}>

@@ -82,7 +82,7 @@ export function DoctorRegistrationForm({
           )
         }
       >
-        <AccessFields access={access} onChange={setAccess} />
+        <AccessFields access={access} onChange={setAccess} autoFocus />
       </Form>
     </Stack>
   );
