@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
-import { writeJson } from '#backend/core/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import { onlineBackend } from '#stand-ins/online/backend.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
@@ -46,9 +45,8 @@ test('a workstation postpones the user agreement, the server signs it, and the a
   await other.waitForSelector('[data-document-preview] canvas');
 
   // The online agenda's documents replace the server's agenda until they are signed.
-  writeJson(join(server.data, 'doctors', served.code, 'id'), { id: 7 });
   const db = new Database(join(server.data, 'multi-corvan-tide', served.code, 'db.db'));
-  db.run`INSERT INTO settings (key, value) VALUES ('agendaActivatedAt', '2026-01-01')`;
+  db.run`INSERT INTO settings (key, value) VALUES ('doctorArveloExternalId', '7'), ('agendaActivatedAt', '2026-01-01')`;
   db.close();
   await page.locator('nav a[href="/calendar"]').click();
   await page.waitForSelector('main ::-p-text(documents à signer)');
