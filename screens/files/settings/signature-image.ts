@@ -2,8 +2,8 @@ import type { PercentCrop } from 'react-image-crop';
 
 /** Enough for the widest stamp at 200 dots per inch. The picture is part of every signed document. */
 const MAX_SIDE = 1000;
-/** Scanned paper is never quite white. */
-const NEAR_WHITE = 225;
+/** Scanned or photographed paper is never quite white. */
+const NEAR_WHITE = 200;
 
 export async function loadImage(url: string): Promise<HTMLImageElement> {
   const image = new Image();

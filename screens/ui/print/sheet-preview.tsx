@@ -21,6 +21,8 @@ export function SheetPreview({ html }: { html: string | undefined }) {
           <iframe
             title={t('printers.preview', 'Aperçu')}
             sandbox="allow-same-origin"
+            // The measured height is rounded: half a pixel too little would show scroll bars on the sheet.
+            scrolling="no"
             srcDoc={html}
             tabIndex={-1}
             style={{ width: SHEET.width, height, transform: `scale(${scale})` }}
