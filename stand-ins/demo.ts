@@ -12,7 +12,9 @@ import { type Handler, startStandIn } from './harness.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
 import { mapService } from './map.ts';
 import { Backend, onlineBackend, type RegisteredDoctor } from './online/backend.ts';
+import { bringBookingRequests } from './online/demo-request.ts';
 import { Relay } from './online/relay.ts';
+import { onlineStorage } from './online/waiting.ts';
 import { remoteBackup } from './remote-backup.ts';
 import { monographs, prescriptionCheck } from './vidal.ts';
 
@@ -53,6 +55,7 @@ const standIns: Record<string, Handler> = {
   VUZO_MAKER_SITE: makerSite(),
   VUZO_ONLINE_BACKEND: onlineBackend(backend),
   VUZO_ONLINE_RELAY: new Relay(backend).handler,
+  VUZO_ONLINE_STORAGE: onlineStorage,
   VUZO_ERROR_SERVICE: errorService,
 };
 
@@ -62,6 +65,7 @@ const standIns: Record<string, Handler> = {
  */
 export async function startDemoStandIns(agendaFile: string): Promise<Record<string, string>> {
   keepAgenda(agendaFile);
+  bringBookingRequests(backend);
   const settings: Record<string, string> = {};
   for (const [setting, handler] of Object.entries(standIns)) {
     if (!process.env[setting]) settings[setting] = (await startStandIn(handler)).address;

@@ -2,6 +2,7 @@ import { Loader, Text, Tooltip, UnstyledButton } from '@mantine/core';
 import { IconDownload, IconFile } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { extensionOfName, fileNameFor, safePatientFileExtension } from '#shared/files/file-types.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { DocumentPreview } from '../../files/preview/document-preview.tsx';
 import { FilePreviewFrame, PreviewButton } from '../../files/preview/preview-frame.tsx';
@@ -80,7 +81,7 @@ export function AttachmentTile({ attachment, doctor }: Props) {
           }
           onClose={() => setOpen(false)}
         >
-          <DocumentPreview bytes={url} name={name} type={type} />
+          <DocumentPreview bytes={url} name={name} type={extensionOfName(name)} />
         </FilePreviewFrame>
       )}
     </>
@@ -90,6 +91,7 @@ export function AttachmentTile({ attachment, doctor }: Props) {
 function saveCopy(url: string, name: string): void {
   const link = document.createElement('a');
   link.href = url;
-  link.download = name;
+  // A patient's file must not start a program here.
+  link.download = fileNameFor(name, safePatientFileExtension(extensionOfName(name)));
   link.click();
 }
