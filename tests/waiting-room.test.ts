@@ -73,6 +73,7 @@ test('a patient’s request shows on every computer without a reload, with its p
 
 test('when the online agenda is away, the last requests stay and the doctor is named', async () => {
   const page = await server.openPage('/calendar');
+  backend.agenda.appointments.length = 0;
   request(0, 11);
   await waiting(page, 1);
   await page.locator('[data-waiting-count]').click();
