@@ -14,7 +14,7 @@ import { mapService } from './map.ts';
 import { Backend, onlineBackend, type RegisteredDoctor } from './online/backend.ts';
 import { bringBookingRequests } from './online/demo-request.ts';
 import { Relay } from './online/relay.ts';
-import { onlineStorage } from './online/waiting.ts';
+import { onlineStorage } from './online/storage.ts';
 import { remoteBackup } from './remote-backup.ts';
 import { monographs, prescriptionCheck } from './vidal.ts';
 
