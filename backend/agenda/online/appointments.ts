@@ -1,16 +1,39 @@
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { asObject } from '#shared/json.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { Parsed, range } from '../inputs.ts';
+import { onChange } from '../../core/events.ts';
+import type * as inputs from '../inputs.ts';
+import type { Parsed } from '../inputs.ts';
 import { dbToIso } from '../offline/rows.ts';
 import { readList } from './fields.ts';
 import { readAppointment } from './read-appointment.ts';
 import { askOnlineAgenda, hasStatus, unreadable } from './request.ts';
 
+/** The lists that are being read. A page asks for the marks of new patients together with the days themselves. */
+const underway = new Map<string, Promise<Appointment[]>>();
+// The service may have answered before the change.
+onChange(({ kind }) => {
+  if (['appointments', 'agendaPatients', 'agendaSetup'].includes(kind)) underway.clear();
+});
+
 /** Lists a person's appointments and notes that overlap the range, in every status, ordered by start. */
 export async function listOnlineAppointments(
   here: DoctorData,
-  { person, from, to }: Parsed<typeof range>,
+  range: Parsed<typeof inputs.range>,
+): Promise<Appointment[]> {
+  const key = [here.doctor, range.person, range.from, range.to].join();
+  const list = underway.get(key) ?? readRange(here, range);
+  underway.set(key, list);
+  try {
+    return await list;
+  } finally {
+    if (underway.get(key) === list) underway.delete(key);
+  }
+}
+
+async function readRange(
+  here: DoctorData,
+  { person, from, to }: Parsed<typeof inputs.range>,
 ): Promise<Appointment[]> {
   const query = { from: dbToIso(from), to: dbToIso(to) };
   const found = readList(

@@ -46,7 +46,13 @@ async function bookEntry(
   const json = {
     ...(isNote
       ? { appointmentType: 'note', appointmentStatus: 'busy', noteText, noteTypeId }
-      : { ...others, appointmentStatus: appointmentStatus ?? 'approved', reasonId, doctorNote }),
+      : {
+          ...others,
+          patientSource: entry.patientSource ?? (entry.patientId ? 'patients' : 'patients_temp'),
+          appointmentStatus: appointmentStatus ?? 'approved',
+          reasonId,
+          doctorNote,
+        }),
     personId: person,
     ...(persons.length > 1 && { personIds: persons }),
     ...{ startDatetime: from, endDatetime: to, requestKey },

@@ -22,7 +22,7 @@ async function onlinePractice() {
 }
 
 test('a patient is entered, found, booked once, moved in time and shown with his names', async () => {
-  const { ask, db, book, day, reason, person } = await onlinePractice();
+  const { ask, db, book, day, reason, person, standIn } = await onlinePractice();
   const patientTempId = (await ask('add-temp-patient', elise)) as number;
   const cardId = db.value<number>`SELECT id FROM patients WHERE remote_temp_id = ${patientTempId}`;
   expect(await ask('search-agenda-patients', { query: 'mull' })).toMatchObject([
@@ -36,6 +36,11 @@ test('a patient is entered, found, booked once, moved in time and shown with his
     repeated: true,
   });
   await ask('update-appointment', { id, start_at: at('10:00') });
+  const asked = standIn.requests.length;
+  const range = { person: person.id, from: at('00:00'), to: at('23:59') };
+  const [, marks] = await Promise.all([day(), ask('agenda-first-visits', range)]);
+  expect(marks).toEqual([{ id, isNewPatient: true, isNewToDoctor: true }]);
+  expect(standIn.requests).toHaveLength(asked + 1);
   expect(await day()).toMatchObject([
     {
       ...{ id, startAt: at('10:00'), endAt: at('10:30'), appointmentStatus: 'approved', queueNumber: 1 },
