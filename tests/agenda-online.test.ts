@@ -32,14 +32,13 @@ test('while the online agenda is away, its day stays on screen, and a visit goes
     ...{ start_at: new Date(start).toISOString(), end_at: new Date(start + 1_800_000).toISOString() },
   });
   const first = await application.openPage('/calendar');
-  const begin = (page: Page) =>
-    page.locator(`[data-queue-entry="${visit.id}"] button::-p-text(Commencer)`).click();
+  const begin = `[data-queue-entry="${visit.id}"] button::-p-text(Commencer)`;
   await first.waitForSelector(`[data-queue-entry="${visit.id}"]`);
 
   backend.isDown = true;
   await first.reload();
   await see(first, 'Muller Élise');
-  await begin(first);
+  await first.locator(begin).click();
   await see(first, 'L’agenda en ligne est injoignable');
   expect(visit.appointment_status).toBe('approved');
 
@@ -47,7 +46,7 @@ test('while the online agenda is away, its day stays on screen, and a visit goes
   await expect
     .poll(
       async () => {
-        await begin(first).catch(() => {});
+        await (await first.$(begin))?.click();
         return visit.appointment_status;
       },
       { timeout: 30_000, interval: 2_000 },

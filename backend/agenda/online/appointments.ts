@@ -9,26 +9,27 @@ import { readList } from './fields.ts';
 import { readAppointment } from './read-appointment.ts';
 import { askOnlineAgenda, hasStatus, unreadable } from './request.ts';
 
-/** The lists that are being read. A page asks for the marks of new patients together with the days themselves. */
-const underway = new Map<string, Promise<Appointment[]>>();
+/** The lists that were just read. A page asks for the marks of new patients right after the days themselves. */
+const recent = new Map<string, { at: number; list: Promise<Appointment[]> }>();
+const RECENT_MS = 2_000;
 // The service may have answered before the change.
 onChange(({ kind }) => {
-  if (['appointments', 'agendaPatients', 'agendaSetup'].includes(kind)) underway.clear();
+  if (['appointments', 'agendaPatients', 'agendaSetup'].includes(kind)) recent.clear();
 });
 
 /** Lists a person's appointments and notes that overlap the range, in every status, ordered by start. */
-export async function listOnlineAppointments(
+export function listOnlineAppointments(
   here: DoctorData,
   range: Parsed<typeof inputs.range>,
 ): Promise<Appointment[]> {
-  const key = [here.doctor, range.person, range.from, range.to].join();
-  const list = underway.get(key) ?? readRange(here, range);
-  underway.set(key, list);
-  try {
-    return await list;
-  } finally {
-    if (underway.get(key) === list) underway.delete(key);
-  }
+  for (const [key, { at }] of recent) if (Date.now() - at > RECENT_MS) recent.delete(key);
+  const key = [here.db.file, range.person, range.from, range.to].join();
+  const known = recent.get(key);
+  if (known) return known.list;
+  const list = readRange(here, range);
+  recent.set(key, { at: Date.now(), list });
+  list.catch(() => recent.delete(key));
+  return list;
 }
 
 async function readRange(

@@ -38,8 +38,8 @@ test('a patient is entered, found, booked once, moved in time and shown with his
   await ask('update-appointment', { id, start_at: at('10:00') });
   const asked = standIn.requests.length;
   const range = { person: person.id, from: at('00:00'), to: at('23:59') };
-  const [, marks] = await Promise.all([day(), ask('agenda-first-visits', range)]);
-  expect(marks).toEqual([{ id, isNewPatient: true, isNewToDoctor: true }]);
+  await day();
+  expect(await ask('agenda-first-visits', range)).toEqual([{ id, isNewPatient: true, isNewToDoctor: true }]);
   expect(standIn.requests).toHaveLength(asked + 1);
   expect(await day()).toMatchObject([
     {
