@@ -1,4 +1,4 @@
-import { ActionIcon, Text } from '@mantine/core';
+import { Text } from '@mantine/core';
 import {
   type Icon,
   IconArrowRight,
@@ -16,16 +16,22 @@ import { PatientName } from '../../patients/patient-name.tsx';
 import { PatientPicker } from '../../patients/patient-picker.tsx';
 import { NamedIcon } from '../../ui/named-icon.tsx';
 import { LabStatus } from '../lab-results/lab-status.tsx';
-import { useFileLabels } from '../labels.ts';
+import type { useFileLabels } from '../labels.ts';
 import { type DocumentView, displayTitle } from '../stored/stored-document.ts';
 import { ViewBadges } from '../stored/view-badges.tsx';
 import classes from './incoming.module.css';
 import { documentOf, identityFileOf, type Notice, patientNameOf } from './notice.ts';
 import type { Filing } from './use-filing.ts';
 
-export function DocumentCell({ notice, onOpen }: { notice: Notice; onOpen(view: DocumentView): void }) {
+interface DocumentProps {
+  notice: Notice;
+  labels: ReturnType<typeof useFileLabels>['labelsById'];
+  onOpen(view: DocumentView): void;
+}
+
+export function DocumentCell({ notice, labels, onOpen }: DocumentProps) {
   const { t } = useTranslation();
-  const label = useFileLabels().labelsById.get(notice.content_type ?? 0);
+  const label = labels.get(notice.content_type ?? 0);
   const importance = useImportance(notice);
   const mark = useAction('mark-notifications');
   const document = documentOf(notice);
@@ -132,9 +138,19 @@ type ButtonProps = { icon: Icon; label: string; color?: string } & Pick<
   'onClick' | 'onContextMenu' | 'disabled'
 >;
 
-/** The table is one tab stop. The keyboard reaches the same actions in the preview. */
-const RowButton = ({ icon: Shape, label, ...button }: ButtonProps) => (
-  <ActionIcon size={26} tabIndex={-1} aria-label={label} title={label} {...button}>
+/**
+ * The table is one tab stop. The keyboard reaches the same actions in the preview. A plain button, because a page of
+ * rows has a hundred of them.
+ */
+const RowButton = ({ icon: Shape, label, color = 'gray', ...button }: ButtonProps) => (
+  <button
+    type="button"
+    tabIndex={-1}
+    aria-label={label}
+    title={label}
+    style={{ color: `var(--mantine-color-${color}-light-color)` }}
+    {...button}
+  >
     <Shape size={16} />
-  </ActionIcon>
+  </button>
 );

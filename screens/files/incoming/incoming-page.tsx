@@ -12,6 +12,7 @@ import { ListPage } from '../../ui/layouts.tsx';
 import { type Key, keysAround, LongTable, type Order, type TableColumn } from '../../ui/long-table.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { incomingPageActions } from '../extension-points.ts';
+import { useFileLabels } from '../labels.ts';
 import type { DocumentView } from '../stored/stored-document.ts';
 import { DocumentCell, PatientCell } from './cells.tsx';
 import { IncomingDocumentPreview } from './incoming-preview.tsx';
@@ -54,6 +55,8 @@ export function IncomingDocumentsPage() {
   const [opened, setOpened] = useState<{ id: number; view?: DocumentView } | null>(null);
   const [editedId, setEditedId] = useState<number | null>(null);
   const filing = useFiling();
+  // Asked here, so that the labels come before the rows do.
+  const { labelsById: labels } = useFileLabels();
 
   const list = useRef<HTMLDivElement>(null);
   const isListInUse = Boolean(found.data?.length) && editedId === null && !opened;
@@ -71,7 +74,10 @@ export function IncomingDocumentsPage() {
     {
       title: t('notificationsPage.document', 'Document'),
       show: (notice) => (
-        <DocumentCell notice={notice} onOpen={(view) => setOpened({ id: notice.notification_id, view })} />
+        <DocumentCell
+          {...{ notice, labels }}
+          onOpen={(view) => setOpened({ id: notice.notification_id, view })}
+        />
       ),
     },
     {
