@@ -39,6 +39,11 @@ interface ViewState {
   history: SearchedPatient | null;
   /** The day chosen in another agenda's feed. It holds until midnight. */
   icsPick: { day: string; pickedOn: string } | null;
+  /**
+   * Why nothing can be changed: the service is away and its copy is shown, or the agenda is being moved online. A
+   * gesture or a new appointment then does nothing, and an appointment opens its details.
+   */
+  readOnly: 'copy' | 'transferring' | null;
 }
 
 export const zoomLevels = [
@@ -70,6 +75,7 @@ export class AgendaView extends Observable<ViewState> {
       printing: null,
       history: null,
       icsPick: null,
+      readOnly: null,
     });
   }
 
@@ -109,6 +115,7 @@ export class AgendaView extends Observable<ViewState> {
 
   /** Opens the editor on a new slot: by default, half an hour from the next five minutes on. */
   book(person: CalendarPerson, times = nextSlot(), isDrawn = false): void {
+    if (this.state.readOnly) return;
     this.update({ editing: { kind: 'new', person, isDrawn, ...times } });
   }
 

@@ -101,6 +101,7 @@ export function entryListeners(
   return {
     onPointerDown({ target, currentTarget, nativeEvent }) {
       describe(null);
+      if (agenda.state.readOnly) return;
       const entry = entryOf(target);
       if (!entry) return step && drags.begin(nativeEvent, currentTarget, 'select', step);
       // An entry of several days is moved on its first.
@@ -120,7 +121,8 @@ export function entryListeners(
       entry.element.click();
     },
     onPointerMove({ target, currentTarget, clientY }) {
-      if (step) drags.hover(target === currentTarget ? currentTarget : null, clientY, step);
+      if (step && !agenda.state.readOnly)
+        drags.hover(target === currentTarget ? currentTarget : null, clientY, step);
     },
     onPointerOver: showDetails,
     onPointerLeave() {

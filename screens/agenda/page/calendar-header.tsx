@@ -19,6 +19,7 @@ import { useAgendaView, useShownDay, useViewSlice, zoomLevels } from '../view-st
 import { WaitingRoomButton } from '../waiting/waiting-room-button.tsx';
 import classes from './page.module.css';
 import { PatientSearch } from './patient-search.tsx';
+import { type ReadOnly, ReadOnlyChip } from './read-only.tsx';
 import { RecentPatientsModal } from './recent-patients-modal.tsx';
 
 /** Each choice of view, and what it sets in the view store. */
@@ -41,10 +42,11 @@ const viewChoices = [
 interface Props {
   shown: readonly CalendarPerson[];
   selected: CalendarPerson;
+  readOnly: ReadOnly | null;
 }
 
 /** Navigation, the choice of view, the patient search and the new appointment. */
-export function CalendarHeader({ shown, selected }: Props) {
+export function CalendarHeader({ shown, selected, readOnly }: Props) {
   const { t } = useTranslation();
   const agenda = useAgendaView();
   const { panel, showWeekends, zoom, isSidebarShown, view: calendarView } = useViewSlice((state) => state);
@@ -126,14 +128,14 @@ export function CalendarHeader({ shown, selected }: Props) {
         label={t('calendar.recentPatients.title', 'Patients récents')}
         onClick={() => setRecentOpen(true)}
       />
-      <NewAppointment shown={shown} selected={selected} />
+      {readOnly ? <ReadOnlyChip {...readOnly} /> : <NewAppointment shown={shown} selected={selected} />}
       {isRecentOpen && <RecentPatientsModal onClose={() => setRecentOpen(false)} />}
     </div>
   );
 }
 
 /** With several persons shown, it first asks for whom, starting with the selected one. */
-function NewAppointment({ shown, selected }: Props) {
+function NewAppointment({ shown, selected }: Omit<Props, 'readOnly'>) {
   const { t } = useTranslation();
   const agenda = useAgendaView();
   const button = (onClick?: () => void) => (

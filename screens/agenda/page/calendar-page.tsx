@@ -13,6 +13,7 @@ import { useAgendaView, useViewSlice } from '../view-store.ts';
 import { AgendaGate } from './agenda-gate.tsx';
 import { CalendarHeader } from './calendar-header.tsx';
 import classes from './page.module.css';
+import { ReadOnlyEventModal, useReadOnly } from './read-only.tsx';
 import { useSavedView } from './saved-view.ts';
 import { Sidebar } from './sidebar.tsx';
 
@@ -59,9 +60,10 @@ function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
   const isQueue = useViewSlice((state) => state.panel === 'queue');
   const printing = useViewSlice((state) => state.printing);
   const history = useViewSlice((state) => state.history);
+  const readOnly = useReadOnly(persons);
   return (
     <>
-      <CalendarHeader shown={shown} selected={selected} />
+      <CalendarHeader {...{ shown, selected, readOnly }} />
       <div className={classes.body}>
         {isSidebarShown && <Sidebar persons={persons} selected={selected} />}
         {isQueue ? (
@@ -72,7 +74,7 @@ function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
         {history && <SlotContent slot={visits} props={{ patient: history, persons }} />}
       </div>
       {/* Loaded right after the page, so that the first letters of a caller's name aren't lost. */}
-      <SlotContent slot={editor} props={{ persons }} />
+      {readOnly ? <ReadOnlyEventModal /> : <SlotContent slot={editor} props={{ persons }} />}
       {printing && <SlotContent slot={dayList} props={printing} />}
     </>
   );

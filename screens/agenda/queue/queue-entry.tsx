@@ -15,6 +15,7 @@ import { numberOf } from '../../patients/patient-line.tsx';
 import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import type { MarkedAppointment } from '../appointments.ts';
 import { changeAppointment } from '../change-appointment.ts';
+import { useViewSlice } from '../view-store.ts';
 import { CardLink, type CardMatches } from './card-link.tsx';
 import { PayingActions } from './paying-actions.tsx';
 import classes from './queue.module.css';
@@ -48,7 +49,8 @@ export function QueueEntry({ entry, matches, host, billing }: Props) {
   const { t } = useTranslation();
   const [isSaving, setSaving] = useState(false);
   const facts = appointmentFacts(entry);
-  const next = nextStatus(entry);
+  const isReadOnly = useViewSlice((state) => state.readOnly !== null);
+  const next = isReadOnly ? null : nextStatus(entry);
   const { externalPatientId: patientId, patientMatricule, patientBirthDate } = entry;
   const linked = [entry.parentAppointment ?? [], entry.childAppointments].flat();
   const identity = numberOf({
@@ -121,27 +123,29 @@ export function QueueEntry({ entry, matches, host, billing }: Props) {
             {t(stepLabels[next].key, stepLabels[next].french)}
           </Button>
         )}
-        <Menu position="bottom-end">
-          <Menu.Target>
-            <ActionIcon aria-label={t('calendar.queue.more', 'Autres actions')}>
-              <IconDots size={18} />
-            </ActionIcon>
-          </Menu.Target>
-          <Menu.Dropdown>
-            <Menu.Item onClick={() => host.edit(entry)}>
-              {t('calendar.queue.actionEdit', 'Modifier')}
-            </Menu.Item>
-            {facts.status === 'approved' ? (
-              <Menu.Item onClick={() => setStatus('no_show')}>
-                {t('calendar.queue.actionNoShow', 'Noter « Pas venu »')}
+        {!isReadOnly && (
+          <Menu position="bottom-end">
+            <Menu.Target>
+              <ActionIcon aria-label={t('calendar.queue.more', 'Autres actions')}>
+                <IconDots size={18} />
+              </ActionIcon>
+            </Menu.Target>
+            <Menu.Dropdown>
+              <Menu.Item onClick={() => host.edit(entry)}>
+                {t('calendar.queue.actionEdit', 'Modifier')}
               </Menu.Item>
-            ) : (
-              <Menu.Item onClick={() => setStatus('approved')}>
-                {t('calendar.queue.actionRequeue', 'Remettre dans la file')}
-              </Menu.Item>
-            )}
-          </Menu.Dropdown>
-        </Menu>
+              {facts.status === 'approved' ? (
+                <Menu.Item onClick={() => setStatus('no_show')}>
+                  {t('calendar.queue.actionNoShow', 'Noter « Pas venu »')}
+                </Menu.Item>
+              ) : (
+                <Menu.Item onClick={() => setStatus('approved')}>
+                  {t('calendar.queue.actionRequeue', 'Remettre dans la file')}
+                </Menu.Item>
+              )}
+            </Menu.Dropdown>
+          </Menu>
+        )}
       </Group>
     </li>
   );
