@@ -1,5 +1,13 @@
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
+import { cardRestorers } from '../patients/patients.ts';
+import {
+  cardFollowerTask,
+  followCardOnline,
+  followMergeOnline,
+  mergeFollowerTask,
+} from './accounts/followers.ts';
+import { restorePatientWithAppAccountChoice } from './accounts/restore.ts';
 import { seedDemo } from './demo.ts';
 import { doctenaBookingTask, doctenaChangeTask } from './doctena/mirror.ts';
 import { liveAgendaChanges } from './live.ts';
@@ -20,14 +28,18 @@ export const agenda = defineFeature({
     'workingHours',
     'waitingRoom',
   ],
-  extensions: [liveAgendaChanges],
+  extensions: [liveAgendaChanges, cardRestorers.add(restorePatientWithAppAccountChoice)],
   hooks: [
-    onHook('patient-changed', (db, { doctor, patientId }) => followCard({ db, doctor }, patientId)),
-    onHook('patients-merging', (db, { doctor, survivorId, goneId }) =>
-      followMerge({ db, doctor }, survivorId, goneId),
-    ),
+    onHook('patient-changed', (db, { doctor, patientId }) => {
+      followCard({ db, doctor }, patientId);
+      followCardOnline({ db, doctor }, patientId);
+    }),
+    onHook('patients-merging', (db, { doctor, survivorId, goneId }) => {
+      followMerge({ db, doctor }, survivorId, goneId);
+      followMergeOnline({ db, doctor }, survivorId, goneId);
+    }),
   ],
-  outbox: [finishMoveTask, doctenaBookingTask, doctenaChangeTask],
+  outbox: [cardFollowerTask, mergeFollowerTask, finishMoveTask, doctenaBookingTask, doctenaChangeTask],
   start() {
     recoverInterruptedCalendarTransfer();
     startCalendarCopyJob();
@@ -55,6 +67,8 @@ declare module '../core/events.ts' {
 declare module '../core/refusal.ts' {
   interface Refusals {
     agenda:
+      | 'DOSSIER_LINKED_TO_OTHER_ACCOUNT'
+      | 'FAMILY_MEMBER_MISSING_IDENTITY'
       | 'HAS_APPOINTMENTS'
       | 'agenda_card_not_at_colleagues'
       | 'agenda_end_before_start'
@@ -72,6 +86,10 @@ declare module '../core/refusal.ts' {
       | 'doctena_names_missing'
       | 'doctena_not_set_up'
       | 'calendar_transferring'
+      | 'family_anchor_relinked'
+      | 'family_member_is_patient'
+      | 'family_number_of_other'
+      | 'family_relink_needs_update'
       | 'waiting_request_gone';
   }
 }

@@ -197,5 +197,12 @@ export const link = {
   id: rowId,
   externalPatientId: rowId.nullish(),
   /** `copyFromMatricule` takes the card over from a colleague first. */
-  options: z.object({ copyFromMatricule: shortText.nullish(), verified: flag.optional() }).optional(),
+  options: z
+    .object({
+      copyFromMatricule: shortText.nullish(),
+      verified: flag.optional(),
+      /** The card's other account in the patient app, which the user agreed to replace. */
+      replacedBackendPatientId: rowId.nullish(),
+    })
+    .optional(),
 };

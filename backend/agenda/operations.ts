@@ -10,6 +10,7 @@ import { Refusal } from '../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../db/doctor-databases.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 import { getPatientsWithUnpaidInvoices } from '../patients/patients.ts';
+import { accountOperations } from './accounts/operations.ts';
 import { activationOperations } from './activation.ts';
 import { agendaCalls } from './calls.ts';
 import { doctenaOperations } from './doctena/operations.ts';
@@ -64,6 +65,7 @@ const practicePersonRows = async (call: Call) =>
 
 export const agendaOperations = {
   ...agendaCalls,
+  ...accountOperations,
   ...activationOperations,
   ...transferOperations,
   ...manageOperations,

@@ -5,6 +5,7 @@ import { isRelationType, relationTypes } from '#shared/patients/relations.ts';
 import { decidePermission } from '#shared/permissions.ts';
 import { logActivity } from '../core/activity-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
+import { extensionsOf } from '../core/feature.ts';
 import { filled, flag, listOf, number, oneOf, rowId, shortText, text, whole } from '../core/fields.ts';
 import { getDoctorName } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
@@ -17,6 +18,7 @@ import { mergePatients } from './cards/merge.ts';
 import { usageCategories } from './cards/patient-tables.ts';
 import { addPatient, getPatient, updatePatient } from './cards/registration.ts';
 import {
+  cardRestorers,
   countPatientInvoices,
   deletePatient,
   listDeletedPatients,
@@ -353,8 +355,10 @@ const removalOperations = {
       appAccount: oneOf('withAccount', 'withoutAccount').optional().catch(undefined),
       holderPatientId: rowId.optional(),
     },
-    run: ({ id, appAccount, holderPatientId }, call) =>
-      restorePatientFromDeleted(call, id, appAccount, holderPatientId),
+    run({ id, appAccount, holderPatientId }, call) {
+      const [restore = restorePatientFromDeleted] = extensionsOf(cardRestorers);
+      return restore(call, id, appAccount, holderPatientId);
+    },
   }),
 };
 

@@ -3,7 +3,9 @@
  * or `onChange` after it.
  */
 export {
+  type DossierLinkRelation,
   dossierLinkFamilyRelations,
+  getPatientBackendPatientId,
   getPatientIdByBackendPatientId,
   invoiceAddressees,
   releaseBackendPatientId,
@@ -28,7 +30,13 @@ export {
 export { type PatientTable, patientTables, type UsageItem } from './cards/patient-tables.ts';
 export { resolvePseudoMatricule } from './cards/pseudo-number.ts';
 export { addPatient, getPatient, updatePatient, updatePatientFromMobileApp } from './cards/registration.ts';
-export { discardNewPatient, movePatientToDeleted } from './cards/removal.ts';
+export {
+  cardRestorers,
+  discardNewPatient,
+  movePatientToDeleted,
+  type RestoreAnswer,
+  restorePatientFromDeleted,
+} from './cards/removal.ts';
 export { addPatientContactRelation, createPatientContact } from './family/contacts.ts';
 export { addPatientRelation, relationExistsBetween } from './family/relations.ts';
 export {

@@ -1,6 +1,14 @@
 import { text } from '../data/text.ts';
 
 export const agendaRefusals = {
+  DOSSIER_LINKED_TO_OTHER_ACCOUNT: text(
+    'calendarLinks.dossierLinkedToOtherAccountError',
+    'Le dossier est lié à un autre compte de l’application : la liaison n’a pas été faite. Recommencez pour voir ce qui serait remplacé.',
+  ),
+  FAMILY_MEMBER_MISSING_IDENTITY: text(
+    'calendar.family.missingIdentity',
+    'L’application ne connaît ni le matricule ni la date de naissance de cette personne. Créez sa fiche à la main, puis liez-la.',
+  ),
   HAS_APPOINTMENTS: text(
     'agendaRefusals.hasAppointments',
     '{{name}} a encore des rendez-vous ou des notes : impossible de supprimer cette personne.',
@@ -44,6 +52,22 @@ export const agendaRefusals = {
   calendar_transferring: text(
     'agendaRefusals.transferring',
     'L’agenda est en cours de transfert en ligne. Réessayez ensuite.',
+  ),
+  family_anchor_relinked: text(
+    'calendar.family.anchorRelinkedError',
+    'La file d’attente n’est plus à jour : le compte de l’application de ce patient n’est plus lié à ce dossier. Rechargez la file d’attente.',
+  ),
+  family_member_is_patient: text(
+    'calendar.family.memberIsPatient',
+    'Ce dossier ({{name}}) est celui du patient principal — un membre de la famille ne peut pas être lié au dossier du patient lui-même.',
+  ),
+  family_number_of_other: text(
+    'calendar.family.numberOfOther',
+    'Le matricule indiqué dans l’application est celui de {{name}}. Choisissez la fiche de cette personne vous-même.',
+  ),
+  family_relink_needs_update: text(
+    'calendar.family.relinkNeedsUpdateError',
+    'Mettez à jour Vuzo sur ce poste pour remplacer la liaison de ce dossier.',
   ),
   waiting_request_gone: text(
     'agendaRefusals.waitingRequestGone',

@@ -5,6 +5,7 @@ import { agendaRoutes } from './agenda.ts';
 import { agreementRoutes } from './agreements.ts';
 import { doctenaRoutes } from './doctena.ts';
 import { documentRoutes, type PatientDocument } from './documents.ts';
+import { familyRoutes } from './families.ts';
 import { importRoutes } from './import.ts';
 import { inviteRoutes } from './invites.ts';
 import { manageRoutes } from './manage.ts';
@@ -109,6 +110,7 @@ export function onlineBackend(options: Partial<Backend> = {}): Handler {
     ...manageRoutes(backend),
     ...documentRoutes(backend),
     ...waitingRoutes(backend),
+    ...familyRoutes(backend),
     ...inviteRoutes(backend),
   };
   const parameters = (route: string) => route.split(':').length;

@@ -96,7 +96,7 @@ export function requireCard(db: Database, id: number): PatientRow {
   return card.deleted_at ? refuse('patient_removed') : card;
 }
 
-const fieldsOfRow = (card: PatientRow) =>
+export const fieldsOfRow = (card: PatientRow) =>
   fieldsOfCard({ ...cardOf(card), matricule: String(card.matricule) });
 
 export const fieldsOfCard = (card: PatientCard): Fields => ({

@@ -115,11 +115,11 @@ export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId:
   return id;
 }
 
-const listLinks = async (here: DoctorData, cardId: number) =>
+export const listOnlineLinks = async (here: DoctorData, cardId: number) =>
   readList(await askOnlineAgenda(here, `GET calendar/dossier-links/${cardId}`), readCandidate);
 
 const findTempPatientOfCard = async (here: DoctorData, cardId: number): Promise<number | null> =>
-  (await listLinks(here, cardId)).find(({ source }) => source === 'patients_temp')?.id ?? null;
+  (await listOnlineLinks(here, cardId)).find(({ source }) => source === 'patients_temp')?.id ?? null;
 
 /** Links a patient of the agenda to a card. Pass null to remove the link. */
 export async function linkOnlineTempPatient(
@@ -139,7 +139,7 @@ export async function linkOnlineTempPatient(
 
 /** Lists the agenda's patients who stand for a card, each with his appointments. */
 export async function listOnlineCardLinks(here: DoctorData, cardId: number) {
-  const links = await listLinks(here, cardId);
+  const links = await listOnlineLinks(here, cardId);
   return Promise.all(
     links.map(async (link) => ({
       ...link,

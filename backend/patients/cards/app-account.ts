@@ -20,6 +20,9 @@ export const getPatientIdByBackendPatientId = (db: Database, account: number): n
   db.value<number>`SELECT id FROM patients WHERE backend_patient_id = ${account} AND deleted_at IS NULL
     ORDER BY id` ?? null;
 
+export const getPatientBackendPatientId = (db: Database, patientId: number): number | null =>
+  db.value<number | null>`SELECT backend_patient_id FROM patients WHERE id = ${patientId}` ?? null;
+
 /** Unlinks an account from every other card, since it belongs to one person. */
 export function releaseBackendPatientId(
   { db, doctor }: DoctorData,

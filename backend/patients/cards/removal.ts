@@ -1,3 +1,4 @@
+import { extensionPoint } from '#shared/extension-point.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type Database, listTableColumns, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -131,6 +132,12 @@ export function restorePatientFromDeleted(
   if ('success' in answer) announce('patients', doctor);
   return answer;
 }
+
+/** The online agenda also knows which card has an app account, so it takes part in a restore. */
+export const cardRestorers =
+  extensionPoint<
+    (...restore: Parameters<typeof restorePatientFromDeleted>) => RestoreAnswer | Promise<RestoreAnswer>
+  >();
 
 /** Undoes a card that was created for a step which then failed. A card that already has data stays. */
 export function discardNewPatient({ db, doctor }: DoctorData, id: number): boolean {

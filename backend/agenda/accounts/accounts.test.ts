@@ -1,0 +1,223 @@
+import { expect, test, vi } from 'vitest';
+import { addTempPatient } from '#stand-ins/online/agenda.ts';
+import type { AppAccount } from '#stand-ins/online/backend.ts';
+import { addDoctor, testPractice } from '../../app/testing.ts';
+import { testAccount, testOnlineBackend } from '../../online/testing.ts';
+import {
+  addPatient,
+  getPatientBackendPatientId,
+  movePatientToDeleted,
+  relationExistsBetween,
+} from '../../patients/patients.ts';
+import { jean } from '../../patients/testing.ts';
+
+/** Anna uses the patient app, with her daughter Léa and her son Max there. Her card is linked to her account. */
+async function practiceWithFamily() {
+  const here = testPractice();
+  const { backend, standIn } = await testOnlineBackend(here);
+  const mother = { patientId: 501, relationshipType: 'parent' };
+  const accounts = [
+    testAccount({
+      family: [
+        { patientId: 502, relationshipType: 'child' },
+        { patientId: 503, relationshipType: 'child' },
+      ],
+    }),
+    testAccount({ id: 502, firstName: 'Léa', matricule: '2015060112345', family: [mother] }),
+    testAccount({
+      id: 503,
+      firstName: 'Max',
+      matricule: undefined,
+      birthDate: '2017-02-03',
+      family: [mother],
+    }),
+  ] as [AppAccount, AppAccount, AppAccount];
+  backend.accounts.push(...accounts);
+  const card = (name: string, matricule: string, surname = 'Muster') =>
+    addPatient(here, { ...jean, name, surname, matricule }) as number;
+  const anna = card('Anna', '1980010112345');
+  await here.ask('link-app-patient', { id: 501, externalPatientId: anna });
+  const family = async () => (await here.ask('patient-families', { patientIds: [501] }))['501']!;
+  const accountOf = (id: number) => getPatientBackendPatientId(here.db, id);
+  const bring = async (index: number, more: object = {}) =>
+    here.ask('import-family-member', {
+      anchorLocalPatientId: anna,
+      anchorBackendPatientId: 501,
+      member: (await family())[index]!,
+      ...more,
+    });
+  return { ...here, backend, standIn, accounts, anna, card, family, accountOf, bring };
+}
+
+test('an account is linked to a card at both sides, and replaces another one only when it is named', async () => {
+  const { ask, anna, accounts, accountOf, card } = await practiceWithFamily();
+  await ask('link-app-patient', { id: 501, externalPatientId: anna });
+  await expect(ask('link-app-patient', { id: 502, externalPatientId: anna })).rejects.toMatchObject({
+    code: 'DOSSIER_LINKED_TO_OTHER_ACCOUNT',
+  });
+  expect(accounts[0].cards).toEqual({ 1: anna });
+  expect(await ask('dossier-app-account', { patientId: anna })).toMatchObject({ backendPatientId: 501 });
+
+  await ask('link-app-patient', {
+    id: 502,
+    externalPatientId: anna,
+    options: { replacedBackendPatientId: 501 },
+  });
+  expect(accountOf(anna)).toBe(502);
+  const lea = card('Léa', '2015060112345');
+  await ask('link-app-patient', { id: 502, externalPatientId: lea });
+  expect([accountOf(anna), accountOf(lea)]).toEqual([null, 502]);
+  await ask('unlink-app-patient', { id: 502 });
+  expect([accountOf(lea), accounts[1].cards]).toEqual([null, { 1: null }]);
+});
+
+test('a member of the family gets a card, his account and the relation, once', async () => {
+  const { db, anna, family, accountOf, bring, ask } = await practiceWithFamily();
+  expect(await family()).toMatchObject([
+    { firstName: 'Léa', localPatientId: null, localMatches: [], otherDoctorMatch: null },
+    { firstName: 'Max' },
+  ]);
+  const added = await bring(0);
+  const lea = added.memberLocalPatientId;
+  expect(added).toMatchObject({ created: true, relationCreated: true, backendLinked: true });
+  expect(accountOf(lea)).toBe(502);
+  expect(await ask('get-patient-relations', { id: anna })).toMatchObject([
+    { name: 'Léa', relationType: 'child' },
+  ]);
+  expect(await bring(0)).toMatchObject({ memberLocalPatientId: lea, created: false, relationCreated: false });
+
+  const { memberLocalPatientId: max } = await bring(1);
+  expect(db.get`SELECT no_matricule, birth_date FROM patients WHERE id = ${max}`).toEqual({
+    no_matricule: 1,
+    birth_date: '2017-02-03',
+  });
+
+  // What Léa's mother changes in the app shows, and can be written into the card.
+  const before = (await family())[0]!;
+  expect(before).toMatchObject({ relationExistsLocally: true, backendIdLinked: true, changedFields: [] });
+});
+
+test('a changed field of the app shows beside the card’s, and is taken over', async () => {
+  const { ask, accounts, bring, family } = await practiceWithFamily();
+  const { memberLocalPatientId: patientId } = await bring(0);
+  accounts[1].phone = '+352 691 000 111';
+  const { changedFields } = (await family())[0]!;
+  expect(changedFields).toEqual([{ field: 'phone', local: '', backend: '+352 691 000 111' }]);
+  const changes = Object.fromEntries(changedFields.map(({ field, backend }) => [field, backend]));
+  expect(await ask('update-patient-from-app', { patientId, ...changes })).toMatchObject({ success: true });
+  expect(await ask('get-patient', { id: patientId })).toMatchObject({
+    name: 'Léa',
+    phone: '+352 691 000 111',
+  });
+  expect((await family())[0]!.changedFields).toEqual([]);
+});
+
+test('nobody gets another person’s card', async () => {
+  const { db, ask, anna, card, accounts, accountOf, bring } = await practiceWithFamily();
+  const cards = () => db.value<number>`SELECT count(*) FROM patients`;
+  const before = cards();
+  await expect(bring(0, { existingLocalPatientId: anna })).rejects.toMatchObject({
+    code: 'family_member_is_patient',
+  });
+  // The mother typed her own number for her daughter.
+  accounts[1].matricule = '1980010112345';
+  await expect(bring(0)).rejects.toMatchObject({ code: 'family_number_of_other' });
+  accounts[1].matricule = '0000000000000';
+  await expect(bring(0)).rejects.toMatchObject({ code: 'FAMILY_MEMBER_MISSING_IDENTITY' });
+  accounts[1].matricule = '2015060112345';
+
+  // The page was loaded before the account moved to another card.
+  await expect(bring(0, { anchorBackendPatientId: 503 })).rejects.toMatchObject({
+    code: 'family_anchor_relinked',
+  });
+  const stranger = card('Paul', '1970010112345');
+  await expect(bring(0, { anchorLocalPatientId: stranger })).rejects.toMatchObject({
+    code: 'family_anchor_relinked',
+  });
+
+  // A link that the service refuses leaves no card behind.
+  Object.freeze(accounts[1]);
+  await expect(bring(0)).rejects.toThrow();
+  expect(cards()).toBe(before! + 1);
+  expect(accountOf(anna)).toBe(501);
+  expect(await ask('get-patient-relations', { id: anna })).toEqual([]);
+});
+
+test('a card that holds another account is relinked only after a confirmation that still holds', async () => {
+  const { db, ask, anna, card, accountOf, bring } = await practiceWithFamily();
+  const lea = card('Léa', '2015060112345');
+  await ask('link-app-patient', { id: 503, externalPatientId: lea });
+  expect(relationExistsBetween(db, anna, lea)).toBe(true);
+  const asked = await bring(0);
+  expect(asked).toMatchObject({
+    requiresRelinkConfirmation: true,
+    currentOwner: 'Muster Léa',
+    currentOwnerBackendId: 503,
+    dossierFamilyRelations: [{ relatedPatientId: anna, relationType: 'parent' }],
+    memberAccountDossiers: [],
+  });
+  expect(accountOf(lea)).toBe(503);
+
+  const agreed = { confirmRelink: true, existingLocalPatientId: lea, memberAccountDossierIds: [] };
+  await expect(bring(0, agreed)).rejects.toMatchObject({ code: 'family_relink_needs_update' });
+  expect(await bring(0, { ...agreed, replacedBackendPatientId: 999 })).toMatchObject({
+    confirmationOutdated: true,
+  });
+  // Meanwhile a colleague linked Léa's account to another card.
+  const other = card('Lea', '2015060112346');
+  await ask('link-app-patient', { id: 502, externalPatientId: other });
+  expect(await bring(0, { ...agreed, replacedBackendPatientId: 503 })).toMatchObject({
+    confirmationOutdated: true,
+    memberAccountDossiers: [{ id: other }],
+  });
+  const last = { ...agreed, replacedBackendPatientId: 503, memberAccountDossierIds: [other] };
+  expect(await bring(0, last)).toMatchObject({ backendLinked: true });
+  expect([accountOf(lea), accountOf(other)]).toEqual([502, null]);
+  expect(relationExistsBetween(db, anna, lea)).toBe(true);
+});
+
+test('a colleague’s card is copied, and a minor’s parents come along', async () => {
+  const { backend, accounts, anna, card, ...here } = await practiceWithFamily();
+  const colleague = addDoctor();
+  addPatient(colleague, {
+    ...jean,
+    name: 'Léa',
+    surname: 'Muster',
+    matricule: '2015060112345',
+    city: 'Wiltz',
+  });
+  const father = testAccount({ id: 504, firstName: 'Tom', matricule: '1979010112345' });
+  father.family = [{ patientId: 502, relationshipType: 'child' }];
+  backend.accounts.push(father);
+  accounts[1].family!.push({ patientId: 504, relationshipType: 'parent' });
+  const lea = await here.bring(0, { withParents: true });
+  expect(lea).toMatchObject({ created: true, importedParents: 2 });
+  expect(await here.ask('get-patient', { id: lea.memberLocalPatientId })).toMatchObject({ city: 'Wiltz' });
+  const relatives = await here.ask('get-patient-relations', { id: lea.memberLocalPatientId });
+  expect(relatives.map(({ name }) => name).sort()).toEqual(['Anna', 'Tom']);
+});
+
+test('a restored card takes its account back at the service too, or leaves it with its holder', async () => {
+  const { ask, db, doctor, anna, card, accounts, accountOf, standIn } = await practiceWithFamily();
+  movePatientToDeleted({ db, doctor }, anna);
+  const twin = card('Anna', '1980010112346');
+  await ask('link-app-patient', { id: 501, externalPatientId: twin });
+  expect(await ask('restore-patient', { id: anna })).toMatchObject({ error: 'appAccountHeld' });
+  const take = { id: anna, appAccount: 'withAccount', holderPatientId: twin } as const;
+  expect(await ask('restore-patient', { ...take, holderPatientId: 999 })).toMatchObject({
+    holderChanged: true,
+  });
+  standIn.next('refuse');
+  await expect(ask('restore-patient', take)).rejects.toThrow();
+  expect(accountOf(twin)).toBe(501);
+  expect(await ask('restore-patient', take)).toEqual({ success: true });
+  expect([accountOf(anna), accountOf(twin), accounts[0].cards]).toEqual([501, null, { 1: anna }]);
+});
+
+test('a changed card reaches its patient in the online agenda', async () => {
+  const { ask, backend, anna } = await practiceWithFamily();
+  const patient = addTempPatient(backend, backend.doctors[0]!, { surname: 'Muster', name: 'Anna' });
+  await ask('link-temp-patient', { id: patient.id, externalPatientId: anna });
+  await ask('update-patient', { id: anna, phone: '621 555 444' });
+  await vi.waitFor(() => expect(patient.phone).toBe('621 555 444'));
+});

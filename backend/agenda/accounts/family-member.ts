@@ -1,0 +1,89 @@
+import { z } from 'zod';
+import { birthDateFromMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
+import { relationTypes } from '#shared/patients/relations.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { oneOf, rowId, shortText } from '../../core/fields.ts';
+import { refuse } from '../../core/refusal.ts';
+import {
+  cardOfMatricule,
+  getPatientIdByBackendPatientId,
+  type PatientCard,
+  type PatientRow,
+  readCard,
+  resolvePseudoMatricule,
+} from '../../patients/patients.ts';
+
+const line = shortText.nullish();
+
+/** Somebody of the family that an account of the patient app keeps, as the online agenda sends him. */
+export const familyMember = z.object({
+  patientId: rowId,
+  /** The card that this doctor linked to the member's own account. */
+  doctorExternalPatientId: rowId.nullish(),
+  /** What the member is to the account's owner. */
+  relationshipType: oneOf(...relationTypes).catch('other'),
+  ...{ firstName: line, lastName: line, maidenName: line, title: line, gender: line },
+  matricule: z.union([shortText, z.int().transform(String)]).nullish(),
+  ...{ birthDate: line, phone: line, email: line, insurance: line, additionalInsurance: line },
+  ...{ street: line, houseNumber: line, postalCode: line, city: line, country: line },
+  /** In one line. It counts where there is no street. */
+  address: line,
+});
+export type FamilyMember = z.output<typeof familyMember>;
+/** What the app knows of a person. */
+export type AppPerson = Omit<FamilyMember, 'patientId' | 'doctorExternalPatientId' | 'relationshipType'>;
+
+/** Empty for a number that names nobody, such as zeros. */
+export function matriculeOf({ matricule }: AppPerson): string {
+  const digits = matricule?.replace(/\D/g, '') ?? '';
+  return isPlaceholder(digits) ? '' : digits;
+}
+
+export const birthDateOf = (member: FamilyMember): string | null =>
+  member.birthDate?.trim().slice(0, 10) || birthDateFromMatricule(matriculeOf(member));
+
+export const nameOf = ({ firstName: name, lastName: surname, maidenName }: FamilyMember) => ({
+  ...{ name, surname, maidenName },
+});
+
+export const liveCard = (db: Database, id: number | null | undefined): PatientRow | undefined => {
+  const card = id ? readCard(db, id) : undefined;
+  return card?.deleted_at ? undefined : card;
+};
+
+/** The card that stands for a member: the one of which the service knows, else the one that holds his account. */
+export const findLocalFamilyMember = (db: Database, member: FamilyMember): number | null =>
+  liveCard(db, member.doctorExternalPatientId)?.id ?? getPatientIdByBackendPatientId(db, member.patientId);
+
+/** The card of the member's number, removed ones included. */
+export const cardOfMember = (db: Database, member: FamilyMember): PatientRow | undefined => {
+  const matricule = matriculeOf(member);
+  return matricule ? cardOfMatricule(db, matricule) : undefined;
+};
+
+/** What a new card takes from the app. */
+export function familyMemberToCardInput(here: DoctorData, member: FamilyMember): PatientCard {
+  const title = ['Monsieur', 'Madame'].find((each) => each === member.title?.trim());
+  const birthDate = birthDateOf(member);
+  const matricule = matriculeOf(member);
+  const number = matricule
+    ? { matricule }
+    : (resolvePseudoMatricule(here, { ...nameOf(member), birthDate, backendPatientId: member.patientId }) ??
+      refuse('FAMILY_MEMBER_MISSING_IDENTITY'));
+  return {
+    ...nameOf(member),
+    ...number,
+    birthDate,
+    title,
+    sex: title ? null : { M: 'male', F: 'female' }[member.gender ?? ''],
+    address: member.street?.trim() || member.address,
+    houseNumber: member.houseNumber,
+    postalCode: member.postalCode,
+    city: member.city,
+    country: member.country,
+    phone: member.phone,
+    email: member.email,
+    insurance: member.insurance?.trim() || 'CNS',
+    additionalInsurance: member.additionalInsurance,
+  };
+}

@@ -1,0 +1,59 @@
+import type { DoctorData } from '../../core/database.ts';
+import type { OutboxTask } from '../../core/outbox-task.ts';
+import { enqueue } from '../../db/outbox.ts';
+import { readCard } from '../../patients/patients.ts';
+import { isDoctorOnline } from '../mode.ts';
+import { fieldsOfRow } from '../offline/temp-patients.ts';
+import { linkOnlineTempPatient, listOnlineLinks, updateOnlineTempPatient } from '../online/patients.ts';
+import { hasStatus } from '../online/request.ts';
+import { inAppAccountTurn, linkAppAccountToDossier } from './link.ts';
+
+/* The online agenda's patients follow their cards. Both hooks run inside the transaction of the change. */
+
+/** Sends a changed card to its patient in the online agenda, who is no user of the patient app. */
+export function followCardOnline(here: DoctorData, cardId: number): void {
+  if (readCard(here.db, cardId)?.remote_temp_id && isDoctorOnline(here))
+    enqueue(here, cardFollowerTask, `agenda-card ${cardId}`, { cardId });
+}
+
+export const cardFollowerTask: OutboxTask<{ cardId: number }, Promise<void>> = {
+  kind: 'agenda-card',
+  async run({ cardId }, here) {
+    const card = readCard(here.db, cardId);
+    if (!card?.remote_temp_id || card.deleted_at || !isDoctorOnline(here)) return;
+    await updateOnlineTempPatient(here, card.remote_temp_id, fieldsOfRow(card)).catch(unlessGone);
+  },
+};
+
+interface Merge {
+  survivorId: number;
+  goneId: number;
+}
+
+/** The appointments of a merged card's patients lead to the card that stays. */
+export function followMergeOnline(here: DoctorData, survivorId: number, goneId: number): void {
+  if (isDoctorOnline(here))
+    enqueue(here, mergeFollowerTask, `agenda-card ${survivorId}`, { survivorId, goneId });
+}
+
+export const mergeFollowerTask: OutboxTask<Merge, Promise<void>> = {
+  kind: 'agenda-merge',
+  async run({ survivorId, goneId }, here) {
+    if (!isDoctorOnline(here)) return;
+    for (const { source, id } of await listOnlineLinks(here, goneId)) {
+      const survivor = readCard(here.db, survivorId);
+      if (!survivor || survivor.deleted_at) return;
+      if (source === 'patients_temp')
+        await linkOnlineTempPatient(here, id, survivorId, true).catch(unlessGone);
+      // A survivor with an account of his own keeps it.
+      else if ((survivor.backend_patient_id ?? id) === id)
+        await inAppAccountTurn(here, () =>
+          linkAppAccountToDossier(here, id, survivorId, { verified: true }),
+        ).catch(unlessGone);
+    }
+  },
+};
+
+function unlessGone(error: unknown): void {
+  if (!hasStatus(error, 404)) throw error;
+}
