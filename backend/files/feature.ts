@@ -39,8 +39,8 @@ declare module '../core/events.ts' {
 
 declare module '../core/hooks.ts' {
   interface Hooks {
-    /** A document was stored, changed, moved or deleted. */
-    'file-changed': { doctor: DoctorCode; fileId: number };
+    /** A document was stored, got new bytes or went to another patient. One that comes from an import is no news. */
+    'file-filed': { doctor: DoctorCode; fileId: number; isImport?: boolean };
     /** A document is about to be deleted, with its twins. */
     'files-removing': { doctor: DoctorCode; files: FileRow[] };
   }

@@ -108,7 +108,7 @@ export function updateFileData(data: DoctorData, id: number, details: FileDetail
 
 /** Files a document and its twins under another patient, or under none. */
 export function moveFile(data: DoctorData, id: number, patientId: number | null): void {
-  const { db } = data;
+  const { db, doctor } = data;
   db.transaction(() => {
     const root = requireFile(db, requireFile(db, id).parent_id ?? id);
     if (patientId !== null) requireLivePatient(db, patientId);
@@ -116,6 +116,7 @@ export function moveFile(data: DoctorData, id: number, patientId: number | null)
     // Without a notice, a document that has no patient could be found nowhere.
     if (patientId === null && !db.value`SELECT 1 FROM notifications WHERE file_id = ${root.id}`)
       createFileNotification(data, root.id, false);
+    runHooks('file-filed', db, { doctor, fileId: root.id });
     announceFiles(data, root.id, root.patient_id, patientId);
   });
 }
@@ -146,11 +147,10 @@ export function requireLivePatient(db: Database, patientId: number): void {
 
 /** Announces a new, changed or deleted document to its readers and to the records of the given patients. */
 export function announceFiles(
-  { db, doctor }: DoctorData,
+  { doctor }: DoctorData,
   fileId: number,
   ...patientIds: readonly (number | null)[]
 ): void {
-  runHooks('file-changed', db, { doctor, fileId });
   announce('files', doctor, { fileId });
   for (const patientId of new Set(patientIds))
     if (patientId !== null) announce('record', doctor, { patientId });

@@ -3,6 +3,7 @@ import { localMoment } from '#shared/dates.ts';
 import { extensionOfName, safePatientFileExtension, safePatientFileName } from '#shared/files/file-types.ts';
 import { type FileSource, sourceRules } from '#shared/files/sources.ts';
 import type { DoctorData } from '../core/database.ts';
+import { runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
 import { announceFiles, type FileDetails, requireLivePatient } from './file-rows.ts';
 import { createFileNotification } from './notices.ts';
@@ -64,7 +65,7 @@ function insertDocument(
   { source, patient = null, details = {}, notify }: NewDocument<unknown>,
   [root, ...twins]: StoredPart[],
 ): number {
-  const { db } = data;
+  const { db, doctor } = data;
   // Checked here: the card may have been merged or deleted during a long upload.
   if (patient !== null) requireLivePatient(db, patient);
   const createdAt = details.createdAt ?? localMoment();
@@ -76,6 +77,7 @@ function insertDocument(
   const id = insertRow(root!, null, details);
   for (const twin of twins) insertRow(twin, id, {});
   if (notify) createFileNotification(data, id, notify === 'read');
+  runHooks('file-filed', db, { doctor, fileId: id });
   announceFiles(data, id, patient);
   return id;
 }

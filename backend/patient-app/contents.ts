@@ -19,7 +19,8 @@ export interface Original {
   category: MobileDocumentCategory;
   /** Changes with the content. */
   version: string;
-  content(): Content | Promise<Content>;
+  /** Null if there is nothing to send, such as a lab result without values. */
+  content(): Content | Promise<Content | null>;
 }
 
 export const shelfOf = (table: CopiedTable): Shelf => (table === 'files' ? 'files' : 'prescriptions');
@@ -32,11 +33,7 @@ export const emptyContent = (table: CopiedTable): Content => ({
 const types = { medications_list: 'medication', analyses_list: 'analysis', texts: 'text' } as const;
 
 /** Returns null for a row that is gone, or that isn't for the patient. */
-export function readOriginal(
-  here: DoctorData,
-  table: CopiedTable,
-  id: number,
-): Original | null | Promise<Original | null> {
+export function readOriginal(here: DoctorData, table: CopiedTable, id: number): Original | null {
   return table === 'files' ? readFile(here, id) : readPrescription(here, table, id);
 }
 
@@ -47,32 +44,33 @@ const categoriesOfSources: Record<string, MobileDocumentCategory> = {
   remarkable: 'remarkable',
 };
 
-async function readFile({ db, doctor }: DoctorData, id: number): Promise<Original | null> {
+function readFile({ db, doctor }: DoctorData, id: number): Original | null {
   const row = getFileData(db, id);
   const category = categoriesOfSources[row?.source ?? ''];
   if (!row?.patient_id || !row.uuid || !category) return null;
   const { patient_id: patientId, uuid: version } = row;
   if (row.source === 'regibox' && row.type === 'xml') {
-    const report = await storedLabReport(doctor, row);
-    if (!report?.sections.length) return null;
     return {
       ...{ patientId, version, category: 'regiboxLabData' },
-      content: () => ({
-        open: { file_extension: 'xml', has_lab_content: true },
-        sealed: { encrypted_content: { text: JSON.stringify(report) } },
-      }),
+      async content() {
+        const report = await storedLabReport(doctor, row);
+        if (!report?.sections.length) return null;
+        return {
+          open: { file_extension: 'xml', has_lab_content: true },
+          sealed: { encrypted_content: { text: JSON.stringify(report) } },
+        };
+      },
     };
   }
   // The twins of other documents hold what was derived from them.
   if (row.parent_id) return null;
-  const path = await resolveStoredFile(doctor, row);
-  if (!path) return null;
   return {
     ...{ patientId, version, category },
-    content: () => ({
-      open: { file_extension: extensionOf(row, path) },
-      sealed: { encrypted_data: { path } },
-    }),
+    async content() {
+      const path = await resolveStoredFile(doctor, row);
+      if (!path) return null;
+      return { open: { file_extension: extensionOf(row, path) }, sealed: { encrypted_data: { path } } };
+    },
   };
 }
 

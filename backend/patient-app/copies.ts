@@ -21,31 +21,50 @@ interface Copy {
 interface Entry {
   table: CopiedTable;
   id: number;
+  mayAdd?: boolean;
 }
 
-/** Brings the copies of a row into line with it, after the caller's commit and for as long as it takes. */
-export function updateCopies(here: DoctorData, table: CopiedTable, id: number): void {
-  if (onlineDoctorId(here.db) === null && !copiesOf(here, { table, id }).length) return;
-  enqueue(here, copyTask, `patient-app ${table} ${id}`, { table, id });
+/**
+ * Brings the copies of a row into line with it, after the caller's commit and for as long as it takes. With "add" a row
+ * that had no copy gets one.
+ */
+export function updateCopies(here: DoctorData, table: CopiedTable, id: number, add?: 'add'): void {
+  const mayAdd = add === 'add' && onlineDoctorId(here.db) !== null;
+  if (!mayAdd && !copiesOf(here, { table, id }).length) return;
+  enqueue(here, copyTask, `patient-app ${table} ${id}`, { table, id, mayAdd });
+}
+
+/** Looks at all copies that an account has, because its card changes. */
+export function updateCopiesOf(here: DoctorData, account: number): void {
+  const rows = here.db.all<Entry>`SELECT DISTINCT kind AS "table", local_id AS id FROM patient_app_copies
+    WHERE account = ${account}`;
+  for (const { table, id } of rows) updateCopies(here, table, id);
 }
 
 export const copyTask: OutboxTask<Entry, Promise<void>> = { kind: 'patient-app-copy', run: bringIntoLine };
 
 async function bringIntoLine(entry: Entry, here: DoctorData): Promise<void> {
   const { db } = here;
-  const original = await readOriginal(here, entry.table, entry.id);
-  const account =
-    original &&
-    db.value<number | null>`SELECT backend_patient_id FROM patients
-      WHERE id = ${original.patientId} AND deleted_at IS NULL`;
-  const isCurrent = (copy: Copy) => copy.account === account && copy.version === original?.version;
+  const original = readOriginal(here, entry.table, entry.id);
+  const { account, isRemoved } = (original && holderOf(here, original.patientId)) ?? { account: null };
+  const copies = copiesOf(here, entry);
+  const current = copies.find((copy) => copy.account === account && copy.version === original?.version);
 
-  for (const copy of copiesOf(here, entry)) if (!isCurrent(copy)) await withdraw(here, entry, copy);
-  const [copy] = copiesOf(here, entry);
-  if (!original || !account || copy?.copy_id) return;
-  if (!copy && !isMobileDocumentCategoryShared(db, original.category)) return;
-  await send(here, entry, original, copy ?? insertCopy(here, entry, account, original.version));
+  const stale = copies.filter((copy) => copy !== current);
+  for (const copy of stale) await withdraw(here, entry, copy, current);
+  // That may have taken long enough for the row to go to another patient.
+  if (stale.length) return bringIntoLine({ ...entry, mayAdd: true }, here);
+  if (!original || !account || current?.copy_id) return;
+  const isWanted = entry.mayAdd && !isRemoved && isMobileDocumentCategoryShared(db, original.category);
+  if (current || isWanted)
+    await send(here, entry, original, current ?? insertCopy(here, entry, account, original.version));
 }
+
+/** What a patient has in the app stays there when the practice removes the card. */
+const holderOf = ({ db }: DoctorData, patientId: number) =>
+  db.get<{ account: number | null; isRemoved: number }>`
+    SELECT backend_patient_id AS account, deleted_at IS NOT NULL AS isRemoved FROM patients WHERE id = ${patientId}
+    UNION ALL SELECT backend_patient_id, 1 FROM deleted_patients WHERE id = ${patientId}`;
 
 const copiesOf = ({ db }: DoctorData, { table, id }: Entry) =>
   db.all<Copy>`SELECT * FROM patient_app_copies WHERE kind = ${table} AND local_id = ${id} ORDER BY id`;
@@ -60,7 +79,8 @@ function insertCopy({ db }: DoctorData, { table, id }: Entry, account: number, v
 
 async function send(here: DoctorData, entry: Entry, original: Original, copy: Copy): Promise<void> {
   const content = await original.content();
-  const copyId = await registerCopy(here, shelfOf(entry.table), copy.account, copy.request_key, content);
+  const copyId =
+    content && (await registerCopy(here, shelfOf(entry.table), copy.account, copy.request_key, content));
   here.db.transaction(() => {
     if (copyId === null) here.db.run`DELETE FROM patient_app_copies WHERE id = ${copy.id}`;
     else here.db.run`UPDATE patient_app_copies SET copy_id = ${copyId} WHERE id = ${copy.id}`;
@@ -69,7 +89,7 @@ async function send(here: DoctorData, entry: Entry, original: Original, copy: Co
   });
 }
 
-async function withdraw(here: DoctorData, entry: Entry, copy: Copy): Promise<void> {
+async function withdraw(here: DoctorData, entry: Entry, copy: Copy, remaining?: Copy): Promise<void> {
   const shelf = shelfOf(entry.table);
   const nothing = emptyContent(entry.table);
   // Asking again with the same key tells the id of a copy whose answer was lost.
@@ -77,7 +97,7 @@ async function withdraw(here: DoctorData, entry: Entry, copy: Copy): Promise<voi
   if (copyId !== null) await withdrawCopy(here, shelf, copy.account, copyId);
   here.db.transaction(() => {
     here.db.run`DELETE FROM patient_app_copies WHERE id = ${copy.id}`;
-    markRow(here, entry, null);
+    markRow(here, entry, remaining?.copy_id ?? null);
   });
 }
 
@@ -99,6 +119,8 @@ export function recordCopy(here: DoctorData, fileId: number, copyId: number | nu
       db.run`INSERT INTO patient_app_copies (kind, local_id, account, version, request_key, copy_id)
         VALUES ('files', ${fileId}, ${account}, ${uuid}, '', ${copyId})`;
     markRow(here, entry, copyId);
+    // Ours may be there already, and the patient needs only one.
+    updateCopies(here, 'files', fileId);
   });
   if (patientId) announce('record', doctor, { patientId });
 }

@@ -4,7 +4,7 @@ import { onlineStorage } from '#stand-ins/online/storage.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { testPractice } from '../app/testing.ts';
 import { retryOutbox } from '../db/outbox.ts';
-import { deleteFile, moveFile } from '../files/file-rows.ts';
+import { deleteFile, moveFile, updateFileData } from '../files/file-rows.ts';
 import { storeDocument } from '../files/files.ts';
 import { testAccount, testOnlineBackend } from '../online/testing.ts';
 import { writeCard } from '../patients/cards/card.ts';
@@ -15,6 +15,9 @@ const png = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
   'base64',
 );
+
+/** The default would be short on a busy computer. */
+const until = (check: () => void) => vi.waitFor(check, 20_000);
 
 /** A doctor with two patients, Anna and Jos, who both use the app. */
 async function practiceWithApp() {
@@ -40,28 +43,28 @@ async function practiceWithApp() {
 test('a prescription is sealed for its patient, follows an edit, and goes with a deletion', async () => {
   const { ask, prescribe, sent, markOf, backend } = await practiceWithApp();
   const { id } = await prescribe('Repos');
-  await vi.waitFor(() => expect(markOf(id)).toBe(backend.documents[0]!.id));
+  await until(() => expect(markOf(id)).toBe(backend.documents[0]!.id));
   expect(sent()).toEqual([[501, 'Repos']]);
 
   await ask('update-text', { id, text: 'Repos, 5 jours', created_at: '2026-03-04 09:00:00' });
-  await vi.waitFor(() => expect(sent()).toEqual([[501, 'Repos, 5 jours']]));
+  await until(() => expect(sent()).toEqual([[501, 'Repos, 5 jours']]));
   await ask('delete-text', { id });
-  await vi.waitFor(() => expect(sent()).toEqual([]));
+  await until(() => expect(sent()).toEqual([]));
 });
 
 test('a lost answer leaves no second copy, and an edit meanwhile wins', async () => {
   const { ask, prescribe, sent, markOf, standIn, ...here } = await practiceWithApp();
   await prescribe('Premier');
-  await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  await until(() => expect(sent()).toHaveLength(1));
   // The key is known now, so this cuts the registration after it was accepted.
   standIn.next('cut');
   const { id } = await prescribe('Perdu');
-  await vi.waitFor(() => expect(sent()).toHaveLength(2));
-  await vi.waitFor(() => expect(here.db.value`SELECT count(*) FROM outbox WHERE attempts > 0`).toBe(1));
+  await until(() => expect(sent()).toHaveLength(2));
+  await until(() => expect(here.db.value`SELECT count(*) FROM outbox WHERE attempts > 0`).toBe(1));
   await ask('update-text', { id, text: 'Retrouvé', created_at: '2026-03-04 09:00:00' });
   retryOutbox(here);
-  await vi.waitFor(() => expect(markOf(id)).toBeTruthy());
-  await vi.waitFor(() =>
+  await until(() => expect(markOf(id)).toBeTruthy());
+  await until(() =>
     expect(sent()).toEqual([
       [501, 'Premier'],
       [501, 'Retrouvé'],
@@ -74,16 +77,53 @@ test('a misfiled scan leaves the wrong person’s app, even if the service was a
   const holders = () => backend.documents.map(({ accountId, content }) => [accountId, String(content)]);
   const parts = [{ name: 'scan.png', bytes: png }] as const;
   const id = await storeDocument(here, { source: 'scan', parts, patient: anna });
-  await vi.waitFor(() => expect(holders()).toEqual([[501, String(png)]]));
+  await until(() => expect(holders()).toEqual([[501, String(png)]]));
 
   standIn.next('refuse');
   moveFile(here, id, jos);
-  await vi.waitFor(() => expect(here.db.value`SELECT count(*) FROM outbox WHERE attempts > 0`).toBe(1));
+  await until(() => expect(here.db.value`SELECT count(*) FROM outbox WHERE attempts > 0`).toBe(1));
   expect(holders()).toEqual([[501, String(png)]]);
   retryOutbox(here);
-  await vi.waitFor(() => expect(holders()).toEqual([[502, String(png)]]));
+  await until(() => expect(holders()).toEqual([[502, String(png)]]));
   deleteFile(here, id);
-  await vi.waitFor(() => expect(holders()).toEqual([]));
+  await until(() => expect(holders()).toEqual([]));
+});
+
+test('a copy leaves the app of an account that its card loses, and follows the card to the next', async () => {
+  const { ask, anna, jos, prescribe, sent, backend, ...here } = await practiceWithApp();
+  backend.accounts.push(testAccount({ id: 503 }));
+  await prescribe('Repos');
+  await until(() => expect(sent()).toEqual([[501, 'Repos']]));
+  setPatientBackendId(here, anna, 503);
+  await until(() => expect(sent()).toEqual([[503, 'Repos']]));
+  // Jos's card turns out to be a second one of Anna's, whose account stays.
+  here.db
+    .run`UPDATE patients SET matricule = matricule || '0', no_matricule = 1, surname = 'Muster' WHERE id = ${anna}`;
+  here.db.run`UPDATE patients SET surname = 'Muster' WHERE id = ${jos}`;
+  await ask('merge-patients', { id: jos, otherId: anna });
+  await until(() => expect(sent()).toEqual([[502, 'Repos']]));
+});
+
+test('an old document isn’t sent because its title changes, and none is forgotten while an agreement is missing', async () => {
+  const { ask, anna, backend, ...here } = await practiceWithApp();
+  const parts = [{ name: 'scan.png', bytes: png }] as const;
+  const store = () => storeDocument(here, { source: 'scan', parts, patient: anna });
+  await ask('set-patient-mobile-documents', { value: { scans: false } });
+  const old = await store();
+  await until(() => expect(here.db.value`SELECT count(*) FROM outbox`).toBe(0));
+  await ask('set-patient-mobile-documents', { value: {} });
+  updateFileData(here, old, { title: 'Ancien' });
+  const id = await store();
+  await until(() => expect(backend.documents).toHaveLength(1));
+
+  const [doctor] = backend.doctors;
+  const { signed } = doctor!;
+  doctor!.signed = [];
+  deleteFile(here, id);
+  await until(() => expect(here.db.value`SELECT count(*) FROM outbox WHERE attempts > 0`).toBe(1));
+  doctor!.signed = signed;
+  retryOutbox(here);
+  await until(() => expect(backend.documents).toEqual([]));
 });
 
 test('what a patient wrote is opened for the doctor, with its picture', async () => {

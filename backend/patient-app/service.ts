@@ -94,10 +94,14 @@ export async function withdrawCopy(
   if (!asObject(answer).success) refuse('patient_app_refused');
 }
 
-/** Whether the service has refused for good. A missing answer, a fault of the service or too many requests pass. */
+/**
+ * Whether the service has refused for good. A missing answer, a fault of the service or too many requests pass, and so
+ * do an unknown key and agreements that the doctor still has to sign: the document is still in the app.
+ */
 function isFinal(error: unknown): boolean {
   if (!(error instanceof Refusal)) return false;
-  const status = Number(error.detail.status ?? 500);
-  return error.code === 'patient_app_refused' || (status < 500 && status !== 408 && status !== 429);
+  const { status = 500, code } = error.detail;
+  const isPassing = [401, 408, 429].includes(Number(status)) || code === 'agreements_required';
+  return error.code === 'patient_app_refused' || (Number(status) < 500 && !isPassing);
 }
 const nullIfFinal = (error: unknown) => (isFinal(error) ? null : Promise.reject(error));

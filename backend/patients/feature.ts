@@ -43,6 +43,8 @@ declare module '../core/hooks.ts' {
     'patient-changed': { doctor: DoctorCode; patientId: number };
     /** Two cards are about to merge. A handler joins the rows of which a card can have only one. */
     'patients-merging': { doctor: DoctorCode; survivorId: number; goneId: number };
+    /** Cards are about to lose their account in the patient app, to none or to another one. */
+    'app-account-left': { doctor: DoctorCode; account: number };
     /** Collects what depends on a card. A handler adds the colleagues who see its fixed data. */
     'patient-usage': { doctor: DoctorCode; patientId: number; fixedDataSeenBy: DoctorCode[] };
   }

@@ -1,5 +1,6 @@
 import { afterCommit } from '../../core/after-commit.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { runHooks } from '../../core/hooks.ts';
 import { announceFiles, createFileNotification, deleteStoredFiles } from '../../files/files.ts';
 import {
   type Delivery,
@@ -83,6 +84,7 @@ export function placeDelivery(
     db.run`UPDATE files SET regibox_seen_at = coalesce(regibox_seen_at, created_at), created_at = ${dates[0]}
       WHERE id = ${rootId}`;
   if (!placing.silent) renewNotices(data, rootId, ids.xml, match);
+  runHooks('file-filed', db, { doctor: data.doctor, fileId: rootId, isImport: placing.silent });
   for (const id of Object.values(ids)) if (id) announceFiles(data, id, owner, match?.root.patientId ?? null);
   return { id: rootId, changed: true };
 }

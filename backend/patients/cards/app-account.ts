@@ -4,12 +4,14 @@ import type { DoctorData } from '../../core/database.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { extensionsOf } from '../../core/feature.ts';
+import { runHooks } from '../../core/hooks.ts';
 
 /** Links a card to a patient's account in the patient app. */
-export function setPatientBackendId({ db, doctor }: DoctorData, patientId: number, account: number): void {
+export function setPatientBackendId(here: DoctorData, patientId: number, account: number): void {
+  const { db, doctor } = here;
   db.transaction(() => {
     const before = db.value<number | null>`SELECT backend_patient_id FROM patients WHERE id = ${patientId}`;
-    writeAccount(db, account, sql`id = ${patientId}`);
+    writeAccount(here, account, sql`id = ${patientId}`);
     pruneStalePatientRelations(db, [before, account]);
   });
   announce('patients', doctor);
@@ -24,21 +26,25 @@ export const getPatientBackendPatientId = (db: Database, patientId: number): num
   db.value<number | null>`SELECT backend_patient_id FROM patients WHERE id = ${patientId}` ?? null;
 
 /** Unlinks an account from every other card, since it belongs to one person. */
-export function releaseBackendPatientId(
-  { db, doctor }: DoctorData,
-  account: number,
-  keepPatientId = 0,
-): void {
+export function releaseBackendPatientId(here: DoctorData, account: number, keepPatientId = 0): void {
+  const { db, doctor } = here;
   const changes = db.transaction(
     () =>
-      writeAccount(db, null, sql`backend_patient_id = ${account} AND id <> ${keepPatientId}`) +
+      writeAccount(here, null, sql`backend_patient_id = ${account} AND id <> ${keepPatientId}`) +
       pruneStalePatientRelations(db, [account]),
   );
   if (changes) announce('patients', doctor);
 }
 
 /** Inside the caller's transaction. Returns how many cards changed. */
-export function writeAccount(db: Database, account: number | null, cards: ReturnType<typeof sql>): number {
+export function writeAccount(
+  { db, doctor }: DoctorData,
+  account: number | null,
+  cards: ReturnType<typeof sql>,
+): number {
+  const left = db.all<{ account: number }>`SELECT DISTINCT backend_patient_id AS account FROM patients
+    WHERE (${cards}) AND backend_patient_id IS NOT NULL AND backend_patient_id IS NOT ${account}`;
+  for (const each of left) runHooks('app-account-left', db, { doctor, account: each.account });
   return db.run`UPDATE patients SET backend_patient_id = ${account},
     backend_patient_id_changed_at = datetime('now'), updated_at = datetime('now') WHERE ${cards}`.changes;
 }

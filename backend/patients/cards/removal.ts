@@ -87,11 +87,12 @@ interface AccountHolder {
  * that conflict.
  */
 export function restorePatientFromDeleted(
-  { db, doctor }: DoctorData,
+  here: DoctorData,
   id: number,
   appAccount?: 'withAccount' | 'withoutAccount',
   holderPatientId?: number,
 ): RestoreAnswer {
+  const { db, doctor } = here;
   const answer = db.transaction((): RestoreAnswer => {
     if (readCard(db, id)) return { error: 'idExists' };
     const removed = db.get<PatientRow>`SELECT ${cardColumns} FROM deleted_patients WHERE id = ${id} ORDER BY deleted_at DESC`;
@@ -122,8 +123,8 @@ export function restorePatientFromDeleted(
     db.run`DELETE FROM deleted_patients WHERE id = ${id}`;
     if (account && appAccount) {
       const keeps = appAccount === 'withAccount';
-      if (keeps) writeAccount(db, null, sql`backend_patient_id = ${account} AND id <> ${id}`);
-      writeAccount(db, keeps ? account : null, sql`id = ${id}`);
+      if (keeps) writeAccount(here, null, sql`backend_patient_id = ${account} AND id <> ${id}`);
+      writeAccount(here, keeps ? account : null, sql`id = ${id}`);
       pruneStalePatientRelations(db, [account]);
     }
     runHooks('patient-changed', db, { doctor, patientId: id });
