@@ -16,6 +16,8 @@ beforeAll(async () => {
   await page.waitForSelector('[role=option] ::-p-text(Hoffmann)');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[data-patient-header] ::-p-text(Hoffmann)');
+  await page.evaluate(axe.source);
+  await page.addStyleTag({ content: '* { transition: none !important }' });
 });
 afterAll(() => application.stop());
 
@@ -24,12 +26,12 @@ const paths = pagesOf(features)
   .filter((path) => !path.includes(':'));
 
 test.each(paths)('%s has a page layout and no serious accessibility fault, light or dark', async (path) => {
-  await page.goto(new URL(path, page.url()).href, { waitUntil: 'networkidle0' });
+  await goTo(path);
   await expectAccessible();
 });
 
 test('so have the payment and print steps, which only an invoice leads to', async () => {
-  await page.goto(new URL('/patients/patient', page.url()).href, { waitUntil: 'networkidle0' });
+  await goTo('/patients/patient');
   await page.waitForSelector('main [aria-keyshortcuts=F2]');
   await page.waitForSelector('textarea:focus');
   await page.keyboard.press('F2');
@@ -42,10 +44,18 @@ test('so have the payment and print steps, which only an invoice leads to', asyn
   await expectAccessible();
 });
 
+/** Goes there as a link does. To load the application anew for each page takes several times as long. */
+async function goTo(path: string): Promise<void> {
+  await page.evaluate((path) => {
+    document.querySelector('main [data-layout]')?.setAttribute('data-left', '');
+    history.pushState(null, '', path);
+    dispatchEvent(new PopStateEvent('popstate'));
+  }, path);
+  await page.waitForSelector('main [data-layout]:not([data-left])');
+  await page.waitForNetworkIdle();
+}
+
 async function expectAccessible(): Promise<void> {
-  await page.waitForSelector('main [data-layout]');
-  await page.evaluate(axe.source);
-  await page.addStyleTag({ content: '* { transition: none !important }' });
   expect([...(await seriousFaults('light')), ...(await seriousFaults('dark'))]).toEqual([]);
 }
 
@@ -53,7 +63,11 @@ function seriousFaults(scheme: 'light' | 'dark'): Promise<string[]> {
   return page.evaluate(async (scheme) => {
     document.documentElement.dataset.mantineColorScheme = scheme;
     // Frames hold printed sheets, which run no script.
-    const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({ iframes: false });
+    const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({
+      iframes: false,
+      // Only colours differ in the dark.
+      ...(scheme === 'dark' && { runOnly: ['color-contrast', 'link-in-text-block'] }),
+    });
     return violations
       .filter(({ impact }) => impact === 'serious' || impact === 'critical')
       .flatMap(({ id, nodes }) =>
