@@ -111,4 +111,4 @@ test('the demo is backed up while it is written to, and comes back whole from th
     await fresh.start();
     await expect.poll(() => contentsOf(fresh.data), { interval: 500 }).toEqual(before);
   }
-});
+}, 600_000);

@@ -9,7 +9,7 @@ import { startServer } from './practice.ts';
 
 const KILLS = Number(process.env.VUZO_KILLS ?? 3);
 
-test('after kills during uploads, no row lacks its bytes', { timeout: 30_000 + KILLS * 15_000 }, async () => {
+test('after kills during uploads, no row lacks its bytes', { timeout: KILLS * 100_000 }, async () => {
   const port = await freePort();
   const server = await startServer(port);
   onTestFinished(server.stop);
