@@ -37,19 +37,12 @@ test('while the online agenda is away, its day stays on screen, and a visit goes
 
   backend.isDown = true;
   await first.reload();
+  await first.waitForSelector('[data-testid=calendar-offline-copy-chip]');
   await see(first, 'Muller Élise');
-  await first.locator(begin).click();
-  await see(first, 'L’agenda en ligne est injoignable');
-  expect(visit.appointment_status).toBe('approved');
+  expect(await first.$(`${begin}, [data-new-appointment]`)).toBe(null);
 
   backend.isDown = false;
-  await expect
-    .poll(
-      async () => {
-        await (await first.$(begin))?.click();
-        return visit.appointment_status;
-      },
-      { timeout: 30_000, interval: 2_000 },
-    )
-    .toBe('in_progress');
+  await first.locator(begin).click();
+  await expect.poll(() => visit.appointment_status).toBe('in_progress');
+  await first.waitForSelector('[data-new-appointment]');
 });
