@@ -64,8 +64,8 @@ const standIns: Record<string, Handler> = {
  * The online agenda is kept in a file, because the demo practice outlives this process.
  */
 export async function startDemoStandIns(agendaFile: string): Promise<Record<string, string>> {
-  keepAgenda(agendaFile);
   bringBookingRequests(backend);
+  keepAgenda(agendaFile);
   const settings: Record<string, string> = {};
   for (const [setting, handler] of Object.entries(standIns)) {
     if (!process.env[setting]) settings[setting] = (await startStandIn(handler)).address;
@@ -90,7 +90,7 @@ export async function startDemoStandIns(agendaFile: string): Promise<Record<stri
 }
 
 function keepAgenda(file: string): void {
-  const { doctors, agenda, imported } = backend;
+  const { doctors, accounts, agenda, imported } = backend;
   if (existsSync(file)) {
     const kept = JSON.parse(readFileSync(file, 'utf8'));
     for (const doctor of doctors)
@@ -99,11 +99,13 @@ function keepAgenda(file: string): void {
         kept.doctors.find(({ id }: RegisteredDoctor) => id === doctor.id),
       );
     for (const [table, rows] of Object.entries(agenda)) rows.push(...(kept.agenda[table] ?? []));
+    for (const account of accounts) account.cards = kept.cards?.[account.id];
     Object.assign(imported, kept.imported);
     backend.lastId = kept.lastId;
   }
   process.on('exit', () => {
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, JSON.stringify({ doctors, agenda, imported, lastId: backend.lastId }));
+    const cards = Object.fromEntries(accounts.map((account) => [account.id, account.cards]));
+    writeFileSync(file, JSON.stringify({ doctors, cards, agenda, imported, lastId: backend.lastId }));
   });
 }

@@ -266,11 +266,13 @@ const patientCalls = {
     online: ({ id }, call) => linkOnlineTempPatient(call, id, null),
   }),
   'agenda-card-links': agendaCall('GET calendar/dossier-links/:patientId', {
-    reads: ['agendaPatients', 'appointments'],
+    reads: ['agendaPatients', 'appointments', 'patients'],
     input: { patientId: id },
     offline: ({ patientId }, { db }) =>
       listTempPatientsOfCard(db, patientId).map((patient) => ({
         ...candidateOf(patient),
+        blocked: false,
+        familyRelations: [],
         appointments: listPatientAppointments(db, patient.id),
       })),
     online: ({ patientId }, call) => listOnlineCardLinks(call, patientId),

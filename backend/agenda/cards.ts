@@ -98,11 +98,12 @@ function visitorOf(appointment: Appointment) {
 /** For each appointment without a card: the cards that may be its patient's, or else a colleague's card. */
 export function cardMatches({ db, doctor }: DoctorData, appointments: readonly Appointment[]) {
   const unlinked = appointments.flatMap(
-    ({ id, patientTempId, externalPatientId, patientPhone, patientMatricule }) =>
-      patientTempId && !externalPatientId
+    ({ id, patientTempId, patientId, externalPatientId, patientPhone, patientMatricule }) =>
+      (patientTempId || patientId) && !externalPatientId
         ? {
             id,
-            tempPatientId: patientTempId,
+            // An app account and a patient without the app may have the same number.
+            tempPatientId: id,
             phone: patientPhone,
             matricule: patientMatricule?.replace(/\D/g, ''),
           }

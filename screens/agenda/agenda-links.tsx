@@ -1,4 +1,4 @@
-import { ActionIcon, Button, Group, Paper, Stack, Text, Tooltip } from '@mantine/core';
+import { ActionIcon, Badge, Button, Group, Paper, Stack, Text, Tooltip } from '@mantine/core';
 import { IconCalendarUser } from '@tabler/icons-react';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -7,10 +7,13 @@ import { printedDay } from '#shared/dates.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
+import { FamilyRelationsList } from '../patients/family-relations-list.tsx';
 import { PatientPicker } from '../patients/patient-picker.tsx';
+import { relationName } from '../patients/relation-names.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
+import { LostAccount, RelationsLimitation, readCardAccount } from './app-account.tsx';
 
 type Link = AnswerOf<'agenda-card-links'>[number];
 
@@ -39,42 +42,74 @@ function AgendaLinks({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   const links = useAnswer('agenda-card-links', { patientId });
-  const unlink = useAction('unlink-temp-patient', {
-    done: t('calendarLinks.unlinkSuccess', 'Le lien est retiré.'),
-  });
-  const relink = useAction('link-temp-patient');
-  const [movingId, setMovingId] = useState<number | null>(null);
-  const isBusy = unlink.isPending || relink.isPending;
+  const done = t('calendarLinks.unlinkSuccess', 'Le lien est retiré.');
+  const unlink = {
+    patients: useAction('unlink-app-patient', { done }),
+    patients_temp: useAction('unlink-temp-patient', { done }),
+  };
+  const relink = { patients: useAction('link-app-patient'), patients_temp: useAction('link-temp-patient') };
+  const [moving, setMoving] = useState<Link | null>(null);
+  const isBusy = [...Object.values(unlink), ...Object.values(relink)].some(({ isPending }) => isPending);
 
-  async function remove({ id, displayName: name }: Link) {
+  async function remove(link: Link) {
+    const { id, displayName: name } = link;
     const isSure = await confirm({
       title: t('calendarLinks.unlinkConfirmTitle', 'Retirer ce lien ?'),
-      message: t(
-        'calendarLinks.unlinkConfirmText',
-        'Les rendez-vous de {{name}} resteront dans l’agenda, sans fiche.',
-        { name },
+      message: (
+        <Stack gap="xs">
+          <Text>
+            {t(
+              'calendarLinks.unlinkConfirmText',
+              'Les rendez-vous de {{name}} resteront dans l’agenda, sans fiche.',
+              { name },
+            )}
+          </Text>
+          {link.blocked && (
+            <Text c="var(--mantine-color-orange-text)">
+              {t('calendarLinks.unlinkKeepsBlock', 'Ce patient restera bloqué.')}
+            </Text>
+          )}
+          <LostRelations link={link} dossier={await nameOfCard(patientId)} />
+        </Stack>
       ),
       yes: t('calendarLinks.unlink', 'Retirer le lien'),
     });
-    if (isSure) unlink.mutate({ id });
+    if (isSure) unlink[sourceOf(link)].mutate({ id });
   }
 
-  async function move({ id, displayName: name }: Link, targetId: number) {
+  const nameOfCard = async (id: number) => fullName((await fetchAnswer('get-patient', { id }, doctor)) ?? {});
+
+  async function move(link: Link, targetId: number) {
+    const { id, displayName: name } = link;
     if (targetId === patientId)
       return notifyWarning(t('calendarLinks.sameDossier', 'C’est déjà cette fiche.'));
-    const card = fullName((await fetchAnswer('get-patient', { id: targetId }, doctor)) ?? {});
+    const card = await nameOfCard(targetId);
+    const target = link.source === 'patients' ? await readCardAccount(targetId, doctor) : null;
+    const other = target?.backendPatientId === id ? null : target?.backendPatientId;
     const isSure = await confirm({
       title: t('calendarLinks.relinkConfirmTitle', 'Déplacer ce lien ?'),
-      message: t(
-        'calendarLinks.relinkConfirmText',
-        'Les rendez-vous de {{name}} mèneront à la fiche de {{card}}.',
-        { name, card },
+      message: (
+        <Stack gap="xs">
+          <Text>
+            {t(
+              'calendarLinks.relinkConfirmText',
+              'Les rendez-vous de {{name}} mèneront à la fiche de {{card}}.',
+              { name, card },
+            )}
+          </Text>
+          {target && other && <LostAccount {...target} />}
+          <LostRelations link={link} dossier={await nameOfCard(patientId)} />
+        </Stack>
       ),
       yes: t('calendarLinks.relinkConfirmButton', 'Déplacer le lien'),
     });
     if (!isSure) return;
-    relink.mutate(
-      { id, externalPatientId: targetId, options: { verified: true } },
+    relink[sourceOf(link)].mutate(
+      {
+        id,
+        externalPatientId: targetId,
+        options: { verified: true, ...(target && { replacedBackendPatientId: other }) },
+      },
       {
         onSuccess: () =>
           notifySuccess(t('calendarLinks.relinkSuccess', 'Le lien mène à la fiche de {{card}}.', { card })),
@@ -95,11 +130,35 @@ function AgendaLinks({ patientId }: { patientId: number }) {
       >
         {(found) =>
           found.map((link) => (
-            <Paper key={link.id} withBorder p="sm">
+            <Paper key={`${link.source} ${link.id}`} withBorder p="sm">
               <Group gap="xs" wrap="nowrap" align="start">
                 <Stack gap={0} flex={1}>
-                  <Text fw={600}>{link.displayName}</Text>
+                  <Group gap="xs">
+                    <Text fw={600}>{link.displayName}</Text>
+                    {link.source === 'patients' && (
+                      <Badge color="teal" variant="light">
+                        {t('calendarLinks.mobileApp', 'Application des patients')}
+                      </Badge>
+                    )}
+                    {link.blocked && <Badge color="red">{t('chat.blockedBanner', 'Bloqué')}</Badge>}
+                  </Group>
                   <Text c="dimmed">{joined(' · ', printedDay(link.birthDate), link.phone, link.email)}</Text>
+                  {link.familyRelations.length > 0 && (
+                    <Text>
+                      {t('calendarLinks.familyRelations', 'Famille : {{relations}}', {
+                        relations: link.familyRelations
+                          .map((relative) =>
+                            joined(
+                              ' ',
+                              relationName(t, relative.relationType),
+                              relative.surname,
+                              relative.name,
+                            ),
+                          )
+                          .join(', '),
+                      })}
+                    </Text>
+                  )}
                   <Text lineClamp={3}>
                     {link.appointments.length
                       ? t('calendarLinks.appointments', 'Rendez-vous : {{dates}}', {
@@ -113,11 +172,11 @@ function AgendaLinks({ patientId }: { patientId: number }) {
                 <Button variant="subtle" color="red" disabled={isBusy} onClick={() => remove(link)}>
                   {t('calendarLinks.unlink', 'Retirer le lien')}
                 </Button>
-                <Button variant="default" disabled={isBusy} onClick={() => setMovingId(link.id)}>
+                <Button variant="default" disabled={isBusy} onClick={() => setMoving(link)}>
                   {t('calendarLinks.relink', 'Lier à une autre fiche')}
                 </Button>
               </Group>
-              {movingId === link.id && (
+              {moving?.id === link.id && moving.source === link.source && (
                 <PatientPicker
                   autoFocus
                   mt="sm"
@@ -131,5 +190,18 @@ function AgendaLinks({ patientId }: { patientId: number }) {
         }
       </Answered>
     </Stack>
+  );
+}
+
+const sourceOf = ({ source }: Link) => (source === 'patients' ? 'patients' : 'patients_temp');
+
+/** What the card has only through this account. */
+function LostRelations({ link, dossier }: { link: Link; dossier: string }) {
+  if (link.source !== 'patients') return null;
+  return (
+    <>
+      <FamilyRelationsList relations={link.familyRelations} dossier={dossier} />
+      <RelationsLimitation />
+    </>
   );
 }

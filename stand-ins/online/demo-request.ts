@@ -1,5 +1,5 @@
 import { generateKeyPairSync } from 'node:crypto';
-import type { Backend } from './backend.ts';
+import type { AppAccount, Backend } from './backend.ts';
 import { requestBooking } from './waiting.ts';
 
 const DELAY_MS = 20_000;
@@ -16,15 +16,18 @@ const letter = [
 
 /** For the demo: soon after a doctor's agenda is online, a patient asks for an appointment and attaches a letter. */
 export function bringBookingRequests(backend: Backend): void {
-  const { publicKey, privateKey } = generateKeyPairSync('x25519');
-  const raw = (text: string | undefined) => Buffer.from(text!, 'base64url').toString('base64');
-  const patient = {
-    ...{ id: 93, firstName: 'Claire', lastName: 'Roth', birthDate: '1974-05-18', phone: '621 000 093' },
-    ...{ email: 'claire.roth@example.org', address: '7, rue de la Démonstration, 4000 Esch-sur-Alzette' },
-    publicKey: raw(publicKey.export({ format: 'jwk' }).x),
-    privateKey: raw(privateKey.export({ format: 'jwk' }).d),
+  const home = { lastName: 'Roth', address: '7, rue de la Démonstration, 4000 Esch-sur-Alzette' };
+  const patient: AppAccount = {
+    ...{ ...home, id: 93, firstName: 'Claire', birthDate: '1974-05-18', phone: '621 000 093' },
+    ...{ email: 'claire.roth@example.org', family: [{ patientId: 94, relationshipType: 'child' }] },
+    ...keyPair(),
   };
-  backend.accounts.push(patient);
+  const daughter: AppAccount = {
+    ...{ ...home, id: 94, firstName: 'Emma', birthDate: '2015-09-02' },
+    family: [{ patientId: 93, relationshipType: 'parent' }],
+    ...keyPair(),
+  };
+  backend.accounts.push(patient, daughter);
 
   const { persons, reasons, appointments } = backend.agenda;
   backend.events.on('followed', (doctorId) => {
@@ -40,6 +43,15 @@ export function bringBookingRequests(backend: Backend): void {
       requestBooking(backend, doctor, patient, { person, reason, startAt: nextWorkday(), files });
     }, DELAY_MS).unref();
   });
+}
+
+function keyPair() {
+  const { publicKey, privateKey } = generateKeyPairSync('x25519');
+  const raw = (text: string | undefined) => Buffer.from(text!, 'base64url').toString('base64');
+  return {
+    publicKey: raw(publicKey.export({ format: 'jwk' }).x),
+    privateKey: raw(privateKey.export({ format: 'jwk' }).d),
+  };
 }
 
 /** After the consultation hours, so that no other appointment is there. */

@@ -6,7 +6,7 @@ import {
 } from '#shared/agenda/patients.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { cardOf, setPatientRemoteTempId } from '../../patients/patients.ts';
+import { cardOf, dossierLinkFamilyRelations, setPatientRemoteTempId } from '../../patients/patients.ts';
 import { tempPatientColumns } from '../inputs.ts';
 import { fieldsOfCard, requireCard, type TempPatient } from '../offline/temp-patients.ts';
 import { listOnlinePatientAppointments } from './appointments.ts';
@@ -116,7 +116,10 @@ export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId:
 }
 
 export const listOnlineLinks = async (here: DoctorData, cardId: number) =>
-  readList(await askOnlineAgenda(here, `GET calendar/dossier-links/${cardId}`), readCandidate);
+  readList(await askOnlineAgenda(here, `GET calendar/dossier-links/${cardId}`), (entry) => {
+    const patient = readCandidate(entry);
+    return patient && { ...patient, blocked: new Fields(entry).flag('blocked') };
+  });
 
 const findTempPatientOfCard = async (here: DoctorData, cardId: number): Promise<number | null> =>
   (await listOnlineLinks(here, cardId)).find(({ source }) => source === 'patients_temp')?.id ?? null;
@@ -143,6 +146,8 @@ export async function listOnlineCardLinks(here: DoctorData, cardId: number) {
   return Promise.all(
     links.map(async (link) => ({
       ...link,
+      /** What the card has through the account, and would lose with it. */
+      familyRelations: link.source === 'patients' ? dossierLinkFamilyRelations(here.db, cardId, link.id) : [],
       appointments: await listOnlinePatientAppointments(here, link.source, link.id),
     })),
   );

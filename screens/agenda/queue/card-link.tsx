@@ -1,12 +1,13 @@
 import { Button, Group, Stack, Text } from '@mantine/core';
-import { useState } from 'react';
+import { useMutation } from '@tanstack/react-query';
+import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { joined } from '#shared/documents/people.ts';
 import { formatMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
-import { notifyError } from '../../data/notifications.ts';
-import { type AnswerOf, useAction } from '../../data/operations.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { type AnswerOf, useAction, WindowDoctor } from '../../data/operations.ts';
 import type { CardValues } from '../../patients/card-values.ts';
 import { usePatientSearch, useResolvePatient } from '../../patients/find.ts';
 import { usePatientForm } from '../../patients/patient-form.tsx';
@@ -14,6 +15,7 @@ import { PatientLine } from '../../patients/patient-line.tsx';
 import { PatientPicker } from '../../patients/patient-picker.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Failed } from '../../ui/states.tsx';
+import { linkAppPatient } from '../app-account.tsx';
 import classes from './queue.module.css';
 
 export type CardMatches = AnswerOf<'agenda-card-matches'>[number];
@@ -22,9 +24,19 @@ export type CardMatches = AnswerOf<'agenda-card-matches'>[number];
 export function CardLink({ entry, matches }: { entry: Appointment; matches: CardMatches | undefined }) {
   const { t } = useTranslation();
   const [isSearching, setSearching] = useState(false);
-  const link = useAction('link-temp-patient', { done: t('calendar.queue.linked', 'La fiche est liée.') });
-  const id = entry.patientTempId!;
-  const linkTo = (externalPatientId: number) => link.mutate({ id, externalPatientId });
+  const linked = t('calendar.queue.linked', 'La fiche est liée.');
+  const link = useAction('link-temp-patient', { done: linked });
+  const doctor = use(WindowDoctor);
+  const account = entry.patientSource === 'patients' ? entry.patientId : null;
+  const linkAccount = useMutation({
+    mutationFn: (cardId: number) => linkAppPatient(account!, cardId, doctor),
+    onSuccess: (isDone) => isDone && notifySuccess(linked),
+    onError: notifyError,
+  });
+  const takeOver = useAction(account ? 'link-app-patient' : 'link-temp-patient', { done: linked });
+  const id = account ?? entry.patientTempId!;
+  const linkTo = (externalPatientId: number) =>
+    account ? linkAccount.mutate(externalPatientId) : link.mutate({ id, externalPatientId });
   const [form, openForm] = usePatientForm(linkTo);
   // A family shares its phone, so the card with the patient's name hides those of his relatives.
   const likely = matches?.tempPatientMatches ?? [];
@@ -37,7 +49,8 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
     (card) => isSamePerson(card, person) || card.matricule === normalizeMatricule(entry.patientMatricule),
   );
   const atColleague = matches?.otherDoctorMatch;
-  const small = { size: 'compact-sm', disabled: link.isPending } as const;
+  const isPending = link.isPending || linkAccount.isPending || takeOver.isPending;
+  const small = { size: 'compact-sm', disabled: isPending } as const;
   const wrapping = { ...small, h: 'auto', py: 4, styles: { label: { whiteSpace: 'normal' } } };
   return (
     <Group gap="xs" className={classes.block}>
@@ -61,7 +74,7 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
         <Button
           variant="default"
           {...wrapping}
-          onClick={() => link.mutate({ id, options: { copyFromMatricule: atColleague.matricule } })}
+          onClick={() => takeOver.mutate({ id, options: { copyFromMatricule: atColleague.matricule } })}
         >
           {t('calendar.queue.takeOver', 'Reprendre la fiche de {{name}} chez {{doctor}}', {
             name: joined(' ', atColleague.surname, atColleague.name),

@@ -16,7 +16,10 @@ import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import type { MarkedAppointment } from '../appointments.ts';
 import { changeAppointment } from '../change-appointment.ts';
 import { useViewSlice } from '../view-store.ts';
+import { AppData, type AppUpdate, updateOf } from './app-data.tsx';
 import { CardLink, type CardMatches } from './card-link.tsx';
+import type { FamilyMember } from './family-import.tsx';
+import { FamilySection } from './family-section.tsx';
 import { PayingActions } from './paying-actions.tsx';
 import classes from './queue.module.css';
 import type { QueueBilling } from './queue-billing.ts';
@@ -34,6 +37,9 @@ export interface QueueHost {
 interface Props {
   entry: MarkedAppointment;
   matches: CardMatches | undefined;
+  /** Of a patient who uses the patient app. */
+  family: readonly FamilyMember[] | undefined;
+  changedInApp: AppUpdate['changedFields'] | undefined;
   host: QueueHost;
   billing: QueueBilling;
 }
@@ -45,7 +51,7 @@ const stepLabels = {
 };
 
 /** One visit, with the action that moves it on. */
-export function QueueEntry({ entry, matches, host, billing }: Props) {
+export function QueueEntry({ entry, matches, family = [], changedInApp, host, billing }: Props) {
   const { t } = useTranslation();
   const [isSaving, setSaving] = useState(false);
   const facts = appointmentFacts(entry);
@@ -58,6 +64,13 @@ export function QueueEntry({ entry, matches, host, billing }: Props) {
     no_matricule: 0,
     birth_date: patientBirthDate,
   });
+
+  const updates = [
+    ...updateOf(patientId, [entry.patientSurname, entry.patientFirstName], changedInApp),
+    ...family.flatMap((member) =>
+      updateOf(member.localPatientId, [member.lastName, member.firstName], member.changedFields),
+    ),
+  ];
 
   async function setStatus(appointmentStatus: AppointmentStatus) {
     if (isSaving) return;
@@ -97,7 +110,13 @@ export function QueueEntry({ entry, matches, host, billing }: Props) {
         {linked.map((appointment) => (
           <LinkedAppointment key={`${appointment.id} ${appointment.personId}`} {...appointment} />
         ))}
-        {!patientId && entry.patientTempId && <CardLink entry={entry} matches={matches} />}
+        {!patientId && (entry.patientTempId || entry.patientId) && (
+          <CardLink entry={entry} matches={matches} />
+        )}
+        {updates.length > 0 && <AppData updates={updates} />}
+        {entry.patientId && family.length > 0 && (
+          <FamilySection members={family} account={entry.patientId} {...{ patientId, host }} />
+        )}
         {patientId && facts.status === 'paying' && (
           <PayingActions day={dayOf(entry.startAt)} {...{ patientId, host, billing }} />
         )}

@@ -11,6 +11,8 @@ import { usePermission } from '../../shell/context.ts';
 import { firstVisitOf } from '../appointment-facts.ts';
 import { timesText } from '../day-texts.ts';
 import { useOpenDoctorDossier } from '../open-dossier.ts';
+import type { FamilyMember } from '../queue/family-import.tsx';
+import { MemberLine } from '../queue/family-section.tsx';
 import { AttachmentTile } from './attachment-tile.tsx';
 import classes from './waiting.module.css';
 import type { WaitingRooms } from './waiting-room.ts';
@@ -18,7 +20,14 @@ import type { WaitingRooms } from './waiting-room.ts';
 /** A booking request, and the doctor to whom it was made. */
 export type WaitingRequest = WaitingRooms['answers'][number]['answer'][number] & { doctor: string };
 
-export function WaitingAppointmentCard({ request }: { request: WaitingRequest }) {
+export function WaitingAppointmentCard({
+  request,
+  family = [],
+}: {
+  request: WaitingRequest;
+  /** The relatives whom the patient keeps in the app. */
+  family?: readonly FamilyMember[];
+}) {
   const { t, i18n } = useTranslation();
   const { id, doctor, localPatientId, attachments } = request;
   const card = useRef<HTMLLIElement>(null);
@@ -97,6 +106,19 @@ export function WaitingAppointmentCard({ request }: { request: WaitingRequest })
             ),
         )}
       </Group>
+      {family.length > 0 && (
+        <div>
+          <Text c="dimmed">{t('calendar.family.sectionTitle', 'Famille dans l’application')}</Text>
+          {family.map((member) => (
+            <Group key={member.patientId} gap="xs" data-family-member={member.patientId}>
+              <MemberLine
+                member={member}
+                note={member.localPatientId ? t('calendar.family.dossierExists', 'a une fiche') : null}
+              />
+            </Group>
+          ))}
+        </div>
+      )}
       {attachments.length > 0 && (
         <div>
           <Text c="dimmed" mb={4}>

@@ -10,8 +10,9 @@ import { moveFocus } from '../../ui/arrow-keys.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { usePersons } from '../persons.ts';
+import { useFamilies } from '../queue/family-section.tsx';
 import classes from './waiting.module.css';
-import { WaitingAppointmentCard } from './waiting-appointment-card.tsx';
+import { WaitingAppointmentCard, type WaitingRequest } from './waiting-appointment-card.tsx';
 import { useWaitingAppointments, type WaitingRooms } from './waiting-room.ts';
 
 /** The booking requests that patients made online, each to be approved or rejected. */
@@ -94,15 +95,23 @@ function WaitingAppointmentsContent({
               {persons.find((person) => person.id === id)?.name ??
                 t('calendar.waiting.unknownDoctor', 'Médecin #{{id}}', { id })}
             </Title>
-            <ul className={classes.cards}>
-              {ofPerson.map((request) => (
-                <WaitingAppointmentCard key={request.id} request={request} />
-              ))}
-            </ul>
+            <PersonRequests requests={ofPerson} />
           </section>
         ))}
       </div>
     </div>
+  );
+}
+
+/** A person's requests are all made to one doctor. */
+function PersonRequests({ requests }: { requests: readonly WaitingRequest[] }) {
+  const families = useFamilies(requests, requests[0]!.doctor);
+  return (
+    <ul className={classes.cards}>
+      {requests.map((request) => (
+        <WaitingAppointmentCard key={request.id} request={request} family={families?.[request.patientId]} />
+      ))}
+    </ul>
   );
 }
 

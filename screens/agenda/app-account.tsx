@@ -1,0 +1,73 @@
+import { Stack, Text } from '@mantine/core';
+import i18next from 'i18next';
+import { useTranslation } from 'react-i18next';
+import { fullName } from '#shared/documents/people.ts';
+import { type AnswerOf, fetchAnswer, makeRequest } from '../data/operations.ts';
+import { FamilyRelationsList } from '../patients/family-relations-list.tsx';
+import { confirm } from '../ui/confirm.tsx';
+
+export type CardAccount = AnswerOf<'dossier-app-account'> & { card: string };
+
+/** Reads which account of the patient app a card has, beside the card's name. */
+export async function readCardAccount(patientId: number, doctor: string | undefined): Promise<CardAccount> {
+  const [account, card] = await Promise.all([
+    makeRequest('dossier-app-account', { patientId }, doctor),
+    fetchAnswer('get-patient', { id: patientId }, doctor),
+  ]);
+  return { ...account, card: fullName(card ?? {}) };
+}
+
+/** Links an account to a card. If the card has another one, the user is asked first; false if he says no. */
+export async function linkAppPatient(
+  id: number,
+  externalPatientId: number,
+  doctor: string | undefined,
+): Promise<boolean> {
+  const target = await readCardAccount(externalPatientId, doctor);
+  const other = target.backendPatientId === id ? null : target.backendPatientId;
+  const isSure =
+    !other ||
+    (await confirm({
+      title: i18next.t('calendar.family.relinkTitle', 'Remplacer la liaison de cette fiche ?'),
+      message: (
+        <Stack gap="xs">
+          <LostAccount {...target} />
+          <RelationsLimitation />
+        </Stack>
+      ),
+      yes: i18next.t('calendar.family.relinkConfirmButton', 'Remplacer la liaison'),
+    }));
+  if (!isSure) return false;
+  const options = { verified: true, replacedBackendPatientId: other };
+  await makeRequest('link-app-patient', { id, externalPatientId, options }, doctor);
+  return true;
+}
+
+/** What a card loses when another account takes the place of its own. */
+export function LostAccount({ card, familyRelations }: CardAccount) {
+  const { t } = useTranslation();
+  return (
+    <Stack gap="xs">
+      <Text c="var(--mantine-color-orange-text)">
+        {t(
+          'calendarLinks.targetLinkedToOtherAccount',
+          'La fiche de {{dossier}} est liée à un autre compte de l’application. Elle le perdra.',
+          { dossier: card },
+        )}
+      </Text>
+      <FamilyRelationsList relations={familyRelations} dossier={card} />
+    </Stack>
+  );
+}
+
+export function RelationsLimitation() {
+  const { t } = useTranslation();
+  return (
+    <Text size="sm" c="dimmed">
+      {t(
+        'calendarLinks.familyRelationsLimitation',
+        'Seuls les liens venus de ce compte sont supprimés. Ceux qui ont été saisis au cabinet restent.',
+      )}
+    </Text>
+  );
+}
