@@ -1,12 +1,13 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { testAccount } from '#backend/online/testing.ts';
 import { addAppointment, addTempPatient } from '#stand-ins/online/agenda.ts';
 import { Backend } from '#stand-ins/online/backend.ts';
 import { type Application, startApplication } from './application.ts';
 import { goOnline, startOnlineServices } from './online-agenda.ts';
 import { addPractice } from './practice.ts';
 
-const backend = new Backend();
+const backend = new Backend({ accounts: [testAccount({ firstName: 'Nora', lastName: 'Kayser' })] });
 let services: Awaited<ReturnType<typeof startOnlineServices>>;
 let application: Application;
 beforeAll(async () => {
@@ -22,6 +23,44 @@ afterAll(async () => {
 });
 
 const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
+
+test('a user of the patient app is booked at Doctena too, and a patient without it is invited', async () => {
+  const [doctor, person] = [backend.doctors[0]!, backend.agenda.persons[0]!];
+  Object.assign(person, { doctenaPracticeId: 71, doctenaCalendarId: 72, doctenaApiKey: 'key' });
+  const guest = addTempPatient(backend, doctor, {
+    ...{ name: 'Paul', surname: 'Kayser', email: 'paul@example.org' },
+  });
+  const page = await application.openPage('/calendar');
+  const bookFor = async (typed: string, name: string) => {
+    await page.locator('[aria-keyshortcuts=N]').click();
+    await page.waitForSelector('[name=patient]:focus');
+    await page.keyboard.type(typed);
+    await see(page, name);
+    await page.keyboard.press('Enter');
+    await page.waitForFunction(
+      (name) => document.querySelector<HTMLInputElement>('[name=patient]')?.value === name,
+      {},
+      name,
+    );
+  };
+  const save = async () => {
+    await page.locator('[role=dialog] [type=submit]').click();
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+    return backend.agenda.appointments.at(-1)!;
+  };
+
+  await bookFor('kayser', 'Kayser Nora');
+  await page.locator('label::-p-text(Patient et Doctena)').click();
+  await page.waitForSelector('[data-field=doctenaReason][value="Première visite"]');
+  expect(await page.$('[name=sendInvite]')).toBeNull();
+  const first = await save();
+  expect(first).toMatchObject({ patient_id: 501, patient_temp_id: null, doctena_visit_reason_id: 1 });
+  expect(backend.agenda.doctenaAppointments).toMatchObject([{ id: first.doctena_appointment_id }]);
+
+  await bookFor('paul kayser', 'Kayser Paul');
+  await see(page, 'Inviter paul@example.org');
+  expect(await save()).toMatchObject({ patient_temp_id: guest.id, is_invited: true });
+});
 
 test('while the online agenda is away, its day stays on screen, and a visit goes on once it is back', async () => {
   const [doctor, person] = [backend.doctors[0]!, backend.agenda.persons[0]!];

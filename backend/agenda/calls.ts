@@ -49,6 +49,7 @@ import {
   createOnlineTempPatientFromLocal,
   getOnlinePatientHistory,
   getOnlineTempPatient,
+  inviteOnlineTempPatient,
   linkOnlineTempPatient,
   listOnlineCardLinks,
   searchOnlinePatients,
@@ -264,6 +265,12 @@ const patientCalls = {
     input: { id },
     offline: ({ id }, call) => linkTempPatient(call, id, null),
     online: ({ id }, call) => linkOnlineTempPatient(call, id, null),
+  }),
+  /** Invites a patient without an account to the patient app, with the appointment that was just booked. */
+  'invite-temp-patient': agendaCall('POST calendar/patients-temp/:id/invite', {
+    input: { id, appointmentId: id },
+    offline: () => refuse('agenda_not_set_up'),
+    online: ({ id, appointmentId }, call) => inviteOnlineTempPatient(call, id, appointmentId),
   }),
   'agenda-card-links': agendaCall('GET calendar/dossier-links/:patientId', {
     reads: ['agendaPatients', 'appointments', 'patients'],

@@ -146,6 +146,8 @@ export const appointmentChanges = {
   doctena_patient_note: note,
   note_text: note,
   note_type_id: rowId.nullish(),
+  /** Online only. */
+  doctena_visit_reason_id: rowId.nullish(),
   parent_id: reference,
 };
 

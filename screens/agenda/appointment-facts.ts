@@ -34,6 +34,7 @@ export const statusLooks: Record<AppointmentStatus, { label: Text; colour: strin
 export function appointmentFacts(entry: MarkedAppointment) {
   const { language } = i18next;
   const isNote = entry.appointmentType === 'note';
+  const isDoctena = entry.appointmentType === 'doctena';
   const { label, colour, icon } = statusLooks[entry.appointmentStatus] ?? statusLooks.approved;
   const address = joined(
     ', ',
@@ -43,7 +44,8 @@ export function appointmentFacts(entry: MarkedAppointment) {
   return {
     isNote,
     title: agendaEventTitle(entry, language),
-    reason: reasonDisplayText(entry.reasonName, language) || null,
+    reason:
+      reasonDisplayText(entry.reasonName, language) || (isDoctena ? trimmed(entry.doctenaReasonName) : null),
     /** Safe to put into a style. */
     colour: entry.eventColor?.trim().match(safeColour)?.[0] ?? null,
     status: entry.appointmentStatus,
@@ -54,7 +56,7 @@ export function appointmentFacts(entry: MarkedAppointment) {
     phone: trimmed(entry.patientPhone),
     address: address || null,
     doctorNote: trimmed(entry.doctorNote),
-    patientNote: trimmed(entry.patientNote),
+    patientNote: trimmed(isDoctena ? entry.doctenaPatientNote : entry.patientNote),
     noteText: trimmed(entry.noteText),
     noteType: trimmed(entry.noteTypeName),
   };

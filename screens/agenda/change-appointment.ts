@@ -10,6 +10,8 @@ const columns = {
   endAt: 'end_at',
   appointmentStatus: 'appointment_status',
   appointmentReasonId: 'appointment_reason_id',
+  doctenaVisitReasonId: 'doctena_visit_reason_id',
+  patientId: 'patient_id',
   patientTempId: 'patient_temp_id',
   doctorNote: 'doctor_note',
   patientNote: 'patient_note',
@@ -23,13 +25,14 @@ export type AppointmentChanges = Partial<Pick<Appointment, keyof typeof columns>
 
 /**
  * Moves, resizes or edits an appointment of `person`, or changes its status. Every list shows the result at once, and
- * goes back if this rejects; the caller tells the user why. A move `to` another person takes only times and a reason.
+ * goes back if this rejects; the caller tells the user why. A move `to` another person takes only times and a reason, and
+ * the online agenda tells the patient unless `notifyPatient` is false.
  */
 export async function changeAppointment(
   person: CalendarPerson,
   appointment: Appointment,
   changes: AppointmentChanges,
-  to = person,
+  { to = person, notifyPatient }: { to?: CalendarPerson; notifyPatient?: boolean } = {},
 ): Promise<void> {
   const given = Object.entries(changes).filter(([, value]) => value !== undefined);
   const change: Change = {
@@ -52,7 +55,7 @@ export async function changeAppointment(
     } else {
       const { startAt, endAt, appointmentReasonId } = changes;
       const persons = { fromPersonId: person.id, toPersonId: to.id, targetDoctorCode: to.doctorCode };
-      const input = { id, startAt, endAt, appointmentReasonId, ...persons };
+      const input = { id, startAt, endAt, appointmentReasonId, notifyPatient, ...persons };
       const result = await makeRequest('move-appointment', input, person.doctorCode);
       if (!result.ok) refuseMove(result.code);
     }

@@ -5,7 +5,7 @@ import { commonRefusals, ExplainedError } from '../data/refusals.ts';
 import { type Text, text } from '../data/text.ts';
 import { agendaRefusals } from './refusals.ts';
 
-type Code = MoveRefusal | 'reasons_unavailable';
+type Code = MoveRefusal | 'reasons_unavailable' | 'doctena_linked' | 'other_practice';
 
 const alreadyThere = text(
   'calendar.movePerson.alreadyAssigned',
@@ -26,6 +26,14 @@ const texts: Record<Code, Text> = {
   status_not_movable: text(
     'calendar.movePerson.statusNotMovable',
     'Un rendez-vous commencé, terminé ou manqué ne change plus de personne.',
+  ),
+  doctena_linked: text(
+    'calendar.movePerson.doctenaLinked',
+    'Un rendez-vous pris aussi sur Doctena ne change pas de personne.',
+  ),
+  other_practice: text(
+    'calendar.movePerson.otherPractice',
+    'Un rendez-vous ne passe pas dans un autre cabinet.',
   ),
   multiple_persons: text(
     'calendar.movePerson.multiplePersons',
@@ -67,6 +75,8 @@ export function getMoveBlockReason(
   to: CalendarPerson,
 ): Code | null {
   if (!movableStatuses.includes(appointment.appointmentStatus)) return 'status_not_movable';
+  if (appointment.appointmentType === 'doctena' || appointment.doctenaAppointmentId) return 'doctena_linked';
+  if (from.practiceId !== to.practiceId) return 'other_practice';
   if (from.doctorCode === to.doctorCode) return null;
   if (appointment.appointmentType === 'note') return 'note_other_doctor';
   return appointment.parentId || appointment.childAppointments.length ? 'linked_appointments' : null;

@@ -14,6 +14,8 @@ interface Search<Item> {
   nameOf(item: Item): string;
   /** How it shows in the list, where its name isn't enough. */
   show?(item: Item): ReactNode;
+  /** The heading under which an item is listed. Items of one group must follow each other. */
+  groupOf?(item: Item): string | undefined;
   /** Offers, below what was found, to make an item of what was typed. */
   onCreate?(typed: string): void;
 }
@@ -38,6 +40,7 @@ export function SearchSelect<Item>({
   keyOf,
   nameOf,
   show,
+  groupOf,
   onCreate,
   listWidth = 'target',
   searchesFrom = 0,
@@ -93,7 +96,7 @@ export function SearchSelect<Item>({
         <Combobox.Options mah="18rem" style={{ overflowY: 'auto' }}>
           {!isShort && (
             <Found
-              {...{ useFound, keyOf, nameOf, show, take }}
+              {...{ useFound, keyOf, nameOf, show, groupOf, take }}
               typed={typed ?? ''}
               onCreate={
                 onCreate &&
@@ -120,7 +123,7 @@ interface FoundProps<Item> extends Search<Item> {
 }
 
 function Found<Item>(props: FoundProps<Item>) {
-  const { useFound, keyOf, nameOf, show = nameOf, onCreate, typed, take, onAnswer } = props;
+  const { useFound, keyOf, nameOf, show = nameOf, groupOf, onCreate, typed, take, onAnswer } = props;
   const { t } = useTranslation();
   const { data, error } = useFound(typed);
   // The previous result stays until the next one arrives.
@@ -144,10 +147,16 @@ function Found<Item>(props: FoundProps<Item>) {
   return (
     <>
       {items.length === 0 && <Combobox.Empty>{t('ui.noneFound', 'Aucun résultat')}</Combobox.Empty>}
-      {items.map((item) => (
-        <Combobox.Option key={keyOf(item)} value={String(keyOf(item))} onClick={() => take(item)}>
-          {show(item)}
-        </Combobox.Option>
+      {[...new Set(items.map((item) => groupOf?.(item)))].map((group) => (
+        <Combobox.Group key={group ?? ''} label={group}>
+          {items
+            .filter((item) => groupOf?.(item) === group)
+            .map((item) => (
+              <Combobox.Option key={keyOf(item)} value={String(keyOf(item))} onClick={() => take(item)}>
+                {show(item)}
+              </Combobox.Option>
+            ))}
+        </Combobox.Group>
       ))}
       {onCreate && typed && (
         <Combobox.Option value="create" onClick={() => onCreate(typed)}>

@@ -135,7 +135,10 @@ export type MoveResult =
 
 export function agendaEventTitle(entry: Appointment, language: string): string {
   if (entry.appointmentType === 'note') return entry.noteText?.trim() || entry.noteTypeName || 'Note';
-  const named = entry.patientFullName?.trim() || reasonDisplayText(entry.reasonName, language);
+  const named =
+    entry.patientFullName?.trim() ||
+    (entry.appointmentType === 'doctena' && entry.doctenaReasonName?.trim()) ||
+    reasonDisplayText(entry.reasonName, language);
   if (named) return named;
   if (entry.patientId) return `Patient ${entry.patientId}`;
   return entry.patientTempId ? `Patient temporaire ${entry.patientTempId}` : `Rendez-vous ${entry.id}`;

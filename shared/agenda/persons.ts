@@ -30,6 +30,10 @@ export interface CalendarPerson extends Partial<OnlinePerson> {
   showSchoolHolidays: boolean;
 }
 
+/** Whether appointments of the person can also be booked at Doctena, the outside booking platform. */
+export const hasDoctenaCalendar = (person: CalendarPerson): boolean =>
+  Boolean(person.hasDoctenaKey && person.doctenaPracticeId && person.doctenaCalendarId);
+
 export interface WorkingHours {
   id: number;
   /** 1 is Monday, 7 is Sunday. */

@@ -189,6 +189,16 @@ export function agendaRoutes(backend: Backend): Routes {
       row.external_patient_id = externalPatientId;
       return json({ success: true });
     },
+    /** One e-mail for each appointment, however often it is asked for. */
+    'POST /patients-temp/:id/invite'(request, doctor) {
+      const row = ownRow(agenda.tempPatients, request.params.id, doctor!);
+      const visit = ownRow(agenda.appointments, bodyOf(request).appointmentId, doctor!);
+      if (!row || visit?.patient_temp_id !== row.id)
+        return refusal(404, 'Appointment not found', 'not_found');
+      if (!row.email) return json({ success: false, errorMessage: 'The patient has no e-mail address' });
+      visit.is_invited = true;
+      return json({ success: true });
+    },
     'DELETE /patients-temp/:id/link'({ params }, doctor) {
       const row = ownRow(agenda.tempPatients, params.id, doctor!);
       if (!row) return refusal(404, 'Patient not found', 'not_found');

@@ -3,7 +3,7 @@
  * person.
  */
 import type { AppointmentStatus } from '#shared/agenda/appointment.ts';
-import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -33,9 +33,6 @@ export interface DoctenaChange {
   doctenaPracticeId?: number | null;
   doctenaCalendarId?: number | null;
 }
-
-export const hasDoctenaCalendar = (person: CalendarPerson): boolean =>
-  Boolean(person.hasDoctenaKey && person.doctenaPracticeId && person.doctenaCalendarId);
 
 /** Books at the platform. A repeated `requestKey` answers the first booking. */
 export async function createDoctenaAppointment(

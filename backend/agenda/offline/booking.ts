@@ -72,7 +72,7 @@ function appointmentColumns(entry: NewEntry, parent_id: number | null): Partial<
 /** Writes the fields that are given. A new start without an end keeps the length. */
 export function updateAppointment(here: DoctorData, id: number, input: Parsed<typeof appointmentChanges>) {
   const { db } = here;
-  const { patient_id, doctena_patient_note, ...changes } = input;
+  const { patient_id, doctena_patient_note, doctena_visit_reason_id: _, ...changes } = input;
   // Accounts of the patient app exist only in the online agenda.
   if (patient_id) refuse('agenda_patient_missing');
   if (doctena_patient_note) changes.patient_note = doctena_patient_note;

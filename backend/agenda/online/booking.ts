@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.ts';
+import { hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
-import { hasDoctenaCalendar } from '../doctena/doctena.ts';
 import { bookWithDoctena, changeWithDoctena } from '../doctena/mirror.ts';
 import type { appointmentChanges, booking, NewEntry, Parsed } from '../inputs.ts';
 import { DEFAULT_MINUTES } from '../offline/reasons.ts';

@@ -115,6 +115,12 @@ export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId:
   return id;
 }
 
+export async function inviteOnlineTempPatient(here: DoctorData, id: number, appointmentId: number) {
+  const json = { appointmentId };
+  const answer = new Fields(await askOnlineAgenda(here, `POST patients-temp/${id}/invite`, { json }));
+  return { success: answer.flag('success'), errorMessage: answer.text('errorMessage') };
+}
+
 export const listOnlineLinks = async (here: DoctorData, cardId: number) =>
   readList(await askOnlineAgenda(here, `GET calendar/dossier-links/${cardId}`), (entry) => {
     const patient = readCandidate(entry);

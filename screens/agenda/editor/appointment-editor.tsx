@@ -3,7 +3,7 @@ import { useMutation } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
-import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
@@ -12,7 +12,17 @@ import { useUnsaved } from '../../ui/unsaved.ts';
 import { isReversed } from '../fields/period-fields.tsx';
 import { useOpenDoctorDossier } from '../open-dossier.ts';
 import { type Editing, useAgendaView, useViewSlice } from '../view-store.ts';
-import { childValues, type EditorValues, newValues, valuesOf, withDefaultReason } from './editor-values.ts';
+import {
+  childValues,
+  type EditorValues,
+  hasReason,
+  inviteAddress,
+  isPatientOf,
+  newValues,
+  valuesOf,
+  withDefaultDoctenaReason,
+  withDefaultReason,
+} from './editor-values.ts';
 import { LinkedEntries, RemoveButton, StoredEntryLinks } from './entry-actions.tsx';
 import { EventEditorForm } from './event-editor-form.tsx';
 import { bookEntry, type Draft, type Parent, updateEntry } from './save.ts';
@@ -64,7 +74,15 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
 
   const stored = editing.kind === 'existing' && !parent ? editing.appointment : null;
   const reasons = useAnswer('agenda-person-reasons', { person: person.id });
-  const values = withDefaultReason(typed, reasons.data ?? [], stored !== null);
+  const doctenaReasons = useAnswer(
+    'doctena-visit-reasons',
+    { practiceId: person.doctenaPracticeId ?? 0, calendarId: person.doctenaCalendarId ?? 0 },
+    { enabled: typed.appointmentType === 'doctena' && hasDoctenaCalendar(person) },
+  );
+  const values = withDefaultDoctenaReason(
+    withDefaultReason(typed, reasons.data ?? [], stored !== null),
+    doctenaReasons.data ?? [],
+  );
   const isNote = values.appointmentType === 'note';
   const childPersons = candidates.filter(({ id }) => id !== editing.person.id);
   const canLink = !isNote && !parent && person.isSelectableAsParent && childPersons.length > 0;
@@ -90,7 +108,7 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
   });
   const submit = () => {
     setChecked(true);
-    if (isComplete(values, stored)) save.mutate({ person, values });
+    if (isComplete(values, person, stored)) save.mutate({ person, values });
   };
   const leave = async (then?: () => void) => {
     if (save.isPending || !(await unsaved.giveUp())) return;
@@ -105,7 +123,8 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
     stored: isNote ? t('calendar.editor.modeNote', 'Note') : t('calendar.editor.appointment', 'Rendez-vous'),
     child: t('calendar.editor.childAppointment', 'Rendez-vous lié'),
   };
-  const cardId = stored?.patientTempId === values.patient?.id ? stored?.externalPatientId : null;
+  const cardId = stored && isPatientOf(stored, values.patient) ? stored.externalPatientId : null;
+  const address = !stored && !goesOn && inviteAddress(values, person);
   return (
     <Dialog
       title={`${titles[parent ? 'child' : stored ? 'stored' : 'new']} · ${person.name}`}
@@ -136,7 +155,7 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
         {parent && <LinkedEntries entries={[{ ...parent.values, personFullName: parent.person.name }]} />}
         {stored && <StoredEntryLinks entry={stored} />}
         <EventEditorForm
-          {...{ person, values, reasons, stored, isChecked }}
+          {...{ person, values, reasons, doctenaReasons, stored, isChecked }}
           childPersons={parent && childPersons}
           onChange={(changed) => {
             setTyped(changed);
@@ -147,6 +166,16 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
             setTyped({ ...values, appointmentReasonId: null });
           }}
         />
+        {address && (
+          <Checkbox
+            name="sendInvite"
+            label={t('calendar.editor.sendInvite', 'Inviter {{address}} dans l’application patient', {
+              address,
+            })}
+            checked={values.sendInvite}
+            onChange={(event) => setTyped({ ...values, sendInvite: event.currentTarget.checked })}
+          />
+        )}
         {canLink && (
           <Checkbox
             name="createChildAppointment"
@@ -161,8 +190,10 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
 }
 
 /** An appointment that was stored without a patient may stay so. */
-function isComplete(values: EditorValues, stored: Appointment | null): boolean {
+function isComplete(values: EditorValues, person: CalendarPerson, stored: Appointment | null): boolean {
   if (isReversed(values)) return false;
   if (values.appointmentType === 'note') return values.noteTypeId !== null;
-  return values.appointmentReasonId !== null && (values.patient !== null || stored?.patientTempId === null);
+  return (
+    hasReason(values, person) && (values.patient !== null || (stored !== null && isPatientOf(stored, null)))
+  );
 }

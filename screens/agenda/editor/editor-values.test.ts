@@ -32,12 +32,15 @@ test('an edit sends an emptied note and a new patient, and nothing that is uncha
     appointmentType: 'Arvelo',
     appointmentStatus: 'waiting',
     appointmentReasonId: 2,
+    patientId: null,
     patientTempId: 7,
+    doctenaVisitReasonId: null,
     doctorNote: 'À jeun',
   } as Appointment;
-  expect(changesOf(stored, valuesOf(stored), 7)).toEqual({});
-  expect(changesOf(stored, { ...valuesOf(stored), doctorNote: ' ' }, 8)).toEqual({
+  expect(changesOf(stored, valuesOf(stored), { patientId: null, patientTempId: 7 })).toEqual({});
+  const appUser = { patientId: 8, patientTempId: null };
+  expect(changesOf(stored, { ...valuesOf(stored), doctorNote: ' ' }, appUser)).toEqual({
     doctorNote: null,
-    patientTempId: 8,
+    ...appUser,
   });
 });

@@ -1,12 +1,17 @@
-import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.ts';
+import type { Appointment, AppointmentStatus, PatientSource } from '#shared/agenda/appointment.ts';
 import { endAfterMove, minutesBetween, type Times } from '#shared/agenda/grid/wall-clock.ts';
+import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import type { AppointmentReason } from '#shared/agenda/reasons.ts';
 
 /** What the editor holds of an appointment or a note. */
 export interface EditorValues extends Times {
   appointmentType: Appointment['appointmentType'];
   patient: ChosenPatient | null;
+  /** Invites a patient without an account to the patient app, if he has an e-mail address. */
+  sendInvite: boolean;
   appointmentReasonId: number | null;
+  /** What takes the reason's place in an appointment that is also booked at Doctena. */
+  doctenaVisitReasonId: number | null;
   appointmentStatus: AppointmentStatus;
   doctorNote: string;
   noteText: string;
@@ -16,8 +21,8 @@ export interface EditorValues extends Times {
 }
 
 /** A patient of the agenda, a card of the person's doctor, or a card that only a colleague has. */
-export type ChosenPatient = { id: number; displayName: string } & (
-  | { source: 'patients_temp' | 'patients_local' }
+export type ChosenPatient = { id: number; displayName: string; email?: string | null } & (
+  | { source: PatientSource | 'patients_local' }
   | { source: 'colleague'; doctor: string }
 );
 
@@ -27,7 +32,9 @@ export const newValues = ({ startAt, endAt }: Times, isDrawn = false): EditorVal
   endBy: isDrawn ? 'length' : 'reason',
   appointmentType: 'Arvelo',
   patient: null,
+  sendInvite: true,
   appointmentReasonId: null,
+  doctenaVisitReasonId: null,
   appointmentStatus: 'approved',
   doctorNote: '',
   noteText: '',
@@ -37,21 +44,53 @@ export const newValues = ({ startAt, endAt }: Times, isDrawn = false): EditorVal
 export const valuesOf = (entry: Appointment): EditorValues => ({
   ...newValues(entry),
   appointmentType: entry.appointmentType,
-  patient: entry.patientTempId
-    ? { source: 'patients_temp', id: entry.patientTempId, displayName: entry.patientFullName ?? '?' }
-    : null,
+  patient: storedPatient(entry),
   appointmentReasonId: entry.appointmentReasonId,
+  doctenaVisitReasonId: entry.doctenaVisitReasonId,
   appointmentStatus: entry.appointmentStatus,
   doctorNote: entry.doctorNote ?? '',
   noteText: entry.noteText ?? '',
   noteTypeId: entry.noteTypeId,
 });
 
+function storedPatient({ patientId, patientTempId, patientFullName }: Appointment): ChosenPatient | null {
+  const displayName = patientFullName ?? '?';
+  if (patientTempId) return { source: 'patients_temp', id: patientTempId, displayName };
+  return patientId ? { source: 'patients', id: patientId, displayName } : null;
+}
+
+export function isPatientOf(entry: Appointment, patient: ChosenPatient | null): boolean {
+  const stored = storedPatient(entry);
+  return stored?.id === patient?.id && stored?.source === patient?.source;
+}
+
+/** The address to which a new appointment's patient can be invited. */
+export function inviteAddress({ appointmentType, patient }: EditorValues, person: CalendarPerson) {
+  const isOnline = person.practiceId !== undefined;
+  return (isOnline && appointmentType !== 'note' && patient?.source !== 'patients' && patient?.email) || null;
+}
+
 /** A linked appointment is for the same patient, and starts when the first one ends. */
 export const childValues = ({ endAt, patient }: EditorValues): EditorValues => ({
   ...newValues({ startAt: endAt, endAt: later(endAt, 30) }),
   patient,
 });
+
+/** Another kind of entry. Doctena has reasons of its own. */
+export const withType = (
+  values: EditorValues,
+  appointmentType: EditorValues['appointmentType'],
+): EditorValues => ({
+  ...values,
+  appointmentType,
+  ...(appointmentType === 'doctena' && { appointmentReasonId: null }),
+});
+
+/** A Doctena appointment only needs one of Doctena's reasons while its person is still tied to a calendar there. */
+export const hasReason = (values: EditorValues, person: CalendarPerson): boolean =>
+  values.appointmentType === 'doctena'
+    ? values.doctenaVisitReasonId !== null || !hasDoctenaCalendar(person)
+    : values.appointmentReasonId !== null;
 
 export const withReason = (values: EditorValues, reason: AppointmentReason): EditorValues => ({
   ...values,
@@ -66,8 +105,23 @@ export function withDefaultReason(
   isStored: boolean,
 ): EditorValues {
   const reason = reasons.find(({ isDefault }) => isDefault) ?? reasons[0];
-  if (!reason || values.appointmentType === 'note' || values.appointmentReasonId !== null) return values;
+  if (!reason || values.appointmentType !== 'Arvelo' || values.appointmentReasonId !== null) return values;
   return isStored ? { ...values, appointmentReasonId: reason.id } : withReason(values, reason);
+}
+
+export interface DoctenaReason {
+  doctenaVisitReasonId: number;
+  name: string;
+  isDefault: boolean;
+}
+
+export function withDefaultDoctenaReason(
+  values: EditorValues,
+  reasons: readonly DoctenaReason[],
+): EditorValues {
+  const reason = reasons.find(({ isDefault }) => isDefault) ?? reasons[0];
+  if (!reason || values.appointmentType !== 'doctena' || values.doctenaVisitReasonId !== null) return values;
+  return { ...values, doctenaVisitReasonId: reason.doctenaVisitReasonId };
 }
 
 /** A new start keeps the length. An end that was typed keeps its time, and only follows to another day. */
@@ -79,15 +133,19 @@ export function withStart(values: EditorValues, startAt: string): EditorValues {
   return { ...values, startAt, endAt };
 }
 
+/** The agenda's ids of a patient. At most one is set. */
+export type AgendaPatient = Pick<Appointment, 'patientId' | 'patientTempId'>;
+
 /** Only what the user changed, so that a status set at another workstation meanwhile stays. Null clears a field. */
-export function changesOf(before: Appointment, values: EditorValues, patientTempId: number | null) {
-  const { startAt, endAt, appointmentReasonId, appointmentStatus, noteTypeId } = values;
+export function changesOf(before: Appointment, values: EditorValues, patient: AgendaPatient) {
+  const { startAt, endAt, appointmentReasonId, doctenaVisitReasonId, appointmentStatus, noteTypeId } = values;
   const fields =
     before.appointmentType === 'note'
       ? { noteTypeId, noteText: values.noteText.trim() || null }
       : {
-          patientTempId,
+          ...patient,
           appointmentReasonId,
+          doctenaVisitReasonId,
           appointmentStatus,
           doctorNote: values.doctorNote.trim() || null,
         };

@@ -2,7 +2,7 @@ import { SegmentedControl, Select, type SelectProps, Text, Textarea } from '@man
 import { useTranslation } from 'react-i18next';
 import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.ts';
 import { dayOf, type Times, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
-import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import { type AppointmentReason, reasonDisplayText } from '#shared/agenda/reasons.ts';
 import { fold } from '#shared/text.ts';
 import { FormRow } from '../../ui/form-row.tsx';
@@ -12,7 +12,14 @@ import { useAppointments } from '../appointments.ts';
 import { longDay } from '../day-texts.ts';
 import { ColourDot } from '../fields/colours.tsx';
 import { PeriodFields } from '../fields/period-fields.tsx';
-import { type EditorValues, withReason, withStart } from './editor-values.ts';
+import {
+  type DoctenaReason,
+  type EditorValues,
+  isPatientOf,
+  withReason,
+  withStart,
+  withType,
+} from './editor-values.ts';
 import { NoteTypeField } from './note-type-field.tsx';
 import { SimplePatientSelector } from './patient-selector.tsx';
 
@@ -20,6 +27,7 @@ interface Props {
   person: CalendarPerson;
   values: EditorValues;
   reasons: QueryState<readonly AppointmentReason[]>;
+  doctenaReasons: QueryState<readonly DoctenaReason[]>;
   /** The entry that is being edited; null for a new one. */
   stored: Appointment | null;
   /** The persons to choose from, for a linked appointment. */
@@ -53,10 +61,13 @@ export function EventEditorForm(props: Props) {
           disabled={stored !== null}
           data={[
             { value: 'Arvelo', label: t('calendar.editor.modePatient', 'Patient') },
+            ...(values.appointmentType === 'doctena' || hasDoctenaCalendar(person)
+              ? [{ value: 'doctena' as const, label: t('calendar.editor.modeDoctena', 'Patient et Doctena') }]
+              : []),
             { value: 'note', label: t('calendar.editor.modeNote', 'Note') },
           ]}
           value={values.appointmentType}
-          onChange={(appointmentType) => change({ appointmentType })}
+          onChange={(appointmentType) => onChange(withType(values, appointmentType))}
         />
       )}
       {isNote ? (
@@ -98,31 +109,20 @@ export function EventEditorForm(props: Props) {
 const usualStatuses: AppointmentStatus[] = ['approved', 'in_progress', 'finished', 'no_show'];
 
 function AppointmentFields(props: Props) {
-  const { person, values, reasons, stored, childPersons, isChecked, onChange, onPersonChange } = props;
-  const { t, i18n } = useTranslation();
-  const offered = reasons.data ?? [];
-  const options = offered.map(({ id, reasonName }) => ({
-    value: String(id),
-    label: reasonDisplayText(reasonName, i18n.language),
-  }));
-  // A reason that the person no longer offers, and an unusual status, can be saved as they are.
-  if (stored?.appointmentReasonId && !offered.some(({ id }) => id === stored.appointmentReasonId)) {
-    options.push({
-      value: String(stored.appointmentReasonId),
-      label: appointmentFacts(stored).reason ?? '?',
-    });
-  }
+  const { person, values, stored, childPersons, isChecked, onChange, onPersonChange } = props;
+  const { t } = useTranslation();
+  const reasons = values.appointmentType === 'doctena' ? props.doctenaReasons : props.reasons;
   const statuses = [...new Set([...usualStatuses, stored?.appointmentStatus ?? 'approved'])];
-  const hasNoReason = reasons.data !== undefined && options.length === 0;
-  const reasonOf = (id: unknown) => offered.find((reason) => reason.id === Number(id));
   return (
     <>
       <SimplePatientSelector
-        required={stored?.patientTempId !== null}
+        required={!stored || !isPatientOf(stored, null)}
+        doctenaPerson={values.appointmentType === 'doctena' && hasDoctenaCalendar(person) ? person.id : null}
+        isOnline={person.practiceId !== undefined}
         hasFocus={!childPersons}
         isChecked={isChecked}
         value={values.patient}
-        onChange={(patient) => onChange({ ...values, patient })}
+        onChange={(patient) => onChange({ ...values, patient, sendInvite: true })}
       />
       {childPersons && (
         <Choice
@@ -139,34 +139,11 @@ function AppointmentFields(props: Props) {
         <Failed error={reasons.error} retry={reasons.refetch} retrying={reasons.isFetching} />
       )}
       <FormRow>
-        <Choice
-          name="reason"
-          label={t('calendar.editor.reasonLabel', 'Motif')}
-          data-required-message={t('calendar.validation.reasonRequired', 'Choisissez un motif')}
-          nothingFoundMessage={t('calendar.editor.reasonNothingFound', 'Aucun motif de ce nom')}
-          disabled={hasNoReason}
-          error={
-            hasNoReason &&
-            t(
-              'calendar.editor.reasonEmpty',
-              'Attribuez d’abord un motif à cette personne, dans les réglages.',
-            )
-          }
-          leftSection={<ColourDot colour={reasonOf(values.appointmentReasonId)?.color} />}
-          data={options}
-          renderOption={({ option }) => (
-            <>
-              <ColourDot colour={reasonOf(option.value)?.color} />
-              <Text flex={1}>{option.label}</Text>
-              {reasonOf(option.value) && <Text size="xs">{reasonOf(option.value)!.durationMinutes} min</Text>}
-            </>
-          )}
-          value={values.appointmentReasonId?.toString() ?? null}
-          onChoose={(id) => {
-            const reason = reasonOf(id);
-            onChange(reason ? withReason(values, reason) : { ...values, appointmentReasonId: Number(id) });
-          }}
-        />
+        {values.appointmentType === 'doctena' ? (
+          <DoctenaReasonChoice {...props} />
+        ) : (
+          <ReasonChoice {...props} />
+        )}
         <Choice
           name="status"
           label={t('calendar.editor.statusLabel', 'Statut')}
@@ -179,6 +156,81 @@ function AppointmentFields(props: Props) {
         />
       </FormRow>
     </>
+  );
+}
+
+function ReasonChoice({ values, reasons, stored, onChange }: Props) {
+  const { t, i18n } = useTranslation();
+  const offered = reasons.data ?? [];
+  const options = offered.map(({ id, reasonName }) => ({
+    value: String(id),
+    label: reasonDisplayText(reasonName, i18n.language),
+  }));
+  // A reason that the person no longer offers, and an unusual status, can be saved as they are.
+  if (stored?.appointmentReasonId && !offered.some(({ id }) => id === stored.appointmentReasonId)) {
+    options.push({
+      value: String(stored.appointmentReasonId),
+      label: appointmentFacts(stored).reason ?? '?',
+    });
+  }
+  const hasNoReason = reasons.data !== undefined && options.length === 0;
+  const reasonOf = (id: unknown) => offered.find((reason) => reason.id === Number(id));
+  return (
+    <Choice
+      name="reason"
+      label={t('calendar.editor.reasonLabel', 'Motif')}
+      data-required-message={t('calendar.validation.reasonRequired', 'Choisissez un motif')}
+      nothingFoundMessage={t('calendar.editor.reasonNothingFound', 'Aucun motif de ce nom')}
+      disabled={hasNoReason}
+      error={
+        hasNoReason &&
+        t('calendar.editor.reasonEmpty', 'Attribuez d’abord un motif à cette personne, dans les réglages.')
+      }
+      leftSection={<ColourDot colour={reasonOf(values.appointmentReasonId)?.color} />}
+      data={options}
+      renderOption={({ option }) => (
+        <>
+          <ColourDot colour={reasonOf(option.value)?.color} />
+          <div style={{ flex: 1, minWidth: 0 }}>
+            <Text>{option.label}</Text>
+            <Text size="xs">
+              {reasonDisplayText(reasonOf(option.value)?.descriptionMessage, i18n.language)}
+            </Text>
+          </div>
+          {reasonOf(option.value) && <Text size="xs">{reasonOf(option.value)!.durationMinutes} min</Text>}
+        </>
+      )}
+      value={values.appointmentReasonId?.toString() ?? null}
+      onChoose={(id) => {
+        const reason = reasonOf(id);
+        onChange(reason ? withReason(values, reason) : { ...values, appointmentReasonId: Number(id) });
+      }}
+    />
+  );
+}
+
+/** Doctena's own reasons, for an appointment that is also booked there. */
+function DoctenaReasonChoice({ values, doctenaReasons, stored, onChange }: Props) {
+  const { t } = useTranslation();
+  const options = (doctenaReasons.data ?? []).map(({ doctenaVisitReasonId, name }) => ({
+    value: String(doctenaVisitReasonId),
+    label: name,
+  }));
+  const storedId = stored?.doctenaVisitReasonId?.toString();
+  if (storedId && !options.some(({ value }) => value === storedId))
+    options.push({ value: storedId, label: stored?.doctenaReasonName ?? '?' });
+  return (
+    <Choice
+      name="doctenaReason"
+      label={t('calendar.editor.doctenaReasonLabel', 'Motif chez Doctena')}
+      data-required-message={t('calendar.validation.reasonRequired', 'Choisissez un motif')}
+      nothingFoundMessage={t('calendar.editor.reasonNothingFound', 'Aucun motif de ce nom')}
+      required={options.length > 0}
+      disabled={options.length === 0}
+      data={options}
+      value={values.doctenaVisitReasonId?.toString() ?? null}
+      onChoose={(id) => onChange({ ...values, doctenaVisitReasonId: Number(id) })}
+    />
   );
 }
 

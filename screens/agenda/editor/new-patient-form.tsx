@@ -21,12 +21,14 @@ import type { ChosenPatient } from './editor-values.ts';
 interface Props {
   /** The search that found nobody. */
   typed: string;
+  /** Set if the patient must also be known at Doctena, for an appointment of this person there. */
+  doctenaPerson: number | null;
   onClose(): void;
   onCreated(patient: ChosenPatient): void;
 }
 
 /** Enters a caller into the agenda. His names are enough; with a matricule he also gets a card. */
-export function CalendarNewPatientForm({ typed, onClose, onCreated }: Props) {
+export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreated }: Props) {
   const { t } = useTranslation();
   const [start] = useState(() => startValues(typed.trim()));
   const [values, setValues] = useState(start);
@@ -35,26 +37,33 @@ export function CalendarNewPatientForm({ typed, onClose, onCreated }: Props) {
   const request = useRequest();
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
 
+  const finish = (id: number) => {
+    notifySuccess(t('calendar.patientAdded', 'Patient ajouté à l’agenda'));
+    const [surname, name, maidenName] = [values.surname, values.name, values.maidenName];
+    const displayName = agendaPatientName(surname.trim(), name.trim(), maidenName.trim())!;
+    onCreated({ source: 'patients_temp', id, displayName, email: values.email.trim() });
+  };
   const add = useAction('add-temp-patient', {
-    onSuccess(id) {
-      if (typeof id !== 'number') return;
-      notifySuccess(t('calendar.patientAdded', 'Patient ajouté à l’agenda'));
-      const displayName = agendaPatientName(
-        values.surname.trim(),
-        values.name.trim(),
-        values.maidenName.trim(),
-      )!;
-      onCreated({ source: 'patients_temp', id, displayName });
-    },
+    onSuccess: (id) => typeof id === 'number' && finish(id),
   });
+  const addAtDoctena = useAction('create-doctena-patient', {
+    onSuccess: ({ tempPatientId }) => finish(tempPatientId),
+  });
+  const isBusy = add.isPending || addAtDoctena.isPending;
+  const save = () => {
+    const additionalInsurance = storedAdditionalInsurance(values.additionalInsurance, other);
+    const patient = { ...values, additionalInsurance };
+    if (doctenaPerson) addAtDoctena.mutate({ personId: doctenaPerson, patient });
+    else add.mutate(patient);
+  };
   const holders = typeof add.data === 'object' ? add.data.conflicts : null;
   const takeCard = async (id: number) => {
     const [card] = await request('get-patients-by-ids', { ids: [id] });
     const displayName = agendaPatientName(card!.surname, card!.name, card!.maiden_name) ?? '?';
-    onCreated({ source: 'patients_local', id, displayName });
+    onCreated({ source: 'patients_local', id, displayName, email: card!.email });
   };
   const close = async () => {
-    if (!add.isPending && (await unsaved.giveUp())) onClose();
+    if (!isBusy && (await unsaved.giveUp())) onClose();
   };
 
   const change = (changed: Partial<CardValues>) => setValues((before) => ({ ...before, ...changed }));
@@ -83,17 +92,7 @@ export function CalendarNewPatientForm({ typed, onClose, onCreated }: Props) {
   };
   return (
     <Dialog title={t('addOrUpdatePatient.addTitle', 'Nouveau patient')} size="54rem" onClose={close}>
-      <Form
-        submit={t('ui.save', 'Enregistrer')}
-        isBusy={add.isPending}
-        onCancel={close}
-        onSubmit={() =>
-          add.mutate({
-            ...values,
-            additionalInsurance: storedAdditionalInsurance(values.additionalInsurance, other),
-          })
-        }
-      >
+      <Form submit={t('ui.save', 'Enregistrer')} isBusy={isBusy} onCancel={close} onSubmit={save}>
         <FormRow columns="8rem 1fr 1fr 1fr">
           <NativeSelect
             label={t('addOrUpdatePatient.title', 'Titre')}

@@ -16,13 +16,20 @@ interface Props {
   required: boolean;
   hasFocus: boolean;
   isChecked: boolean;
+  /** Set if a new patient must also be known at Doctena, for an appointment of this person there. */
+  doctenaPerson: number | null;
+  isOnline: boolean;
   onChange(patient: ChosenPatient | null): void;
 }
 
 type Option = ChosenPatient & { line?: FoundPatient; hasCard?: boolean };
 
+const iconColour = ({ source, hasCard }: Option) =>
+  source === 'patients' ? '#2f9e44' : hasCard ? '#228be6' : '#868e96';
+
 /** Finds a caller in the agenda, among the doctor's cards or at a colleague's, or enters him. */
-export function SimplePatientSelector({ value, required, hasFocus, isChecked, onChange }: Props) {
+export function SimplePatientSelector(props: Props) {
+  const { value, required, hasFocus, isChecked, doctenaPerson, isOnline, onChange } = props;
   const { t } = useTranslation();
   // The text that the new-patient form starts from, while it is open.
   const [entering, setEntering] = useState<string | null>(null);
@@ -46,10 +53,17 @@ export function SimplePatientSelector({ value, required, hasFocus, isChecked, on
         useFound={useOptions}
         keyOf={(option) => `${option.source === 'colleague' ? option.doctor : option.source}:${option.id}`}
         nameOf={({ displayName }) => displayName}
-        show={({ line, hasCard }) => (
+        groupOf={({ source }) =>
+          isOnline
+            ? source === 'patients'
+              ? t('calendar.patientSelector.withApp', 'Avec l’application patient')
+              : t('calendar.patientSelector.withoutApp', 'Sans l’application patient')
+            : undefined
+        }
+        show={(option) => (
           <Group gap="sm" wrap="nowrap">
-            <IconUser size={16} color={hasCard ? '#228be6' : '#868e96'} />
-            <div style={{ flex: 1, minWidth: 0 }}>{line && <PatientLine {...line} />}</div>
+            <IconUser size={16} color={iconColour(option)} />
+            <div style={{ flex: 1, minWidth: 0 }}>{option.line && <PatientLine {...option.line} />}</div>
           </Group>
         )}
         onCreate={setEntering}
@@ -70,6 +84,7 @@ export function SimplePatientSelector({ value, required, hasFocus, isChecked, on
       {entering !== null && (
         <CalendarNewPatientForm
           typed={entering}
+          doctenaPerson={doctenaPerson}
           onClose={() => setEntering(null)}
           onCreated={(patient) => {
             setEntering(null);
@@ -101,11 +116,13 @@ function useOptions(typed: string) {
       return {
         id,
         displayName,
-        source: source === 'patients_local' ? source : 'patients_temp',
+        source,
+        email: hit.email,
         hasCard: source === 'patients_local' || hit.externalPatientId !== null,
         line: { key: '', patientId: id, card: { ...card, no_matricule: hit.matricule ? 0 : 1 } },
       };
     });
+    own.sort((one, other) => Number(other.source === 'patients') - Number(one.source === 'patients'));
     const known = new Set(hits.map(({ matricule }) => matricule));
     const foreign = (others ?? []).flatMap((line): Option[] => {
       const { card, patientId, from } = line;

@@ -2,10 +2,18 @@ import i18next from 'i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
-import { makeRequest } from '../../data/operations.ts';
+import { type InputOf, makeRequest } from '../../data/operations.ts';
+import { errorText } from '../../data/refusals.ts';
 import { changeAppointment } from '../change-appointment.ts';
 import { timesText } from '../day-texts.ts';
-import { type ChosenPatient, changesOf, type EditorValues } from './editor-values.ts';
+import {
+  type AgendaPatient,
+  type ChosenPatient,
+  changesOf,
+  type EditorValues,
+  inviteAddress,
+  isPatientOf,
+} from './editor-values.ts';
 
 export interface Draft {
   person: CalendarPerson;
@@ -18,23 +26,39 @@ export type Parent = Draft & { id?: number };
 /** Books an appointment or a note. A retry with the same `requestKey` books nothing more. */
 export async function bookEntry(draft: Draft, parent: Parent | null, requestKey: string): Promise<void> {
   const link = parent?.id ? { parentId: parent.id } : parent && { parent: await entryOf(parent) };
-  const booking = { ...(await entryOf(draft)), ...link, requestKey };
-  const { repeated } = await makeRequest('book-appointment', booking, draft.person.doctorCode);
+  const { doctorCode } = draft.person;
+  const entry = await entryOf(draft);
+  const invited =
+    inviteAddress(draft.values, draft.person) &&
+    draft.values.sendInvite &&
+    'patientTempId' in entry &&
+    entry.patientTempId;
+  const booking = { ...entry, ...link, requestKey, ...(invited && { sendInvite: true }) };
+  const { repeated, appointmentId } = await makeRequest('book-appointment', booking, doctorCode);
   if (repeated) {
     // The answer to the first attempt was lost, and the user may have changed something since.
     notifyWarning(
       i18next.t('calendar.editor.repeated', 'Le premier essai avait abouti. Vérifiez-le dans l’agenda.'),
     );
   } else notifySaved(draft);
+  if (invited) await invite({ id: invited, appointmentId }, doctorCode);
+}
+
+/** The appointment stands, whatever becomes of the invitation. */
+async function invite(patient: InputOf<'invite-temp-patient'>, doctorCode: string): Promise<void> {
+  const { success, errorMessage } = await makeRequest('invite-temp-patient', patient, doctorCode).catch(
+    (error) => ({ success: false, errorMessage: errorText(error) }),
+  );
+  if (success) return;
+  const failed = i18next.t('calendar.editor.inviteFailed', 'Le patient n’a pas pu être invité.');
+  notifyWarning([failed, errorMessage].filter(Boolean).join(' '));
 }
 
 export async function updateEntry(draft: Draft, before: Appointment): Promise<void> {
   const { person, values } = draft;
-  await changeAppointment(
-    person,
-    before,
-    changesOf(before, values, await agendaPatientId(values.patient, person)),
-  );
+  const patient = isPatientOf(before, values.patient) ? before : await agendaPatient(values.patient, person);
+  const { patientId, patientTempId } = patient;
+  await changeAppointment(person, before, changesOf(before, values, { patientId, patientTempId }));
   notifySaved(draft);
 }
 
@@ -47,7 +71,8 @@ const notifySaved = ({ person, values }: Draft) =>
   );
 
 async function entryOf({ person, values }: Draft) {
-  const { appointmentType, noteText, noteTypeId, appointmentStatus, doctorNote } = values;
+  const { appointmentType, noteText, noteTypeId, appointmentStatus, doctorNote, doctenaVisitReasonId } =
+    values;
   const place = {
     appointmentType,
     personId: person.id,
@@ -55,16 +80,26 @@ async function entryOf({ person, values }: Draft) {
     endDatetime: values.endAt,
   };
   if (appointmentType === 'note') return { ...place, noteText, noteTypeId };
-  const patientTempId = await agendaPatientId(values.patient, person);
-  return { ...place, patientTempId, appointmentStatus, doctorNote, reasonId: values.appointmentReasonId };
+  return {
+    ...place,
+    ...(await agendaPatient(values.patient, person)),
+    patientFullName: values.patient?.displayName,
+    ...{ appointmentStatus, doctorNote, reasonId: values.appointmentReasonId, doctenaVisitReasonId },
+  };
 }
 
 /** A card enters the agenda only on saving, so that a wrong pick copies nothing. Both steps can be repeated. */
-async function agendaPatientId(patient: ChosenPatient | null, { doctorCode }: CalendarPerson) {
-  if (!patient || patient.source === 'patients_temp') return patient?.id ?? null;
+async function agendaPatient(
+  patient: ChosenPatient | null,
+  { doctorCode }: CalendarPerson,
+): Promise<AgendaPatient> {
+  if (patient?.source === 'patients') return { patientId: patient.id, patientTempId: null };
+  if (!patient || patient.source === 'patients_temp')
+    return { patientId: null, patientTempId: patient?.id ?? null };
   const { patientId: localPatientId } =
     patient.source === 'colleague'
       ? await makeRequest('bring-patient', { fromDoctor: patient.doctor, patientId: patient.id }, doctorCode)
       : { patientId: patient.id };
-  return (await makeRequest('add-temp-patient-from-card', { localPatientId }, doctorCode)).tempPatientId;
+  const added = await makeRequest('add-temp-patient-from-card', { localPatientId }, doctorCode);
+  return { patientId: null, patientTempId: added.tempPatientId };
 }

@@ -1,4 +1,4 @@
-import { Button, Group, Paper, Select, Stack, Text } from '@mantine/core';
+import { Button, Checkbox, Group, Paper, Select, Stack, Text } from '@mantine/core';
 import i18next from 'i18next';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -26,7 +26,8 @@ interface Drop {
 interface Question extends Drop {
   /** The target person's reasons, when he doesn't offer the appointment's own. */
   reasons: readonly { id: number; name: string }[];
-  answer(confirmed: { reasonId: number | null } | null): void;
+  canNotifyPatient: boolean;
+  answer(confirmed: { reasonId: number | null; notifyPatient: boolean } | null): void;
 }
 
 /** Confirms a drop and saves it. `move` resolves once the user has answered; the page shows `dialog`. */
@@ -38,17 +39,22 @@ export function useMove(): { move(drop: Drop): Promise<void>; dialog: ReactNode 
     const isToOther = from.id !== to.id;
     const blocked = isToOther && getMoveBlockReason(appointment, from, to);
     if (blocked) refuseMove(blocked);
-    const offered = isToOther && !appointmentFacts(appointment).isNote ? await fetchReasons(to) : [];
+    const { isNote } = appointmentFacts(appointment);
+    const offered = isToOther && !isNote ? await fetchReasons(to) : [];
     const reasons = offered.some(({ id }) => id === appointment.appointmentReasonId) ? [] : offered;
+    // Only the online agenda reaches patients.
+    const hasPatient = Boolean(appointment.patientId || appointment.patientTempId);
+    const canNotifyPatient = isToOther && !isNote && hasPatient && from.practiceId !== undefined;
     const confirmed = await new Promise<Parameters<Question['answer']>[0]>((answer) =>
-      setQuestion({ ...drop, reasons, answer }),
+      setQuestion({ ...drop, reasons, canNotifyPatient, answer }),
     );
     setQuestion(null);
     if (!confirmed) return;
     // Another doctor's database doesn't know this reason.
     const changesReason = reasons.length > 0 || (from.doctorCode !== to.doctorCode && offered.length === 0);
     const reason = changesReason && { appointmentReasonId: confirmed.reasonId };
-    changeAppointment(from, appointment, { ...times, ...reason }, to).catch(notifyError);
+    const { notifyPatient } = confirmed;
+    changeAppointment(from, appointment, { ...times, ...reason }, { to, notifyPatient }).catch(notifyError);
   }
 
   return {
@@ -65,12 +71,14 @@ async function fetchReasons({ id, doctorCode }: CalendarPerson): Promise<Questio
   return reasons.map(({ id, reasonName }) => ({ id, name: reasonDisplayText(reasonName, i18next.language) }));
 }
 
-function MoveConfirmationDialog({ appointment, from, to, times, reasons, answer }: Question) {
+function MoveConfirmationDialog(question: Question) {
+  const { appointment, from, to, times, reasons, canNotifyPatient, answer } = question;
   const { t } = useTranslation();
   const { title, reason } = appointmentFacts(appointment);
   const [reasonId, setReasonId] = useState(
     () => reasons.find(({ name }) => fold(name) === fold(reason ?? ''))?.id ?? null,
   );
+  const [notifyPatient, setNotifyPatient] = useState(true);
   const [startsInReason] = useState(reasons.length > 0 && reasonId === null);
   const side = (id: string, label: string, person: CalendarPerson, at: Times) => (
     <Paper p="sm" data-testid={id} bg={at === times ? 'var(--accent-ground)' : undefined}>
@@ -102,6 +110,14 @@ function MoveConfirmationDialog({ appointment, from, to, times, reasons, answer 
             onChange={(value) => setReasonId(Number(value))}
           />
         )}
+        {canNotifyPatient && (
+          <Checkbox
+            data-testid="move-appointment-notify-patient"
+            label={t('calendar.moveAppointmentConfirm.notifyPatient', 'Prévenir le patient')}
+            checked={notifyPatient}
+            onChange={(event) => setNotifyPatient(event.currentTarget.checked)}
+          />
+        )}
         <Group justify="flex-end" gap="sm" mt="sm">
           <Button variant="default" onClick={() => answer(null)}>
             {t('ui.cancel', 'Annuler')}
@@ -109,7 +125,7 @@ function MoveConfirmationDialog({ appointment, from, to, times, reasons, answer 
           <Button
             data-autofocus={!startsInReason || undefined}
             disabled={reasons.length > 0 && reasonId === null}
-            onClick={() => answer({ reasonId })}
+            onClick={() => answer({ reasonId, notifyPatient })}
           >
             {t('calendar.moveAppointmentConfirm.confirm', 'Déplacer')}
           </Button>

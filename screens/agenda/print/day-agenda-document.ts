@@ -141,7 +141,8 @@ function patientCell(appointment: Appointment, { day, options }: DayList): Html 
 }
 
 function reasonCell(appointment: Appointment): Html {
-  return html`${appointmentFacts(appointment).reason}`;
+  const badge = appointment.isInWaitingRoom && t('calendar.printDay.waitingRoom', 'Salle d’attente');
+  return html`${appointmentFacts(appointment).reason}${badge && html` <span class="badge">${badge}</span>`}`;
 }
 
 function notesCell(appointment: Appointment, { options }: DayList): Html {

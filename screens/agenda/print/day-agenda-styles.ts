@@ -28,6 +28,7 @@ small { color: #555; font-size: 7.5pt }
 .name { font-size: ${size(10.5, 10)}pt }
 .details { font-size: 8.5pt }
 .phone { font-size: 9pt }
+.badge { padding: 0 1mm; border: .5pt solid; border-radius: 1mm; font-size: 7.5pt; white-space: nowrap }
 footer { display: flex; justify-content: space-between; margin-top: 5mm; padding-top: 1.5mm; border-top: .5pt solid #999; color: #555; font-size: 7.5pt }
 `;
 }
