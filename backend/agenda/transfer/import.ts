@@ -1,18 +1,22 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
 import type { OnlinePractice } from '#shared/agenda/status.ts';
 import { utcMoment } from '#shared/dates.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { askWorker } from '../../core/worker.ts';
 import { sendBackendRequest } from '../../online/online.ts';
 import {
   allKinds,
-  listChangedIds,
-  listDeleted,
   listOfKind,
+  ROWS_AT_A_TIME,
   readItems,
   setupKinds,
   type TransferItem,
   transferItemHash,
 } from './items.ts';
+import type { transferTasks } from './transfer.worker.ts';
+
+const worker = askWorker<typeof transferTasks>('agenda-transfer');
 
 const TRANSFER_BATCH_SIZE = 200;
 const TRANSFER_REQUEST_TIMEOUT = 120_000;
@@ -43,19 +47,20 @@ export async function transferDoctorAgenda(
 ): Promise<OnlinePractice | null> {
   const { db } = here;
   const { importId, targetKey, signal, onDone } = options;
+  const { changed, deleted } = await worker.compare(db.file);
   const setup: TransferItem[] = [];
-  for (const kind of setupKinds) setup.push(...readItems(db, kind, await listChangedIds(db, kind)));
-  const changed = await listChangedIds(db, 'appointment');
-  onDone(db.value<number>`SELECT count(*) FROM calendar_appointments`! - changed.length);
+  for (const kind of setupKinds)
+    await inSlices(changed[kind], (ids) => setup.push(...readItems(db, kind, ids)));
+  const { appointment: appointments } = changed;
+  onDone(db.value<number>`SELECT count(*) FROM calendar_appointments`! - appointments.length);
 
-  const deleted = listDeleted(db);
   let practice: OnlinePractice | null = null;
-  for (let start = 0; start === 0 || start < changed.length; start += TRANSFER_BATCH_SIZE) {
+  for (let start = 0; start === 0 || start < appointments.length; start += TRANSFER_BATCH_SIZE) {
     signal.throwIfAborted();
-    const ids = changed.slice(start, start + TRANSFER_BATCH_SIZE);
+    const ids = appointments.slice(start, start + TRANSFER_BATCH_SIZE);
     const isFirst = start === 0;
     const items = [...(isFirst ? setup : []), ...readItems(db, 'appointment', ids)];
-    markAsSent(db, items);
+    await inSlices(items, (slice) => markAsSent(db, slice));
     const answer = await sendBackendRequest(here, {
       path: '/calendar/import',
       json: { importId, ...(isFirst && { removeActivationDefaults: true, deleted }), ...listsOf(items) },
@@ -64,11 +69,22 @@ export async function transferDoctorAgenda(
     });
     const { maps, practiceId, practiceName } = importAnswer.parse(answer ?? {});
     if (isFirst) forgetDeleted(db, deleted);
-    recordTransferMap(db, items, maps);
+    await recordTransferMap(db, items, maps);
     if (practiceId) practice = { practiceId, practiceName };
     onDone(ids.length);
   }
   return practice;
+}
+
+/** Lets other calls in between: a practice can have thousands of patients in its agenda. */
+async function inSlices<Item>(
+  items: readonly Item[],
+  use: (slice: readonly Item[]) => unknown,
+): Promise<void> {
+  for (let start = 0; start < items.length; start += ROWS_AT_A_TIME) {
+    use(items.slice(start, start + ROWS_AT_A_TIME));
+    await nextTurn();
+  }
 }
 
 function listsOf(items: readonly TransferItem[]): Record<string, object[]> {
@@ -90,22 +106,24 @@ function markAsSent(db: Database, items: readonly TransferItem[]): void {
 }
 
 /** Stores the ids that the service gave. It fails if a row got none, since that row would be lost. */
-function recordTransferMap(
+async function recordTransferMap(
   db: Database,
   items: readonly TransferItem[],
   maps: z.output<typeof importAnswer>['maps'],
-): void {
+): Promise<void> {
   const idOf = ({ kind, localId }: TransferItem) => maps[listOfKind(kind)]?.[localId] ?? 0;
-  db.transaction(() => {
-    for (const item of items) {
-      const { kind, localId } = item;
-      if (idOf(item) > 0)
-        db.run`UPDATE calendar_transfer_map
-          SET backend_id = ${idOf(item)}, hash = ${transferItemHash(item)}, transferred_at = ${utcMoment()}
-          WHERE kind = ${kind} AND local_id = ${localId}`;
-      else db.run`DELETE FROM calendar_transfer_map WHERE kind = ${kind} AND local_id = ${localId}`;
-    }
-  });
+  const record = (slice: readonly TransferItem[]) =>
+    db.transaction(() => {
+      for (const item of slice) {
+        const { kind, localId } = item;
+        if (idOf(item) > 0)
+          db.run`UPDATE calendar_transfer_map
+            SET backend_id = ${idOf(item)}, hash = ${transferItemHash(item)}, transferred_at = ${utcMoment()}
+            WHERE kind = ${kind} AND local_id = ${localId}`;
+        else db.run`DELETE FROM calendar_transfer_map WHERE kind = ${kind} AND local_id = ${localId}`;
+      }
+    });
+  await inSlices(items, record);
   const refused = items.filter((item) => !(idOf(item) > 0));
   if (refused.length) {
     const [{ kind, localId }] = refused as [TransferItem];

@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type Database, sql } from '../../core/database.ts';
 import { DEFAULT_MINUTES } from '../offline/reasons.ts';
 import { dbToIso } from '../offline/rows.ts';
@@ -127,16 +126,23 @@ function listIds(db: Database, kind: TransferKind): number[] {
   );
 }
 
-const ROWS_AT_A_TIME = 500;
+export const ROWS_AT_A_TIME = 250;
 
-/** Returns the ids of the rows that the service lacks in their present state. It lets other calls in between. */
-export async function listChangedIds(db: Database, kind: TransferKind): Promise<number[]> {
+/** Finds what the service lacks, and what it has too much. With years of appointments this takes seconds. */
+export const compareWithSent = (db: Database) => ({
+  changed: Object.fromEntries(allKinds.map((kind) => [kind, listChangedIds(db, kind)])) as Record<
+    TransferKind,
+    number[]
+  >,
+  deleted: listDeleted(db),
+});
+
+/** Returns the ids of the rows that the service lacks in their present state. */
+function listChangedIds(db: Database, kind: TransferKind): number[] {
   const ids = listIds(db, kind);
   const changed: number[] = [];
-  for (let start = 0; start < ids.length; start += ROWS_AT_A_TIME) {
+  for (let start = 0; start < ids.length; start += ROWS_AT_A_TIME)
     changed.push(...changedAmong(db, kind, ids.slice(start, start + ROWS_AT_A_TIME)));
-    await nextTurn();
-  }
   return changed;
 }
 
@@ -160,7 +166,7 @@ export const hasChangedPatients = (db: Database, since: string): boolean =>
   ).length > 0;
 
 /** Returns what was sent in an earlier run and is gone since, as local ids by list name. */
-export function listDeleted(db: Database): Record<string, number[]> {
+function listDeleted(db: Database): Record<string, number[]> {
   const deleted: Record<string, number[]> = {};
   for (const [kind, { list, table }] of Object.entries(transferKinds)) {
     const gone = db.all<{ id: number }>`SELECT local_id AS id FROM calendar_transfer_map

@@ -1,0 +1,7 @@
+import { serveTasks } from '../../core/worker.ts';
+import { readingConnection } from '../../db/reading.ts';
+import { compareWithSent } from './items.ts';
+
+export const transferTasks = serveTasks({
+  compare: (file: string) => compareWithSent(readingConnection(file)),
+});
