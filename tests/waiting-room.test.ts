@@ -86,3 +86,17 @@ test('when the online agenda is away, the last requests stay and the doctor is n
   backend.isDown = false;
   await page.waitForSelector('[role=dialog] [role=alert]', { hidden: true });
 });
+
+test('a practice’s view names the doctor whose server is away, and catches up once it is back', async () => {
+  const page = await workstation.open();
+  await page.goto(new URL('/calendar', page.url()).href);
+  backend.agenda.appointments.length = 0;
+  await waiting(page, 0);
+  await server.kill();
+  const lost = '::-p-text(Pas de réponse pour l’agenda de Dr Anna Weber)';
+  await page.waitForSelector(lost);
+  request(0, 12);
+  await server.start();
+  await page.waitForSelector(lost, { hidden: true });
+  await waiting(page, 1);
+});

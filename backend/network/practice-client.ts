@@ -58,6 +58,7 @@ function connectToHub(doctor: DoctorCode): ReconnectingSocket {
     lost() {
       console.log('WebSocket client disconnected', doctor);
       endProof(doctor);
+      desktop().send('all', 'serverLost', doctor);
     },
   });
 }

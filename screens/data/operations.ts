@@ -128,16 +128,27 @@ export const queryClient = new QueryClient({
  * it refetches everything.
  */
 export function subscribeToChanges(): void {
+  const readers = { ...question('get-readers-of-changes', {}, undefined), staleTime: Infinity };
+  void queryClient.prefetchQuery(readers);
+  // If this fails, the connection is lost, and everything is refetched once it is back.
+  const fetchReaders = () => queryClient.fetchQuery(readers).catch(() => null);
+  /** Refetches the views of the practice, which show this doctor's data among others. */
+  async function refetchPractice(doctor: string): Promise<void> {
+    const all = Object.values((await fetchReaders()) ?? {}).flat();
+    const gap = { doctor } as Change;
+    invalidate(queryClient, ({ queryKey }) => queryKey[2] !== doctor && touches(gap, all, queryKey));
+  }
+
   onBackEndEvent('disconnected', () => setConnectionProblem('backEnd'));
   onBackEndEvent<string | null>('reconnected', (doctor) => {
     if (!doctor) setConnectionProblem(null);
     invalidate(queryClient, ({ queryKey }) => !doctor || queryKey[2] === doctor);
+    if (doctor) void refetchPractice(doctor);
   });
-  const readers = { ...question('get-readers-of-changes', {}, undefined), staleTime: Infinity };
-  void queryClient.prefetchQuery(readers);
+  // So that these views name the doctor who is missing.
+  onBackEndEvent<string>('serverLost', refetchPractice);
   onBackEndEvent<Change>('change', async (change) => {
-    // If this fails, the connection is lost, and everything is refetched once it is back.
-    const ofKind = (await queryClient.fetchQuery(readers).catch(() => null))?.[change.kind] ?? [];
+    const ofKind = (await fetchReaders())?.[change.kind] ?? [];
     invalidate(queryClient, ({ queryKey }) => touches(change, ofKind, queryKey));
   });
 }

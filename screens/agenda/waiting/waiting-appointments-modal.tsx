@@ -132,7 +132,7 @@ function NotAnswered({ rooms, isAsking, ask }: { rooms: WaitingRooms; isAsking: 
                 {known
                   ? t(
                       'calendar.waiting.outdated',
-                      '{{name}} : l’agenda en ligne ne répond pas. Ses demandes datent du {{time}}.',
+                      'Pas de réponse pour {{name}}. Ses demandes datent du {{time}}.',
                       {
                         name,
                         time: printedMoment(known.askedAt),
@@ -140,7 +140,7 @@ function NotAnswered({ rooms, isAsking, ask }: { rooms: WaitingRooms; isAsking: 
                     )
                   : t(
                       'calendar.waiting.unreachable',
-                      '{{name}} : l’agenda en ligne ne répond pas. Ses demandes ne peuvent pas être affichées.',
+                      'Pas de réponse pour {{name}}. Ses demandes ne peuvent pas être affichées.',
                       { name },
                     )}
               </Text>
