@@ -21,9 +21,9 @@ const campaignAction = (action: string) =>
     seconds: 60,
     input: { campaignId: rowId.optional() },
     run: async ({ campaignId }, call) =>
-      (await askAgendaService(call, `POST patient-invites/campaign/${action}`, {
+      ((await askAgendaService(call, `POST patient-invites/campaign/${action}`, {
         json: { campaignId },
-      })) as { status?: string; skippedPermanent?: number; reset?: number },
+      })) ?? {}) as { status?: string; skippedPermanent?: number; reset?: number },
   });
 
 const cardOperations = {
