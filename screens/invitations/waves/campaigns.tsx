@@ -6,6 +6,7 @@ import { type CampaignAction, channelOf, isActiveCampaign } from '#shared/invita
 import { joined } from '#shared/invitations/texts.ts';
 import { Empty } from '../../ui/states.tsx';
 import { stateOf, written } from './invite-texts.ts';
+import { InvitesUnread } from './invites-unread.tsx';
 import type { PageCampaign } from './load.ts';
 import classes from './waves.module.css';
 
@@ -17,8 +18,13 @@ interface Actions {
 /** The waves that are under way, then the paused ones. The finished ones are shown on request. */
 export function InviteCampaignList({
   campaigns,
+  isComplete,
   ...actions
-}: Actions & { campaigns: readonly PageCampaign[] }) {
+}: Actions & {
+  campaigns: readonly PageCampaign[];
+  /** False if some couldn't be read. */
+  isComplete: boolean;
+}) {
   const { t } = useTranslation();
   const active = campaigns.filter(isActiveCampaign);
   const stopped = campaigns.filter(({ status }) => status === 'stopped');
@@ -27,10 +33,14 @@ export function InviteCampaignList({
   const [isAll, setAll] = useState(finished.length === campaigns.length);
   const cards = (some: readonly PageCampaign[]) =>
     some.map((campaign) => <InviteCampaignCard key={campaign.id} campaign={campaign} {...actions} />);
+  const unread = !isComplete && <InvitesUnread />;
   if (!campaigns.length)
-    return <Empty>{t('invitePatients.noCampaigns', 'Aucune invitation n’a encore été envoyée.')}</Empty>;
+    return (
+      unread || <Empty>{t('invitePatients.noCampaigns', 'Aucune invitation n’a encore été envoyée.')}</Empty>
+    );
   return (
     <Stack gap="sm" className={classes.campaigns}>
+      {unread}
       {cards(active)}
       {cards(stopped)}
       {finished.length > 0 && (

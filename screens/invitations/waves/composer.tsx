@@ -1,4 +1,4 @@
-import { Alert, Button, Checkbox, Text, Textarea, TextInput, Title } from '@mantine/core';
+import { Button, Checkbox, Text, Textarea, TextInput, Title } from '@mantine/core';
 import { useSessionStorage } from '@mantine/hooks';
 import { IconSend } from '@tabler/icons-react';
 import { useState } from 'react';
@@ -13,6 +13,7 @@ import {
 } from '#shared/invitations/composer.ts';
 import { inviteEmailSignature } from '#shared/invitations/texts.ts';
 import { nobodySends, written } from './invite-texts.ts';
+import { InvitesUnread } from './invites-unread.tsx';
 import type { InviteData, InviteScope } from './load.ts';
 import type { Operation } from './one-at-a-time.ts';
 import { SmsAccount } from './sms-account.tsx';
@@ -170,14 +171,7 @@ export function InviteComposer(props: ComposerProps) {
       />
       {isSms && <SmsLength text={smsText} onReplace={(text) => change({ smsText: text })} />}
       {issue && isPractice && <Text>{t(nobodySends[issue].key, nobodySends[issue].french)}</Text>}
-      {!areInvitesKnown && (
-        <Alert color="red" role="alert">
-          {t(
-            'invitePatients.statusesLoadFailed',
-            'Les invitations déjà envoyées n’ont pas pu être lues. Actualisez avant d’envoyer.',
-          )}
-        </Alert>
-      )}
+      {!areInvitesKnown && <InvitesUnread />}
       {props.newContacts > 0 && (
         <Checkbox
           label={

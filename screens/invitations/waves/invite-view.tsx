@@ -150,7 +150,12 @@ function Invitations(props: InvitationsProps & { tab: Tab; isStale: boolean }) {
     <>
       <Reach stats={stats} data={data} />
       {tab === 'campaigns' && (
-        <InviteCampaignList campaigns={campaigns} isBusy={running !== null} onAction={actions.act} />
+        <InviteCampaignList
+          campaigns={campaigns}
+          isComplete={data.hasAllCampaigns && !isStale}
+          isBusy={running !== null}
+          onAction={actions.act}
+        />
       )}
       {/* Kept while the campaigns are shown, with what was typed. */}
       <div className={classes.split} data-fills-page hidden={tab === 'campaigns'}>
@@ -158,6 +163,7 @@ function Invitations(props: InvitationsProps & { tab: Tab; isStale: boolean }) {
           {...{ channel, audience, only, setOnly, window, countries, inReview, mark }}
           isPractice={scope.isPractice}
           isBusy={running !== null}
+          known={{ invited: areInvitesRead(data), app: data.isRegisteredKnown || registered.size > 0 }}
           index={indexes[channel]}
           marks={marks[channel]}
           totals={{ email: audiences.email.total, sms: audiences.sms.total }}
@@ -187,13 +193,16 @@ function Invitations(props: InvitationsProps & { tab: Tab; isStale: boolean }) {
   );
 }
 
+/** Without any invitations, everybody would count as never invited. */
+const areInvitesRead = ({ hasAllInvites, invites }: InviteData): boolean =>
+  hasAllInvites || invites.length > 0;
+
 /** How many patients have the app, were invited, or never heard of it. */
 function Reach({ stats, data }: { stats: ReturnType<typeof countInviteStats>; data: InviteData }) {
   const { t } = useTranslation();
   const nameOf = useDoctorName();
   const counted = (count: number) => ({ count, n: written(count) });
-  // Without the invitations, everybody would count as never invited.
-  const isKnown = data.hasAllInvites || data.invites.length > 0;
+  const isKnown = areInvitesRead(data);
   return (
     <div className={classes.reach}>
       <div className={classes.bar} aria-hidden hidden={!isKnown}>

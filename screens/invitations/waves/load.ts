@@ -42,6 +42,7 @@ export interface InviteData extends PatientList {
   isRegisteredKnown: boolean;
   /** Newest first. */
   campaigns: readonly PageCampaign[];
+  hasAllCampaigns: boolean;
   /** The doctors who are missing on a practice's page. */
   excluded: readonly string[];
   /** Why nobody can send. */
@@ -72,7 +73,11 @@ export async function loadInvitations(scope: InviteScope, previous?: InviteData)
   }) as [InviteSenderDoctor, ...InviteSenderDoctor[]];
   const hasAllInvites = services.every(({ invites }) => invites !== null);
   const issues = withAccount.map(({ issue }) => issue);
-  const campaigns = services.flatMap((service) => service.campaigns).sort((one, other) => other.id - one.id);
+  const hasAllCampaigns = services.every((service) => service.campaigns !== null);
+  const campaigns =
+    !hasAllCampaigns && previous
+      ? previous.campaigns
+      : services.flatMap((service) => service.campaigns ?? []).sort((one, other) => other.id - one.id);
   return {
     ...list,
     doctors,
@@ -88,6 +93,7 @@ export async function loadInvitations(scope: InviteScope, previous?: InviteData)
     registered: found ?? previous?.registered ?? new Set(),
     isRegisteredKnown: found !== null,
     campaigns,
+    hasAllCampaigns,
     excluded: [...failed, ...list.unread],
     issue: issues.includes(null) ? null : issues.includes('agreement') ? 'agreement' : 'account',
     defaults: defaultInviteComposerValues(doctors, campaigns, isPractice ? present[0]!.practiceName : null),
@@ -134,16 +140,17 @@ async function readPatients(
 async function readService({ code, name }: Sender, isPractice: boolean) {
   const [invites, campaigns, settings] = await Promise.all([
     makeRequest('get-patient-invites', {}, code).catch(() => null),
-    makeRequest('get-invite-campaigns', {}, code).catch(() => []),
+    makeRequest('get-invite-campaigns', {}, code).catch(() => null),
     makeRequest('get-notification-settings', {}, code).catch(() => null),
   ]);
   return {
     code,
     settings,
     invites: invites?.map((invite) => ({ ...invite, doctor: code })) ?? null,
-    campaigns: campaigns
-      .filter(({ is_practice }) => Boolean(is_practice) === isPractice)
-      .map((campaign): PageCampaign => ({ ...campaign, doctor: code, doctorName: name })),
+    campaigns:
+      campaigns
+        ?.filter(({ is_practice }) => Boolean(is_practice) === isPractice)
+        .map((campaign): PageCampaign => ({ ...campaign, doctor: code, doctorName: name })) ?? null,
   };
 }
 

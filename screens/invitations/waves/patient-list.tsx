@@ -35,6 +35,8 @@ export interface PatientListProps {
 
 interface Props extends PatientListProps {
   totals: Record<Channel, number>;
+  /** A list that couldn't be read isn't offered: it would look empty. */
+  known: Record<'invited' | 'app', boolean>;
   onChannel(channel: Channel): void;
   window: LastVisitWindow;
   onWindow(window: LastVisitWindow): void;
@@ -46,14 +48,15 @@ interface Props extends PatientListProps {
 
 /** The patients of a channel, by what can be done for them. Only the rows in sight are drawn. */
 export function InvitePatientList(props: Props) {
-  const { channel, audience, marks, mark, only, setOnly, isBusy, window, totals } = props;
+  const { channel, audience, marks, mark, only, setOnly, isBusy, window, totals, known } = props;
   const { t } = useTranslation();
   const [chosen, setChosen] = useState<View | null>(null);
   const [typed, setTyped] = useState('');
   const words = foldName(useDeferredValue(typed)).split(' ').filter(Boolean).join(' ');
 
   const { lists } = audience;
-  const isOffered = (view: View) => lists[view].length > 0 || (view !== 'fix' && view !== 'skipped');
+  const isOffered = (view: View) =>
+    lists[view].length > 0 || { fix: false, receive: true, skipped: false, ...known }[view];
   const view = chosen && isOffered(chosen) ? chosen : lists.fix.length ? 'fix' : 'receive';
   const all = lists[view];
   const shown = useMemo(
