@@ -147,13 +147,9 @@ function AgendaLinks({ patientId }: { patientId: number }) {
                     <Text>
                       {t('calendarLinks.familyRelations', 'Famille : {{relations}}', {
                         relations: link.familyRelations
-                          .map((relative) =>
-                            joined(
-                              ' ',
-                              relationName(t, relative.relationType),
-                              relative.surname,
-                              relative.name,
-                            ),
+                          .map(
+                            ({ surname, name, relationType }) =>
+                              `${joined(' ', surname, name)} (${relationName(t, relationType)})`,
                           )
                           .join(', '),
                       })}

@@ -214,6 +214,15 @@ test('a restored card takes its account back at the service too, or leaves it wi
   expect([accountOf(anna), accountOf(twin), accounts[0].cards]).toEqual([501, null, { 1: anna }]);
 });
 
+test('a card that was created before the service failed is used by the next attempt', async () => {
+  const { ask, db, standIn } = await practiceWithFamily();
+  const paul = { surname: 'Thill', name: 'Paul', matricule: '1970010112345' };
+  standIn.next('refuse');
+  await expect(ask('add-temp-patient', paul)).rejects.toThrow();
+  const patient = await ask('add-temp-patient', paul);
+  expect(db.all`SELECT remote_temp_id AS id FROM patients WHERE name = 'Paul'`).toEqual([{ id: patient }]);
+});
+
 test('a changed card reaches its patient in the online agenda', async () => {
   const { ask, backend, anna } = await practiceWithFamily();
   const patient = addTempPatient(backend, backend.doctors[0]!, { surname: 'Muster', name: 'Anna' });

@@ -14,6 +14,7 @@ import { useInstallation } from '../../shell/context.ts';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { longDay } from '../day-texts.ts';
+import { ActivationNotice } from '../online/activation-notice.tsx';
 import classes from '../queue/queue.module.css';
 import { useAgendaView, useViewSlice } from '../view-store.ts';
 import { IcsEntry } from './ics-entry.tsx';
@@ -52,6 +53,7 @@ export function IcsQueue() {
           {t('icsQueue.refresh', 'Actualiser')}
         </Button>
       </Group>
+      <ActivationNotice />
       <Answered by={queue}>
         {(answer) => (
           <>
