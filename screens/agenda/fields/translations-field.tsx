@@ -26,6 +26,7 @@ import {
 import { type Language, languages } from '#shared/languages.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAction } from '../../data/operations.ts';
+import { ExplainedError } from '../../data/refusals.ts';
 import { languageNames } from '../../shell/languages.ts';
 
 interface Props {
@@ -35,6 +36,8 @@ interface Props {
   minRows?: number;
   /** A list with one field per entry. */
   isList?: boolean;
+  /** No language stands in for a missing one. */
+  withoutFallback?: boolean;
   value: TranslatedText;
   onChange(value: TranslatedText): void;
 }
@@ -45,6 +48,7 @@ export function TranslationsField({
   description,
   minRows = 2,
   isList,
+  withoutFallback,
   value,
   onChange,
   ...props
@@ -53,6 +57,8 @@ export function TranslationsField({
   const [language, setLanguage] = useState<Language>('fr');
   const translate = useAction('translate-agenda-text');
   const filled = filledLanguages(value);
+  // Its text may have been deleted since.
+  const isFallbackFilled = value.fallback !== undefined && filled.includes(value.fallback);
   const missing = languages.filter((each) => !filled.includes(each));
 
   async function generate() {
@@ -60,7 +66,9 @@ export function TranslationsField({
     const { translations } = await translate.mutateAsync(request).catch(() => ({ translations: {} }));
     if (!hasText(translations)) {
       notifyError(
-        new Error(t('translations.generateFailed', 'La traduction n’a pas abouti. Rien n’a changé.')),
+        new ExplainedError(
+          t('translations.generateFailed', 'La traduction n’a pas abouti. Rien n’a changé.'),
+        ),
       );
       return;
     }
@@ -115,17 +123,23 @@ export function TranslationsField({
           ))}
         </Tabs>
         {filled.length > 0 && missing.length > 0 && (
-          <Group align="end" justify="space-between">
-            <NativeSelect
-              label={t('calendarPersonSettings.persons.fields.fallbackLanguage', 'Langue de remplacement')}
-              description={t(
-                'calendarPersonSettings.persons.fields.fallbackLanguageDescription',
-                'Affichée là où une traduction manque',
-              )}
-              data={filled.map((each) => ({ value: each, label: languageNames[each] }))}
-              value={value.fallback}
-              onChange={(event) => onChange({ ...value, fallback: event.currentTarget.value as Language })}
-            />
+          <Group align="end" justify={withoutFallback ? 'end' : 'space-between'}>
+            {!withoutFallback && (
+              <NativeSelect
+                label={t('calendarPersonSettings.persons.fields.fallbackLanguage', 'Langue de remplacement')}
+                description={t(
+                  'calendarPersonSettings.persons.fields.fallbackLanguageDescription',
+                  'Affichée là où une traduction manque',
+                )}
+                required
+                data={[
+                  ...(isFallbackFilled ? [] : [{ value: '', label: '' }]),
+                  ...filled.map((each) => ({ value: each, label: languageNames[each] })),
+                ]}
+                value={isFallbackFilled ? value.fallback : ''}
+                onChange={(event) => onChange({ ...value, fallback: event.currentTarget.value as Language })}
+              />
+            )}
             {hasTextIn(value, language) && (
               <Button
                 variant="default"

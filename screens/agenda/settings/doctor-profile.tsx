@@ -1,14 +1,17 @@
-import { Button, MultiSelect, Select, Switch, Text, TextInput } from '@mantine/core';
+import { Button, Group, MultiSelect, Select, Switch, Text, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type DescriptionPart, type DoctorProfile, descriptionParts } from '#shared/agenda/practice.ts';
+import type { TranslatedText } from '#shared/agenda/reasons.ts';
+import { filledLanguages, hasText } from '#shared/agenda/translated-text.ts';
+import { joined } from '#shared/documents/people.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { type Text as ScreenText, text } from '../../data/text.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { Answered, type QueryState } from '../../ui/states.tsx';
-import { TranslatedTextTabs } from '../fields/translated-text-tabs.tsx';
+import { TextOrDash, TranslatedTextTabs } from '../fields/translated-text-tabs.tsx';
 import { TranslationsField } from '../fields/translations-field.tsx';
 import { Labelled } from './practice-info.tsx';
 
@@ -27,8 +30,9 @@ export function DoctorProfileSection() {
   const spoken = useAnswer('agenda-doctor-languages', {});
   const allSpecialities = useAnswer('agenda-specialities', {});
   const allLanguages = useAnswer('agenda-languages', {});
+  const notifications = useAnswer('get-notification-settings', {});
   const [isEditing, setEditing] = useState(false);
-  const rest: QueryState<unknown>[] = [specialities, spoken, allSpecialities, allLanguages];
+  const rest: QueryState<unknown>[] = [specialities, spoken, allSpecialities, allLanguages, notifications];
   return (
     <Answered by={profile}>
       {(shown) => (
@@ -36,14 +40,24 @@ export function DoctorProfileSection() {
           <Text fw={600} size="lg">
             {[shown.title, shown.firstName, shown.lastName].filter(Boolean).join(' ')}
           </Text>
-          {descriptionParts.map((part) => {
-            const { key, french } = parts[part];
-            return (
-              <Labelled key={part} label={t(key, french)}>
+          <Facts
+            email={shown.email}
+            specialities={namesOf(
+              allSpecialities.data,
+              specialities.data?.map((each) => each.specialityId),
+            )}
+            languages={namesOf(
+              allLanguages.data,
+              spoken.data?.map((each) => each.languageId),
+            )}
+          />
+          {descriptionParts
+            .filter((part) => hasText(shown.description[part]))
+            .map((part) => (
+              <Labelled key={part} label={t(parts[part].key, parts[part].french)}>
                 <TranslatedTextTabs texts={shown.description[part]} />
               </Labelled>
-            );
-          })}
+            ))}
           <Answered by={rest.find(({ data }) => data === undefined) ?? allLanguages}>
             {() => (
               <Button variant="default" w="fit-content" onClick={() => setEditing(true)}>
@@ -58,12 +72,37 @@ export function DoctorProfileSection() {
               languageIds={spoken.data!.map(({ languageId }) => String(languageId))}
               allSpecialities={toOptions(allSpecialities.data!)}
               allLanguages={toOptions(allLanguages.data!)}
+              inviteTemplates={notifications.data!.temp_patient_invite_sms_templates ?? {}}
               onClose={() => setEditing(false)}
             />
           )}
         </>
       )}
     </Answered>
+  );
+}
+
+const namesOf = (all: readonly { id: number; name: string }[] = [], ids: readonly number[] = []): string =>
+  joined(', ', ...ids.map((id) => all.find((each) => each.id === id)?.name));
+
+function Facts({
+  email,
+  specialities,
+  languages,
+}: Record<'specialities' | 'languages', string> & { email: string | null }) {
+  const { t } = useTranslation();
+  return (
+    <Group gap="xl" align="start">
+      <Labelled label={t('doctorSettings.specialities', 'Spécialités')}>
+        <TextOrDash text={specialities} />
+      </Labelled>
+      <Labelled label={t('doctorSettings.languages', 'Langues parlées')}>
+        <TextOrDash text={languages} />
+      </Labelled>
+      <Labelled label={t('doctorSettings.email', 'E-mail')}>
+        <TextOrDash text={email} />
+      </Labelled>
+    </Group>
   );
 }
 
@@ -77,6 +116,7 @@ function ProfileForm(props: {
   languageIds: string[];
   allSpecialities: Options;
   allLanguages: Options;
+  inviteTemplates: TranslatedText;
   onClose(): void;
 }) {
   const { allSpecialities, allLanguages, onClose } = props;
@@ -92,7 +132,9 @@ function ProfileForm(props: {
   const [languageIds, setLanguages] = useState(props.languageIds);
   const saveProfile = useAction('update-agenda-doctor');
   const saveSpecialities = useAction('update-agenda-doctor-specialities');
-  const saveLanguages = useAction('update-agenda-doctor-languages', {
+  const [inviteTemplates, setInviteTemplates] = useState(props.inviteTemplates);
+  const saveLanguages = useAction('update-agenda-doctor-languages');
+  const saveNotifications = useAction('save-notification-settings', {
     done: t('doctorSettings.doctorUpdated', 'Profil mis à jour'),
   });
 
@@ -104,6 +146,12 @@ function ProfileForm(props: {
         specialities: specialityIds.map((id) => ({ specialityId: Number(id), isPrimary: id === primary })),
       });
       await saveLanguages.mutateAsync({ languageIds: languageIds.map(Number) });
+      await saveNotifications.mutateAsync({
+        // A language that is left out loses its text.
+        temp_patient_invite_sms_templates: Object.fromEntries(
+          filledLanguages(inviteTemplates).map((language) => [language, inviteTemplates[language]]),
+        ),
+      });
       onClose();
     } catch {
       // The failed action has said why.
@@ -119,7 +167,9 @@ function ProfileForm(props: {
     <Dialog size="52rem" title={t('doctorSettings.editProfile', 'Modifier le profil')} onClose={onClose}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
-        isBusy={saveProfile.isPending || saveSpecialities.isPending || saveLanguages.isPending}
+        isBusy={[saveProfile, saveSpecialities, saveLanguages, saveNotifications].some(
+          ({ isPending }) => isPending,
+        )}
         onSubmit={save}
         onCancel={onClose}
       >
@@ -177,6 +227,16 @@ function ProfileForm(props: {
             onChange={(texts) => change({ description: { ...profile.description, [part]: texts } })}
           />
         ))}
+        <TranslationsField
+          withoutFallback
+          label={t('doctorSettings.inviteTemplates', 'SMS d’invitation')}
+          description={t(
+            'doctorSettings.inviteTemplatesDescription',
+            'Il invite dans l’application un patient qui a rendez-vous et ne l’utilise pas encore.',
+          )}
+          value={inviteTemplates}
+          onChange={setInviteTemplates}
+        />
       </Form>
     </Dialog>
   );

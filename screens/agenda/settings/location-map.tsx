@@ -44,6 +44,9 @@ function createMap(box: HTMLElement, doctor: string | undefined, options?: L.Map
 const positionOf = ({ latitude, longitude }: Position) =>
   latitude === null || longitude === null ? null : L.latLng(latitude, longitude);
 
+/** Keeps the map's layers, which have high z-indexes of their own, below dialogs. */
+const layers = { isolation: 'isolate' } as const;
+
 /** A click in the map must not submit or close the form around it. */
 const stop = (event: SyntheticEvent) => {
   event.preventDefault();
@@ -129,6 +132,7 @@ export function PracticeLocationPicker(props: {
     <Box
       ref={box}
       h={300}
+      style={layers}
       role="application"
       aria-label={t('practiceSettings.location', 'Emplacement')}
       onClick={stop}
@@ -153,6 +157,7 @@ export function PracticeLocationMapView({ latitude, longitude }: { latitude: num
     <Box
       ref={box}
       h={200}
+      style={layers}
       role="img"
       aria-label={t('practiceSettings.location', 'Emplacement')}
       onClick={stop}

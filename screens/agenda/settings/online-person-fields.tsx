@@ -1,12 +1,42 @@
-import { Select, Switch } from '@mantine/core';
+import { Select, Switch, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { OnlinePerson } from '#shared/agenda/persons.ts';
-import { reasonDisplayText } from '#shared/agenda/reasons.ts';
+import { type AppointmentReason, reasonDisplayText } from '#shared/agenda/reasons.ts';
+import { printedDay } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { TranslationsField } from '../fields/translations-field.tsx';
+
+const reasonLabel = (language: string, { id, reasonName, durationMinutes }: AppointmentReason) =>
+  `${reasonDisplayText(reasonName, language) || `#${id}`} (${durationMinutes} min)`;
+
+/** What a card says of it. */
+export function OnlinePersonFacts({ person }: { person: Partial<OnlinePerson> }) {
+  const { t, i18n } = useTranslation();
+  const reasons = useAnswer('agenda-reasons', {});
+  const { practiceId, practiceName, isSearchable, searchReasonId, bookingAllowedUntilDate: until } = person;
+  const reason = reasons.data?.find(({ id }) => id === searchReasonId);
+  return (
+    <>
+      <Text c="dimmed">{practiceName || `#${practiceId}`}</Text>
+      <Text c="dimmed">
+        {isSearchable
+          ? t('calendarPersonSettings.persons.searchable', 'Visible dans l’application des patients')
+          : t('calendarPersonSettings.persons.notSearchable', 'Invisible dans l’application des patients')}
+        {isSearchable && reason && ` · ${reasonLabel(i18n.language, reason)}`}
+      </Text>
+      {until && (
+        <Text c="dimmed">
+          {t('calendarPersonSettings.persons.bookingUntil', 'Réservations jusqu’au {{day}}', {
+            day: printedDay(until),
+          })}
+        </Text>
+      )}
+    </>
+  );
+}
 
 /** Where the person works, and whether and until when patients may book by themselves. */
 export function OnlinePersonFields(props: {
@@ -62,9 +92,9 @@ export function OnlinePersonFields(props: {
                   clearable
                   label={t('calendarPersonSettings.persons.fields.searchReason', 'Motif proposé')}
                   placeholder={t('doctorSettings.select', 'Choisir')}
-                  data={listed.map(({ id, reasonName, durationMinutes }) => ({
-                    value: String(id),
-                    label: `${reasonDisplayText(reasonName, i18n.language) || `#${id}`} (${durationMinutes} min)`,
+                  data={listed.map((reason) => ({
+                    value: String(reason.id),
+                    label: reasonLabel(i18n.language, reason),
                   }))}
                   value={values.searchReasonId ? String(values.searchReasonId) : null}
                   onChange={(id) => onChange({ searchReasonId: Number(id) || null })}

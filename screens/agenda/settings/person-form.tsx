@@ -19,16 +19,26 @@ const empty = {
   isSelectableAsChild: false,
 } satisfies Values;
 
-/** `total` is the number of persons so far. */
-export function PersonForm(props: { person: CalendarPerson | null; total: number; onClose(): void }) {
-  const { person, total, onClose } = props;
+/** Most doctors have one practice. */
+function onlyPracticeOf(persons: readonly CalendarPerson[]): number | undefined {
+  const [only, ...others] = new Set(persons.map(({ practiceId }) => practiceId));
+  return others.length ? undefined : only;
+}
+
+/** `others` are the persons so far. */
+export function PersonForm(props: {
+  person: CalendarPerson | null;
+  others: readonly CalendarPerson[];
+  onClose(): void;
+}) {
+  const { person, others, onClose } = props;
   const { t } = useTranslation();
   const isOnline = useIsAgendaOnline();
-  const [values, setValues] = useState<Values>(person ?? empty);
+  const [values, setValues] = useState<Values>(person ?? { ...empty, practiceId: onlyPracticeOf(others) });
   const change = (changes: Partial<Values>) => setValues((before) => ({ ...before, ...changes }));
   const add = useAction('add-agenda-person', {
     done: t('calendarPersonSettings.feedback.personCreated', 'Personne ajoutée · {{total}} au total', {
-      total: total + 1,
+      total: others.length + 1,
     }),
     onSuccess: onClose,
   });
@@ -43,7 +53,7 @@ export function PersonForm(props: { person: CalendarPerson | null; total: number
   });
   return (
     <Dialog
-      size="32rem"
+      size={isOnline ? '42rem' : '32rem'}
       title={
         person
           ? t('calendarPersonSettings.persons.editTitle', 'Modifier la personne')

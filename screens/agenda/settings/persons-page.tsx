@@ -9,6 +9,7 @@ import { Answered } from '../../ui/states.tsx';
 import { RegistrationGate } from '../page/agenda-gate.tsx';
 import { CardGrid } from './card-grid.tsx';
 import { HoursExceptions } from './hours-exceptions.tsx';
+import { OnlinePersonFacts } from './online-person-fields.tsx';
 import { PersonForm } from './person-form.tsx';
 import { RowButtons } from './row-buttons.tsx';
 import { WeeklyHours } from './weekly-hours.tsx';
@@ -46,7 +47,7 @@ function Persons() {
           {editing && (
             <PersonForm
               person={editing === 'new' ? null : editing}
-              total={listed.length}
+              others={listed}
               onClose={() => setEditing(null)}
             />
           )}
@@ -93,6 +94,7 @@ function PersonCard({ person, total, onEdit }: { person: CalendarPerson; total: 
               ? t('calendarPersonSettings.persons.holidaysShown', 'Vacances scolaires affichées')
               : t('calendarPersonSettings.persons.holidaysHidden', 'Vacances scolaires masquées')}
           </Text>
+          {person.practiceId && <OnlinePersonFacts person={person} />}
         </div>
         <WeeklyHours person={person} />
         <HoursExceptions person={person} />

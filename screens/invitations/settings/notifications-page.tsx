@@ -167,6 +167,7 @@ function SmsText({ stored }: { stored: AgendaNotificationSettings }) {
   return (
     <Section title={t('notificationSettings.customSmsTitle', 'Texte des SMS')}>
       <TranslationsField
+        withoutFallback
         minRows={1}
         label={t('notificationSettings.customSmsText', 'Texte ajouté aux rappels')}
         description={t(
