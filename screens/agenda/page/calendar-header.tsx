@@ -121,7 +121,8 @@ export function CalendarHeader({ shown, selected, readOnly }: Props) {
             : agenda.set({ panel: 'schedule', ...viewChoices.find(({ value }) => value === chosen)!.sets })
         }
       />
-      <WaitingRoomButton />
+      {/* Nobody can be answered while the service is away. */}
+      {readOnly?.reason !== 'copy' && <WaitingRoomButton />}
       <PatientSearch shown={shown} />
       <IconButton
         icon={IconHistory}

@@ -54,6 +54,7 @@ export function ReadOnlyChip({ reason, savedAt }: ReadOnly) {
       <Badge
         size="lg"
         color="orange"
+        c="var(--mantine-color-text)"
         leftSection={<IconCloudOff size={14} />}
         data-testid="calendar-offline-copy-chip"
         role="status"

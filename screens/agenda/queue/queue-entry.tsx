@@ -110,7 +110,7 @@ export function QueueEntry({ entry, matches, family = [], changedInApp, host, bi
         {linked.map((appointment) => (
           <LinkedAppointment key={`${appointment.id} ${appointment.personId}`} {...appointment} />
         ))}
-        {!patientId && (entry.patientTempId || entry.patientId) && (
+        {!isReadOnly && !patientId && (entry.patientTempId || entry.patientId) && (
           <CardLink entry={entry} matches={matches} />
         )}
         {updates.length > 0 && <AppData updates={updates} />}
