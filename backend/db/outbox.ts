@@ -1,3 +1,4 @@
+import { asObject, parseJson } from '#shared/json.ts';
 import { afterCommit } from '../core/after-commit.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
@@ -71,10 +72,14 @@ export function stopOutboxes(): void {
   timers.clear();
 }
 
+/** `error` is the code of a refusal with its `detail`, or the message of a fault. */
 export const listStuckEntries = (db: Database) =>
   db.all<{ id: number; kind: string; createdAt: string; error: string }>`
     SELECT id, kind, created_at AS createdAt, last_error AS error FROM outbox
-    WHERE attempts >= ${STUCK_AFTER} ORDER BY id`;
+    WHERE attempts >= ${STUCK_AFTER} ORDER BY id`.map((entry) => {
+    const { code, ...detail } = asObject(parseJson(entry.error));
+    return typeof code === 'string' ? { ...entry, error: code, detail } : { ...entry, detail: {} };
+  });
 
 /** By doctor and key: the queues whose first entry is running, and those that wait for a retry. */
 const running = new Set<string>();
@@ -109,7 +114,9 @@ function drain(
     report?.(row, { done: false, error });
     const delay = Math.min(FIRST_RETRY_MS * 2 ** row.attempts, LONGEST_RETRY_MS);
     timers.set(queue, setTimeout(() => withDatabase(doctor, (now) => drain(now, key, known)), delay).unref());
-    db.run`UPDATE outbox SET attempts = attempts + 1, last_error = ${error} WHERE id = ${row.id}`;
+    const stored =
+      thrown instanceof Refusal ? JSON.stringify({ ...thrown.detail, code: thrown.code }) : error;
+    db.run`UPDATE outbox SET attempts = attempts + 1, last_error = ${stored} WHERE id = ${row.id}`;
     if (row.attempts + 1 === STUCK_AFTER) announce('outbox', doctor);
   };
 

@@ -3,6 +3,7 @@ import { IconAlertTriangle } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
+import { refusalText } from '../data/refusals.ts';
 
 /** Shows in the header while saved changes haven't reached a colleague's data or an outside service. */
 export function OutboxNotice() {
@@ -30,7 +31,7 @@ export function OutboxNotice() {
             )}
           </Text>
           <Text c="dimmed" size="sm">
-            {oldest.error}
+            {refusalText(oldest.error, oldest.detail) ?? oldest.error}
           </Text>
           <Button variant="default" loading={retry.isPending} onClick={() => retry.mutate({})}>
             {t('outbox.retry', 'Réessayer maintenant')}
