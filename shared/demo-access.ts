@@ -3,4 +3,6 @@ export const demoAccess = {
   onlineDoctorId: (doctorCode: string): number => Number(doctorCode),
   activationCode: 'demo',
   signatureCode: '123456',
+  /** A patient who uses the patient app, under this account. */
+  appPatient: { account: 95, surname: 'Exemple', name: 'Lena', birthDate: '1988-04-12' },
 };

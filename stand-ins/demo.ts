@@ -12,7 +12,7 @@ import { type Handler, startStandIn } from './harness.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
 import { mapService } from './map.ts';
 import { Backend, onlineBackend, type RegisteredDoctor } from './online/backend.ts';
-import { bringBookingRequests } from './online/demo-request.ts';
+import { bringBookingRequests, keyPair } from './online/demo-request.ts';
 import { Relay } from './online/relay.ts';
 import { onlineStorage } from './online/storage.ts';
 import { remoteBackup } from './remote-backup.ts';
@@ -27,7 +27,10 @@ const doctors = [
 
 const cns = { ...directPayments(), ...depositedDocuments({ forgets: true }) };
 
+const { account, name, surname, birthDate } = demoAccess.appPatient;
+
 const backend = new Backend({
+  accounts: [{ id: account, firstName: name, lastName: surname, birthDate, ...keyPair() }],
   doctors: Object.entries({ 99000001: 'Dr Kestra Dolvan', 99000002: 'Dr Joris Vantell' }).map(
     ([code, name]) => ({
       id: demoAccess.onlineDoctorId(code),
@@ -37,6 +40,8 @@ const backend = new Backend({
   ),
   signatureCode: demoAccess.signatureCode,
   hasHistory: true,
+  notifyPatient: ({ firstName, lastName }, message) =>
+    console.log(`[demo patient app of ${firstName} ${lastName}] ${message}`),
   sendMail: ({ to, subject, code = '' }) => console.log(`[demo mail to ${to}] ${subject} ${code}`),
 });
 

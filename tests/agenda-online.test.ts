@@ -78,7 +78,7 @@ test('while the online agenda is away, its day stays on screen, and a visit goes
   await first.reload();
   await first.waitForSelector('[data-testid=calendar-offline-copy-chip]');
   await see(first, 'Muller Élise');
-  expect(await first.$(`${begin}, [data-new-appointment]`)).toBe(null);
+  expect(await first.$(`${begin}, [data-new-appointment], ::-p-text(Chercher sa fiche)`)).toBe(null);
 
   backend.isDown = false;
   await first.locator(begin).click();

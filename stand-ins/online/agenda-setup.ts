@@ -31,14 +31,35 @@ export const emptyReason = {
   },
 };
 
+const openFrom = (start_hour: number, end_hour: number) => ({
+  start_hour,
+  start_minute: 0,
+  end_hour,
+  end_minute: 0,
+});
+const [halfDay, fullDay] = [[openFrom(8, 12)], [openFrom(8, 12), openFrom(14, 18)]];
+
+/** What the demo's doctors have told their patients already. */
+const samplePractice = {
+  ...{ street: 'rue de la Démonstration', houseNumber: '3', postalCode: '9000', city: 'Ettelbruck' },
+  ...{ country: 'Luxembourg', latitude: 49.8475, longitude: 6.1042, phoneNumber: '27 11 22 33' },
+  website: 'https://cabinet.example',
+  addressDetails: { fr: 'Au deuxième étage.', de: 'Im zweiten Stock.', fallback: 'fr' },
+  description: { fr: 'Cabinet d’exemple : il n’existe pas.', fallback: 'fr' },
+  accessibility: ['elevator', 'parking'],
+  workingHours: [fullDay, fullDay, halfDay, fullDay, fullDay, [], []],
+};
+
 /**
  * Gives a doctor what the service creates at his activation: a practice, which he shares with the earlier doctors, a
  * person and a reason.
  */
 export function openAgenda(backend: Backend, { id: doctorId, name }: RegisteredDoctor) {
   const { practices, persons, reasons } = backend.agenda;
-  if (!practices.length)
-    practices.push({ id: backend.nextId(), doctorId, name: 'Cabinet Exemple', phone: '27112233' });
+  if (!practices.length) {
+    const known = backend.hasHistory && samplePractice;
+    practices.push({ id: backend.nextId(), doctorId, name: 'Cabinet Exemple', phone: '27112233', ...known });
+  }
   const practiceId = practices[0]!.id;
   const person: AgendaRow = {
     ...emptyPerson,

@@ -82,6 +82,8 @@ export class Backend {
   }>();
   /** Takes the place of a mail server. */
   sendMail: (mail: { to: string; subject: string; code?: string }) => void = () => {};
+  /** What a patient's app says when a document comes or goes. */
+  notifyPatient: (account: AppAccount, message: string) => void = () => {};
   /** Sent for every signature, in place of a random code. */
   signatureCode?: string;
   lastId = 1000;

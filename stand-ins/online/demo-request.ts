@@ -45,7 +45,8 @@ export function bringBookingRequests(backend: Backend): void {
   });
 }
 
-function keyPair() {
+/** The keys of a new account in the patient app. */
+export function keyPair() {
   const { publicKey, privateKey } = generateKeyPairSync('x25519');
   const raw = (text: string | undefined) => Buffer.from(text!, 'base64url').toString('base64');
   return {

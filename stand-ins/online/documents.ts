@@ -53,6 +53,7 @@ export function documentRoutes(backend: Backend): Routes {
       }
       const place = { doctorId: doctor!.id, accountId: account.id, shelf, requestKey: request_key };
       documents.push({ id: backend.nextId(), ...place, fields, content });
+      backend.notifyPatient(account, `new document (${fields.type ?? fields.file_extension})`);
       return json({ id: documents.at(-1)!.id });
     };
   const withdraw =
@@ -68,6 +69,7 @@ export function documentRoutes(backend: Backend): Routes {
       );
       if (index < 0) return refusal(404, 'Document not found', 'not_found');
       documents.splice(index, 1);
+      backend.notifyPatient(accountOf(request.params.account)!, 'a document was withdrawn');
       return json({ success: true, deleted_child_ids: [] });
     };
 

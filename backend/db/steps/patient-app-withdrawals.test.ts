@@ -5,7 +5,7 @@ import { databaseAt, testMigrationContext } from '../testing.ts';
 test('a copy that still had to leave a patient’s app does so after the update', () => {
   const db = databaseAt(182);
   db.script(`
-    INSERT INTO patients (id, matricule, backend_patient_id) VALUES (1, 1985, 501), (2, 1962, NULL);
+    INSERT INTO deleted_patients (id, backend_patient_id) VALUES (1, 501), (2, NULL);
     INSERT INTO task_moves (kind, payload, started_at) VALUES ('app', '{"patientId":1,"backendFileId":77}', ''),
       ('app', '{"patientId":2,"backendFileId":78}', ''), ('app', 'broken', ''), ('task', NULL, '');`);
   runMigrations(db, testMigrationContext);

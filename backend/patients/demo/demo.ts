@@ -1,7 +1,9 @@
 import { localDay } from '#shared/dates.ts';
+import { demoAccess } from '#shared/demo-access.ts';
 import { fullName } from '#shared/documents/people.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type DemoPractice, Dice } from '../../core/demo-practice.ts';
+import { setPatientBackendId } from '../cards/app-account.ts';
 import { cardOf, type PatientCard, type PatientRow, readCard } from '../cards/card.ts';
 import { syncPatientCard } from '../cards/imports.ts';
 import { addPatient } from '../cards/registration.ts';
@@ -29,6 +31,7 @@ export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<
   for (const turn of [20, 61, 97]) addPatient(second, asToldByPhone(readCard(first.db, own[turn]!)!));
   yield 0.9;
   for (const here of [first, second]) seedPinnedAndRecent(here);
+  seedAppPatient(first);
   yield 1;
 }
 
@@ -72,6 +75,24 @@ function misheard({ surname, maidenName }: PatientCard): PatientCard {
 function asToldByPhone(row: PatientRow): PatientCard {
   const { title, surname, name, maidenName, birthDate, phone } = cardOf(row);
   return { title, surname, name, maidenName, birthDate, phone };
+}
+
+/** Once the doctor's agenda is online, this patient gets her documents in the patient app. */
+function seedAppPatient(here: DoctorData): void {
+  const { account, ...person } = demoAccess.appPatient;
+  const home = { address: 'rue de la Démonstration', houseNumber: '8', postalCode: '4000' };
+  const card = {
+    ...person,
+    ...home,
+    title: 'Madame',
+    city: 'Esch-sur-Alzette',
+    country: 'LU',
+    insurance: 'CNS',
+  };
+  const id = addPatient(here, card);
+  if (typeof id !== 'number') throw new Error(`the demo has ${fullName(card)} twice`);
+  setPatientBackendId(here, id, account);
+  pinPatient(here, id);
 }
 
 /** Seeds the pinned and recent patients, which the search shows before anything is typed. */
