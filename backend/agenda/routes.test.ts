@@ -28,6 +28,9 @@ test("a workstation books over HTTP, and moves to a colleague only with that doc
   await ask('POST calendar/practice-mode/offline');
   expect(await ask('GET calendar/practice-mode')).toMatchObject({ mode: 'offline', isServer: true });
   expect(await ask('GET calendar/offline-practice-persons')).toHaveLength(1);
+  expect(await ask('DELETE calendar/manage/doctor/reasons/0')).toEqual({
+    error: 'Invalid reason identifier',
+  });
   const [from, to] = await ask('GET calendar/practices/1/persons', undefined, withColleague(colleague.token));
   expect(to).toMatchObject({ doctor_code: colleague.doctor, offline_agenda: 1 });
 

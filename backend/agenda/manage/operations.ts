@@ -29,10 +29,12 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
   { answer, body, seconds = 30, ...declaration }: ManageCall<Shape, Answer>,
 ): Operation<Shape, Answer> {
   const [method, path] = route.split(' ') as ['GET' | 'POST' | 'PUT' | 'DELETE', string];
+  const hasOnlyIds = path.includes(':') && (method === 'GET' || method === 'DELETE');
   return operation<Answer, Shape>(route, {
     ...declaration,
     needs: 'settings.access',
     ...(method === 'GET' && { reads: ['agendaSetup', 'agendaMode'] }),
+    ...(hasOnlyIds && { refusals: refusalsOf(path) }),
     seconds: seconds + 5,
     async run(input, call) {
       if (!isDoctorOnline(call)) refuse('agenda_not_set_up');
@@ -48,6 +50,16 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
       return answer.parse(answered);
     },
   });
+}
+
+/** Other programs expect these words for an id that can't be one. */
+function refusalsOf(path: string) {
+  const ids = path.includes('/reasons/:id')
+    ? 'reason'
+    : path.includes('/:id')
+      ? 'practice or speciality'
+      : 'practice';
+  return { invalid_input: [400, { error: `Invalid ${ids} identifier` }] } as const;
 }
 
 const TRANSLATE = 'calendar/translate';
@@ -252,6 +264,7 @@ const reasonRoutes = {
   },
   'delete-doctor-reason': {
     ...remove,
+    refusals: refusalsOf('/reasons/:id'),
     route: 'DELETE calendar/manage/doctor/reasons/:id' as const,
     status: 204 as const,
   },
