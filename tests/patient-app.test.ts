@@ -32,6 +32,8 @@ test('the doctor reads the patient’s note, and a prescription reaches the app 
   const page = await application.openPage('/patients/patient-search');
   page.on('dialog', (leave) => leave.accept());
   await page.keyboard.type('muller\n');
+  await page.waitForSelector('textarea:focus');
+  await page.waitForSelector('[aria-label="Ajouter un médicament"]');
   await page.waitForSelector('::-p-text(La toux dure depuis lundi.)');
 
   await page.keyboard.press('F8');
