@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { testAccount } from '#backend/online/testing.ts';
 import { addAppointment, addTempPatient } from '#stand-ins/online/agenda.ts';
 import { Backend } from '#stand-ins/online/backend.ts';
-import { type Application, startApplication } from './application.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
 import { goOnline, startOnlineServices } from './online-agenda.ts';
 import { addPractice } from './practice.ts';
 
@@ -14,7 +14,9 @@ beforeAll(async () => {
   services = await startOnlineServices(backend);
   application = await startApplication(async (data) => {
     addPractice(data);
+    addDoctor(data, '90000002', 'Dr Paul Klein');
     await goOnline(data, backend);
+    await goOnline(data, backend, '90000002');
   });
 });
 afterAll(async () => {
@@ -84,4 +86,21 @@ test('while the online agenda is away, its day stays on screen, and a visit goes
   await first.locator(begin).click();
   await expect.poll(() => visit.appointment_status).toBe('in_progress');
   await first.waitForSelector('[data-new-appointment]');
+});
+
+test('a practice’s agenda shows the persons of the practice that was chosen', async () => {
+  const [weber, klein] = backend.agenda.persons;
+  const branch = { id: backend.nextId(), doctorId: klein!.doctorId, name: 'Cabinet Nord', city: 'Clervaux' };
+  backend.agenda.practices.push({ ...branch, country: 'Luxembourg' });
+  klein!.practiceId = branch.id;
+  const page = await application.open();
+  await page.goto(new URL('/calendar', page.url()).href);
+  const listed = ({ id }: { id: number }) => `[data-calendar-sidebar-person-id="${id}"]`;
+  await page.waitForSelector(listed(weber!));
+  await page.locator('[data-practice-choice=""]').click();
+  await see(page, 'Clervaux, Luxembourg');
+  await page.locator('[role=dialog] button::-p-text(Cabinet Nord)').click();
+  await page.waitForSelector(`[data-practice-choice="${branch.id}"]`);
+  await page.waitForSelector(listed(weber!), { hidden: true });
+  await page.waitForSelector(listed(klein!));
 });

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { MoveResult } from '#shared/agenda/appointment.ts';
-import { byName } from '#shared/agenda/persons.ts';
+import { byName, type CalendarPerson } from '#shared/agenda/persons.ts';
 import type { CalendarPracticeStatus } from '#shared/agenda/status.ts';
 import { localDay } from '#shared/dates.ts';
 import { day, flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
@@ -63,6 +63,15 @@ const practicePersonRows = async (call: Call) =>
     offline_agenda: person.practiceId ? 0 : 1,
   }));
 
+const getOnlineDoctorId = operation('GET calendar/settings/doctor-external-id', {
+  needs: 'user',
+  reads: 'agendaMode',
+  run: (_, call) => ({ doctorExternalId: getDoctorRegistrationStatus(call, false).doctorExternalId }),
+});
+
+const listPracticesOfDoctors = async (doctorIds: number[]) =>
+  doctorIds.length ? rowsOf(practice).parse(await getPracticesByDoctorIds(doctorIds)) : [];
+
 export const agendaOperations = {
   ...agendaCalls,
   ...accountOperations,
@@ -103,12 +112,39 @@ export const agendaOperations = {
     run: (practice) => setPractice(practice),
   }),
 
-  /** The persons of every doctor to whom the user has access, on whichever server. */
+  /**
+   * The persons of every doctor to whom the user has access, on whichever server. If they work in several practices of
+   * the online agenda, only those of the chosen one.
+   */
   'agenda-practice-persons': operation('local', {
     needs: 'delegated',
     others: true,
-    reads: ['agendaSetup', 'agendaMode'],
-    run: (_, call) => listPracticePersons(call),
+    reads: ['agendaSetup', 'agendaMode', 'installation'],
+    async run(_, call) {
+      const { persons, failed } = await listPracticePersons(call);
+      const practiceIds = new Set(persons.flatMap(({ practiceId }) => practiceId ?? []));
+      const chosen = getPractice();
+      const practice = chosen && practiceIds.has(chosen.practiceId) ? chosen : null;
+      const isShown = ({ practiceId }: CalendarPerson) => !practiceId || practiceId === practice?.practiceId;
+      return {
+        persons: practice ? persons.filter(isShown) : persons,
+        failed,
+        practice,
+        canChoosePractice: practiceIds.size > 1,
+      };
+    },
+  }),
+  /** The practices of the online agenda in which the doctors work. */
+  'agenda-own-practices': operation('local', {
+    needs: 'delegated',
+    others: true,
+    reads: 'agendaMode',
+    async run(_, call) {
+      const { answers } = await call.ofPractice(getOnlineDoctorId, {});
+      return listPracticesOfDoctors(
+        answers.flatMap(({ answer }) => answer.doctorExternalId ?? []).map(Number),
+      );
+    },
   }),
   'agenda-offline-practice-persons': operation('GET calendar/offline-practice-persons', {
     needs: 'user',
@@ -131,14 +167,9 @@ export const agendaOperations = {
   'agenda-practices-of-doctors': operation('POST calendar/practices/by-doctors', {
     needs: 'user',
     input: { doctorIds: listOf(rowId, 1000) },
-    run: async ({ doctorIds }) =>
-      doctorIds.length ? rowsOf(practice).parse(await getPracticesByDoctorIds(doctorIds)) : [],
+    run: ({ doctorIds }) => listPracticesOfDoctors(doctorIds),
   }),
-  'agenda-doctor-id': operation('GET calendar/settings/doctor-external-id', {
-    needs: 'user',
-    reads: 'agendaMode',
-    run: (_, call) => ({ doctorExternalId: getDoctorRegistrationStatus(call, false).doctorExternalId }),
-  }),
+  'agenda-doctor-id': getOnlineDoctorId,
   'move-appointment': operation('PUT calendar/appointments/:id/person', {
     needs: 'user',
     others: true,

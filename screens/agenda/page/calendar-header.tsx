@@ -9,10 +9,11 @@ import {
   IconZoomIn,
   IconZoomOut,
 } from '@tabler/icons-react';
-import { useEffect, useRef, useState } from 'react';
+import { use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { visibleDays } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { WindowDoctor } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
 import { daysText, longDay, monthText } from '../day-texts.ts';
 import { useAgendaView, useShownDay, useViewSlice, zoomLevels } from '../view-store.ts';
@@ -138,6 +139,7 @@ export function CalendarHeader({ shown, selected, readOnly }: Props) {
 /** With several persons shown, it first asks for whom, starting with the selected one. */
 function NewAppointment({ shown, selected }: Omit<Props, 'readOnly'>) {
   const { t } = useTranslation();
+  const isPractice = use(WindowDoctor) === undefined;
   const agenda = useAgendaView();
   const button = (onClick?: () => void) => (
     <Button
@@ -162,6 +164,7 @@ function NewAppointment({ shown, selected }: Omit<Props, 'readOnly'>) {
             onClick={() => agenda.book(person)}
           >
             {person.name}
+            {!isPractice && person.practiceName && ` (${person.practiceName})`}
           </Menu.Item>
         ))}
       </Menu.Dropdown>

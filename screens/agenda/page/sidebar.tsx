@@ -1,14 +1,16 @@
 import { ActionIcon, Text, UnstyledButton } from '@mantine/core';
 import { Calendar } from '@mantine/dates';
 import { IconPin, IconPinFilled } from '@tabler/icons-react';
-import { memo, useDeferredValue, useEffect, useState } from 'react';
+import { memo, use, useDeferredValue, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { WindowDoctor } from '../../data/operations.ts';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
 import { dayText, longDay, monthText } from '../day-texts.ts';
 import { useAgendaView, useShownDay, useViewSlice } from '../view-store.ts';
 import classes from './page.module.css';
+import { PracticeChoice } from './practice-choice.tsx';
 
 /** A small month to move through dates, and the persons. A pinned person stays beside the selected one. */
 export function Sidebar({
@@ -19,6 +21,7 @@ export function Sidebar({
   selected: CalendarPerson;
 }) {
   const { t } = useTranslation();
+  const isPractice = use(WindowDoctor) === undefined;
   const agenda = useAgendaView();
   // The calendars are drawn first.
   const day = useDeferredValue(useShownDay());
@@ -26,6 +29,7 @@ export function Sidebar({
   return (
     <aside className={classes.sidebar} aria-label={t('calendar.sidebar', 'Dates et personnes')}>
       <SmallMonth day={day} />
+      {isPractice && <PracticeChoice />}
       <ul className={classes.persons}>
         {persons.map((person) => {
           const isPinned = pinnedIds.includes(person.id);
@@ -46,9 +50,10 @@ export function Sidebar({
                     {person.name}
                   </Text>
                   <Text size="xs" c="dimmed">
-                    {person.role === 1
-                      ? t('calendar.role.doctor', 'Médecin')
-                      : t('calendar.role.assistant', 'Assistant')}
+                    {(!isPractice && person.practiceName) ||
+                      (person.role === 1
+                        ? t('calendar.role.doctor', 'Médecin')
+                        : t('calendar.role.assistant', 'Assistant'))}
                   </Text>
                 </div>
               </UnstyledButton>
