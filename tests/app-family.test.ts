@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { testAccount } from '#backend/online/testing.ts';
-import { addAppointment, changeAppointment } from '#stand-ins/online/agenda.ts';
+import { addAppointment, addTempPatient, changeAppointment } from '#stand-ins/online/agenda.ts';
 import { type AgendaRow, Backend } from '#stand-ins/online/backend.ts';
 import { requestBooking } from '#stand-ins/online/waiting.ts';
 import { type Application, startApplication } from './application.ts';
@@ -41,11 +41,22 @@ test('a patient of the app gets her card, her daughter’s too, and what she cha
   const [visit, other] = [elise, jos].map(({ id }) =>
     addAppointment(backend, doctor, { ...times, person_ids: [person.id], patient_id: id }),
   ) as [AgendaRow, AgendaRow];
+  // She telephoned for another appointment, which the agenda knows without the app.
+  const caller = addTempPatient(backend, doctor, {
+    surname: 'Muller',
+    name: 'Élise',
+    external_patient_id: 1,
+  });
+  const phoned = addAppointment(backend, doctor, {
+    ...times,
+    ...{ person_ids: [person.id], patient_temp_id: caller.id },
+  });
   const page = await application.openPage('/calendar');
   const entry = `[data-queue-entry="${visit.id}"]`;
   const member = `${entry} [data-family-member="502"]`;
   await page.waitForSelector(member);
   await page.locator(`${entry} button::-p-text(même matricule)`).click();
+  await page.waitForSelector(`[data-queue-entry="${phoned.id}"] [data-family-member="502"]`);
 
   // A stranger's card keeps its account until the user has agreed.
   await page.locator(`[data-queue-entry="${other.id}"] button::-p-text(même matricule)`).click();

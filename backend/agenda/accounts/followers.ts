@@ -21,7 +21,7 @@ export const cardFollowerTask: OutboxTask<{ cardId: number }, Promise<void>> = {
   async run({ cardId }, here) {
     const card = readCard(here.db, cardId);
     if (!card?.remote_temp_id || card.deleted_at || !isDoctorOnline(here)) return;
-    await updateOnlineTempPatient(here, card.remote_temp_id, fieldsOfRow(card)).catch(unlessGone);
+    await updateOnlineTempPatient(here, card.remote_temp_id, fieldsOfRow(card)).catch(unlessRefused);
   },
 };
 
@@ -44,16 +44,18 @@ export const mergeFollowerTask: OutboxTask<Merge, Promise<void>> = {
       const survivor = readCard(here.db, survivorId);
       if (!survivor || survivor.deleted_at) return;
       if (source === 'patients_temp')
-        await linkOnlineTempPatient(here, id, survivorId, true).catch(unlessGone);
+        await linkOnlineTempPatient(here, id, survivorId, true).catch(unlessRefused);
       // A survivor with an account of his own keeps it.
       else if ((survivor.backend_patient_id ?? id) === id)
         await inAppAccountTurn(here, () =>
           linkAppAccountToDossier(here, id, survivorId, { verified: true }),
-        ).catch(unlessGone);
+        ).catch(unlessRefused);
     }
   },
 };
 
-function unlessGone(error: unknown): void {
-  if (!hasStatus(error, 404)) throw error;
+/** What the service has no patient for, or won't take as it is, would fail again. */
+function unlessRefused(error: unknown): void {
+  if (!hasStatus(error, 400, 404, 422)) throw error;
+  console.error('The online agenda did not take a card:', (error as Error).message);
 }

@@ -1,6 +1,7 @@
 import { Badge, Button, Group, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { Appointment } from '#shared/agenda/appointment.ts';
 import { joined } from '#shared/documents/people.ts';
 import { monthsOn } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, formatMatricule } from '#shared/patients/matricule.ts';
@@ -15,13 +16,30 @@ import classes from './queue.module.css';
 import type { QueueHost } from './queue-entry.tsx';
 
 /** Reads the families of these patients at once, by account. Those that are known stay while others are read. */
-export function useFamilies(patients: readonly { patientId: number | null }[], doctor?: string) {
-  const patientIds = [...new Set(patients.flatMap(({ patientId }) => patientId || []))].sort((a, b) => a - b);
+export function useFamilies(accounts: readonly (number | null)[], doctor?: string) {
+  const patientIds = [...new Set(accounts.flatMap((account) => account || []))].sort((a, b) => a - b);
   return useAnswer(
     'patient-families',
     { patientIds },
     { ...(doctor && { doctor }), enabled: patientIds.length > 0, placeholderData: (before) => before },
   ).data;
+}
+
+/**
+ * Finds the accounts of a day's patients in the app. One who was booked without the app may still use it: then his card
+ * knows the account.
+ */
+export function useAppAccounts(entries: readonly Appointment[], isOnline: boolean) {
+  const asked = entries.flatMap((entry) => (entry.patientId ? [] : (entry.externalPatientId ?? [])));
+  const ids = [...new Set(asked)].sort((a, b) => a - b);
+  const enabled = isOnline && ids.length > 0;
+  const cards = useAnswer(
+    'get-patients-by-ids',
+    { ids },
+    { enabled, placeholderData: (before) => before },
+  ).data;
+  return ({ patientId, externalPatientId }: Appointment): number | null =>
+    patientId ?? cards?.find(({ id }) => id === externalPatientId)?.backend_patient_id ?? null;
 }
 
 interface Props {

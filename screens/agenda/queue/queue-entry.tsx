@@ -37,7 +37,8 @@ export interface QueueHost {
 interface Props {
   entry: MarkedAppointment;
   matches: CardMatches | undefined;
-  /** Of a patient who uses the patient app. */
+  /** Of the patient in the patient app, and the family that he keeps there. */
+  account: number | null;
   family: readonly FamilyMember[] | undefined;
   changedInApp: AppUpdate['changedFields'] | undefined;
   host: QueueHost;
@@ -51,7 +52,7 @@ const stepLabels = {
 };
 
 /** One visit, with the action that moves it on. */
-export function QueueEntry({ entry, matches, family = [], changedInApp, host, billing }: Props) {
+export function QueueEntry({ entry, matches, account, family = [], changedInApp, host, billing }: Props) {
   const { t } = useTranslation();
   const [isSaving, setSaving] = useState(false);
   const facts = appointmentFacts(entry);
@@ -114,9 +115,7 @@ export function QueueEntry({ entry, matches, family = [], changedInApp, host, bi
           <CardLink entry={entry} matches={matches} />
         )}
         {updates.length > 0 && <AppData updates={updates} />}
-        {entry.patientId && family.length > 0 && (
-          <FamilySection members={family} account={entry.patientId} {...{ patientId, host }} />
-        )}
+        {account && family.length > 0 && <FamilySection members={family} {...{ account, patientId, host }} />}
         {patientId && facts.status === 'paying' && (
           <PayingActions day={dayOf(entry.startAt)} {...{ patientId, host, billing }} />
         )}

@@ -10,7 +10,7 @@ import { Answered, Empty, Failed } from '../../ui/states.tsx';
 import { rangeInput, useAppointments } from '../appointments.ts';
 import { useOpenDoctorPage } from '../open-dossier.ts';
 import { useAgendaView, useShownDay } from '../view-store.ts';
-import { useFamilies } from './family-section.tsx';
+import { useAppAccounts, useFamilies } from './family-section.tsx';
 import { PastVisits } from './past-visits.tsx';
 import { PaymentSettings } from './payment-settings.tsx';
 import classes from './queue.module.css';
@@ -58,7 +58,8 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
   const matches = useAnswer('agenda-card-matches', rangeInput(host.person, days), {
     enabled: open.some(({ externalPatientId }) => !externalPatientId),
   }).data;
-  const families = useFamilies(open);
+  const accountOf = useAppAccounts(open, Boolean(host.person.practiceId));
+  const families = useFamilies(open.map(accountOf));
   const changes = useAnswer('agenda-app-differences', rangeInput(host.person, days), {
     enabled: open.some(({ patientId, externalPatientId }) => patientId && externalPatientId),
   }).data;
@@ -92,7 +93,8 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
                   key={entry.id}
                   {...{ entry, host, billing }}
                   matches={matches?.find(({ id }) => id === entry.id)}
-                  family={families?.[entry.patientId ?? '']}
+                  account={accountOf(entry)}
+                  family={families?.[accountOf(entry) ?? '']}
                   changedInApp={changes?.find(({ id }) => id === entry.id)?.changedFields}
                 />
               ))}

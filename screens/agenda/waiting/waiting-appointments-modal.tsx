@@ -105,7 +105,10 @@ function WaitingAppointmentsContent({
 
 /** A person's requests are all made to one doctor. */
 function PersonRequests({ requests }: { requests: readonly WaitingRequest[] }) {
-  const families = useFamilies(requests, requests[0]!.doctor);
+  const families = useFamilies(
+    requests.map(({ patientId }) => patientId),
+    requests[0]!.doctor,
+  );
   return (
     <ul className={classes.cards}>
       {requests.map((request) => (
