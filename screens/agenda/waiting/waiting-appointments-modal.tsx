@@ -76,11 +76,12 @@ function WaitingAppointmentsContent({
         <Title order={3} size="sm">
           {t('calendar.waiting.doctors', 'Médecins')}
         </Title>
-        {listed.map(({ id, name }) => (
+        {listed.map(({ id, name, practiceName }) => (
           <NavLink
             key={id}
             component="button"
             label={name}
+            description={!isPractice && practiceName}
             active={id === chosen}
             aria-pressed={id === chosen}
             rightSection={byPerson.has(id) && <Badge circle>{byPerson.get(id)!.length}</Badge>}
@@ -89,15 +90,23 @@ function WaitingAppointmentsContent({
         ))}
       </nav>
       <div className={classes.requests}>
-        {shown.map(([id, ofPerson]) => (
-          <section key={id}>
-            <Title order={3} size="sm" mb="xs">
-              {persons.find((person) => person.id === id)?.name ??
-                t('calendar.waiting.unknownDoctor', 'Médecin #{{id}}', { id })}
-            </Title>
-            <PersonRequests requests={ofPerson} />
-          </section>
-        ))}
+        {shown.map(([id, ofPerson]) => {
+          const person = persons.find((each) => each.id === id);
+          return (
+            <section key={id}>
+              <Title order={3} size="sm" mb="xs">
+                {person?.name ?? t('calendar.waiting.unknownDoctor', 'Médecin #{{id}}', { id })}
+                {!isPractice && person?.practiceName && (
+                  <Text span c="dimmed" fz="inherit">
+                    {' '}
+                    · {person.practiceName}
+                  </Text>
+                )}
+              </Title>
+              <PersonRequests requests={ofPerson} />
+            </section>
+          );
+        })}
       </div>
     </div>
   );
