@@ -40,7 +40,11 @@ function connectPracticeServerSocket(): void {
   }
 }
 
+/** A shorter gap is over before anybody notices. */
+const GAP_MS = 5_000;
+
 function connectToHub(doctor: DoctorCode): ReconnectingSocket {
+  let gap: NodeJS.Timeout | undefined;
   return openReconnectingSocket({
     async dial(failures) {
       // After about ten seconds, then every other minute, check whether the server's address has changed.
@@ -51,6 +55,7 @@ function connectToHub(doctor: DoctorCode): ReconnectingSocket {
     },
     opened() {
       console.log('WebSocket client connected', doctor);
+      clearTimeout(gap);
       // Changes may have been missed, so the windows refetch.
       desktop().send('all', 'reconnected', doctor);
     },
@@ -58,7 +63,10 @@ function connectToHub(doctor: DoctorCode): ReconnectingSocket {
     lost() {
       console.log('WebSocket client disconnected', doctor);
       endProof(doctor);
-      desktop().send('all', 'serverLost', doctor);
+      clearTimeout(gap);
+      gap = setTimeout(() => {
+        if (sockets.has(doctor)) desktop().send('all', 'serverLost', doctor);
+      }, GAP_MS).unref();
     },
   });
 }

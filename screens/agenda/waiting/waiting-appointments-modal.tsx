@@ -56,7 +56,16 @@ function WaitingAppointmentsContent({
     answer.map((request) => ({ ...request, doctor })),
   );
   const byPerson = groupBy(requests, ({ personId }) => personId);
-  const listed = persons.filter(({ id }) => isPractice || byPerson.has(id));
+  // The persons of a doctor who doesn't answer are known from his requests alone.
+  const missing = [...byPerson]
+    .filter(([id]) => !persons.some((person) => person.id === id))
+    .map(([id, [request]]) => ({
+      id,
+      name: request!.personFullName ?? t('calendar.waiting.unknownDoctor', 'Médecin #{{id}}', { id }),
+      practiceName: null,
+    }));
+  const known = [...persons, ...missing];
+  const listed = known.filter(({ id }) => isPractice || byPerson.has(id));
   const shown = [...byPerson].filter(([id]) => chosen === null || id === chosen || !byPerson.has(chosen));
   if (!requests.length)
     return (
@@ -91,15 +100,15 @@ function WaitingAppointmentsContent({
       </nav>
       <div className={classes.requests}>
         {shown.map(([id, ofPerson]) => {
-          const person = persons.find((each) => each.id === id);
+          const { name, practiceName } = known.find((person) => person.id === id)!;
           return (
             <section key={id}>
               <Title order={3} size="sm" mb="xs">
-                {person?.name ?? t('calendar.waiting.unknownDoctor', 'Médecin #{{id}}', { id })}
-                {!isPractice && person?.practiceName && (
+                {name}
+                {!isPractice && practiceName && (
                   <Text span c="dimmed" fz="inherit">
                     {' '}
-                    · {person.practiceName}
+                    · {practiceName}
                   </Text>
                 )}
               </Title>
