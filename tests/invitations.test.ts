@@ -78,6 +78,18 @@ test('a corrected patient joins the wave, which is sent once, paused and resumed
   expect(await page.$$('[data-campaign]')).toHaveLength(1);
 });
 
+/** The colleague sends a wave of his own, which the page hasn't read yet. */
+async function inviteElsewhere(): Promise<void> {
+  const wave = { channel: 'email', language: 'fr', messageTemplate: 'Bonjour', requestKey: 'elsewhere' };
+  const sender = { emailSubject: 'Rendez-vous', emailReplyTo: 'cabinet@exemple.lu' };
+  const answer = await fetch(`${service.address}/patient-invites`, {
+    method: 'POST',
+    headers: { 'x-doctor-secret-pubkey': backend.doctors[1]!.secretPublicKey! },
+    body: JSON.stringify({ ...wave, ...sender, invites: [{ patientId: 1, email: 'anna@exemple.lu' }] }),
+  });
+  expect(answer.status).toBe(200);
+}
+
 test('the practice invites each person once, whoever’s patient it is', async () => {
   await page.goto(new URL('/practice/invite-patients', page.url()).href);
   await shows('3 invités · 1 jamais invité');
@@ -86,6 +98,9 @@ test('the practice invites each person once, whoever’s patient it is', async (
   await shows('Enregistré chez Dr Marc Thill');
   await page.locator('input[placeholder="Nom du cabinet"]').fill('Cabinet du Parc');
   await page.locator(message).fill('Nous vous attendons.');
+  await inviteElsewhere();
+  await press('Envoyer 1 e-mail');
+  await shows('parties entre-temps');
   await press('Envoyer 1 e-mail');
   await shows('4 invités');
   const [{ headers, body }] = service.requests.filter(({ url }) => url.pathname.endsWith('/practice')) as [

@@ -37,6 +37,10 @@ export interface InviteData extends PatientList {
   invites: readonly SentInvite[];
   /** Without all invitations, nobody can tell who would be invited twice. */
   hasAllInvites: boolean;
+  /** The highest number of an invitation. Later ones have higher numbers. */
+  newestInvite: number;
+  /** The codes of the doctors whose invitations count. */
+  accounts: readonly string[];
   /** Who uses the patient app. */
   registered: ReadonlySet<string>;
   isRegisteredKnown: boolean;
@@ -90,6 +94,8 @@ export async function loadInvitations(scope: InviteScope, previous?: InviteData)
             services.flatMap(({ invites }) => invites ?? []),
           ),
     hasAllInvites,
+    newestInvite: newestOf(services.flatMap(({ invites }) => invites ?? [])),
+    accounts: withAccount.map(({ code }) => code),
     registered: found ?? previous?.registered ?? new Set(),
     isRegisteredKnown: found !== null,
     campaigns,
@@ -98,6 +104,15 @@ export async function loadInvitations(scope: InviteScope, previous?: InviteData)
     issue: issues.includes(null) ? null : issues.includes('agreement') ? 'agreement' : 'account',
     defaults: defaultInviteComposerValues(doctors, campaigns, isPractice ? present[0]!.practiceName : null),
   };
+}
+
+const newestOf = (invites: readonly { id: number }[]): number =>
+  invites.reduce((newest, { id }) => Math.max(newest, id), 0);
+
+/** Whether somebody else has sent invitations since the page was read. */
+export async function hasNewerInvites({ accounts, newestInvite }: InviteData): Promise<boolean> {
+  const read = accounts.map((code) => makeRequest('get-patient-invites', {}, code));
+  return newestOf((await Promise.all(read)).flat()) > newestInvite;
 }
 
 async function readSenders({ isPractice, doctor }: InviteScope) {

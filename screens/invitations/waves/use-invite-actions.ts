@@ -16,7 +16,7 @@ import { ExplainedError } from '../../data/refusals.ts';
 import { useDoctorName } from '../../patients/not-all-answered.tsx';
 import { nobodySends, noSmsAccount } from './invite-texts.ts';
 import type { InvitationsProps } from './invite-view.tsx';
-import type { PageCampaign } from './load.ts';
+import { hasNewerInvites, type PageCampaign } from './load.ts';
 
 /** What the composer sends, without the recipients. */
 export type InviteMessage = Omit<InputOf<'send-practice-invites'>['wave'], 'invites' | 'requestKey'>;
@@ -48,8 +48,15 @@ export function useInviteActions(page: Page) {
     run('send', async () => {
       const content = JSON.stringify([message, wave.recipients]);
       const key = failedWave.current?.content === content ? failedWave.current.key : crypto.randomUUID();
-      failedWave.current = { content, key };
       try {
+        if (await hasNewerInvites(data)) {
+          const problem = t(
+            'inviteWave.sentMeanwhile',
+            'D’autres invitations sont parties entre-temps. Vérifiez la liste mise à jour, puis envoyez.',
+          );
+          throw new ExplainedError(problem);
+        }
+        failedWave.current = { content, key };
         const whole = { ...message, requestKey: key };
         if (scope.isPractice) await sendForPractice(whole, wave, account);
         else await makeRequest('send-patient-invites', { ...whole, invites: ownInvites(wave) }, scope.doctor);
