@@ -143,6 +143,20 @@ test('nobody gets another person’s card', async () => {
   expect(await ask('get-patient-relations', { id: anna })).toEqual([]);
 });
 
+test('a card stays if the service may have linked it before the line was cut', async () => {
+  const { db, accounts, bring, standIn } = await practiceWithFamily();
+  let linked: AppAccount['cards'];
+  Object.defineProperty(accounts[1], 'cards', {
+    get: () => linked,
+    set(cards) {
+      linked = cards;
+      void standIn.close();
+    },
+  });
+  await expect(bring(0)).rejects.toMatchObject({ code: 'service_outcome_unknown' });
+  expect(linked).toEqual({ 1: db.value`SELECT id FROM patients WHERE name = 'Léa'` });
+});
+
 test('a card that holds another account is relinked only after a confirmation that still holds', async () => {
   const { db, ask, anna, card, accountOf, bring } = await practiceWithFamily();
   const lea = card('Léa', '2015060112345');

@@ -1,7 +1,7 @@
 import { monthsOn } from '#shared/patients/card.ts';
 import { areStrangers } from '#shared/patients/names.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { refuse } from '../../core/refusal.ts';
+import { Refusal, refuse } from '../../core/refusal.ts';
 import {
   addPatient,
   addPatientRelation,
@@ -163,7 +163,9 @@ async function importInTurn(
       importedParents: 0,
     };
   } catch (error) {
-    if (created) discardNewPatient(here, cardId);
+    // The service may have linked the card before the line was cut. Then the next attempt goes on with it.
+    const mayBeLinked = error instanceof Refusal && error.code === 'service_outcome_unknown';
+    if (created && !mayBeLinked) discardNewPatient(here, cardId);
     throw error;
   }
 }
