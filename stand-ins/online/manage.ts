@@ -63,6 +63,10 @@ export function manageRoutes(backend: Backend): Routes {
     agenda.practices.find(({ id }) => id === Number(params.practice));
   const reasonOf = ({ params }: BackendRequest, owner: (row: AgendaRow) => boolean) =>
     agenda.reasons.find((row) => row.id === Number(params.id) && owner(row));
+  const answerReason = ({ personIds, ...reason }: AgendaRow) => ({
+    ...reason,
+    persons: personIds.map((personId: number) => ({ personId })),
+  });
   const ofPractice =
     ({ params }: BackendRequest) =>
     (row: AgendaRow) =>
@@ -89,20 +93,20 @@ export function manageRoutes(backend: Backend): Routes {
       Object.assign(practiceOf(request)!, bodyOf(request)),
     ),
     'GET /calendar/manage/practices/:practice/persons': own((request) =>
-      agenda.persons.filter(ofPractice(request)).map(({ id, full_name }) => ({ id, fullName: full_name })),
+      agenda.persons.filter(ofPractice(request)).map(({ id, name }) => ({ id, fullName: name })),
     ),
     'GET /calendar/manage/practices/:practice/reasons': own((request) =>
-      agenda.reasons.filter(ofPractice(request)),
+      agenda.reasons.filter(ofPractice(request)).map(answerReason),
     ),
     'POST /calendar/manage/practices/:practice/reasons': own((request, { id: doctorId }) => {
       const practiceId = Number(request.params.practice);
-      const reason = { persons: [], specialities: [], ...bodyOf(request), id: backend.nextId() };
+      const reason = { personIds: [], specialities: [], ...bodyOf(request), id: backend.nextId() };
       agenda.reasons.push({ ...reason, doctorId, practiceId });
-      return agenda.reasons.at(-1);
+      return answerReason(agenda.reasons.at(-1)!);
     }),
     'PUT /calendar/manage/practices/:practice/reasons/:id': own((request) => {
       const reason = reasonOf(request, ofPractice(request));
-      return reason && Object.assign(reason, bodyOf(request));
+      return reason && answerReason(Object.assign(reason, bodyOf(request)));
     }),
     'DELETE /calendar/manage/practices/:practice/reasons/:id': own((request) => {
       const reason = reasonOf(request, ofPractice(request));
@@ -112,8 +116,7 @@ export function manageRoutes(backend: Backend): Routes {
     }),
     'PUT /calendar/manage/practices/:practice/reasons/:id/persons': own((request) => {
       const reason = reasonOf(request, ofPractice(request));
-      const persons = bodyOf(request).personIds.map((personId: number) => ({ personId }));
-      return reason && Object.assign(reason, { persons });
+      return reason && answerReason(Object.assign(reason, { personIds: bodyOf(request).personIds }));
     }),
     'PUT /calendar/manage/practices/:practice/reasons/:id/specialities': own((request) => {
       const reason = reasonOf(request, ofPractice(request));

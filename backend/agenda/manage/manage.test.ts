@@ -15,7 +15,7 @@ async function onlinePractice() {
     latitude: 49.6,
     accessibility: ['lift'],
   });
-  agenda.persons.push({ id: 8, doctorId: 1, practiceId: 4, full_name: 'Dr Muster' });
+  agenda.persons.push({ id: 8, doctorId: 1, practiceId: 4, name: 'Dr Muster' });
   return { doctor, colleague, ...service };
 }
 
