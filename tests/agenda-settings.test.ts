@@ -43,3 +43,20 @@ test('the practice’s address places its marker, and a reason is translated for
     reasonName: { fr: 'Vaccin', de: '[de] Vaccin', fallback: 'fr' },
   });
 });
+
+test('the profile’s invitation by SMS survives a failed save', async () => {
+  const page = await application.openPage('/settings/doctor-settings');
+  const edit = () => page.locator('button ::-p-text(Modifier le profil)').click();
+  const save = () => page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  const sms = '[role=dialog] textarea::-p-aria(SMS d’invitation – Français)';
+  await edit();
+  await page.locator(sms).fill('Réservez en ligne');
+  backend.isDown = true;
+  await save();
+  await page.waitForSelector('::-p-text(Cela n’a pas fonctionné)');
+  backend.isDown = false;
+  await save();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await edit();
+  expect(await page.$eval(sms, (field) => (field as HTMLTextAreaElement).value)).toBe('Réservez en ligne');
+});

@@ -132,6 +132,7 @@ export function TranslationsField({
                   'Affichée là où une traduction manque',
                 )}
                 required
+                withAsterisk={false}
                 data={[
                   ...(isFallbackFilled ? [] : [{ value: '', label: '' }]),
                   ...filled.map((each) => ({ value: each, label: languageNames[each] })),
