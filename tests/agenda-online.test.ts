@@ -1,8 +1,11 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { testAccount } from '#backend/online/testing.ts';
+import { instantAt } from '#shared/agenda/grid/wall-clock.ts';
+import { localDay } from '#shared/dates.ts';
 import { addAppointment, addTempPatient } from '#stand-ins/online/agenda.ts';
 import { Backend } from '#stand-ins/online/backend.ts';
+import { pointAt } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { goOnline, startOnlineServices } from './online-agenda.ts';
 import { addPractice } from './practice.ts';
@@ -86,6 +89,40 @@ test('while the online agenda is away, its day stays on screen, and a visit goes
   await first.locator(begin).click();
   await expect.poll(() => visit.appointment_status).toBe('in_progress');
   await first.waitForSelector('[data-new-appointment]');
+});
+
+test('the patient of an appointment that goes to another person is told, unless the practice says no', async () => {
+  const [doctor, person] = [backend.doctors[0]!, backend.agenda.persons[0]!];
+  const assistant = { ...person, id: backend.nextId(), name: 'Léa Hoffmann', doctenaApiKey: null };
+  backend.agenda.persons.push(assistant);
+  backend.agenda.reasons[0]!.personIds.push(assistant.id);
+  const day = localDay();
+  const visits = [540, 600].map((minute) =>
+    addAppointment(backend, doctor, {
+      ...{ person_ids: [person.id], patient_id: backend.accounts[0]!.id },
+      ...{ appointment_reason_id: backend.agenda.reasons[0]!.id },
+      ...{ start_at: instantAt(day, minute), end_at: instantAt(day, minute + 30) },
+    }),
+  );
+  const page = await application.openPage('/calendar');
+  await page.locator('label::-p-text(Jour)').click();
+  for (const { id } of [person, assistant])
+    await page.locator(`[data-calendar-sidebar-person-id="${id}"] [data-testid=calendar-person-pin]`).click();
+  for (const [index, visit] of visits.entries()) {
+    await page.waitForSelector(`[data-event-id="${visit.id}"]`);
+    const minute = 550 + 60 * index;
+    await page.mouse.move(...(await pointAt(page, person.id, day, minute)));
+    await page.mouse.down();
+    await page.mouse.move(...(await pointAt(page, assistant.id, day, minute)), { steps: 5 });
+    await page.mouse.up();
+    const box = '[data-testid=move-appointment-notify-patient]';
+    await page.waitForSelector(box);
+    if (index) await page.locator(box).click();
+    await page.locator('[role=dialog] button::-p-text(Déplacer)').click();
+    await expect
+      .poll(() => visit)
+      .toMatchObject({ person_ids: [assistant.id], is_patient_told: index === 0 });
+  }
 });
 
 test('a practice’s agenda shows the persons of the practice that was chosen', async () => {

@@ -126,6 +126,7 @@ export function agendaRoutes(backend: Backend): Routes {
         doctorId: target.id,
         person_ids: row.person_ids.map((id: number) => (id === sent.from_person_id ? sent.person_id : id)),
         appointment_reason_id: reason,
+        is_patient_told: sent.notify_patient,
         ...patient,
         ...(sent.start_at && { start_at: sent.start_at, end_at: sent.end_at }),
       });

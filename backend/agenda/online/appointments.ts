@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { asObject } from '#shared/json.ts';
 import type { DoctorData } from '../../core/database.ts';
@@ -26,10 +27,24 @@ export function listOnlineAppointments(
   const key = [here.db.file, range.person, range.from, range.to].join();
   const known = recent.get(key);
   if (known) return known.list;
-  const list = readRange(here, range);
+  const list = readDoubted(here, range, key);
   recent.set(key, { at: Date.now(), list });
   list.catch(() => recent.delete(key));
   return list;
+}
+
+/** The ranges whose last answer had appointments. */
+const filled = new Set<string>();
+
+/** An empty answer that would wipe a filled column is asked for once more. */
+async function readDoubted(here: DoctorData, range: Parsed<typeof inputs.range>, key: string) {
+  let found = await readRange(here, range);
+  if (!found.length && filled.delete(key)) {
+    await wait(300);
+    found = await readRange(here, range);
+  }
+  if (found.length) filled.add(key);
+  return found;
 }
 
 async function readRange(

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { addTempPatient, changeAppointment } from '#stand-ins/online/agenda.ts';
 import { openAgenda } from '#stand-ins/online/agenda-setup.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
+import { announce } from '../../core/events.ts';
 import { testAccount, testOnlineBackend } from '../../online/testing.ts';
 import { at } from '../testing.ts';
 
@@ -48,6 +49,20 @@ test('a patient is entered, found, booked once, moved in time and shown with his
       ...{ patientFullName: 'Muller Élise', patientTempId, externalPatientId: cardId },
     },
   ]);
+});
+
+test('an empty answer wipes a filled day only if it is repeated', async () => {
+  const { ask, backend, book, day, doctor } = await onlinePractice();
+  await book('08:00', { patientTempId: await ask('add-temp-patient', elise) });
+  expect(await day()).toHaveLength(1);
+  const { appointments } = backend.agenda;
+  for (const isBack of [true, false]) {
+    const rows = appointments.splice(0);
+    announce('appointments', doctor);
+    const answer = day();
+    if (isBack) setTimeout(() => appointments.push(...rows), 150);
+    expect(await answer).toHaveLength(isBack ? 1 : 0);
+  }
 });
 
 test('an app account, a note and a linked pair read like the offline agenda’s', async () => {
