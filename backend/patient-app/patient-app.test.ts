@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { resultFiles, type SentResult } from '#stand-ins/lab-program.ts';
 import { writeNote } from '#stand-ins/online/documents.ts';
 import { onlineStorage } from '#stand-ins/online/storage.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
@@ -6,6 +7,7 @@ import { testPractice } from '../app/testing.ts';
 import { retryOutbox } from '../db/outbox.ts';
 import { deleteFile, moveFile, updateFileData } from '../files/file-rows.ts';
 import { storeDocument } from '../files/files.ts';
+import { saveRegiboxFileFromClient } from '../labs/inbox/save-delivery.ts';
 import { testAccount, testOnlineBackend } from '../online/testing.ts';
 import { writeCard } from '../patients/cards/card.ts';
 import { setPatientBackendId } from '../patients/patients.ts';
@@ -124,6 +126,24 @@ test('an old document isn’t sent because its title changes, and none is forgot
   doctor!.signed = signed;
   retryOutbox(here);
   await until(() => expect(backend.documents).toEqual([]));
+});
+
+test('a final lab result replaces the partial one in the app, and an imported one isn’t sent', async () => {
+  const { anna, backend, ...here } = await practiceWithApp();
+  async function deliver(result: Partial<SentResult>, silent = false) {
+    const { pdf, xml } = resultFiles({ matricule: '1985031512345', ...result });
+    const document = { name: 'a.pdf', type: 'pdf', bytes: pdf };
+    const parts = { document, xml: { name: 'a.xml', bytes: xml } };
+    await saveRegiboxFileFromClient(here, { ...parts, contentType: 1, patientId: anna, silent });
+    await until(() => expect(here.db.value`SELECT count(*) FROM outbox`).toBe(0));
+    return pdf;
+  }
+  const contents = () => backend.documents.map(({ content }) => String(content));
+  await deliver({ status: 'Partiel', value: 11 });
+  expect(contents()).toHaveLength(2);
+  const final = await deliver({ value: 14 });
+  await deliver({ reference: 'R-9', value: 12 }, true);
+  expect(contents()).toEqual([String(final), expect.stringMatching(/"14"|:14\b/)]);
 });
 
 test('what a patient wrote is opened for the doctor, with its picture', async () => {
