@@ -1,4 +1,4 @@
-import { Alert, Button } from '@mantine/core';
+import { Alert, Button, Stack } from '@mantine/core';
 import { IconDeviceFloppy } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
 import { useMemo, useState } from 'react';
@@ -98,14 +98,17 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
             setLocked={setPrinting}
           >
             {isCertificateKind(kind) && !isColleagues && (
-              <Slots
-                point={certificateSending}
-                props={{
-                  ...{ kind, context, choices, fileName, id, save, replacePaper, setFrozen },
-                  row: row as RowOf<CertificateKind>,
-                  setLocked: setSending,
-                }}
-              />
+              // The button comes last, and must not push the one below it under the mouse.
+              <Stack gap="md" mih="2rem">
+                <Slots
+                  point={certificateSending}
+                  props={{
+                    ...{ kind, context, choices, fileName, id, save, replacePaper, setFrozen },
+                    row: row as RowOf<CertificateKind>,
+                    setLocked: setSending,
+                  }}
+                />
+              </Stack>
             )}
             {save && (
               <Button
