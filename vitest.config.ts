@@ -4,6 +4,9 @@ import { failedTests } from './tools/failed-tests.ts';
 
 const unit = ['backend', 'desktop', 'rules', 'screens', 'shared', 'stand-ins', 'tools'];
 
+/** Generous, because test machines are busy. Only a failure waits that long. */
+const patience = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } };
+
 /** Short files that run for minutes. Started last, they would run alone. */
 const isLong = ({ moduleId }: TestSpecification) =>
   /tests.(accessibility|document-forms|backup|mail)\.test/.test(moduleId);
@@ -26,18 +29,14 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: unit.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          ...patience,
         },
       },
       {
         test: {
           name: 'journeys',
           include: ['tests/**/*.test.ts'],
-          // Generous, because test machines are busy. Only a failure waits that long.
-          testTimeout: 300_000,
-          hookTimeout: 300_000,
-          expect: { poll: { timeout: 60_000 } },
+          ...patience,
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

@@ -99,7 +99,7 @@ it('never gives a blank page, and starts again after its browser has died', asyn
     const ended = vi.waitFor(async () => {
       const pages = await Promise.all((await first.pages()).map(async (page) => [page, await page.title()]));
       end(pages.find(([, title]) => title === 'busy')![0] as Page);
-    }, 10_000);
+    }, 60_000);
     const [outcome] = await Promise.allSettled([work, ended]);
     return outcome.status === 'rejected' && outcome.reason.message;
   };

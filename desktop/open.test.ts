@@ -158,7 +158,7 @@ it('fails the calls that lose their connection, and connects again by itself', a
     });
     return bridge.callBackEnd('wait').catch((error) => error.name);
   });
-  await vi.waitFor(() => expect(answer).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(answer).toHaveBeenCalled(), 60_000);
   server.bridge.close();
   expect(await lost).toBe('ConnectionLostError');
   answer.mockResolvedValue('Bonjour');

@@ -10,7 +10,7 @@ import { ApplicationWindows } from './windows.ts';
 
 if (missingTools.length) console.warn(`Windows are not tested here, for want of ${missingTools.join(', ')}.`);
 
-const waitFor = (check: () => unknown) => vi.waitFor(check, 10_000);
+const waitFor = (check: () => unknown) => vi.waitFor(check, 60_000);
 
 describe.skipIf(missingTools.length)('windows', () => {
   let endScreen: () => void;

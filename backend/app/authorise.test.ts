@@ -71,7 +71,6 @@ function askInWindow(name: string, input: object, person: Person) {
 
 test.each(Object.keys(ways).flatMap((way) => people.map((person) => [way, person] as const)))(
   'by %s, "%s" reaches exactly the operations that allow it',
-  { timeout: 60_000 },
   async (way, person) => {
     const wrong: string[] = [];
     for (const [name, operation] of declared) {

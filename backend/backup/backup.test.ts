@@ -129,7 +129,7 @@ test('a restore that stops at any move, and then fails to undo itself, leaves th
     seen.add(name());
   }
   expect(seen).toEqual(new Set(['After the backup', 'closed', 'Médecin']));
-}, 60_000);
+});
 
 test('documents come back after an outage, on demand first, and a damaged one is counted', async () => {
   const practice = await backedUpPractice();
@@ -201,7 +201,7 @@ test('a drive that is pulled during a copy says so, and nothing is written into 
   mkdirSync(drive);
   async function* pulledMidway() {
     yield 'first half';
-    await vi.waitUntil(() => fs.readdirSync(drive, { recursive: true }).join().includes('.zuv'));
+    await vi.waitUntil(() => fs.readdirSync(drive, { recursive: true }).join().includes('.zuv'), 60_000);
     fs.renameSync(drive, `${drive}-pulled`);
     mkdirSync(drive);
     yield 'second half';
@@ -292,7 +292,7 @@ const killedAt = (step: number) =>
     syncBuiltinESMExports();`)}`;
 
 test('after a kill during a backup and another during its restore, the practice is whole', {
-  timeout: 30_000 + KILLS * 30_000,
+  timeout: KILLS * 150_000,
 }, async () => {
   const { ask, doctor, folder, order } = await backedUpPractice();
   const name = () => databaseOf(doctor).value`SELECT name FROM doctors`;

@@ -59,10 +59,10 @@ test('an entry stays until its asynchronous task has succeeded', async () => {
   retryOutbox(owner);
   expect([settle.length, count()]).toEqual([1, 1]);
   settle[0]!(false);
-  await vi.waitFor(() => expect(owner.db.value`SELECT last_error FROM outbox`).toBe('cut'));
+  await expect.poll(() => owner.db.value`SELECT last_error FROM outbox`).toBe('cut');
   retryOutbox(owner);
   settle[1]!(true);
-  await vi.waitFor(() => expect(count()).toBe(0));
+  await expect.poll(count).toBe(0);
 });
 
 test('an entry of an unknown kind is not lost', () => {

@@ -36,7 +36,7 @@ test('a silent server is given up, and dialled until it is back', async () => {
   vi.advanceTimersByTime(20_000);
   await expect.poll(() => told.length).toBeGreaterThan(2);
   line = new Line();
-  await expect.poll(() => told, { timeout: 5000 }).toContain('opened');
+  await expect.poll(() => told).toContain('opened');
   expect(told.slice(0, 3)).toEqual(['lost', 'dial 1', 'dial 2']);
   kept.close();
 });

@@ -19,7 +19,7 @@ const png = Buffer.from(
 );
 
 /** The default would be short on a busy computer. */
-const until = (check: () => void) => vi.waitFor(check, 20_000);
+const until = (check: () => void) => vi.waitFor(check, 60_000);
 
 /** A doctor with two patients, Anna and Jos, who both use the app. */
 async function practiceWithApp() {

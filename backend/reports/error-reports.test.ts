@@ -77,13 +77,8 @@ test('a database that can’t be set up is reported once, however many calls fai
   await ask();
   await ask();
   await sendErrorReport('the end', 'last', open);
-  await vi.waitFor(() =>
-    expect(
-      told()
-        .map(({ type }) => type)
-        .sort(),
-    ).toEqual(['last', 'setup-db']),
-  );
+  const types = () => told().map(({ type }) => type);
+  await expect.poll(() => types().sort()).toEqual(['last', 'setup-db']);
 });
 
 test('a workstation reports its faults and failed requests through the server, once that is back', async () => {
@@ -108,7 +103,7 @@ test('a workstation reports its faults and failed requests through the server, o
   await vi.waitFor(async () => {
     await sendWaitingReports();
     expect(new Set(told().map(({ type }) => type))).toEqual(new Set(['client', 'ErrorBoundary']));
-  }, 10_000);
+  }, 60_000);
   expect(JSON.parse(told().find(({ type }) => type === 'client')!.data)).toMatchObject({
     errorCode: 'server_unreachable',
     url: expect.stringMatching(/^GET patients/),

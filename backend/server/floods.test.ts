@@ -39,7 +39,7 @@ async function longestStall(step: () => unknown): Promise<number> {
   return best;
 }
 
-test.each(floods)('%s holds nobody up for half a second', { timeout: 60_000 }, async (_, status, prepare) => {
+test.each(floods)('%s holds nobody up for half a second', async (_, status, prepare) => {
   const send = prepare({ ...practice.doctors[0], password: 'chef' });
   const log = vi.spyOn(console, 'log');
   onTestFinished(() => log.mockRestore());

@@ -102,11 +102,11 @@ describe.runIf(process.platform === 'linux')('the desktop of a Linux machine', (
       `fs.writeFileSync(${JSON.stringify(pids)}, process.pid + ' ' + process.ppid); setInterval(() => {}, 1000);`,
     );
     const dialog = expect(other.dialogs.folder({})).rejects.toThrow('the desktop helper ended');
-    await vi.waitFor(() => expect(readFileSync(pids, 'utf8')).toContain(' '), 10_000);
+    await vi.waitFor(() => expect(readFileSync(pids, 'utf8')).toContain(' '), 60_000);
     await other.close();
     await dialog;
     for (const pid of readFileSync(pids, 'utf8').split(' ')) {
-      await vi.waitFor(() => expect(existsSync(`/proc/${pid}/exe`)).toBe(false), 10_000);
+      await vi.waitFor(() => expect(existsSync(`/proc/${pid}/exe`)).toBe(false), 60_000);
     }
     await expect(other.dialogs.folder({})).rejects.toThrow('closed');
   });

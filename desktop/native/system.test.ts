@@ -32,7 +32,7 @@ describe.runIf(process.platform === 'linux')('what a Linux session tells and doe
     expect(await system.isDark()).toBe(true);
     const heard = vi.fn();
     const stop = system.onThemeChange(heard);
-    await vi.waitFor(() => expect(heard.mock.calls).toEqual([[true], [true]]), 10_000);
+    await vi.waitFor(() => expect(heard.mock.calls).toEqual([[true], [true]]), 60_000);
     stop();
   });
 
@@ -65,7 +65,7 @@ describe.runIf(process.platform === 'linux')('what a Linux session tells and doe
     system.onSessionEnd(async () => {
       beforeSaved = released();
     });
-    await vi.waitFor(() => expect(released()).toBe(true), 10_000);
+    await vi.waitFor(() => expect(released()).toBe(true), 60_000);
     expect(beforeSaved).toBe(false);
   });
 

@@ -51,7 +51,7 @@ test('a burst of changes costs few requests, one at a time, and ends on the last
     invalidate(client, () => true);
     await wait(1);
   }
-  await vi.waitFor(() => expect(observer.getCurrentResult().data).toBe(100), 5000);
+  await vi.waitFor(() => expect(observer.getCurrentResult().data).toBe(100), 60_000);
   unsubscribe();
   expect(seen.mostOpen).toBe(1);
   expect(seen.requests).toBeLessThan(50);

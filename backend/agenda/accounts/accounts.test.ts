@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { addTempPatient } from '#stand-ins/online/agenda.ts';
 import type { AppAccount } from '#stand-ins/online/backend.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
@@ -242,5 +242,5 @@ test('a changed card reaches its patient in the online agenda', async () => {
   const patient = addTempPatient(backend, backend.doctors[0]!, { surname: 'Muster', name: 'Anna' });
   await ask('link-temp-patient', { id: patient.id, externalPatientId: anna });
   await ask('update-patient', { id: anna, phone: '621 555 444' });
-  await vi.waitFor(() => expect(patient.phone).toBe('621 555 444'));
+  await expect.poll(() => patient.phone).toBe('621 555 444');
 });

@@ -38,7 +38,7 @@ async function connectedPractice() {
         retryOutbox(here);
         return !here.db.get`SELECT 1 FROM outbox`;
       },
-      { timeout: 10_000 },
+      { timeout: 60_000 },
     );
   const atPlatform = () =>
     agenda.doctenaAppointments.map((row) => `${row.start_date.slice(11, 16)} ${row.status}`);

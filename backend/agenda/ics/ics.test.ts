@@ -61,9 +61,7 @@ test.each([
   expect(match(title).map(({ id }) => id)).toEqual(ids);
 });
 
-test('a feed is cached, outlives a refusal, and its address is never logged', {
-  timeout: 90_000,
-}, async () => {
+test('a feed is cached, outlives a refusal, and its address is never logged', async () => {
   const { ca: _, ...identity } = serverCertificate();
   const events = [
     ['UID:u', 'DTSTART:20250331T100000Z', 'SUMMARY:Zoé\\, Dupont'],

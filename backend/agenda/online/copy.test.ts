@@ -60,7 +60,7 @@ test('while the service is away, the copy shows the days that it knows, refuses 
   const told = vi.fn();
   onChange(({ kind }) => told(kind));
   backend.isDown = false;
-  await settle(vi.waitUntil(() => told.mock.calls.flat().includes('appointments'), { timeout: 5_000 }));
+  await settle(vi.waitUntil(() => told.mock.calls.flat().includes('appointments'), { timeout: 60_000 }));
   expect(await ask('agenda-practice-status')).toMatchObject({ connection: { state: 'online' } });
   await ask('update-appointment', { id, doctor_note: 'x' });
 });

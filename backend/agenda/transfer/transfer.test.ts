@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { onChange } from '../../core/events.ts';
 import { getPractice, setIsServer } from '../../core/installation.ts';
 import { readSetting, writeSetting } from '../../db/settings.ts';
@@ -139,5 +139,5 @@ test('only a practice that is ready starts, and nobody with coming appointments 
   expect(await start(other.doctor)).toEqual({ ok: true });
   expect(await start()).toEqual(refused('running'));
   await expect(other.book('09:00')).rejects.toThrow('calendar_transferring');
-  await vi.waitFor(() => expect(getCalendarTransferStatus().state).toBe('done'));
+  await expect.poll(() => getCalendarTransferStatus().state).toBe('done');
 });

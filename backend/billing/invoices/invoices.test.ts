@@ -46,7 +46,7 @@ test('the latest choice under a key settles the invoice, until it has gone its w
       'markInvoicesAsDeleted',
       'rewriteClassicInvoiceChoice',
     ]);
-  });
+  }, 60_000);
 });
 
 test.each([

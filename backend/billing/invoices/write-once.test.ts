@@ -31,7 +31,7 @@ test('a back end killed at any moment leaves one invoice with one number for eac
   expect(stored).toHaveLength(sent);
   expect(new Map(stored.map(({ key, id }) => [key, id]))).toEqual(confirmed);
   expect(stored.map(({ number }) => Number(number.slice(4)))).toEqual(stored.map((_, index) => index + 1));
-}, 180_000);
+});
 
 interface Run {
   sent: number;

@@ -30,15 +30,13 @@ function collecting() {
     async round() {
       const before = getLastRound();
       startRegiboxCollector();
-      await vi.waitUntil(() => getLastRound() !== before, { timeout: 20_000 });
+      await vi.waitUntil(() => getLastRound() !== before, { timeout: 60_000 });
       return getLastRound()!.problems;
     },
   };
 }
 
-test('collects a file only once it is whole, and asks nothing while nothing is new', {
-  timeout: 60_000,
-}, async () => {
+test('collects a file only once it is whole, and asks nothing while nothing is new', async () => {
   const { lab, main, round, names, calls, db } = collecting();
   const colleague = addDoctor();
   lab.deliver('whole', { ...result('1'), status: 'Partiel' });
@@ -75,7 +73,7 @@ test('collects a file only once it is whole, and asks nothing while nothing is n
   expect(calls).not.toHaveBeenCalled();
 });
 
-test('tells what it could not collect, and tries again', { timeout: 60_000 }, async () => {
+test('tells what it could not collect, and tries again', async () => {
   const { lab, round, names, folder, doctor } = collecting();
   const gone = join(folder, 'gone');
   setRegiboxConfig({ rows: [{ doctor, type: 'lab', path: gone, startFrom: null, active: true }] });

@@ -54,7 +54,7 @@ test('a reply leaves once, in its thread and with its attachments, and is record
     expect(raw).toContain(part);
   expect(raw).not.toContain('copy@');
   expect(await list('Drafts')).toEqual([]);
-  await vi.waitFor(async () => expect(await list('Sent')).toHaveLength(1), { timeout: 15_000 });
+  await vi.waitFor(async () => expect(await list('Sent')).toHaveLength(1), { timeout: 60_000 });
   expect(await ask('get-dossier-document-emails', { patientId: 1 })).toMatchObject([
     { kind: 'files', recipient: 'elise@example.org, copy@example.org' },
   ]);

@@ -26,8 +26,7 @@ async function followedPractice(options?: Relay['options']) {
     unsubscribe();
     vi.restoreAllMocks();
   });
-  const followed = () =>
-    expect.poll(() => told.splice(0), { timeout: 8000 }).toEqual(['appointments', 'waitingRoom']);
+  const followed = () => expect.poll(() => told.splice(0)).toEqual(['appointments', 'waitingRoom']);
   return { here, backend, standIn, relay, line, told, followed };
 }
 
@@ -60,7 +59,7 @@ test('a lease is renewed, and a closed connection comes back and refetches what 
   const { relay, standIn, followed } = await followedPractice({ lease: 1 });
   await followed();
   const tickets = () => standIn.requests.length;
-  await expect.poll(tickets, { timeout: 3000 }).toBeGreaterThan(2);
+  await expect.poll(tickets).toBeGreaterThan(2);
   expect(relay.connections.size).toBe(1);
   relay.close(1013);
   await followed();

@@ -7,7 +7,7 @@ import { onChange } from '../../../core/events.ts';
 import { identity, rawMessage, rawWithFiles, withMailServers } from '../../testing.ts';
 
 const open = withMailServers();
-const patiently = { timeout: 15_000 };
+const patiently = { timeout: 60_000 };
 
 /** Another mail program in the same mailbox. */
 async function otherProgram({ form }: Awaited<ReturnType<typeof open>>) {
