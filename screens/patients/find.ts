@@ -14,6 +14,7 @@ export interface NamedCard {
   no_matricule?: number | null;
   birth_date: Text;
   phone?: Text;
+  email?: Text;
   city?: Text;
 }
 

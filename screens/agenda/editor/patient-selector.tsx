@@ -129,7 +129,8 @@ function useOptions(typed: string) {
       if (patientId !== null || !from || known.has(String(card.matricule))) return [];
       const displayName =
         agendaPatientName(card.surname ?? '', card.name ?? '', card.maiden_name ?? '') ?? '?';
-      return [{ source: 'colleague', doctor: from.doctor, id: from.patientId, displayName, line }];
+      const { email } = card;
+      return [{ source: 'colleague', doctor: from.doctor, id: from.patientId, displayName, email, line }];
     });
     return [...own, ...foreign];
   }, [hits, others, isAwaited]);
