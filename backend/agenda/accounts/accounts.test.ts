@@ -5,6 +5,7 @@ import { addDoctor, testPractice } from '../../app/testing.ts';
 import { testAccount, testOnlineBackend } from '../../online/testing.ts';
 import {
   addPatient,
+  copyPatientCard,
   getPatientBackendPatientId,
   movePatientToDeleted,
   relationExistsBetween,
@@ -141,6 +142,16 @@ test('nobody gets another person’s card', async () => {
   expect(cards()).toBe(before! + 1);
   expect(accountOf(anna)).toBe(501);
   expect(await ask('get-patient-relations', { id: anna })).toEqual([]);
+});
+
+test('a card that was here before stays when the link of a member without a matricule is refused', async () => {
+  const { db, doctor, accounts, bring } = await practiceWithFamily();
+  const max = { ...jean, name: 'Max', surname: 'Muster', matricule: '2017020300000', noMatricule: true };
+  addPatient(addDoctor(), max);
+  const own = copyPatientCard({ db, doctor }, max);
+  Object.freeze(accounts[2]);
+  await expect(bring(1)).rejects.toThrow();
+  expect(db.value`SELECT id FROM patients WHERE name = 'Max'`).toBe(own);
 });
 
 test('a card stays if the service may have linked it before the line was cut', async () => {

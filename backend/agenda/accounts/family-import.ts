@@ -5,6 +5,7 @@ import { Refusal, refuse } from '../../core/refusal.ts';
 import {
   addPatient,
   addPatientRelation,
+  cardOfMatricule,
   type DossierLinkRelation,
   discardNewPatient,
   dossierLinkFamilyRelations,
@@ -204,6 +205,9 @@ function findOrCreateLocalMember(
     return { cardId: requireCard(db, ofNumber.id).id, created: false };
   }
   const input = familyMemberToCardInput(here, member);
+  // Somebody without a matricule may have here the number that a colleague gave him.
+  const ofMadeNumber = cardOfMatricule(db, input.matricule!);
+  if (ofMadeNumber) return { cardId: requireCard(db, ofMadeNumber.id).id, created: false };
   const atColleague = findMatriculeOwnerInOtherDbs(doctor, input.matricule!);
   if (atColleague) {
     if (areStrangers(nameOf(member), atColleague))
