@@ -26,18 +26,24 @@ export type AppointmentChanges = Partial<Pick<Appointment, keyof typeof columns>
 /**
  * Moves, resizes or edits an appointment of `person`, or changes its status. Every list shows the result at once, and
  * goes back if this rejects; the caller tells the user why. A move `to` another person takes only times and a reason, and
- * the online agenda tells the patient unless `notifyPatient` is false.
+ * the online agenda tells the patient unless `notifyPatient` is false. `shown` is what follows from the changes, and
+ * only the lists need.
  */
 export async function changeAppointment(
   person: CalendarPerson,
   appointment: Appointment,
   changes: AppointmentChanges,
-  { to = person, notifyPatient }: { to?: CalendarPerson; notifyPatient?: boolean } = {},
+  {
+    to = person,
+    notifyPatient,
+    shown,
+  }: { to?: CalendarPerson; notifyPatient?: boolean; shown?: Partial<Appointment> } = {},
 ): Promise<void> {
   const given = Object.entries(changes).filter(([, value]) => value !== undefined);
   const change: Change = {
     before: appointment,
     fields: {
+      ...shown,
       ...Object.fromEntries(given),
       ...(to.id !== person.id && { personId: to.id, personFullName: to.name }),
     },

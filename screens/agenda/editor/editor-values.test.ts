@@ -2,7 +2,15 @@ import { expect, test } from 'vitest';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { instantAt } from '#shared/agenda/grid/wall-clock.ts';
 import type { AppointmentReason } from '#shared/agenda/reasons.ts';
-import { changesOf, newValues, valuesOf, withDefaultReason, withReason, withStart } from './editor-values.ts';
+import {
+  changesOf,
+  newValues,
+  shownPatient,
+  valuesOf,
+  withDefaultReason,
+  withReason,
+  withStart,
+} from './editor-values.ts';
 
 const at = (minute: number, day = '2027-01-04') => instantAt(day, minute);
 const slot = { startAt: at(540), endAt: at(570) };
@@ -42,5 +50,18 @@ test('an edit sends an emptied note and a new patient, and nothing that is uncha
   expect(changesOf(stored, { ...valuesOf(stored), doctorNote: ' ' }, appUser)).toEqual({
     doctorNote: null,
     ...appUser,
+  });
+});
+
+test('an appointment that another patient gets shows nothing of the former one', () => {
+  const stored = {
+    ...{ patientId: 8, patientTempId: null, patientSource: 'patients', externalPatientId: 3 },
+    ...{ patientFullName: 'Muster Anna', patientPhone: '621 000 111', patientNote: 'Sonner deux fois' },
+  } as Appointment;
+  expect(shownPatient(stored, valuesOf(stored).patient)).toEqual({});
+  const other = shownPatient(stored, { source: 'patients_local', id: 8, displayName: 'Thill Paul' });
+  expect({ ...stored, ...other }).toMatchObject({
+    ...{ patientSource: 'patients_temp', externalPatientId: null },
+    ...{ patientFullName: 'Thill Paul', patientPhone: null, patientNote: 'Sonner deux fois' },
   });
 });

@@ -64,6 +64,18 @@ export function isPatientOf(entry: Appointment, patient: ChosenPatient | null): 
   return stored?.id === patient?.id && stored?.source === patient?.source;
 }
 
+/** What the lists show of another patient until they are read again: his name, and nothing of the former one's. */
+export function shownPatient(before: Appointment, patient: ChosenPatient | null): Partial<Appointment> {
+  if (isPatientOf(before, patient)) return {};
+  const former = Object.keys(before).filter((key) => key.startsWith('patient') && key !== 'patientNote');
+  return {
+    ...Object.fromEntries(former.map((key) => [key, null])),
+    externalPatientId: null,
+    patientSource: patient?.source === 'patients' ? 'patients' : 'patients_temp',
+    patientFullName: patient?.displayName ?? null,
+  };
+}
+
 /** The address to which a new appointment's patient can be invited. */
 export function inviteAddress({ appointmentType, patient }: EditorValues, person: CalendarPerson) {
   const isOnline = person.practiceId !== undefined;

@@ -13,6 +13,7 @@ import {
   type EditorValues,
   inviteAddress,
   isPatientOf,
+  shownPatient,
 } from './editor-values.ts';
 
 export interface Draft {
@@ -41,8 +42,16 @@ export async function bookEntry(draft: Draft, parent: Parent | null, requestKey:
       i18next.t('calendar.editor.repeated', 'Le premier essai avait abouti. Vérifiez-le dans l’agenda.'),
     );
   } else notifySaved(draft);
-  if (invited) await invite({ id: invited, appointmentId }, doctorCode);
+  if (invited && (!repeated || (await isBookedFor(invited, appointmentId, doctorCode))))
+    await invite({ id: invited, appointmentId }, doctorCode);
 }
+
+/** The first attempt may have booked another patient, whose visit is nobody else's business. */
+const isBookedFor = (patientTempId: number, id: number, doctorCode: string): Promise<boolean> =>
+  makeRequest('agenda-appointment', { id }, doctorCode).then(
+    (booked) => booked?.patientTempId === patientTempId,
+    () => false,
+  );
 
 /** The appointment stands, whatever becomes of the invitation. */
 async function invite(patient: InputOf<'invite-temp-patient'>, doctorCode: string): Promise<void> {
@@ -58,7 +67,9 @@ export async function updateEntry(draft: Draft, before: Appointment): Promise<vo
   const { person, values } = draft;
   const patient = isPatientOf(before, values.patient) ? before : await agendaPatient(values.patient, person);
   const { patientId, patientTempId } = patient;
-  await changeAppointment(person, before, changesOf(before, values, { patientId, patientTempId }));
+  await changeAppointment(person, before, changesOf(before, values, { patientId, patientTempId }), {
+    shown: shownPatient(before, values.patient),
+  });
   notifySaved(draft);
 }
 
