@@ -136,8 +136,12 @@ test('only a practice that is ready starts, and nobody with coming appointments 
   ]);
   expect(await start(other.doctor)).toEqual(refused('future_appointments'));
   await other.ask('update-appointment', { id, appointment_status: 'rejected' });
+  const cardId = addPatient(other, { surname: 'Muster', name: 'Anna', birthDate: '1980-01-01' }) as number;
+  await other.ask('add-temp-patient-from-card', { localPatientId: cardId });
   expect(await start(other.doctor)).toEqual({ ok: true });
   expect(await start()).toEqual(refused('running'));
   await expect(other.book('09:00')).rejects.toThrow('calendar_transferring');
   await expect.poll(() => getCalendarTransferStatus().state).toBe('done');
+  // His patients aren't online, where their ids are other people's.
+  expect(readCard(other.db, cardId)!.remote_temp_id).toBeNull();
 });

@@ -134,12 +134,16 @@ function importIdOf(here: DoctorData): string {
   return known;
 }
 
-/** Each database changes to the online ids and to the new mode at once. */
+/**
+ * Each database changes to the online ids and to the new mode at once. The patients of a doctor who stayed behind aren't
+ * online: there, their ids would be other people's.
+ */
 const goOnline = (here: DoctorData): void =>
   setCalendarPracticeModeOnAllDbs(here, 'transferring', 'transferred', ({ db }) => {
-    const patients = db.all<{ local_id: number; backend_id: number }>`
-      SELECT local_id, backend_id FROM calendar_transfer_map WHERE kind = 'temp_patient' AND backend_id > 0`;
-    replaceRemoteTempIds(db, new Map(patients.map(({ local_id, backend_id }) => [local_id, backend_id])));
+    const patients = db.all<{ id: number; online: number | null }>`
+      SELECT id, nullif(backend_id, 0) AS online FROM calendar_temp_patients
+      LEFT JOIN calendar_transfer_map ON kind = 'temp_patient' AND local_id = id`;
+    replaceRemoteTempIds(db, new Map(patients.map(({ id, online }) => [id, online])));
   });
 
 /**

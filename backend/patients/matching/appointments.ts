@@ -37,14 +37,17 @@ export function setPatientRemoteTempId(db: Database, cardId: number | null, temp
   db.run`UPDATE patients SET remote_temp_id = ${tempPatientId} WHERE id = ${cardId}`;
 }
 
-/** Gives the cards, deleted ones too, the new ids of their patients in the agenda. Ids that aren't in the map stay. */
-export function replaceRemoteTempIds(db: Database, newIds: ReadonlyMap<number, number>): void {
+/**
+ * Gives the cards, deleted ones too, the new ids of their patients in the agenda, or none for null. Ids that aren't in
+ * the map stay.
+ */
+export function replaceRemoteTempIds(db: Database, newIds: ReadonlyMap<number, number | null>): void {
   for (const table of [sql`patients`, sql`deleted_patients`]) {
     const cards = db.all<{ id: number; former: number }>`
       SELECT id, remote_temp_id AS former FROM ${table} WHERE remote_temp_id IS NOT NULL`;
     for (const { id, former } of cards) {
       const current = newIds.get(former);
-      if (current) db.run`UPDATE ${table} SET remote_temp_id = ${current} WHERE id = ${id}`;
+      if (current !== undefined) db.run`UPDATE ${table} SET remote_temp_id = ${current} WHERE id = ${id}`;
     }
   }
 }
