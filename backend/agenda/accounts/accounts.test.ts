@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { addTempPatient } from '#stand-ins/online/agenda.ts';
 import type { AppAccount } from '#stand-ins/online/backend.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
+import { onChange } from '../../core/events.ts';
 import { testAccount, testOnlineBackend } from '../../online/testing.ts';
 import {
   addPatient,
@@ -235,7 +236,12 @@ test('a restored card takes its account back at the service too, or leaves it wi
   standIn.next('refuse');
   await expect(ask('restore-patient', take)).rejects.toThrow();
   expect(accountOf(twin)).toBe(501);
+  const announced: string[] = [];
+  const stop = onChange(({ kind }) => announced.push(kind));
   expect(await ask('restore-patient', take)).toEqual({ success: true });
+  stop();
+  // Those on screen still lead to the twin.
+  expect(announced).toContain('appointments');
   expect([accountOf(anna), accountOf(twin), accounts[0].cards]).toEqual([501, null, { 1: anna }]);
 });
 

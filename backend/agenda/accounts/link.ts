@@ -53,7 +53,8 @@ export async function unlinkAppAccount(here: DoctorData, account: number): Promi
   announceAccount(here);
 }
 
-function announceAccount({ doctor }: DoctorData): void {
+/** The appointments of an account's owner lead to his card. */
+export function announceAccount({ doctor }: DoctorData): void {
   announce('agendaPatients', doctor);
   announce('appointments', doctor);
 }

@@ -6,7 +6,7 @@ import {
 } from '../../patients/patients.ts';
 import { isDoctorOnline } from '../mode.ts';
 import { syncFamilyRelationsForLinkedPatient } from './families.ts';
-import { inAppAccountTurn, tellService } from './link.ts';
+import { announceAccount, inAppAccountTurn, tellService } from './link.ts';
 
 /** Restores a deleted card. If it takes its app account back, the account follows at the service first. */
 export async function restorePatientWithAppAccountChoice(
@@ -35,6 +35,9 @@ export async function restorePatientWithAppAccountChoice(
     }
   });
   const account = 'success' in answer && getPatientBackendPatientId(here.db, id);
-  if (account) await syncFamilyRelationsForLinkedPatient(here, id, account);
+  if (account) {
+    announceAccount(here);
+    await syncFamilyRelationsForLinkedPatient(here, id, account);
+  }
   return answer;
 }
