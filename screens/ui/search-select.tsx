@@ -24,6 +24,8 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
   value: Item | null;
   /** A shorter text shows no list and starts no search. */
   searchesFrom?: number;
+  /** Typing over a choice and leaving takes it away. Otherwise it comes back. */
+  clearsOverwritten?: boolean;
   onChange(item: NoInfer<Item> | null): void;
   /** For a field that is narrower than its results. */
   listWidth?: string;
@@ -44,6 +46,7 @@ export function SearchSelect<Item>({
   onCreate,
   listWidth = 'target',
   searchesFrom = 0,
+  clearsOverwritten = false,
   ...input
 }: Props<Item>) {
   const [typed, setTyped] = useState<string | null>(null);
@@ -67,6 +70,7 @@ export function SearchSelect<Item>({
     if (name && document.activeElement === field.current) field.current?.select();
   }, [name]);
   const isShort = (typed ?? '').trim().length < searchesFrom;
+  const isCleared = typed === '' || (clearsOverwritten && typed !== null && value !== null);
   const take = (item: Item | null) => {
     list.closeDropdown();
     onChange(item);
@@ -88,7 +92,7 @@ export function SearchSelect<Item>({
           }}
           onFocus={(event) => event.currentTarget.select()}
           onClick={() => list.openDropdown()}
-          onBlur={() => (typed === '' ? take(null) : list.closeDropdown())}
+          onBlur={() => (isCleared ? take(null) : list.closeDropdown())}
           onKeyDownCapture={first.onKeyDownCapture}
         />
       </Combobox.Target>

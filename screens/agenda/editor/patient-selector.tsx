@@ -50,6 +50,8 @@ export function SimplePatientSelector(props: Props) {
         value={value}
         onChange={onChange}
         searchesFrom={2}
+        // A click on "Enregistrer" must not book the patient whose name was just typed over.
+        clearsOverwritten
         useFound={useOptions}
         keyOf={(option) => `${option.source === 'colleague' ? option.doctor : option.source}:${option.id}`}
         nameOf={({ displayName }) => displayName}
