@@ -123,7 +123,7 @@ export function CalendarHeader({ shown, selected, readOnly }: Props) {
         }
       />
       {/* Nobody can be answered while the service is away. */}
-      {readOnly?.reason !== 'copy' && <WaitingRoomButton />}
+      <WaitingRoomButton isHidden={readOnly?.reason === 'copy'} />
       <PatientSearch shown={shown} />
       <IconButton
         icon={IconHistory}

@@ -1,8 +1,7 @@
 import { ActionIcon, Indicator, Tooltip } from '@mantine/core';
 import { IconInbox } from '@tabler/icons-react';
-import { use, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { SlotContent } from '../../shell/extensions.tsx';
 import { useWaitingCounts } from './waiting-room.ts';
 
@@ -10,16 +9,16 @@ const modal = {
   load: async () => (await import('./waiting-appointments-modal.tsx')).WaitingAppointmentsModal,
 };
 
-/** Opens the patients' booking requests, and counts them. A practice without an online agenda has none. */
-export function WaitingRoomButton() {
+/**
+ * Opens the patients' booking requests, and counts them. A practice without an online agenda has none. Neither has the
+ * agenda's read-only copy, which hides the button; a dialog that is already open then says what is missing.
+ */
+export function WaitingRoomButton({ isHidden }: { isHidden: boolean }) {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const { total, isOnline, failed } = useWaitingCounts();
   const isOutdated = failed.length > 0;
-  const doctor = use(WindowDoctor);
-  const { data: status } = useAnswer('agenda-practice-status', {}, { enabled: doctor !== undefined });
-  // The read-only copy of the agenda has no requests. A dialog that is already open says what is missing.
-  const isOffered = (isOnline || isOutdated) && status?.connection.state !== 'copy';
+  const isOffered = (isOnline || isOutdated) && !isHidden;
   const label = isOutdated
     ? t('calendar.waiting.notUpToDate', 'Rendez-vous en attente (pas à jour)')
     : t('calendar.waiting.title', 'Rendez-vous en attente');
