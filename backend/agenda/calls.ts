@@ -46,12 +46,13 @@ import { getOnlineAppointmentDetails, listOnlineAppointments } from './online/ap
 import { bookOnlineAppointment, deleteOnlineNote, updateOnlineAppointment } from './online/booking.ts';
 import {
   createOnlineTempPatient,
-  createOnlineTempPatientFromLocal,
   getOnlinePatientHistory,
   getOnlineTempPatient,
   inviteOnlineTempPatient,
   linkOnlineTempPatient,
   listOnlineCardLinks,
+  onlinePatientOfCard,
+  type PatientOfCard,
   searchOnlinePatients,
   updateOnlineTempPatient,
 } from './online/patients.ts';
@@ -223,13 +224,13 @@ const patientCalls = {
   }),
   'add-temp-patient-from-card': agendaCall('POST search/patients/create-from-local', {
     input: { localPatientId: id },
-    offline({ localPatientId }, call) {
+    offline({ localPatientId }, call): PatientOfCard {
       getPatient(call, localPatientId);
-      return { tempPatientId: createTempPatientFromLocal(call, localPatientId) };
+      return { patientId: null, tempPatientId: createTempPatientFromLocal(call, localPatientId) };
     },
-    async online({ localPatientId }, call) {
+    online({ localPatientId }, call) {
       getPatient(call, localPatientId);
-      return { tempPatientId: await createOnlineTempPatientFromLocal(call, localPatientId) };
+      return onlinePatientOfCard(call, localPatientId);
     },
   }),
   'update-temp-patient': agendaCall('PUT patients-temp/:id', {

@@ -14,6 +14,7 @@ import {
   findMatriculeOwnerInOtherDbs,
   findPatientByName,
   findUniquePatientByMatricule,
+  getPatientBackendPatientId,
   matchTempPatientsToPatients,
   prepareSearch,
   readCard,
@@ -41,7 +42,7 @@ export async function withLocalCards(
     birthDate: card.birth_date,
     phone: card.phone,
     email: card.email,
-    hasPublicKey: false,
+    hasPublicKey: getPatientBackendPatientId(db, card.id) !== null,
     externalPatientId: null,
   }));
   const isKnown = ({ id, matricule }: (typeof cards)[number]) =>

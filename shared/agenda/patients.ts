@@ -13,6 +13,7 @@ export interface CalendarPatientCandidate {
   birthDate: string | null;
   phone: string | null;
   email: string | null;
+  /** He uses the patient app. */
   hasPublicKey: boolean;
   externalPatientId: number | null;
 }

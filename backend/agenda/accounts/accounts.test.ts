@@ -254,6 +254,22 @@ test('a card that was created before the service failed is used by the next atte
   expect(db.all`SELECT remote_temp_id AS id FROM patients WHERE name = 'Paul'`).toEqual([{ id: patient }]);
 });
 
+test('a card that holds an account is booked with the app, until its patient leaves the app', async () => {
+  const { ask, backend, anna, accounts } = await practiceWithFamily();
+  // The service knows her under another name than the practice.
+  Object.assign(accounts[0], { lastName: 'Weber', matricule: undefined });
+  expect(await ask('search-agenda-patients', { query: 'muster anna' })).toMatchObject([
+    { source: 'patients_local', id: anna, hasPublicKey: true },
+  ]);
+  const typed = { name: 'Anna', surname: 'Muster', matricule: '1980010112345' };
+  expect(await ask('add-temp-patient', typed)).toMatchObject({ error: 'exists' });
+  const patientOf = () => ask('add-temp-patient-from-card', { localPatientId: anna });
+  expect(await patientOf()).toEqual({ patientId: 501, tempPatientId: null });
+  expect(backend.agenda.tempPatients).toEqual([]);
+  backend.accounts.shift();
+  expect(await patientOf()).toEqual({ patientId: null, tempPatientId: expect.any(Number) });
+});
+
 test('a changed card reaches its patient in the online agenda', async () => {
   const { ask, backend, anna } = await practiceWithFamily();
   const patient = addTempPatient(backend, backend.doctors[0]!, { surname: 'Muster', name: 'Anna' });

@@ -15,6 +15,13 @@ import { askOnlineAgenda, hasStatus, unreadable } from './request.ts';
 
 type Changes = Partial<Omit<TempPatient, 'id'>>;
 
+/** For a booking. One of the two is set. */
+export interface PatientOfCard {
+  /** An account of the patient app. */
+  patientId: number | null;
+  tempPatientId: number | null;
+}
+
 export function readCandidate(answer: unknown): CalendarPatientCandidate | null {
   const from = new Fields(answer);
   const id = from.id('id');
@@ -92,7 +99,7 @@ function announcePatient({ doctor }: DoctorData): void {
 
 const filled = (fields: Changes) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
 
-/** Returns the card's patient in the agenda, after creating him or bringing him up to date. */
+/** Returns the card's temporary patient, after creating him or bringing him up to date. */
 export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId: number): Promise<number> {
   const card = requireCard(here.db, cardId);
   const fields = fieldsOfCard({ ...cardOf(card), matricule: String(card.matricule) });
@@ -113,6 +120,19 @@ export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId:
     (await createOnlineTempPatient(here, fields, cardId));
   setPatientRemoteTempId(here.db, cardId, id);
   return id;
+}
+
+/**
+ * Returns who stands for a card in the agenda: its account in the patient app, or else a temporary patient, who is
+ * created or brought up to date.
+ */
+export async function onlinePatientOfCard(here: DoctorData, cardId: number): Promise<PatientOfCard> {
+  const account = requireCard(here.db, cardId).backend_patient_id;
+  const isAccount = ({ source, id }: CalendarPatientCandidate) => source === 'patients' && id === account;
+  // He may have left the app since, which the card doesn't know.
+  if (account && (await listOnlineLinks(here, cardId)).some(isAccount))
+    return { patientId: account, tempPatientId: null };
+  return { patientId: null, tempPatientId: await createOnlineTempPatientFromLocal(here, cardId) };
 }
 
 export async function inviteOnlineTempPatient(here: DoctorData, id: number, appointmentId: number) {

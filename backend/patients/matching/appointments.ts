@@ -63,7 +63,8 @@ function cardForAppointment(here: DoctorData, card: PatientCard): number | null 
   const matricule = normalizeMatricule(card.matricule);
   if (!matricule) return null;
   const stored = cardOfMatricule(here.db, matricule);
-  const isWaiting = stored && !stored.deleted_at && stored.remote_temp_id === null;
+  const isWaiting =
+    stored && !stored.deleted_at && stored.remote_temp_id === null && stored.backend_patient_id === null;
   if (isWaiting && isSamePerson(card, personOf(stored))) return stored.id;
   if (card.name?.trim() && card.surname?.trim()) return addPatient(here, card);
   const conflicts = holdersOf(here, matricule);

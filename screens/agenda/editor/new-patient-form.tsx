@@ -60,7 +60,9 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
   const takeCard = async (id: number) => {
     const [card] = await request('get-patients-by-ids', { ids: [id] });
     const displayName = agendaPatientName(card!.surname, card!.name, card!.maiden_name) ?? '?';
-    onCreated({ source: 'patients_local', id, displayName, email: card!.email });
+    // Who has the patient app already isn't invited.
+    const email = card!.backend_patient_id ? null : card!.email;
+    onCreated({ source: 'patients_local', id, displayName, email });
   };
   const close = async () => {
     if (!isBusy && (await unsaved.giveUp())) onClose();

@@ -22,10 +22,9 @@ interface Props {
   onChange(patient: ChosenPatient | null): void;
 }
 
-type Option = ChosenPatient & { line?: FoundPatient; hasCard?: boolean };
+type Option = ChosenPatient & { line?: FoundPatient; hasCard?: boolean; hasApp?: boolean };
 
-const iconColour = ({ source, hasCard }: Option) =>
-  source === 'patients' ? '#2f9e44' : hasCard ? '#228be6' : '#868e96';
+const iconColour = ({ hasApp, hasCard }: Option) => (hasApp ? '#2f9e44' : hasCard ? '#228be6' : '#868e96');
 
 /** Finds a caller in the agenda, among the doctor's cards or at a colleague's, or enters him. */
 export function SimplePatientSelector(props: Props) {
@@ -55,9 +54,9 @@ export function SimplePatientSelector(props: Props) {
         useFound={useOptions}
         keyOf={(option) => `${option.source === 'colleague' ? option.doctor : option.source}:${option.id}`}
         nameOf={({ displayName }) => displayName}
-        groupOf={({ source }) =>
+        groupOf={({ hasApp }) =>
           isOnline
-            ? source === 'patients'
+            ? hasApp
               ? t('calendar.patientSelector.withApp', 'Avec l’application patient')
               : t('calendar.patientSelector.withoutApp', 'Sans l’application patient')
             : undefined
@@ -115,16 +114,19 @@ function useOptions(typed: string) {
         birth_date: hit.birthDate,
         matricule: hit.matricule ?? '',
       };
+      const hasApp = source === 'patients' || (source === 'patients_local' && hit.hasPublicKey);
       return {
         id,
         displayName,
         source,
-        email: hit.email,
+        hasApp,
+        // Who has the app already isn't invited.
+        email: hasApp ? null : hit.email,
         hasCard: source === 'patients_local' || hit.externalPatientId !== null,
         line: { key: '', patientId: id, card: { ...card, no_matricule: hit.matricule ? 0 : 1 } },
       };
     });
-    own.sort((one, other) => Number(other.source === 'patients') - Number(one.source === 'patients'));
+    own.sort((one, other) => Number(other.hasApp) - Number(one.hasApp));
     const known = new Set(hits.map(({ matricule }) => matricule));
     const foreign = (others ?? []).flatMap((line): Option[] => {
       const { card, patientId, from } = line;

@@ -112,5 +112,5 @@ async function agendaPatient(
       ? await makeRequest('bring-patient', { fromDoctor: patient.doctor, patientId: patient.id }, doctorCode)
       : { patientId: patient.id };
   const added = await makeRequest('add-temp-patient-from-card', { localPatientId }, doctorCode);
-  return { patientId: null, patientTempId: added.tempPatientId };
+  return { patientId: added.patientId, patientTempId: added.tempPatientId };
 }
