@@ -1,3 +1,4 @@
+import { isPlaceholder, normalizeMatricule } from '../patients/matricule.ts';
 import type { Appointment, PatientSource } from './appointment.ts';
 
 /** A hit of the agenda's patient search. */
@@ -32,3 +33,22 @@ export function agendaPatientName(
 ): string | null {
   return [surname, name, maidenName && `(${maidenName})`].filter(Boolean).join(' ') || null;
 }
+
+/** What an appointment knows of its patient, under the field names of a card. */
+export const cardFieldsOfPatient = (entry: Appointment) => ({
+  title: entry.patientTitle,
+  surname: entry.patientSurname,
+  maidenName: entry.patientMaidenName,
+  name: entry.patientFirstName,
+  matricule: isPlaceholder(entry.patientMatricule) ? null : normalizeMatricule(entry.patientMatricule),
+  birthDate: entry.patientBirthDate?.slice(0, 10) ?? null,
+  phone: entry.patientPhone,
+  email: entry.patientEmail,
+  address: entry.patientStreet,
+  houseNumber: entry.patientHouseNumber,
+  postalCode: entry.patientPostalCode,
+  city: entry.patientCity,
+  country: entry.patientCountry,
+  insurance: entry.patientInsurance,
+  additionalInsurance: entry.patientAdditionalInsurance,
+});

@@ -102,9 +102,13 @@ test('a member of the family gets a card, his account and the relation, once', a
 test('a changed field of the app shows beside the card’s, and is taken over', async () => {
   const { ask, accounts, bring, family } = await practiceWithFamily();
   const { memberLocalPatientId: patientId } = await bring(0);
+  // The app has one number, the card may have two.
+  await ask('update-patient', { id: patientId, phone: '26 11 22', additionalPhone: '691000222' });
+  accounts[1].phone = '+352 691 000 222';
+  expect((await family())[0]!.changedFields).toEqual([]);
   accounts[1].phone = '+352 691 000 111';
   const { changedFields } = (await family())[0]!;
-  expect(changedFields).toEqual([{ field: 'phone', local: '', backend: '+352 691 000 111' }]);
+  expect(changedFields).toEqual([{ field: 'phone', local: '26 11 22', backend: '+352 691 000 111' }]);
   const changes = Object.fromEntries(changedFields.map(({ field, backend }) => [field, backend]));
   expect(await ask('update-patient-from-app', { patientId, ...changes })).toMatchObject({ success: true });
   expect(await ask('get-patient', { id: patientId })).toMatchObject({

@@ -10,9 +10,10 @@ import {
 } from '../../patients/patients.ts';
 import { readList } from '../online/fields.ts';
 import { askOnlineAgenda } from '../online/request.ts';
-import { compareMemberWithDossier, type FieldDifference } from './differences.ts';
+import { compareWithCard, type FieldDifference } from './differences.ts';
 import {
   birthDateOf,
+  cardFieldsOfMember,
   type FamilyMember,
   familyMember,
   findLocalFamilyMember,
@@ -94,7 +95,9 @@ function statusOf(here: DoctorData, member: FamilyMember, anchor: number | null)
     localMatches,
     otherDoctorMatch: card || localMatches.length ? null : cardAtColleague(here, member),
     changedFields:
-      card && relationExistsLocally && backendIdLinked ? compareMemberWithDossier(member, card) : [],
+      card && relationExistsLocally && backendIdLinked
+        ? compareWithCard(cardFieldsOfMember(member), card)
+        : [],
   };
 }
 

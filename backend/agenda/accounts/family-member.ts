@@ -30,11 +30,9 @@ export const familyMember = z.object({
   address: line,
 });
 export type FamilyMember = z.output<typeof familyMember>;
-/** What the app knows of a person. */
-export type AppPerson = Omit<FamilyMember, 'patientId' | 'doctorExternalPatientId' | 'relationshipType'>;
 
 /** Empty for a number that names nobody, such as zeros. */
-export function matriculeOf({ matricule }: AppPerson): string {
+export function matriculeOf({ matricule }: FamilyMember): string {
   const digits = matricule?.replace(/\D/g, '') ?? '';
   return isPlaceholder(digits) ? '' : digits;
 }
@@ -61,29 +59,38 @@ export const cardOfMember = (db: Database, member: FamilyMember): PatientRow | u
   return matricule ? cardOfMatricule(db, matricule) : undefined;
 };
 
+/** What the app knows of a member, under the field names of a card. */
+export const cardFieldsOfMember = (member: FamilyMember) => ({
+  ...nameOf(member),
+  title: member.title,
+  matricule: matriculeOf(member),
+  birthDate: member.birthDate?.trim().slice(0, 10),
+  phone: member.phone,
+  email: member.email,
+  address: member.street?.trim() || member.address,
+  houseNumber: member.houseNumber,
+  postalCode: member.postalCode,
+  city: member.city,
+  country: member.country,
+  insurance: member.insurance,
+  additionalInsurance: member.additionalInsurance,
+});
+
 /** What a new card takes from the app. */
 export function familyMemberToCardInput(here: DoctorData, member: FamilyMember): PatientCard {
-  const title = ['Monsieur', 'Madame'].find((each) => each === member.title?.trim());
+  const known = cardFieldsOfMember(member);
+  const title = ['Monsieur', 'Madame'].find((each) => each === known.title?.trim());
   const birthDate = birthDateOf(member);
-  const matricule = matriculeOf(member);
-  const number = matricule
-    ? { matricule }
+  const number = known.matricule
+    ? {}
     : (resolvePseudoMatricule(here, { ...nameOf(member), birthDate, backendPatientId: member.patientId }) ??
       refuse('FAMILY_MEMBER_MISSING_IDENTITY'));
   return {
-    ...nameOf(member),
+    ...known,
     ...number,
     birthDate,
     title,
     sex: title ? null : { M: 'male', F: 'female' }[member.gender ?? ''],
-    address: member.street?.trim() || member.address,
-    houseNumber: member.houseNumber,
-    postalCode: member.postalCode,
-    city: member.city,
-    country: member.country,
-    phone: member.phone,
-    email: member.email,
-    insurance: member.insurance?.trim() || 'CNS',
-    additionalInsurance: member.additionalInsurance,
+    insurance: known.insurance?.trim() || 'CNS',
   };
 }

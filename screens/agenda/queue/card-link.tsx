@@ -3,6 +3,7 @@ import { useMutation } from '@tanstack/react-query';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
+import { cardFieldsOfPatient } from '#shared/agenda/patients.ts';
 import { joined } from '#shared/documents/people.ts';
 import { formatMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
@@ -146,22 +147,12 @@ function CardSearch({
 
 /** What the appointment knows for a new card. The form's defaults fill the rest. */
 function cardValuesOf(entry: Appointment): Partial<CardValues> {
+  const known = cardFieldsOfPatient(entry);
   const values = {
-    title: entry.patientTitle,
-    surname: entry.patientSurname?.toUpperCase(),
-    maidenName: entry.patientMaidenName?.toUpperCase(),
-    name: entry.patientFirstName,
-    matricule: normalizeMatricule(entry.patientMatricule),
-    birthDate: entry.patientBirthDate?.slice(0, 10),
-    phone: entry.patientPhone || (entry.patientMatricule ? '' : '+352 '),
-    email: entry.patientEmail,
-    address: entry.patientStreet,
-    houseNumber: entry.patientHouseNumber,
-    postalCode: entry.patientPostalCode,
-    city: entry.patientCity,
-    country: entry.patientCountry,
-    insurance: entry.patientInsurance,
-    additionalInsurance: entry.patientAdditionalInsurance,
+    ...known,
+    surname: known.surname?.toUpperCase(),
+    maidenName: known.maidenName?.toUpperCase(),
+    phone: known.phone || (known.matricule ? '' : '+352 '),
   };
   return Object.fromEntries(Object.entries(values).filter(([, value]) => value));
 }
