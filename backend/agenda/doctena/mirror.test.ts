@@ -101,3 +101,23 @@ test('wherever the line is cut, the agenda and the platform agree in the end', a
       expect(atPlatform()[0]).toContain(agenda.appointments[0]!.start_at.slice(11, 16));
     }
 });
+
+test('a retry that was changed since books nothing else at the platform than in the agenda', async () => {
+  const { agenda, book, failAt, atPlatform, settled } = await connectedPractice();
+  const inAgenda = () => agenda.appointments.map(({ start_at }) => start_at.slice(11, 16));
+  const later = { startDatetime: at('09:00') };
+  failAt('POST /doctena/appointments', 'cut');
+  await expect(book()).rejects.toThrow('doctena_booking_pending');
+  expect(await book(later)).toMatchObject({ repeated: true });
+  await settled();
+  expect([inAgenda(), atPlatform()]).toEqual([['08:00'], ['08:00 CONFIRMED']]);
+
+  const plain = { requestKey: 'plain', appointmentType: 'Arvelo' };
+  failAt('POST /book-appointment', 'cut');
+  await expect(book(plain)).rejects.toThrow();
+  expect(await book({ ...plain, ...later, appointmentType: 'doctena' })).toMatchObject({ repeated: true });
+  expect([inAgenda(), atPlatform()]).toEqual([
+    ['08:00', '08:00'],
+    ['08:00 CONFIRMED', '09:00 CANCELLED'],
+  ]);
+});

@@ -9,8 +9,9 @@ import { announce } from '../../core/events.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { enqueue } from '../../db/outbox.ts';
-import { readOnlineAppointment } from '../online/appointments.ts';
+import { getOnlineAppointmentDetails, readOnlineAppointment } from '../online/appointments.ts';
 import { isConnectionFailure } from '../online/connection.ts';
+import { type Booked, readBooked } from '../online/read-appointment.ts';
 import { askOnlineAgenda, hasStatus } from '../online/request.ts';
 import {
   createDoctenaAppointment,
@@ -68,20 +69,35 @@ const isUnsent = (error: unknown) =>
 /** The service said no, so that asking again is no use. */
 const isFinal = (error: unknown) => !isUnsent(error) && !isConnectionFailure(error);
 
-/** Books at the platform and in the agenda, or at neither. Returns the agenda's answer. */
-export const bookWithDoctena = (here: DoctorData, booking: AgendaBooking): Promise<unknown> =>
-  settle(here, doctenaBookingTask, { booking }, async (leaveOpen) => {
+/**
+ * Books at the platform and in the agenda, or at neither. While an earlier attempt is unfinished, a retry goes on
+ * with what that one was to book.
+ */
+export function bookWithDoctena(here: DoctorData, given: AgendaBooking): Promise<Booked> {
+  const unfinished = findUnfinished(here, given.requestKey);
+  const booking = unfinished ?? given;
+  return settle(here, doctenaBookingTask, { booking }, async (leaveOpen) => {
     let isAtPlatform = false;
     try {
       const platform = await bookAtPlatform(here, booking);
       isAtPlatform = true;
-      return await bookInAgenda(here, booking, platform);
+      const booked = await bookInAgenda(here, booking, platform);
+      return { ...booked, repeated: booked.repeated || unfinished !== undefined };
     } catch (error) {
       if (isFinal(error) || (isUnsent(error) && !isAtPlatform)) throw error;
       leaveOpen();
       throw new Refusal('doctena_booking_pending');
     }
   });
+}
+
+function findUnfinished({ db }: DoctorData, requestKey: string): AgendaBooking | undefined {
+  const waiting = db.all<{ entry: string }>`
+    SELECT entry FROM outbox WHERE kind = ${doctenaBookingTask.kind} ORDER BY id`;
+  return waiting
+    .map(({ entry }): AgendaBooking => JSON.parse(entry).booking)
+    .find((booking) => booking.requestKey === requestKey);
+}
 
 const bookAtPlatform = (
   here: DoctorData,
@@ -97,18 +113,25 @@ async function bookInAgenda(
   here: DoctorData,
   booking: AgendaBooking,
   platform: Awaited<ReturnType<typeof createDoctenaAppointment>>,
-): Promise<unknown> {
-  try {
-    return await askOnlineAgenda(here, 'POST book-appointment', { json: { ...booking, ...platform } });
-  } catch (error) {
-    const { doctenaAppointmentId } = platform;
-    if (isFinal(error))
-      await updateDoctenaAppointment(here, {
-        ...{ personId: booking.personId, doctenaAppointmentId },
-        status: 'CANCELLED',
-      });
+): Promise<Booked> {
+  const { doctenaAppointmentId } = platform;
+  const cancel = () =>
+    updateDoctenaAppointment(here, {
+      ...{ personId: booking.personId, doctenaAppointmentId },
+      status: 'CANCELLED',
+    });
+  const json = { ...booking, ...platform };
+  const answer = await askOnlineAgenda(here, 'POST book-appointment', { json }).catch(async (error) => {
+    if (isFinal(error)) await cancel();
     throw error;
+  });
+  const booked = readBooked(answer);
+  if (booked.repeated) {
+    // Another attempt may have booked it without the platform, or with another appointment there.
+    const stored = await getOnlineAppointmentDetails(here, booked.appointmentId);
+    if (stored?.doctenaAppointmentId !== doctenaAppointmentId) await cancel();
   }
+  return booked;
 }
 
 /** Both requests can be repeated with the booking's key, so it simply goes on. */

@@ -9,8 +9,8 @@ import type { appointmentChanges, booking, NewEntry, Parsed } from '../inputs.ts
 import { DEFAULT_MINUTES } from '../offline/reasons.ts';
 import { addMinutesDb, dbToIso } from '../offline/rows.ts';
 import { readOnlineAppointment } from './appointments.ts';
-import { Fields } from './fields.ts';
-import { askOnlineAgenda, unreadable } from './request.ts';
+import { readBooked } from './read-appointment.ts';
+import { askOnlineAgenda } from './request.ts';
 import { getOnlinePerson, listOnlinePersonReasons } from './setup.ts';
 
 /**
@@ -61,16 +61,12 @@ async function bookEntry(
     entry.appointmentType === 'doctena' &&
     !entry.doctenaAppointmentId &&
     hasDoctenaCalendar(await getOnlinePerson(here, person));
-  const answer = isMirrored
+  const booked = isMirrored
     ? await bookWithDoctena(here, json)
-    : await askOnlineAgenda(here, 'POST book-appointment', { json });
+    : readBooked(await askOnlineAgenda(here, 'POST book-appointment', { json }));
   for (const each of persons) announce('appointments', here.doctor, { person: each, from, to });
   if (isNote) announce('agendaNotes', here.doctor);
-  const fields = new Fields(answer);
-  return {
-    appointmentId: fields.id('appointmentId', 'id') ?? fields.of('appointment').id('id') ?? unreadable(),
-    repeated: fields.flag('repeated'),
-  };
+  return booked;
 }
 
 async function endByReason(here: DoctorData, person: number, { startDatetime, reasonId }: NewEntry) {

@@ -8,6 +8,7 @@ import { agendaPatientName } from '#shared/agenda/patients.ts';
 import { encodeReasonName } from '#shared/agenda/reasons.ts';
 import { isObject } from '#shared/json.ts';
 import { Fields, readList } from './fields.ts';
+import { unreadable } from './request.ts';
 
 /** Reads an appointment or a note. One without an id or a time can't be shown, and reads as null. */
 export function readAppointment(answer: unknown): Appointment | null {
@@ -82,6 +83,20 @@ export function readAppointment(answer: unknown): Appointment | null {
     parentId: from.id('parentId'),
     parentAppointment: readLinked(parent),
     childAppointments: onlyChild ? [onlyChild] : children,
+  };
+}
+
+export interface Booked {
+  appointmentId: number;
+  /** The request key was known, and nothing more was booked. */
+  repeated: boolean;
+}
+
+export function readBooked(answer: unknown): Booked {
+  const from = new Fields(answer);
+  return {
+    appointmentId: from.id('appointmentId', 'id') ?? from.of('appointment').id('id') ?? unreadable(),
+    repeated: from.flag('repeated'),
   };
 }
 
