@@ -242,12 +242,11 @@ async function moveAppointmentToPerson(input: Parsed<typeof move>, call: Call): 
   const doctor = [call.doctor, ...heldColleagues(call.doctor)].find((each) => each === code);
   if (!doctor) return refusedMove('target_doctor_not_on_server');
   try {
-    if (doctor !== call.doctor) await call.ask(agendaCalls['agenda-persons'], {}, doctor);
+    // Any call that needs a user of that doctor, and no answer of the online agenda.
+    if (doctor !== call.doctor) await call.ask(getOnlineDoctorId, {}, doctor);
   } catch (error) {
     if (!(error instanceof Refusal) || error.code.startsWith('database_')) throw error;
-    return refusedMove(
-      error.code === 'agenda_not_set_up' ? 'target_person_not_found' : 'target_doctor_unauthorized',
-    );
+    return refusedMove('target_doctor_unauthorized');
   }
   const target = { doctor, db: databaseOf(doctor) };
   const modes = [call, target].map(getDoctorCalendarMode);

@@ -139,7 +139,7 @@ test('what the service refuses reaches the user in his words, or in its own', as
 test('a move to a colleague takes the patient along, under the colleague’s own card', async () => {
   const source = testPractice();
   const target = addDoctor();
-  const { backend } = await testOnlineBackend(source, target);
+  const { backend, standIn } = await testOnlineBackend(source, target);
   const [from, to] = backend.agenda.persons;
   const patient = addTempPatient(backend, backend.doctors[0]!, { ...elise, external_patient_id: 9 });
   const booking = { personId: from!.id, startDatetime: at('08:00'), patientTempId: patient.id };
@@ -147,6 +147,8 @@ test('a move to a colleague takes the patient along, under the colleague’s own
   target.db.run`INSERT INTO patients (id, title, name, surname, matricule, address)
     VALUES (2, '', ${elise.name}, ${elise.surname}, ${elise.matricule}, '')`;
   const move = { id, fromPersonId: from!.id, toPersonId: to!.id, targetDoctorCode: target.doctor };
+  standIn.next('refuse');
+  await expect(source.ask('move-appointment', move)).rejects.toMatchObject({ detail: { status: 503 } });
   expect(await source.ask('move-appointment', move)).toEqual({
     ok: true,
     appointmentId: id,
