@@ -114,6 +114,13 @@ export function agendaSetupRoutes(backend: Backend): Routes {
         appointments.some(({ person_ids }) => person_ids.includes(id)) &&
         refusal(400, `HAS_APPOINTMENTS:${name}`),
     }),
+    'GET /calendar/appointment-persons/:id'({ params }, doctor) {
+      const row = ownRow(persons, params.id, doctor!);
+      if (!row) return refusal(404, 'Not found', 'not_found');
+      // The key is in the list only.
+      const { doctenaApiKey, ...person } = personAnswer(row) as AgendaRow;
+      return json(person);
+    },
     ...rowRoutes(backend, {
       path: '/calendar/manage/doctor/reasons',
       table: reasons,

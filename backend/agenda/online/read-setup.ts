@@ -22,7 +22,7 @@ export const personReader =
       practiceName: from.text('practiceName'),
       isSearchable: from.flag('isSearchable'),
       searchReasonId: from.id('searchReasonId'),
-      bookingAllowedUntilDate: from.text('bookingAllowedUntilDate'),
+      bookingAllowedUntilDate: from.text('bookingAllowedUntilDate')?.slice(0, 10) ?? null,
       message: from.translated('message', 'messageJson'),
       doctenaPracticeId: from.id('doctenaPracticeId'),
       doctenaCalendarId: from.id('doctenaCalendarId'),

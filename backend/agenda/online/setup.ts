@@ -1,8 +1,10 @@
 /** The persons, hours, reasons and note types of an online agenda. */
 import { byName, type CalendarPerson } from '#shared/agenda/persons.ts';
 import type { AppointmentReason } from '#shared/agenda/reasons.ts';
+import { asArray } from '#shared/json.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { refuse } from '../../core/refusal.ts';
 import type {
   exception,
   hours,
@@ -49,21 +51,18 @@ export const getOnlinePerson = async (here: DoctorData, id: number): Promise<Cal
 export const createOnlinePerson = (here: DoctorData, person: Parsed<typeof newPerson>) =>
   change(here, `POST ${PERSONS}`, person, personReader(here.doctor));
 
-const personFields = [
-  ...['name', 'message', 'practiceId', 'role', 'showSchoolHolidays'],
-  ...['isSearchable', 'searchReasonId', 'bookingAllowedUntilDate'],
-  ...['doctenaPracticeId', 'doctenaCalendarId', 'doctenaApiKey'],
-];
-
-/** The service expects the whole person. What no page edits, such as the Doctena key, goes back as it came. */
+/** The service expects the whole person. Only its list has the key of the outside booking platform, which must go back. */
 export async function updateOnlinePerson(
   here: DoctorData,
   id: number,
   changes: Parsed<typeof personChanges>,
 ): Promise<CalendarPerson> {
-  const from = new Fields(await askOnlineAgenda(here, `GET ${PERSONS}/${id}`));
-  const stored = Object.fromEntries(personFields.map((field) => [field, from.value(field)]));
-  return change(here, `PUT ${PERSONS}/${id}`, { ...stored, ...changes }, personReader(here.doctor));
+  const read = personReader(here.doctor);
+  const listed = asArray(await askOnlineAgenda(here, `GET ${PERSONS}`)).find((each) => read(each)?.id === id);
+  const { id: _, doctorCode, practiceName, hasDoctenaKey, ...stored } =
+    read(listed) ?? refuse('agenda_person_missing');
+  const doctenaApiKey = new Fields(listed).text('doctenaApiKey') ?? undefined;
+  return change(here, `PUT ${PERSONS}/${id}`, { ...stored, doctenaApiKey, ...changes }, read);
 }
 
 export const deleteOnlinePerson = (here: DoctorData, id: number) => remove(here, `DELETE ${PERSONS}/${id}`);
