@@ -226,11 +226,15 @@ export const agendaOperations = {
   }),
 };
 
-/** `failed` names the doctors who couldn't be asked. One who has no agenda isn't among them. */
+/**
+ * `failed` names the doctors who couldn't be asked. One who has no agenda isn't among them. The online agenda may list a
+ * person for several doctors of a practice.
+ */
 async function listPracticePersons(call: Call) {
   const { answers, failed } = await call.ofPractice(agendaCalls['agenda-persons'], {});
+  const persons = answers.flatMap(({ answer }) => answer);
   return {
-    persons: answers.flatMap(({ answer }) => answer).sort(byName),
+    persons: [...new Map(persons.map((person) => [person.id, person])).values()].sort(byName),
     failed: failed.filter(({ code }) => code !== 'agenda_not_set_up'),
   };
 }

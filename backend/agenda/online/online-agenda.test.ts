@@ -162,6 +162,14 @@ test('a move to a colleague takes the patient along, under the colleague’s own
   expect(await target.ask('move-appointment', back)).toMatchObject({ ok: false, code: 'status_not_movable' });
 });
 
+test('a person whom two doctors share is one column of the practice', async () => {
+  const [one, other] = [testPractice(), addDoctor()];
+  const { backend } = await testOnlineBackend(one, other);
+  const [shared, own] = backend.agenda.persons;
+  backend.agenda.persons.push({ ...shared!, doctorId: own!.doctorId });
+  expect((await one.ask('agenda-practice-persons')).persons).toHaveLength(2);
+});
+
 test('other programs read a practice’s persons and practices, with the doctors that are here', async () => {
   const { ask, doctor, backend, person } = await onlinePractice();
   const practiceId = person.practiceId;
