@@ -67,7 +67,7 @@ test('an account is linked to a card at both sides, and replaces another one onl
   });
   expect(accountOf(anna)).toBe(502);
   const lea = card('Léa', '2015060112345');
-  await ask('link-app-patient', { id: 502, externalPatientId: lea });
+  await ask('set-card-of-app-patient', { id: 502, external_patient_id: lea });
   expect([accountOf(anna), accountOf(lea)]).toEqual([null, 502]);
   await ask('unlink-app-patient', { id: 502 });
   expect([accountOf(lea), accounts[1].cards]).toEqual([null, { 1: null }]);
