@@ -59,8 +59,8 @@ export async function updateOnlinePerson(
 ): Promise<CalendarPerson> {
   const read = personReader(here.doctor);
   const listed = asArray(await askOnlineAgenda(here, `GET ${PERSONS}`)).find((each) => read(each)?.id === id);
-  const { id: _, doctorCode, practiceName, hasDoctenaKey, ...stored } =
-    read(listed) ?? refuse('agenda_person_missing');
+  const person = read(listed) ?? refuse('agenda_person_missing');
+  const { id: _, doctorCode, practiceName, hasDoctenaKey, ...stored } = person;
   const doctenaApiKey = new Fields(listed).text('doctenaApiKey') ?? undefined;
   return change(here, `PUT ${PERSONS}/${id}`, { ...stored, doctenaApiKey, ...changes }, read);
 }
