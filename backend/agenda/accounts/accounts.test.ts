@@ -102,9 +102,11 @@ test('a member of the family gets a card, his account and the relation, once', a
 test('a changed field of the app shows beside the card’s, and is taken over', async () => {
   const { ask, accounts, bring, family } = await practiceWithFamily();
   const { memberLocalPatientId: patientId } = await bring(0);
-  // The app has one number, the card may have two.
-  await ask('update-patient', { id: patientId, phone: '26 11 22', additionalPhone: '691000222' });
-  accounts[1].phone = '+352 691 000 222';
+  // The app has one phone number, and the address in one line.
+  const phones = { phone: '26 11 22', additionalPhone: '691000222' };
+  const home = { houseNumber: '12', address: 'rue Haute', postalCode: '4000', city: 'Esch' };
+  await ask('update-patient', { id: patientId, ...phones, ...home });
+  Object.assign(accounts[1], { phone: '+352 691 000 222', address: '12, rue Haute, 4000 Esch' });
   expect((await family())[0]!.changedFields).toEqual([]);
   accounts[1].phone = '+352 691 000 111';
   const { changedFields } = (await family())[0]!;

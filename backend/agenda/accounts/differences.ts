@@ -1,5 +1,6 @@
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { cardFieldsOfPatient } from '#shared/agenda/patients.ts';
+import { joined } from '#shared/documents/people.ts';
 import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
 import { splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
 import type { DoctorData } from '../../core/database.ts';
@@ -65,9 +66,8 @@ export function compareWithCard(inApp: PatientCard, card: PatientRow): FieldDiff
 
 function compareAddress(inApp: PatientCard, card: PatientRow): FieldDifference[] {
   const [street, number] = [inApp.address?.trim() ?? '', inApp.houseNumber?.trim() ?? ''];
-  // Many cards have the house number before the street, in one field, as the app may have it too.
-  const inOneLine = street.startsWith(number) ? street : `${number}, ${street}`;
-  if (!card.house_number?.trim() && plain(card.address) === plain(inOneLine)) return [];
+  // Many cards have the house number before the street, in one field.
+  if (!card.house_number?.trim() && plain(card.address) === plain(joined(', ', number, street))) return [];
   const differing = (field: 'address' | 'houseNumber', local: Text, backend: string) =>
     backend && plain(local) !== plain(backend) ? [{ field, local: local?.trim() ?? '', backend }] : [];
   return [
