@@ -2,6 +2,7 @@ import type { z } from 'zod';
 import type { ChangeKind } from '../core/events.ts';
 import { type Call, type Needs, type Operation, operation, type Route } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { ONLINE_SECONDS } from '../online/online.ts';
 import { getDoctorCalendarMode, isDoctorOnline } from './mode.ts';
 
 interface AgendaCall<Shape extends z.ZodRawShape, Answer> {
@@ -25,6 +26,7 @@ export function agendaCall<Answer, Shape extends z.ZodRawShape = Record<never, n
   return operation<Answer, Shape>(route, {
     ...declaration,
     needs,
+    seconds: ONLINE_SECONDS,
     run(input, call) {
       const mode = getDoctorCalendarMode(call);
       if (mode === 'transferring' && isWrite) refuse('calendar_transferring');

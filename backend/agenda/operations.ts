@@ -9,6 +9,7 @@ import { type Call, operation } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../db/doctor-databases.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
+import { ONLINE_SECONDS } from '../online/online.ts';
 import { getPatientsWithUnpaidInvoices } from '../patients/patients.ts';
 import { accountOperations } from './accounts/operations.ts';
 import { activationOperations } from './activation.ts';
@@ -154,6 +155,7 @@ export const agendaOperations = {
   /** An offline agenda is a single practice, whatever id is asked for. */
   'agenda-persons-of-practice': operation('GET calendar/practices/:practiceId/persons', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     others: true,
     input: { practiceId: rowId },
     run: ({ practiceId }, call): Promise<object[]> =>
@@ -161,17 +163,20 @@ export const agendaOperations = {
   }),
   'agenda-public-practice-persons': operation('GET calendar/public-practice-persons/:practiceId', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     input: { practiceId: rowId },
     run: ({ practiceId }) => listPublicPracticePersons(practiceId),
   }),
   'agenda-practices-of-doctors': operation('POST calendar/practices/by-doctors', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     input: { doctorIds: listOf(rowId, 1000) },
     run: ({ doctorIds }) => listPracticesOfDoctors(doctorIds),
   }),
   'agenda-doctor-id': getOnlineDoctorId,
   'move-appointment': operation('PUT calendar/appointments/:id/person', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     others: true,
     input: move,
     run: moveAppointmentToPerson,

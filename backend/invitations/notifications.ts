@@ -10,6 +10,7 @@ import { STORED_SECRET, smsSecrets } from '#shared/invitations/sms-provider.ts';
 import { announce } from '../core/events.ts';
 import { flag, oneOf, record, shortText, whole } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
+import { ONLINE_SECONDS } from '../online/online.ts';
 import { askAgendaService } from './service.ts';
 
 const ROUTE = 'calendar/manage/notification-settings';
@@ -46,12 +47,14 @@ function withoutSecrets(answer: AgendaNotificationSettings): AgendaNotificationS
 export const notificationOperations = {
   'get-notification-settings': operation(`GET ${ROUTE}`, {
     needs: 'settings.access',
+    seconds: ONLINE_SECONDS,
     reads: 'notificationSettings',
     run: async (_, call) => withoutSecrets(await readNotificationSettings(call)),
   }),
   /** Changes only the given fields. A secret that comes back as it was shown stays. */
   'save-notification-settings': operation(`PUT ${ROUTE}`, {
     needs: 'settings.access',
+    seconds: ONLINE_SECONDS,
     input: settings,
     async run(changes, call) {
       const kept = smsSecrets.filter((field) => changes[field] === STORED_SECRET);
@@ -63,6 +66,7 @@ export const notificationOperations = {
   }),
   'get-notification-logs': operation('GET calendar/manage/notification-logs/:channel', {
     needs: 'settings.access',
+    seconds: ONLINE_SECONDS,
     input: {
       channel: oneOf(...notificationChannels),
       limit: whole.default(50).catch(50),

@@ -5,6 +5,7 @@ import { filled, flag, listOf, rowId, shortText } from '../core/fields.ts';
 import { getPractice } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { askWorker, rawJsonAnswer } from '../core/worker.ts';
+import { ONLINE_SECONDS } from '../online/online.ts';
 import { normalizePatientPhones, setPatientEmail, setPatientMainPhone, setPhoneClean } from './cards.ts';
 import { notificationOperations } from './notifications.ts';
 import type { patientTasks } from './patients.worker.ts';
@@ -18,7 +19,7 @@ const patients = askWorker<typeof patientTasks>('invitations-patients');
 const campaignAction = (action: string) =>
   operation(`POST patient-invites-campaign-${action}`, {
     needs: 'settings.access',
-    seconds: 60,
+    seconds: ONLINE_SECONDS,
     input: { campaignId: rowId.optional() },
     run: async ({ campaignId }, call) =>
       ((await askAgendaService(call, `POST patient-invites/campaign/${action}`, {
@@ -68,11 +69,13 @@ export const invitationOperations = {
   'send-practice-invites': sendPracticeInvites,
   'get-patient-invites': operation('GET patient-invites', {
     needs: 'settings.access',
+    seconds: ONLINE_SECONDS,
     run: async (_, call) => listIn(await askAgendaService(call, 'GET patient-invites')) as PatientInvite[],
   }),
   /** Which of these people use the patient app. */
   'find-registered-patients': operation('POST patient-invites-registered-check', {
     needs: 'settings.access',
+    seconds: ONLINE_SECONDS,
     largeInput: true,
     input: { contacts: listOf(contact) },
     run: async ({ contacts }, call) =>
@@ -82,11 +85,13 @@ export const invitationOperations = {
   }),
   'get-current-invite-campaign': operation('GET patient-invites-campaign', {
     needs: 'settings.access',
+    seconds: ONLINE_SECONDS,
     run: async (_, call) =>
       (await askAgendaService(call, 'GET patient-invites/campaign')) as InviteCampaign | null,
   }),
   'get-invite-campaigns': operation('GET patient-invites-campaigns', {
     needs: 'settings.access',
+    seconds: ONLINE_SECONDS,
     run: async (_, call) =>
       listIn(await askAgendaService(call, 'GET patient-invites/campaigns')) as InviteCampaign[],
   }),

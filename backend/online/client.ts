@@ -19,6 +19,14 @@ export function doctorKeyHeaders({ db }: DoctorData): Record<string, string> {
   return { 'X-Doctor-Secret-PubKey': key };
 }
 
+const REQUEST_SECONDS = 30;
+
+/**
+ * What a workstation waits for an operation that asks the online backend. With less, the practice server would seem to
+ * be away when it is the online backend that doesn't answer.
+ */
+export const ONLINE_SECONDS = 2 * REQUEST_SECONDS;
+
 /**
  * Sends one request to the online backend and returns its JSON answer, or null for an empty one. Pass null for the
  * doctor to send a public request. It refuses like `callService`, and with "service_refused", whose detail has the
@@ -29,7 +37,7 @@ export async function sendBackendRequest(
   request: ServiceRequest,
 ): Promise<unknown> {
   const response = await callOnlineService('onlineBackend', {
-    timeoutMs: 30_000,
+    timeoutMs: REQUEST_SECONDS * 1000,
     ...request,
     headers: { ...request.headers, ...(asDoctor && doctorKeyHeaders(asDoctor)) },
   });

@@ -8,7 +8,7 @@ export {
   saveOnlineDoctor,
 } from './activation-state.ts';
 export { open, openContent, seal } from './cipher.ts';
-export { callOnlineService, isOnlineBackendSetUp, sendBackendRequest } from './client.ts';
+export { callOnlineService, isOnlineBackendSetUp, ONLINE_SECONDS, sendBackendRequest } from './client.ts';
 export {
   extractSecretPublicKeyFromSeed,
   getDoctorKeyPair,

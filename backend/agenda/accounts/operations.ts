@@ -1,6 +1,7 @@
 import { flag, listOf, rowId } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { ONLINE_SECONDS } from '../../online/online.ts';
 import {
   dossierLinkFamilyRelations,
   getPatientBackendPatientId,
@@ -67,6 +68,7 @@ export const accountOperations = {
   /** By account: the family's members, and what this doctor has of each. */
   'patient-families': operation('POST calendar/patients/families', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     reads: ['patients', 'agendaPatients', 'agendaMode'],
     input: { patientIds: listOf(rowId, 1000) },
     run: async ({ patientIds }, call): Promise<Record<string, FamilyMemberStatus[]>> =>

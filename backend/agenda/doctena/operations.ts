@@ -3,6 +3,7 @@ import { rowId, shortText } from '../../core/fields.ts';
 import type { Call } from '../../core/operation.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { ONLINE_SECONDS } from '../../online/online.ts';
 import { instant, newTempPatient } from '../inputs.ts';
 import { isDoctorOnline } from '../mode.ts';
 import { dbToIso } from '../offline/rows.ts';
@@ -40,11 +41,13 @@ const booking = {
 export const doctenaOperations = {
   'doctena-visit-reasons': operation('GET doctena/visit-reasons', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     input: { practiceId: rowId, calendarId: rowId },
     run: online((place, call) => listDoctenaVisitReasons(call, place)),
   }),
   'create-doctena-patient': operation('POST calendar/create-doctena-patient', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     input: {
       personId: rowId,
       patient: z.object({ ...newTempPatient, lastName: shortText.nullish() }),
@@ -53,11 +56,13 @@ export const doctenaOperations = {
   }),
   'create-doctena-appointment': operation('POST calendar/create-doctena-appointment', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     input: booking,
     run: online((input, call) => createDoctenaAppointment(call, input)),
   }),
   'create-doctena-stub-appointment': operation('POST calendar/create-doctena-stub-appointment', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     input: booking,
     run: online(async (input, call) => {
       const { doctenaVisitReasonId: _, ...booked } = await createDoctenaStub(call, input);
@@ -66,6 +71,7 @@ export const doctenaOperations = {
   }),
   'update-doctena-appointment': operation('PATCH calendar/update-doctena-appointment', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     input: {
       personId: rowId,
       doctenaAppointmentId: rowId,
@@ -79,16 +85,19 @@ export const doctenaOperations = {
   }),
   'sync-doctena-person': operation('POST calendar/doctena/sync/:personId', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     input: { personId: rowId },
     run: online(({ personId }, call) => syncDoctenaPerson(call, personId)),
   }),
   'doctena-practices': operation('GET calendar/doctena/practices', {
     needs: 'settings.access',
+    seconds: ONLINE_SECONDS,
     input: { apiKey },
     run: online(async ({ apiKey }, call) => (apiKey ? listDoctenaPractices(call, apiKey) : [])),
   }),
   'doctena-calendars': operation('GET calendar/doctena/calendars', {
     needs: 'settings.access',
+    seconds: ONLINE_SECONDS,
     input: { practiceId: rowId, apiKey },
     run: online(async ({ practiceId, apiKey }, call) =>
       apiKey ? listDoctenaCalendars(call, apiKey, practiceId) : [],

@@ -38,7 +38,11 @@ export function isConnectionFailure(error: unknown): boolean {
 
 /** After a failed request: whether the copy takes over. A single failure isn't an outage, so the service is asked again. */
 export async function isOutage(error: unknown): Promise<boolean> {
-  if (state === 'copy' || !isConnectionFailure(error)) return state === 'copy';
+  return state === 'copy' || (isConnectionFailure(error) && confirmOutage());
+}
+
+/** Asks whether the service is there at all. If it stays silent, its copy takes over. */
+export async function confirmOutage(): Promise<boolean> {
   confirmation ??= everyProbeFails().finally(() => {
     confirmation = null;
   });

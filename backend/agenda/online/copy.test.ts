@@ -65,6 +65,17 @@ test('while the service is away, the copy shows the days that it knows, refuses 
   await ask('update-appointment', { id, doctor_note: 'x' });
 });
 
+test('the copy doesn’t wait until a request on a dead line times out', async () => {
+  const { backend, standIn, visit, read, settle } = await practice();
+  const { id } = visit(1);
+  await read(0, 3);
+  backend.isDown = true;
+  standIn.next('stall');
+  const since = Date.now();
+  expect(await settle(read(0, 2))).toMatchObject([{ id }]);
+  expect(Date.now() - since).toBeLessThan(25_000);
+});
+
 test('a refusal and a short hiccup are no outage', async () => {
   const { ask, standIn, person, read, settle } = await practice();
   await expect(ask('agenda-appointment', { id: 1 })).resolves.toBeNull();

@@ -2,8 +2,11 @@ import type { DoctorData } from '../../core/database.ts';
 import { Refusal, type RefusalCode, refuse } from '../../core/refusal.ts';
 import type { ServiceRequest } from '../../network/services.ts';
 import { sendBackendRequest } from '../../online/online.ts';
-import { isCalendarCopyMode, isOutage, keepsCalendarCopy } from './connection.ts';
+import { confirmOutage, isCalendarCopyMode, isOutage, keepsCalendarCopy } from './connection.ts';
 import { type CopiedRequest, isCalendarCopyEndpoint, readCalendarCopy, saveCalendarCopy } from './copy.ts';
+
+/** After this silence a reader asks whether the service is there at all. */
+const SILENCE_MS = 5_000;
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 export type AgendaRoute = `${Method} ${string}`;
@@ -24,7 +27,8 @@ export async function askOnlineAgenda(
   const isCopied = keepsCalendarCopy() && isCalendarCopyEndpoint(path);
   if (isCopied && isCalendarCopyMode()) return answerFromCopy(here, copied);
   try {
-    const answer = await sendBackendRequest(here, { ...request, method, path: `/${path}` });
+    const asked = sendBackendRequest(here, { ...request, method, path: `/${path}` });
+    const answer = await (isCopied && method === 'GET' ? unlessAway(asked) : asked);
     if (isCopied) void saveCalendarCopy(here, copied, answer);
     return answer;
   } catch (error) {
@@ -34,6 +38,21 @@ export async function askOnlineAgenda(
     if (method === 'GET' && (await outage)) return answerFromCopy(here, copied);
     const isUnsent = error instanceof Refusal && error.code === 'service_not_sent';
     throw isUnsent ? new Refusal('calendar_no_connection') : inOurWords(error, path);
+  }
+}
+
+/** On a dead line nothing fails: without this, the copy would only answer after the request's own time-out. */
+async function unlessAway(asked: Promise<unknown>): Promise<unknown> {
+  let timer: NodeJS.Timeout | undefined;
+  const away = new Promise<never>((_, reject) => {
+    timer = setTimeout(async () => {
+      if (await confirmOutage()) reject(new Refusal('calendar_no_connection'));
+    }, SILENCE_MS);
+  });
+  try {
+    return await Promise.race([asked, away]);
+  } finally {
+    clearTimeout(timer);
   }
 }
 

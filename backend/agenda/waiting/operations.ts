@@ -2,6 +2,7 @@ import type { DoctorCode } from '../../core/doctor-code.ts';
 import { filled, rowId } from '../../core/fields.ts';
 import { type Call, type Operation, operation } from '../../core/operation.ts';
 import { Refusal } from '../../core/refusal.ts';
+import { ONLINE_SECONDS } from '../../online/online.ts';
 import { loadAppointmentAttachment } from './attachment.ts';
 import { decideWaitingAppointment, getWaitingAppointments, getWaitingCounts } from './requests.ts';
 
@@ -10,11 +11,13 @@ const ofCounts = ['waitingRoom', 'agendaMode'] as const;
 
 const waitingAppointments = operation('GET calendar/waiting-appointments', {
   needs: 'user',
+  seconds: ONLINE_SECONDS,
   reads: ofRequests,
   run: (_, call) => getWaitingAppointments(call),
 });
 const counts = operation('GET calendar/waiting-counts', {
   needs: 'user',
+  seconds: ONLINE_SECONDS,
   reads: ofCounts,
   run: (_, call) => getWaitingCounts(call),
 });
@@ -37,22 +40,26 @@ export const waitingOperations = {
   }),
   'practice-waiting-counts': operation('GET calendar/waiting-counts/practice/:practiceId', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     reads: ofCounts,
     input: { practiceId: rowId },
     run: ({ practiceId }, call) => getWaitingCounts(call, practiceId),
   }),
   'approve-waiting-appointment': operation('POST calendar/waiting-appointments/:id/approve', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     input: { id: rowId },
     run: ({ id }, call) => decideWaitingAppointment(call, id, 'approve'),
   }),
   'reject-waiting-appointment': operation('POST calendar/waiting-appointments/:id/reject', {
     needs: 'user',
+    seconds: ONLINE_SECONDS,
     input: { id: rowId },
     run: ({ id }, call) => decideWaitingAppointment(call, id, 'reject'),
   }),
   'load-appointment-attachment': operation('POST files/appointment-attachment', {
     needs: 'patients.profile',
+    seconds: ONLINE_SECONDS,
     input: { patientSecretPubKeyHash: filled, storageFileId: rowId, keyWrappedForDoctor: filled.nullish() },
     refusals: {
       invalid_input: [400, { error: 'Invalid parameters' }],
