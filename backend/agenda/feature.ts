@@ -1,3 +1,4 @@
+import { announce } from '../core/events.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
 import { cardRestorers } from '../patients/patients.ts';
@@ -30,7 +31,9 @@ export const agenda = defineFeature({
   ],
   extensions: [liveAgendaChanges, cardRestorers.add(restorePatientWithAppAccountChoice)],
   hooks: [
-    onHook('patient-changed', (db, { doctor, patientId }) => {
+    onHook('patient-changed', (db, { doctor, patientId, isDeletedOrRestored }) => {
+      // The appointments lead to a card, or no longer.
+      if (isDeletedOrRestored) announce('appointments', doctor);
       followCard({ db, doctor }, patientId);
       followCardOnline({ db, doctor }, patientId);
     }),

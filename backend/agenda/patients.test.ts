@@ -73,6 +73,12 @@ test("an unlinked caller is offered the cards of his phone number, or a colleagu
     { appointments: [{ id: first }] },
   ]);
 
+  // A deleted card is none, until it is restored.
+  await here.ask('delete-patient', { id: cardId });
+  expect((await here.read(first)).externalPatientId).toBeNull();
+  await here.ask('restore-patient', { id: cardId });
+  expect((await here.read(first)).externalPatientId).toBe(cardId);
+
   await here.ask('unlink-temp-patient', { id: caller });
   expect(readCard(here.db, cardId)?.remote_temp_id).toBeNull();
   expect(await matches()).toHaveLength(1);

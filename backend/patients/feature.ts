@@ -39,8 +39,8 @@ declare module '../core/events.ts' {
 
 declare module '../core/hooks.ts' {
   interface Hooks {
-    /** A card's identity changed, here or at a colleague who shares the patient, or the card was deleted or restored. */
-    'patient-changed': { doctor: DoctorCode; patientId: number };
+    /** A card's identity changed, here or at a colleague who shares the patient, or the card came or went. */
+    'patient-changed': { doctor: DoctorCode; patientId: number; isDeletedOrRestored?: boolean };
     /** Two cards are about to merge. A handler joins the rows of which a card can have only one. */
     'patients-merging': { doctor: DoctorCode; survivorId: number; goneId: number };
     /** Cards are about to lose their account in the patient app, to none or to another one. */

@@ -8,10 +8,10 @@ import {
   addPatient,
   copyPatientCard,
   getPatientBackendPatientId,
-  movePatientToDeleted,
   relationExistsBetween,
 } from '../../patients/patients.ts';
 import { jean } from '../../patients/testing.ts';
+import { at } from '../testing.ts';
 
 /** Anna uses the patient app, with her daughter Léa and her son Max there. Her card is linked to her account. */
 async function practiceWithFamily() {
@@ -230,8 +230,14 @@ test('a colleague’s card is copied, and a minor’s parents come along', async
 });
 
 test('a restored card takes its account back at the service too, or leaves it with its holder', async () => {
-  const { ask, db, doctor, anna, card, accounts, accountOf, standIn } = await practiceWithFamily();
-  movePatientToDeleted({ db, doctor }, anna);
+  const { ask, anna, card, accounts, accountOf, standIn, backend } = await practiceWithFamily();
+  const person = backend.agenda.persons[0]!.id;
+  await ask('book-appointment', { personId: person, patientId: 501, startDatetime: at('08:00') });
+  const cardOfVisit = async () =>
+    (await ask('agenda-appointments', { person, from: at('07:00'), to: at('09:00') }))[0]!.externalPatientId;
+  expect(await cardOfVisit()).toBe(anna);
+  await ask('delete-patient', { id: anna });
+  expect(await cardOfVisit()).toBeNull();
   const twin = card('Anna', '1980010112346');
   await ask('link-app-patient', { id: 501, externalPatientId: twin });
   expect(await ask('restore-patient', { id: anna })).toMatchObject({ error: 'appAccountHeld' });

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { asObject } from '#shared/json.ts';
-import type { DoctorData } from '../../core/database.ts';
+import { type DoctorData, sql } from '../../core/database.ts';
 import { onChange } from '../../core/events.ts';
 import type * as inputs from '../inputs.ts';
 import type { Parsed } from '../inputs.ts';
@@ -56,8 +56,19 @@ async function readRange(
     await askOnlineAgenda(here, `GET appointments/person/${person}`, { query }),
     readAppointment,
   );
-  // An appointment that several persons share may name another of them.
-  return found.map((each) => ({ ...each, personId: person })).sort(byStart);
+  const cards = sql.list(found.flatMap(({ externalPatientId }) => externalPatientId ?? []));
+  const live = here.db.all<Pick<Appointment, 'externalPatientId'>>`
+    SELECT id AS externalPatientId FROM patients WHERE id IN ${cards} AND deleted_at IS NULL`;
+  const liveCards = new Set(live.map(({ externalPatientId }) => externalPatientId));
+  return found
+    .map((each) => ({
+      ...each,
+      // An appointment that several persons share may name another of them.
+      personId: person,
+      // The service isn't told of a deleted card, which has its appointments back once it is restored.
+      externalPatientId: liveCards.has(each.externalPatientId) ? each.externalPatientId : null,
+    }))
+    .sort(byStart);
 }
 
 export async function readOnlineAppointment(here: DoctorData, id: number): Promise<Appointment> {

@@ -42,7 +42,7 @@ export function movePatientToDeleted({ db, doctor }: DoctorData, id: number): { 
   db.run`INSERT INTO deleted_patients (${columns}, deleted_at)
     SELECT ${columns}, datetime('now') FROM patients WHERE id = ${id}`;
   const { changes } = db.run`DELETE FROM patients WHERE id = ${id}`;
-  if (changes) runHooks('patient-changed', db, { doctor, patientId: id });
+  if (changes) runHooks('patient-changed', db, { doctor, patientId: id, isDeletedOrRestored: true });
   return { deleted: changes > 0 };
 }
 
@@ -127,7 +127,7 @@ export function restorePatientFromDeleted(
       writeAccount(here, keeps ? account : null, sql`id = ${id}`);
       pruneStalePatientRelations(db, [account]);
     }
-    runHooks('patient-changed', db, { doctor, patientId: id });
+    runHooks('patient-changed', db, { doctor, patientId: id, isDeletedOrRestored: true });
     return { success: true };
   });
   if ('success' in answer) announce('patients', doctor);
