@@ -105,7 +105,14 @@ test('persons, hours, reasons and leaves are kept by the service', async () => {
   const hours = { dayOfWeek: 1, startTime: '08:00', endTime: '12:00' };
   const { id } = await ask('add-working-hours', { person: nurse.id, ...hours });
   await ask('update-working-hours', { person: nurse.id, id, ...hours, endTime: '13:00' });
+  const early = await ask('add-working-hours', {
+    person: nurse.id,
+    ...hours,
+    startTime: '07:00',
+    endTime: '07:30',
+  });
   expect(await ask('agenda-working-hours', { person: nurse.id })).toEqual([
+    early,
     { id, dayOfWeek: 1, startTime: '08:00:00', endTime: '13:00:00' },
   ]);
   const leave = { status: 'unavailable' as const, startAt: at('08:00'), endAt: at('18:00') };

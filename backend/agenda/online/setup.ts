@@ -133,11 +133,15 @@ function personRows<Row, Input>(
   name: string,
   read: (answer: unknown) => Row | null,
   bodyOf: (input: Input) => unknown,
+  /** The service lists rows in the order in which they were added. */
+  sortKey: (row: Row) => string,
 ) {
   const path = ({ person, id }: Place) => `calendar/persons/${person}/${name}${id ? `/${id}` : ''}`;
   return {
     list: async (here: DoctorData, person: number): Promise<Row[]> =>
-      readList(await askOnlineAgenda(here, `GET ${path({ person })}`), read),
+      readList(await askOnlineAgenda(here, `GET ${path({ person })}`), read).sort((one, other) =>
+        sortKey(one) < sortKey(other) ? -1 : 1,
+      ),
     async save(here: DoctorData, { person, id, ...row }: Place & Input): Promise<Row> {
       const route: AgendaRoute = `${id ? 'PUT' : 'POST'} ${path({ person, id })}`;
       const answer = await askOnlineAgenda(here, route, { json: bodyOf(row as Input) });
@@ -156,7 +160,12 @@ function personRows<Row, Input>(
   };
 }
 
-export const onlineHours = personRows('working-hours', readWorkingHours, (row: Parsed<typeof hours>) => row);
+export const onlineHours = personRows(
+  'working-hours',
+  readWorkingHours,
+  (row: Parsed<typeof hours>) => row,
+  ({ dayOfWeek, startTime }) => `${dayOfWeek} ${startTime}`,
+);
 export const onlineExceptions = personRows(
   'working-hours-exceptions',
   readException,
@@ -165,4 +174,5 @@ export const onlineExceptions = personRows(
     startAt: dbToIso(startAt),
     endAt: dbToIso(endAt),
   }),
+  ({ startAt }) => startAt,
 );
