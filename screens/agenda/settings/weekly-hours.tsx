@@ -84,6 +84,7 @@ interface FormProps {
 function RangeForm({ person, week, range, onClose }: FormProps) {
   const { t } = useTranslation();
   const [days, setDays] = useState([range?.dayOfWeek ?? 1]);
+  const [isChosen, setIsChosen] = useState(false);
   const [startTime, setStart] = useState(short(range?.startTime ?? '08:00'));
   const [endTime, setEnd] = useState(short(range?.endTime ?? '18:00'));
   const add = useAction('replace-working-hours', {
@@ -101,8 +102,10 @@ function RangeForm({ person, week, range, onClose }: FormProps) {
     else add.mutate({ person, hours: [...week!, ...ranges] });
   };
   const toggle = (day: number) => {
-    if (range) setDays([day]);
+    // The first day that is chosen replaces the proposed one.
+    if (range || !isChosen) setDays([day]);
     else setDays(days.includes(day) ? days.filter((each) => each !== day) : [...days, day]);
+    setIsChosen(true);
   };
   return (
     <Form
@@ -117,6 +120,7 @@ function RangeForm({ person, week, range, onClose }: FormProps) {
           {weekdays.map((day) => (
             <Chip
               key={day}
+              data-autofocus={days[0] === day || undefined}
               type={range ? 'radio' : 'checkbox'}
               name="day"
               value={day}
@@ -130,7 +134,6 @@ function RangeForm({ person, week, range, onClose }: FormProps) {
       </Input.Wrapper>
       <FormRow>
         <TimeField
-          data-autofocus
           name="startTime"
           label={t('calendarPersonSettings.workingHours.startTime', 'Heure de début')}
           value={startTime}
