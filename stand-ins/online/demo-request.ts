@@ -31,11 +31,13 @@ export function bringBookingRequests(backend: Backend): void {
 
   const { persons, reasons, appointments } = backend.agenda;
   backend.events.on('followed', (doctorId) => {
-    setTimeout(async () => {
+    const timer = setInterval(async () => {
       const doctor = backend.doctors.find(({ id }) => id === doctorId)!;
       const person = persons.find((each) => each.doctorId === doctorId);
-      if (!person || appointments.some((row) => row.doctorId === doctorId && row.patient_id === patient.id))
-        return;
+      // A doctor is followed from his signature on, and his agenda comes later.
+      if (!person) return;
+      clearInterval(timer);
+      if (appointments.some((row) => row.doctorId === doctorId && row.patient_id === patient.id)) return;
       const reason = reasons.find((each) => each.personIds.includes(person.id));
       const files = [
         { filename: 'lettre-du-cardiologue.pdf', mimeType: 'application/pdf', bytes: await letterPdf() },
