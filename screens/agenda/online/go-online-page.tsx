@@ -1,6 +1,7 @@
 import { Alert, Badge, Button, Card, Checkbox, Group, Progress, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
 import { agendaAgreementTypes } from '#shared/agreements/agreements.ts';
 import { useActivationFailure } from '../../agreements/activation-failures.ts';
 import { AgendaAgreementDialog } from '../../agreements/agenda-agreements.tsx';
@@ -117,7 +118,7 @@ function Transfer({ doctors, status: { mode, transfer } }: { doctors: readonly D
       <Text hidden={isFinished}>
         {t(
           'calendarGoOnline.about',
-          'Chaque médecin active l’agenda en ligne et signe ses documents. Ensuite, les rendez-vous de tout le cabinet sont transférés d’un coup.',
+          'Chaque médecin active l’agenda en ligne avec l’ID et le code reçus de l’éditeur, puis signe ses documents. Ensuite, les rendez-vous de tout le cabinet sont transférés d’un coup.',
         )}
       </Text>
       {doctors.map((doctor) => (
@@ -129,11 +130,16 @@ function Transfer({ doctors, status: { mode, transfer } }: { doctors: readonly D
             isRunning || isFinished || doctor.hasFutureAppointments ? undefined : () => toggle(doctor.code)
           }
           isFinished={isFinished}
+          isNext={doctor === included.find(({ step }) => step !== 'ready')}
         />
       ))}
       {outcome()}
-      {!isFinished && (
-        <MainAction>
+      <MainAction>
+        {isFinished ? (
+          <Button component={Link} to="/calendar">
+            {t('calendarGoOnline.open', 'Ouvrir l’agenda')}
+          </Button>
+        ) : (
           <Button
             disabled={!canTransfer || isRunning}
             loading={start.isPending}
@@ -141,8 +147,8 @@ function Transfer({ doctors, status: { mode, transfer } }: { doctors: readonly D
           >
             {t('calendarGoOnline.transfer', 'Transférer en ligne')}
           </Button>
-        </MainAction>
-      )}
+        )}
+      </MainAction>
     </Stack>
   );
 }
@@ -151,11 +157,14 @@ function DoctorCard({
   doctor,
   isIncluded,
   isFinished,
+  isNext,
   onToggle,
 }: {
   doctor: Doctor;
   isIncluded: boolean;
   isFinished: boolean;
+  /** The first doctor who isn't ready: the focus lands here. */
+  isNext: boolean;
   /** Without it the doctor can't be left out. */
   onToggle?(): void;
 }) {
@@ -188,14 +197,14 @@ function DoctorCard({
             </Badge>
           )}
         </Group>
-        {isIncluded && !isFinished && step === 'id' && <Identification doctor={code} />}
-        {isIncluded && !isFinished && step === 'sign' && <Signatures doctor={code} />}
+        {isIncluded && !isFinished && step === 'id' && <Identification doctor={code} autoFocus={isNext} />}
+        {isIncluded && !isFinished && step === 'sign' && <Signatures doctor={code} autoFocus={isNext} />}
       </Stack>
     </Card>
   );
 }
 
-function Identification({ doctor }: { doctor: string }) {
+function Identification({ doctor, autoFocus }: { doctor: string; autoFocus: boolean }) {
   const { t } = useTranslation();
   const [access, setAccess] = useState<Access>({ doctorId: '', code: '' });
   const { isActivating, activate } = useActivation({ doctor, goOnline: true });
@@ -206,12 +215,12 @@ function Identification({ doctor }: { doctor: string }) {
       isBusy={isActivating}
       onSubmit={() => activate(access)}
     >
-      <AccessFields doctor={doctor} access={access} onChange={setAccess} />
+      <AccessFields doctor={doctor} access={access} onChange={setAccess} autoFocus={autoFocus} />
     </Form>
   );
 }
 
-function Signatures({ doctor }: { doctor: string }) {
+function Signatures({ doctor, autoFocus }: { doctor: string; autoFocus: boolean }) {
   const { t } = useTranslation();
   const explain = useActivationFailure();
   const [pending, setPending] = useState<readonly Agreement[] | null>(null);
@@ -242,7 +251,12 @@ function Signatures({ doctor }: { doctor: string }) {
       <Text c="dimmed">
         {t('calendarGoOnline.documents', 'Il reste à signer les documents de l’agenda en ligne.')}
       </Text>
-      <Button variant="default" loading={isReading || complete.isPending} onClick={sign}>
+      <Button
+        variant="default"
+        autoFocus={autoFocus}
+        loading={isReading || complete.isPending}
+        onClick={sign}
+      >
         {t('calendarGoOnline.sign', 'Lire et signer')}
       </Button>
       {pending && (
