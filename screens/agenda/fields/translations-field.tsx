@@ -34,6 +34,8 @@ interface Props {
   description?: string;
   placeholder?: string;
   minRows?: number;
+  /** Its dialog opens in this field. */
+  autoFocus?: boolean;
   /** A list with one field per entry. */
   isList?: boolean;
   /** No language stands in for a missing one. */
@@ -47,6 +49,7 @@ export function TranslationsField({
   label,
   description,
   minRows = 2,
+  autoFocus,
   isList,
   withoutFallback,
   value,
@@ -84,6 +87,7 @@ export function TranslationsField({
     return (
       <Textarea
         autosize
+        data-autofocus={autoFocus}
         minRows={minRows}
         maxLength={20_000}
         aria-label={`${label} – ${languageNames[each]}`}

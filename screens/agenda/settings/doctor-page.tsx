@@ -25,15 +25,15 @@ export function CalendarDoctorSettingsPage() {
       </WorkspacePage>
     );
   return (
-    <SettingsPage title={t('pages.agendaDoctor', 'Médecin et motifs')}>
+    <SettingsPage title={t('pages.agendaDoctor', 'Motifs, médecin et cabinet')}>
+      <Section title={t('doctorSettings.appointmentReasons', 'Motifs de rendez-vous')} wide="full">
+        <Reasons isOnline />
+      </Section>
       <Section title={t('doctorSettings.profile', 'Votre profil')}>
         <DoctorProfileSection />
       </Section>
       <Section title={t('doctorSettings.practiceInfo', 'Informations du cabinet')} wide>
         <Practices />
-      </Section>
-      <Section title={t('doctorSettings.appointmentReasons', 'Motifs de rendez-vous')} wide="full">
-        <Reasons isOnline />
       </Section>
       <Section title={t('calendar.icsSharing.title', 'Partager l’agenda')}>
         <IcsSharingSection />

@@ -91,6 +91,7 @@ export function AppointmentReasonFormModal(props: {
         {isOnline ? (
           <>
             <TranslationsField
+              autoFocus
               minRows={1}
               label={t('doctorSettings.reasonName', 'Nom du motif')}
               value={reasonName}

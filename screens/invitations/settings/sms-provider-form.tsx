@@ -56,11 +56,11 @@ export function SmsProviderSetupForm(props: Props) {
             onChange={(chosen) => onChange({ ...value, sms_provider: chosen })}
           />
         )}
-        <Button ml="auto" variant="subtle" onClick={() => setExplained(true)}>
+        <Anchor component="button" type="button" onClick={() => setExplained(true)}>
           {provider === 'smstools'
             ? t('smstoolsSetup.instructionLink', 'Comment ouvrir un compte Smstools ?')
             : t('twilioSetup.instructionLink', 'Comment ouvrir un compte Twilio ?')}
-        </Button>
+        </Anchor>
       </Group>
       {provider === 'smstools' ? (
         <FormRow key={provider}>
