@@ -130,9 +130,13 @@ function Summary({ queue }: { queue: readonly Appointment[] }) {
   const figures: [string, string | number][] = [
     [t('calendar.queue.statsTotal', 'Total'), queue.length],
     ...counted.map(({ status, label }): [string, number] => [t(label.key, label.french), count(status)]),
-    [t('calendar.queue.current', 'Nº en cours'), inProgress.join(', ') || '—'],
-    [t('calendar.queue.next', 'Nº suivants'), next.join(', ') || '—'],
   ];
+  // Appointments that came from another agenda may have no numbers.
+  if (queue.some(({ queueNumber }) => queueNumber))
+    figures.push(
+      [t('calendar.queue.current', 'Nº en cours'), inProgress.join(', ') || '—'],
+      [t('calendar.queue.next', 'Nº suivants'), next.join(', ') || '—'],
+    );
   return figures.map(([label, figure]) => (
     <div key={label}>
       <Text size="xs" c="dimmed">
