@@ -157,7 +157,7 @@ test('another agenda’s feed shows the day with its cards, and keeps it when th
   await click(button('Garder aussi'));
   await page.waitForSelector('[data-new-appointment]');
   await click('label::-p-text(Autre agenda)');
-  await click(button('Ouvrir la fiche'));
+  await click(button('Ouvrir le dossier'));
 });
 
 test('a wrong link is moved to another card from the record', async () => {

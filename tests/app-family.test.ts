@@ -60,7 +60,7 @@ test('a patient of the app gets her card, her daughter’s too, and what she cha
 
   // A stranger's card keeps its account until the user has agreed.
   await page.locator(`[data-queue-entry="${other.id}"] button::-p-text(même matricule)`).click();
-  await page.waitForSelector(`[data-queue-entry="${other.id}"] button::-p-text(Ouvrir la fiche)`);
+  await page.waitForSelector(`[data-queue-entry="${other.id}"] button::-p-text(Ouvrir le dossier)`);
   await page.locator(`${member} button::-p-text(Chercher une fiche)`).click();
   await page.locator(`${member} input`).fill('Thill');
   await page.locator('[role=option]::-p-text(Thill)').click();
@@ -70,7 +70,7 @@ test('a patient of the app gets her card, her daughter’s too, and what she cha
   expect(jos.cards).toEqual({ 1: 2 });
 
   await page.locator(`${member} button::-p-text(Créer la fiche)`).click();
-  await page.waitForSelector(`${member} button::-p-text(Ouvrir la fiche)`);
+  await page.waitForSelector(`${member} button::-p-text(Ouvrir le dossier)`);
   expect([elise.cards, lea.cards]).toEqual([{ 1: 1 }, { 1: expect.any(Number) }]);
 
   elise.phone = '691 222 333';

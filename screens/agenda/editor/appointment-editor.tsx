@@ -143,7 +143,7 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
             {stored && <RemoveButton person={person} entry={stored} onRemoved={finish} />}
             {cardId && (
               <Button variant="default" onClick={() => leave(() => onOpenCard(cardId))}>
-                {t('calendar.editor.openRecord', 'Ouvrir le dossier')}
+                {t('patientsPage.openDossier', 'Ouvrir le dossier')}
               </Button>
             )}
             <Button variant="default" disabled={save.isPending} onClick={() => leave()}>

@@ -84,7 +84,7 @@ function IcsQueuePatientCard({ patient }: { patient: IcsQueuePatient }) {
         variant="default"
         onClick={({ ctrlKey, metaKey }) => openPatient(patient.id, { inNewTab: ctrlKey || metaKey })}
       >
-        {t('calendar.queue.openCard', 'Ouvrir la fiche')}
+        {t('patientsPage.openDossier', 'Ouvrir le dossier')}
       </Button>
     </Group>
   );

@@ -101,7 +101,7 @@ export function ReadOnlyEventModal() {
               data-autofocus
               onClick={() => openDossier(person.doctorCode, patientId).then(close, notifyError)}
             >
-              {t('calendar.queue.openCard', 'Ouvrir la fiche')}
+              {t('patientsPage.openDossier', 'Ouvrir le dossier')}
             </Button>
           </Group>
         )}

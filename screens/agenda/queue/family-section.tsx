@@ -76,7 +76,7 @@ export function FamilySection({ members, patientId, account, host }: Props) {
                 host.openPage(RECORD_PATH, { patientId: member.localPatientId }).catch(notifyError)
               }
             >
-              {t('calendar.queue.openCard', 'Ouvrir la fiche')}
+              {t('patientsPage.openDossier', 'Ouvrir le dossier')}
             </Button>
           ) : (
             patientId && (

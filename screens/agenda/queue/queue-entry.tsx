@@ -126,7 +126,7 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
             variant="subtle"
             onClick={() => host.openPage(RECORD_PATH, { patientId }).catch(notifyError)}
           >
-            {t('calendar.queue.openCard', 'Ouvrir la fiche')}
+            {t('patientsPage.openDossier', 'Ouvrir le dossier')}
           </Button>
         )}
         {next && (
