@@ -1,5 +1,5 @@
 import { ActionIcon, Indicator, Tooltip } from '@mantine/core';
-import { IconInbox } from '@tabler/icons-react';
+import { IconCalendarQuestion } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SlotContent } from '../../shell/extensions.tsx';
@@ -34,7 +34,7 @@ export function WaitingRoomButton({ isHidden }: { isHidden: boolean }) {
             offset={4}
           >
             <ActionIcon aria-label={label} data-waiting-count={total} onClick={() => setOpen(true)}>
-              <IconInbox size={18} />
+              <IconCalendarQuestion size={18} />
             </ActionIcon>
           </Indicator>
         </Tooltip>
