@@ -17,6 +17,8 @@ export interface DayList {
   /** The day's appointments and notes. One of several days is printed with its part of this day. */
   entries: readonly Appointment[];
   personName: string;
+  /** Only the online agenda names it. */
+  practiceName: string | null | undefined;
   /** The practice's address and telephone, in one line. */
   practiceDetails: string;
   options: Options;
@@ -24,7 +26,7 @@ export interface DayList {
 
 /** One person's day as an HTML page for A4. */
 export function buildDayAgendaDocument(list: DayList): string {
-  const { day, personName, practiceDetails, options } = list;
+  const { day, personName, practiceName, practiceDetails, options } = list;
   const entries = list.entries
     .map((entry) => ({ ...entry, ...timesOn(day, intervalOn(day, entry)) }))
     .sort((a, b) => Date.parse(a.startAt) - Date.parse(b.startAt));
@@ -40,7 +42,7 @@ export function buildDayAgendaDocument(list: DayList): string {
 <body>
 <header>
   <div><p class="kicker">${title}</p><h1>${longDay(day)}</h1></div>
-  <div class="practice"><b>${personName}</b><p>${practiceDetails}</p></div>
+  <div class="practice"><b>${personName}</b><p class="practice-name">${practiceName}</p><p>${practiceDetails}</p></div>
 </header>
 <p class="statistics">${statistics(entries.filter((entry) => !appointmentFacts(entry).isNote))}</p>
 ${entries.length ? buildDayAgendaTable(entries, list) : html`<p class="empty">${t('calendar.printDay.empty', 'Aucun rendez-vous')}</p>`}

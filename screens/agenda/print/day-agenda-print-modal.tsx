@@ -56,7 +56,10 @@ export function DayAgendaPrintModal({ person, day }: { person: CalendarPerson; d
     : '';
   const html =
     entries && !doctor.isPending
-      ? buildDayAgendaDocument({ day, entries, personName: person.name, practiceDetails, options })
+      ? buildDayAgendaDocument({
+          ...{ day, entries, practiceDetails, options },
+          ...{ personName: person.name, practiceName: person.practiceName },
+        })
       : undefined;
   const fileName = sanitizeFileNamePart(
     joined(' - ', t('calendar.printDay.documentTitle', 'Agenda'), day, person.name),

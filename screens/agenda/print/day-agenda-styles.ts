@@ -13,6 +13,7 @@ h1 { font-size: ${size(17, 15)}pt; white-space: nowrap }
 .kicker { color: #555; font-size: 8pt; letter-spacing: .08em; text-transform: uppercase }
 .practice { font-size: 8pt; text-align: right }
 .practice b { font-size: ${size(12, 11)}pt }
+.practice-name { font-size: 9pt }
 .statistics { display: flex; gap: 6mm; margin: 2.5mm 0 3.5mm; font-size: 9pt }
 .empty { padding: 20mm 0; color: #555; text-align: center }
 table { width: 100%; border-collapse: collapse; table-layout: fixed }
