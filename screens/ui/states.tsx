@@ -64,6 +64,7 @@ export function Failed({
         {retry && (
           <Button
             variant="default"
+            flex="none"
             leftSection={<IconRefresh size={16} />}
             loading={retrying}
             onClick={() => retry()}
