@@ -36,15 +36,19 @@ export function PatientVisitHistoryPanel({ patient, persons }: Props) {
   const { t } = useTranslation();
   const agenda = useAgendaView();
   const { source, id, doctorCode, displayName } = patient;
-  // A card that the agenda doesn't know yet has no visits.
-  const isKnown = source !== 'patients_local';
-  const history = useAnswer(
+  // The search finds a card by itself if the agenda knows its patient under another name, or can't be asked.
+  const isCard = source === 'patients_local';
+  const ofPatient = useAnswer(
     'agenda-patient-history',
-    { source: isKnown ? source : 'patients_temp', id },
-    { doctor: doctorCode, enabled: isKnown },
+    { source: isCard ? 'patients_temp' : source, id },
+    { doctor: doctorCode, enabled: !isCard },
   );
-  const visits = isKnown ? history.data?.appointments : [];
-  const { matricule, phone, birthDate } = (isKnown && history.data?.patient) || patient;
+  const ofCard = useAnswer('agenda-card-links', { patientId: id }, { doctor: doctorCode, enabled: isCard });
+  const history = isCard ? ofCard : ofPatient;
+  const visits = isCard
+    ? ofCard.data?.flatMap(({ appointments }) => appointments)
+    : ofPatient.data?.appointments;
+  const { matricule, phone, birthDate } = (!isCard && ofPatient.data?.patient) || patient;
   const facts = [
     [t('calendar.history.matricule', 'Matricule :'), matricule && formatMatricule(matricule)],
     [t('calendar.tooltip.phone', 'Téléphone :'), phone],
@@ -71,7 +75,7 @@ export function PatientVisitHistoryPanel({ patient, persons }: Props) {
           ),
       )}
       <Stack gap="sm" mt="lg">
-        {isKnown && visits && history.error && <Failed error={history.error} retry={history.refetch} />}
+        {visits && history.error && <Failed error={history.error} retry={history.refetch} />}
         <Answered
           by={{ ...history, data: visits }}
           empty={
