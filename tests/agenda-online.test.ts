@@ -5,7 +5,7 @@ import { instantAt } from '#shared/agenda/grid/wall-clock.ts';
 import { localDay } from '#shared/dates.ts';
 import { addAppointment, addTempPatient } from '#stand-ins/online/agenda.ts';
 import { Backend } from '#stand-ins/online/backend.ts';
-import { pointAt } from './agenda-practice.ts';
+import { addAgenda, pointAt } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { goOnline, startOnlineServices } from './online-agenda.ts';
 import { addPractice } from './practice.ts';
@@ -20,6 +20,8 @@ beforeAll(async () => {
     addDoctor(data, '90000002', 'Dr Paul Klein');
     await goOnline(data, backend);
     await goOnline(data, backend, '90000002');
+    addDoctor(data, '90000003', 'Dr Marc Thill');
+    addAgenda(data, '90000003', { 9001: 'Dr Marc Thill' });
   });
 });
 afterAll(async () => {
@@ -67,7 +69,7 @@ test('a user of the patient app is booked at Doctena too, and a patient without 
   expect(await save()).toMatchObject({ patient_temp_id: guest.id, is_invited: true });
 });
 
-test('while the online agenda is away, its day stays on screen, and a visit goes on once it is back', async () => {
+test('while the online agenda is away, its day and what is being typed stay on screen', async () => {
   const [doctor, person] = [backend.doctors[0]!, backend.agenda.persons[0]!];
   const patient = addTempPatient(backend, doctor, { name: 'Élise', surname: 'Muller' });
   const start = new Date().setHours(12, 0, 0, 0);
@@ -75,17 +77,36 @@ test('while the online agenda is away, its day stays on screen, and a visit goes
     ...{ person_ids: [person.id], patient_temp_id: patient.id },
     ...{ start_at: new Date(start).toISOString(), end_at: new Date(start + 1_800_000).toISOString() },
   });
-  const first = await application.openPage('/calendar');
+  const booking = await application.openPage('/calendar');
   const begin = `[data-queue-entry="${visit.id}"] button::-p-text(Commencer)`;
-  await first.waitForSelector(`[data-queue-entry="${visit.id}"]`);
+  await booking.waitForSelector(`[data-queue-entry="${visit.id}"]`);
+  await booking.locator('[aria-keyshortcuts=N]').click();
+  await booking.locator('[role=dialog] [role=radiogroup] ::-p-text(Note)').click();
+  await booking.locator('[name=noteText]').fill('Réunion');
 
   backend.isDown = true;
-  await first.reload();
-  await first.waitForSelector('[data-testid=calendar-offline-copy-chip]');
+  const first = await application.openPage('/calendar');
+  for (const page of [first, booking]) await page.waitForSelector('[data-testid=calendar-offline-copy-chip]');
   await see(first, 'Muller Élise');
   expect(await first.$(`${begin}, [data-new-appointment], ::-p-text(Chercher sa fiche)`)).toBe(null);
+  expect(await booking.$eval('[name=noteText]', (field) => (field as HTMLInputElement).value)).toBe(
+    'Réunion',
+  );
+
+  // His card is found here, but his visits aren't.
+  await first.locator('[aria-keyshortcuts="/"]').fill('muller');
+  await first.locator('[role=option]').click();
+  await see(first, 'L’agenda en ligne est injoignable');
+  // A colleague's agenda that is kept in the practice needs no service.
+  const practice = await application.open();
+  await practice.goto(new URL('/calendar', practice.url()).href);
+  await practice.waitForSelector('[data-testid=calendar-offline-copy-chip]');
+  await practice.locator('[data-calendar-sidebar-person-id="9001"] button').click();
+  await practice.waitForSelector('[data-new-appointment]');
+  expect(await practice.$('[data-testid=calendar-offline-copy-chip]')).toBe(null);
 
   backend.isDown = false;
+  await first.bringToFront();
   await first.locator(begin).click();
   await expect.poll(() => visit.appointment_status).toBe('in_progress');
   await first.waitForSelector('[data-new-appointment]');

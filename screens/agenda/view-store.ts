@@ -12,8 +12,19 @@ import type { SearchedPatient } from './page/patient-search.tsx';
 
 /** What the editor is open on. `isDrawn`: the user dragged out the length, so a reason's usual one shouldn't replace it. */
 export type Editing =
-  | ({ kind: 'new'; person: CalendarPerson; isDrawn: boolean } & Times)
-  | { kind: 'existing'; person: CalendarPerson; appointment: Appointment };
+  ({ kind: 'new'; person: CalendarPerson; isDrawn: boolean } & Times) | ({ kind: 'existing' } & Opened);
+
+interface Opened {
+  person: CalendarPerson;
+  appointment: Appointment;
+}
+
+/** Why nothing can be changed: the service is away and its copy is shown, or the agenda is being moved online. */
+export interface ReadOnly {
+  reason: 'copy' | 'transferring';
+  /** When the copy was last complete. */
+  savedAt: string | null;
+}
 
 interface ViewState {
   panel: 'schedule' | 'queue';
@@ -34,16 +45,18 @@ interface ViewState {
   /** The saved view and day have been read, or couldn't be. */
   isRestored: boolean;
   editing: Editing | null;
+  /** An appointment that was opened while its agenda was read-only. */
+  reading: Opened | null;
   printing: { person: CalendarPerson; day: string } | null;
   /** The patient whose visits are listed beside the calendars. */
   history: SearchedPatient | null;
   /** The day chosen in another agenda's feed. It holds until midnight. */
   icsPick: { day: string; pickedOn: string } | null;
   /**
-   * Why nothing can be changed: the service is away and its copy is shown, or the agenda is being moved online. A
-   * gesture or a new appointment then does nothing, and an appointment opens its details.
+   * The agendas that can only be read at the moment, by doctor. A gesture or a new appointment then does nothing, and an
+   * appointment opens its details. An editor that was open before stays, with what was typed.
    */
-  readOnly: 'copy' | 'transferring' | null;
+  readOnly: Readonly<Record<string, ReadOnly>>;
 }
 
 export const zoomLevels = [
@@ -72,10 +85,11 @@ export class AgendaView extends Observable<ViewState> {
       isSidebarShown: true,
       isRestored: false,
       editing: null,
+      reading: null,
       printing: null,
       history: null,
       icsPick: null,
-      readOnly: null,
+      readOnly: {},
     });
   }
 
@@ -115,12 +129,16 @@ export class AgendaView extends Observable<ViewState> {
 
   /** Opens the editor on a new slot: by default, half an hour from the next five minutes on. */
   book(person: CalendarPerson, times = nextSlot(), isDrawn = false): void {
-    if (this.state.readOnly) return;
-    this.update({ editing: { kind: 'new', person, isDrawn, ...times } });
+    if (!this.isReadOnly(person)) this.update({ editing: { kind: 'new', person, isDrawn, ...times } });
   }
 
   edit(person: CalendarPerson, appointment: Appointment): void {
-    this.update({ editing: { kind: 'existing', person, appointment } });
+    const opened = { person, appointment };
+    this.update(this.isReadOnly(person) ? { reading: opened } : { editing: { kind: 'existing', ...opened } });
+  }
+
+  isReadOnly({ doctorCode }: CalendarPerson): boolean {
+    return doctorCode in this.state.readOnly;
   }
 }
 

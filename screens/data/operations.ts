@@ -5,6 +5,7 @@ import {
   type UseQueryOptions,
   type UseQueryResult,
   useMutation,
+  useQueries,
   useQuery,
 } from '@tanstack/react-query';
 import { createContext, use } from 'react';
@@ -83,6 +84,13 @@ export function useAnswer<Of extends Name>(
   const { doctor = use(WindowDoctor), ...query } = options;
   return useQuery({ ...question(name, input, doctor), ...query } as UseQueryOptions<AnswerOf<Of>>);
 }
+
+/** The answers of several doctors, in their order. */
+export const useAnswers = <Of extends Name>(
+  name: Of,
+  asked: readonly { input: InputOf<Of>; doctor: string }[],
+): UseQueryResult<AnswerOf<Of>>[] =>
+  useQueries({ queries: asked.map(({ input, doctor }) => question(name, input, doctor)) });
 
 /** The same answer for an event handler: from the cache if it is fresh. */
 export const fetchAnswer = <Of extends Name>(

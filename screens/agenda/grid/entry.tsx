@@ -101,7 +101,7 @@ export function entryListeners(
   return {
     onPointerDown({ target, currentTarget, nativeEvent }) {
       describe(null);
-      if (agenda.state.readOnly) return;
+      if (agenda.isReadOnly(person)) return;
       const entry = entryOf(target);
       if (!entry) return step && drags.begin(nativeEvent, currentTarget, 'select', step);
       // An entry of several days is moved on its first.
@@ -121,7 +121,7 @@ export function entryListeners(
       entry.element.click();
     },
     onPointerMove({ target, currentTarget, clientY }) {
-      if (step && !agenda.state.readOnly)
+      if (step && !agenda.isReadOnly(person))
         drags.hover(target === currentTarget ? currentTarget : null, clientY, step);
     },
     onPointerOver: showDetails,

@@ -20,7 +20,7 @@ import { useAgendaView, useShownDay, useViewSlice, zoomLevels } from '../view-st
 import { WaitingRoomButton } from '../waiting/waiting-room-button.tsx';
 import classes from './page.module.css';
 import { PatientSearch } from './patient-search.tsx';
-import { type ReadOnly, ReadOnlyChip } from './read-only.tsx';
+import { ReadOnlyChip } from './read-only.tsx';
 import { RecentPatientsModal } from './recent-patients-modal.tsx';
 
 /** Each choice of view, and what it sets in the view store. */
@@ -43,18 +43,25 @@ const viewChoices = [
 interface Props {
   shown: readonly CalendarPerson[];
   selected: CalendarPerson;
-  readOnly: ReadOnly | null;
 }
 
 /** Navigation, the choice of view, the patient search and the new appointment. */
-export function CalendarHeader({ shown, selected, readOnly }: Props) {
+export function CalendarHeader({ shown, selected }: Props) {
   const { t } = useTranslation();
   const agenda = useAgendaView();
-  const { panel, showWeekends, zoom, isSidebarShown, view: calendarView } = useViewSlice((state) => state);
+  const {
+    panel,
+    showWeekends,
+    zoom,
+    isSidebarShown,
+    readOnly,
+    view: calendarView,
+  } = useViewSlice((state) => state);
   const day = useShownDay();
   const isQueue = panel === 'queue';
   const view = isQueue ? 'day' : calendarView;
   const calendarChoice = view === 'week' && showWeekends ? 'week-with-weekends' : view;
+  const writable = shown.filter(({ doctorCode }) => !readOnly[doctorCode]);
   const [isRecentOpen, setRecentOpen] = useState(false);
   const header = useRef<HTMLDivElement>(null);
   useShortcuts(header);
@@ -123,21 +130,30 @@ export function CalendarHeader({ shown, selected, readOnly }: Props) {
         }
       />
       {/* Nobody can be answered while the service is away. */}
-      <WaitingRoomButton isHidden={readOnly?.reason === 'copy'} />
+      <WaitingRoomButton
+        isHidden={shown.every(({ doctorCode }) => readOnly[doctorCode]?.reason === 'copy')}
+      />
       <PatientSearch shown={shown} />
       <IconButton
         icon={IconHistory}
         label={t('calendar.recentPatients.title', 'Patients récents')}
         onClick={() => setRecentOpen(true)}
       />
-      {readOnly ? <ReadOnlyChip {...readOnly} /> : <NewAppointment shown={shown} selected={selected} />}
+      <ReadOnlyChip shown={shown} />
+      {writable.length > 0 && <NewAppointment persons={writable} selected={selected} />}
       {isRecentOpen && <RecentPatientsModal onClose={() => setRecentOpen(false)} />}
     </div>
   );
 }
 
 /** With several persons shown, it first asks for whom, starting with the selected one. */
-function NewAppointment({ shown, selected }: Omit<Props, 'readOnly'>) {
+function NewAppointment({
+  persons,
+  selected,
+}: {
+  persons: readonly CalendarPerson[];
+  selected: CalendarPerson;
+}) {
   const { t } = useTranslation();
   const isPractice = use(WindowDoctor) === undefined;
   const agenda = useAgendaView();
@@ -152,12 +168,12 @@ function NewAppointment({ shown, selected }: Omit<Props, 'readOnly'>) {
       {t('calendar.newAppointment', 'Rendez-vous')}
     </Button>
   );
-  if (shown.length === 1) return button(() => agenda.book(selected));
+  if (persons.length === 1) return button(() => agenda.book(persons[0]!));
   return (
     <Menu position="bottom-end" withInitialFocusPlaceholder={false} returnFocus={false}>
       <Menu.Target>{button()}</Menu.Target>
       <Menu.Dropdown>
-        {shown.map((person) => (
+        {persons.map((person) => (
           <Menu.Item
             key={person.id}
             data-autofocus={person === selected || undefined}

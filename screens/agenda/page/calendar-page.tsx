@@ -13,7 +13,7 @@ import { useAgendaView, useViewSlice } from '../view-store.ts';
 import { AgendaGate } from './agenda-gate.tsx';
 import { CalendarHeader } from './calendar-header.tsx';
 import classes from './page.module.css';
-import { ReadOnlyEventModal, useReadOnly } from './read-only.tsx';
+import { ReadOnlyEventModal, useReadOnlyAgendas } from './read-only.tsx';
 import { useSavedView } from './saved-view.ts';
 import { Sidebar } from './sidebar.tsx';
 
@@ -60,10 +60,10 @@ function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
   const isQueue = useViewSlice((state) => state.panel === 'queue');
   const printing = useViewSlice((state) => state.printing);
   const history = useViewSlice((state) => state.history);
-  const readOnly = useReadOnly(persons);
+  useReadOnlyAgendas(persons);
   return (
     <>
-      <CalendarHeader {...{ shown, selected, readOnly }} />
+      <CalendarHeader {...{ shown, selected }} />
       <div className={classes.body}>
         {isSidebarShown && <Sidebar persons={persons} selected={selected} />}
         {isQueue ? (
@@ -74,7 +74,8 @@ function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
         {history && <SlotContent slot={visits} props={{ patient: history, persons }} />}
       </div>
       {/* Loaded right after the page, so that the first letters of a caller's name aren't lost. */}
-      {readOnly ? <ReadOnlyEventModal /> : <SlotContent slot={editor} props={{ persons }} />}
+      <SlotContent slot={editor} props={{ persons }} />
+      <ReadOnlyEventModal />
       {printing && <SlotContent slot={dayList} props={printing} />}
     </>
   );

@@ -4,64 +4,78 @@ import { useEffect, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import type { CalendarPracticeStatus } from '#shared/agenda/status.ts';
 import { localDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { useAnswer } from '../../data/operations.ts';
+import { useAnswers } from '../../data/operations.ts';
+import { useDoctorName } from '../../patients/not-all-answered.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { appointmentFacts } from '../appointment-facts.ts';
 import { dayText } from '../day-texts.ts';
 import { useOpenDoctorDossier } from '../open-dossier.ts';
-import { useAgendaView, useViewSlice } from '../view-store.ts';
+import { type ReadOnly, useAgendaView, useViewSlice } from '../view-store.ts';
 
-export interface ReadOnly {
-  reason: 'copy' | 'transferring';
-  /** When the copy was last complete. */
-  savedAt: string | null;
-}
-
-/** Whether the agenda can only be read at the moment. The view store keeps it for the gestures. */
-export function useReadOnly([first]: readonly CalendarPerson[]): ReadOnly | null {
+/** Tells the view store which agendas can't be changed. One doctor may use the online agenda, and another not. */
+export function useReadOnlyAgendas(persons: readonly CalendarPerson[]): void {
   const agenda = useAgendaView();
-  const status = useAnswer('agenda-practice-status', {}, { doctor: first!.doctorCode }).data;
-  const isOffline = status?.doctorMode === 'offline' || status?.doctorMode === 'transferring';
-  const isCopy = !isOffline && status?.connection.state === 'copy';
-  const reason = status?.doctorMode === 'transferring' ? 'transferring' : isCopy ? 'copy' : null;
-  useLayoutEffect(() => {
-    agenda.set({ readOnly: reason });
-  }, [agenda, reason]);
-  return reason && { reason, savedAt: status!.connection.savedAt };
+  const doctors = [...new Set(persons.map(({ doctorCode }) => doctorCode))];
+  const statuses = useAnswers(
+    'agenda-practice-status',
+    doctors.map((doctor) => ({ input: {}, doctor })),
+  );
+  const readOnly = Object.fromEntries(
+    doctors.flatMap((doctor, index) => {
+      const state = readOnlyState(statuses[index]!.data);
+      return state ? [[doctor, state]] : [];
+    }),
+  );
+  useLayoutEffect(() => agenda.set({ readOnly }), [agenda, JSON.stringify(readOnly)]);
 }
 
-/** Says why nothing can be changed, and how old the copy is. */
-export function ReadOnlyChip({ reason, savedAt }: ReadOnly) {
+function readOnlyState(status: CalendarPracticeStatus | undefined): ReadOnly | null {
+  if (status?.doctorMode === 'transferring') return { reason: 'transferring', savedAt: null };
+  const isCopy = status && status.doctorMode !== 'offline' && status.connection.state === 'copy';
+  return isCopy ? { reason: 'copy', savedAt: status.connection.savedAt } : null;
+}
+
+/** Says why some of the shown agendas can't be changed, and how old the copy is. */
+export function ReadOnlyChip({ shown }: { shown: readonly CalendarPerson[] }) {
   const { t } = useTranslation();
-  if (reason === 'transferring')
-    return (
-      <Badge size="lg" color="blue" leftSection={<IconCloudUp size={14} />}>
-        {t('calendar.transferring', 'Passage en ligne : lecture seule')}
-      </Badge>
-    );
-  return (
-    <Tooltip
-      multiline
-      w="20rem"
-      label={t(
+  const doctorName = useDoctorName();
+  const readOnly = useViewSlice((state) => state.readOnly);
+  const doctors = [...new Set(shown.map(({ doctorCode }) => doctorCode))];
+  const affected = doctors.filter((doctor) => readOnly[doctor]);
+  if (!affected[0]) return null;
+  const { reason, savedAt } = readOnly[affected[0]]!;
+  const isCopy = reason === 'copy';
+  const Sign = isCopy ? IconCloudOff : IconCloudUp;
+  const transferring = t('calendar.transferring', 'Passage en ligne : lecture seule');
+  const copy = savedAt
+    ? t('calendar.offlineCopy.chip', 'Hors ligne : copie de {{time}}', { time: savedText(savedAt) })
+    : t('calendar.offlineCopy.chipNoTime', 'Hors ligne : copie');
+  const text = isCopy ? copy : transferring;
+  // Beside the button for the other agendas there is only room for the sign.
+  const whose =
+    affected.length < doctors.length ? joined(' · ', text, affected.map(doctorName).join(', ')) : null;
+  const about = isCopy
+    ? t(
         'calendar.offlineCopy.about',
         'L’agenda en ligne ne répond pas. Vous voyez sa copie ; elle se mettra à jour toute seule.',
-      )}
-    >
+      )
+    : null;
+  return (
+    <Tooltip multiline maw="20rem" disabled={!about && !whose} label={joined('. ', whose, about)}>
       <Badge
         size="lg"
-        color="orange"
+        color={isCopy ? 'orange' : 'blue'}
         c="var(--mantine-color-text)"
-        leftSection={<IconCloudOff size={14} />}
-        data-testid="calendar-offline-copy-chip"
+        leftSection={!whose && <Sign size={14} />}
+        data-testid={isCopy ? 'calendar-offline-copy-chip' : undefined}
         role="status"
+        aria-label={whose ?? undefined}
       >
-        {savedAt
-          ? t('calendar.offlineCopy.chip', 'Hors ligne : copie de {{time}}', { time: savedText(savedAt) })
-          : t('calendar.offlineCopy.chipNoTime', 'Hors ligne : copie')}
+        {whose ? <Sign size={16} style={{ display: 'block' }} /> : text}
       </Badge>
     </Tooltip>
   );
@@ -79,14 +93,14 @@ function savedText(savedAt: string): string {
 export function ReadOnlyEventModal() {
   const { t } = useTranslation();
   const agenda = useAgendaView();
-  const editing = useViewSlice((state) => state.editing);
+  const reading = useViewSlice((state) => state.reading);
   const openDossier = useOpenDoctorDossier();
-  useEffect(() => () => agenda.set({ editing: null }), [agenda]);
-  if (editing?.kind !== 'existing') return null;
-  const { appointment, person } = editing;
+  useEffect(() => () => agenda.set({ reading: null }), [agenda]);
+  if (!reading) return null;
+  const { appointment, person } = reading;
   const facts = appointmentFacts(appointment);
   const { externalPatientId: patientId } = appointment;
-  const close = () => agenda.set({ editing: null });
+  const close = () => agenda.set({ reading: null });
   return (
     <Dialog title={facts.title} onClose={close}>
       <Stack gap="sm">

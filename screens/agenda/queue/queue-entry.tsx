@@ -56,7 +56,7 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
   const { t } = useTranslation();
   const [isSaving, setSaving] = useState(false);
   const facts = appointmentFacts(entry);
-  const isReadOnly = useViewSlice((state) => state.readOnly !== null);
+  const isReadOnly = useViewSlice(({ readOnly }) => host.person.doctorCode in readOnly);
   const next = isReadOnly ? null : nextStatus(entry);
   const { externalPatientId: patientId, patientMatricule, patientBirthDate } = entry;
   const linked = [entry.parentAppointment ?? [], entry.childAppointments].flat();

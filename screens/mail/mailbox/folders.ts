@@ -1,6 +1,5 @@
-import { useQueries } from '@tanstack/react-query';
 import { ALL_FOLDERS, type MailFolder } from '#shared/mail/mail.ts';
-import { makeRequest } from '../../data/operations.ts';
+import { useAnswers } from '../../data/operations.ts';
 import type { MessagePlace } from '../bytes.ts';
 import type { MailSource } from '../scope.ts';
 import type { ListPart } from './list-store.ts';
@@ -14,12 +13,8 @@ export interface Box {
 
 /** The folders of each mailbox. A failed reload keeps those that are known. */
 export function useMailFolders(sources: readonly MailSource[]): Box[] {
-  return useQueries({
-    queries: sources.map(({ doctor, account: { id: accountId } }) => ({
-      queryKey: ['mail-folders', { accountId }, doctor],
-      queryFn: () => makeRequest('mail-folders', { accountId }, doctor),
-    })),
-  }).map(({ data, error, refetch }, at) => ({
+  const asked = sources.map(({ doctor, account }) => ({ input: { accountId: account.id }, doctor }));
+  return useAnswers('mail-folders', asked).map(({ data, error, refetch }, at) => ({
     source: sources[at]!,
     folders: data?.folders,
     error,
