@@ -32,6 +32,8 @@ export async function askOnlineAgenda(
     if (isCopied) void saveCalendarCopy(here, copied, answer);
     return answer;
   } catch (error) {
+    const { status, code } = error instanceof Refusal ? error.detail : {};
+    if (status) console.warn('Calendar service request error:', method, path, status, code ?? '');
     if (!isCopied) throw inOurWords(error, path);
     const outage = isOutage(error);
     // Whoever changes something learns at once whether it arrived. A reader can wait for the copy.
