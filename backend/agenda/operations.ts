@@ -70,8 +70,13 @@ const getOnlineDoctorId = operation('GET calendar/settings/doctor-external-id', 
   run: (_, call) => ({ doctorExternalId: getDoctorRegistrationStatus(call, false).doctorExternalId }),
 });
 
-const listPracticesOfDoctors = async (doctorIds: number[]) =>
-  doctorIds.length ? rowsOf(practice).parse(await getPracticesByDoctorIds(doctorIds)) : [];
+const listPracticesOfDoctors = operation('POST calendar/practices/by-doctors', {
+  needs: 'user',
+  seconds: ONLINE_SECONDS,
+  input: { doctorIds: listOf(rowId, 1000) },
+  run: async ({ doctorIds }) =>
+    doctorIds.length ? rowsOf(practice).parse(await getPracticesByDoctorIds(doctorIds)) : [],
+});
 
 export const agendaOperations = {
   ...agendaCalls,
@@ -142,9 +147,10 @@ export const agendaOperations = {
     reads: 'agendaMode',
     async run(_, call) {
       const { answers } = await call.ofPractice(getOnlineDoctorId, {});
-      return listPracticesOfDoctors(
-        answers.flatMap(({ answer }) => answer.doctorExternalId ?? []).map(Number),
-      );
+      const online = answers.filter(({ answer }) => answer.doctorExternalId);
+      const doctorIds = online.map(({ answer }) => Number(answer.doctorExternalId));
+      // Only the practice server is sure to reach the online agenda.
+      return online[0] ? call.ask(listPracticesOfDoctors, { doctorIds }, online[0].doctor) : [];
     },
   }),
   'agenda-offline-practice-persons': operation('GET calendar/offline-practice-persons', {
@@ -167,12 +173,7 @@ export const agendaOperations = {
     input: { practiceId: rowId },
     run: ({ practiceId }) => listPublicPracticePersons(practiceId),
   }),
-  'agenda-practices-of-doctors': operation('POST calendar/practices/by-doctors', {
-    needs: 'user',
-    seconds: ONLINE_SECONDS,
-    input: { doctorIds: listOf(rowId, 1000) },
-    run: ({ doctorIds }) => listPracticesOfDoctors(doctorIds),
-  }),
+  'agenda-practices-of-doctors': listPracticesOfDoctors,
   'agenda-doctor-id': getOnlineDoctorId,
   'move-appointment': operation('PUT calendar/appointments/:id/person', {
     needs: 'user',

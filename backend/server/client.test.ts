@@ -48,6 +48,7 @@ async function listen(port: number, token: string): Promise<void> {
     const answers: Record<string, unknown> = {
       '/api/doctor/proof': { proof },
       '/api/doctor/name': { code_prestataire: doctor },
+      '/api/calendar/settings/doctor-external-id': { doctorExternalId: '7' },
     };
     if (refusesPasswords && !answers[pathname])
       return response.writeHead(403).end('{"authError":"invalid_user_password"}');
@@ -161,4 +162,9 @@ test('a client leaves the parsing to the server, and shows its own long work', a
 
   await work('scan', doctor, async () => 'page');
   expect(await dispatch('get-work', { key: 'scan' }, caller)).toMatchObject({ result: 'page' });
+});
+
+test('a client reaches the online agenda through its server', async () => {
+  await dispatch('agenda-own-practices', {}, { window: 'test', address: null, doctor, password: null });
+  expect(told.at(-1)).toContain('/api/calendar/practices/by-doctors {"doctorIds":[7]}');
 });
