@@ -78,6 +78,14 @@ test('a patient of the app gets her card, her daughter’s too, and what she cha
   await page.waitForSelector(`${entry} [data-app-data] ::-p-text(691 222 333)`);
   await page.locator(`${entry} [data-app-data] button`).click();
   await page.waitForSelector(`${entry} [data-app-data]`, { hidden: true });
+  // What changed is her daughter's, or the account of another child leads to that card.
+  lea.firstName = 'Marie';
+  await page.reload();
+  await page.waitForSelector(`${entry} [data-app-data] b::-p-text(Muller Marie)`);
+  await page.locator(`${entry} [data-app-data] button`).click();
+  await page.waitForSelector('[role=dialog] ::-p-text(deviendra)');
+  await page.locator('[role=dialog] button::-p-text(Annuler)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
 
   const startAt = new Date(start + 7_200_000);
   const request = requestBooking(backend, doctor, elise, { person, startAt });

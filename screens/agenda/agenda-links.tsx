@@ -7,13 +7,13 @@ import { printedDay } from '#shared/dates.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
-import { FamilyRelationsList } from '../patients/family-relations-list.tsx';
+import { FamilyRelationsList, RelationsLimitation } from '../patients/family-relations-list.tsx';
 import { PatientPicker } from '../patients/patient-picker.tsx';
 import { relationName } from '../patients/relation-names.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
-import { LostAccount, RelationsLimitation, readCardAccount } from './app-account.tsx';
+import { LostAccount, readCardAccount } from './app-account.tsx';
 
 type Link = AnswerOf<'agenda-card-links'>[number];
 

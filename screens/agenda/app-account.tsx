@@ -3,7 +3,7 @@ import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
 import { type AnswerOf, fetchAnswer, makeRequest } from '../data/operations.ts';
-import { FamilyRelationsList } from '../patients/family-relations-list.tsx';
+import { FamilyRelationsList, RelationsLimitation } from '../patients/family-relations-list.tsx';
 import { confirm } from '../ui/confirm.tsx';
 
 export type CardAccount = AnswerOf<'dossier-app-account'> & { card: string };
@@ -57,17 +57,5 @@ export function LostAccount({ card, familyRelations }: CardAccount) {
       </Text>
       <FamilyRelationsList relations={familyRelations} dossier={card} />
     </Stack>
-  );
-}
-
-export function RelationsLimitation() {
-  const { t } = useTranslation();
-  return (
-    <Text size="sm" c="dimmed">
-      {t(
-        'calendarLinks.familyRelationsLimitation',
-        'Seuls les liens venus de ce compte sont supprimés. Ceux qui ont été saisis au cabinet restent.',
-      )}
-    </Text>
   );
 }

@@ -11,7 +11,7 @@ import { DataTable } from '../ui/data-table.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { useRowFilter } from '../ui/row-filter.tsx';
 import { Empty } from '../ui/states.tsx';
-import { FamilyRelationsList } from './family-relations-list.tsx';
+import { FamilyRelationsList, RelationsLimitation } from './family-relations-list.tsx';
 import { numberOf } from './patient-line.tsx';
 import { PatientName } from './patient-name.tsx';
 
@@ -152,12 +152,7 @@ function AccountChoice(props: { card: Removed; by: Held; onChoose(choice: Choice
           <Text>{t('deletedPatients.restoreWithAccountHint', '{{holder}} perd le compte.', { holder })}</Text>
           <FamilyRelationsList relations={by.holderFamilyRelations} dossier={holder} />
         </div>
-        <Text size="sm" c="dimmed">
-          {t(
-            'calendarLinks.familyRelationsLimitation',
-            'Seuls les liens venus de ce compte sont supprimés. Ceux qui ont été saisis au cabinet restent.',
-          )}
-        </Text>
+        <RelationsLimitation />
         <Group justify="end" gap="sm">
           <Button variant="default" data-autofocus onClick={onClose}>
             {t('ui.cancel', 'Annuler')}

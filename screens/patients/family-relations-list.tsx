@@ -44,3 +44,15 @@ export function FamilyRelationsList({ relations, dossier }: { relations: Relatio
     </>
   );
 }
+
+export function RelationsLimitation() {
+  const { t } = useTranslation();
+  return (
+    <Text size="sm" c="dimmed">
+      {t(
+        'calendarLinks.familyRelationsLimitation',
+        'Seuls les liens de famille venus de ce compte sont supprimés. Ceux qui ont été saisis au cabinet restent.',
+      )}
+    </Text>
+  );
+}

@@ -230,15 +230,20 @@ function confirmationOf(
     ...{ backendIdConflict: false, importedParents: 0, requiresRelinkConfirmation: true },
     ...(outdated && { confirmationOutdated: true }),
     currentOwner: fullName(card) || null,
-    currentOwnerMatricule: String(card.matricule) || null,
+    currentOwnerMatricule: matriculeOf(card) || null,
     currentOwnerBackendId: held,
     dossierFamilyRelations: held ? dossierLinkFamilyRelations(db, card.id, held) : [],
     memberAccountDossiers: others.map(({ id }) => {
-      const { surname, maiden_name: maidenName, name, matricule } = requireCard(db, id);
+      const other = requireCard(db, id);
+      const { surname, maiden_name: maidenName, name } = other;
       const familyRelations = dossierLinkFamilyRelations(db, id, member.patientId);
-      return { id, surname, maidenName, name, matricule: String(matricule), familyRelations };
+      return { id, surname, maidenName, name, matricule: matriculeOf(other), familyRelations };
     }),
   };
 }
 
 const fullName = ({ surname, name }: PatientRow): string => [surname, name].filter(Boolean).join(' ');
+
+/** Without one that was generated, which would be taken for the person's. */
+const matriculeOf = ({ no_matricule, matricule }: PatientRow): string =>
+  no_matricule ? '' : String(matricule);

@@ -146,7 +146,8 @@ export function findPatientCandidatesByContacts(
       surname: card.surname,
       maidenName: card.maiden_name,
       name: card.name,
-      matricule: String(card.matricule),
+      // A generated number would be taken for the person's.
+      matricule: card.no_matricule ? '' : String(card.matricule),
       phone: card.phone,
       birthDate: shownIdentity(card).birth_date,
     }));

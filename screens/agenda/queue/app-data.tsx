@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
+import { areStrangers } from '#shared/patients/names.ts';
 import { notifyFailure, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useRequest } from '../../data/operations.ts';
 import { type Text as Label, text } from '../../data/text.ts';
@@ -19,27 +20,41 @@ export interface AppUpdate {
 }
 
 /** Shows what the app knows otherwise than the cards of a patient and his family, and takes it over at once. */
-export function AppData({ updates }: { updates: readonly AppUpdate[] }) {
+export function AppData({ updates, ownCard }: { updates: readonly AppUpdate[]; ownCard: number | null }) {
   const { t } = useTranslation();
   const ask = useRequest();
   const [isSaving, setSaving] = useState(false);
 
-  /** False if the user refuses a number that a namesake has already. */
+  const isSamePerson = (message: string) =>
+    confirm({
+      title: t('calendar.family.sameNumberTitle', 'Est-ce la même personne ?'),
+      message,
+      yes: t('calendar.family.sameNumberYes', 'Oui, mettre la fiche à jour'),
+    });
+
+  /** False if the user finds that the card is another person's, or the new number is. */
   async function save({ patientId, label, changedFields }: AppUpdate): Promise<boolean> {
+    const named = changedFields.find(({ field }) => field === 'name');
+    if (named && areStrangers({ name: named.local }, { name: named.backend })) {
+      // The account may be linked to the wrong card.
+      const question = t(
+        'calendar.family.otherNameText',
+        'Sur la fiche, le prénom « {{before}} » deviendra « {{after}} ».',
+        { before: named.local, after: named.backend },
+      );
+      if (!(await isSamePerson(question))) return false;
+    }
     const card = Object.fromEntries(changedFields.map(({ field, backend }) => [field, backend]));
     const answer = await ask('update-patient-from-app', { patientId, ...card });
     if (answer.success) return true;
-    const isSure = await confirm({
-      title: t('calendar.family.sameNumberTitle', 'Est-ce la même personne ?'),
-      message: t(
-        'calendar.family.sameNumberText',
-        'Le nouveau matricule de {{name}} figure déjà chez un confrère, sur une fiche du même nom.',
-        { name: label },
-      ),
-      yes: t('calendar.family.sameNumberYes', 'Oui, mettre la fiche à jour'),
-    });
-    if (isSure) await ask('update-patient-from-app', { patientId, ...card, confirmSameNumberOwner: true });
-    return isSure;
+    const question = t(
+      'calendar.family.sameNumberText',
+      'Le nouveau matricule de {{name}} figure déjà chez un confrère, sur une fiche du même nom.',
+      { name: label },
+    );
+    if (!(await isSamePerson(question))) return false;
+    await ask('update-patient-from-app', { patientId, ...card, confirmSameNumberOwner: true });
+    return true;
   }
 
   async function apply() {
@@ -64,7 +79,7 @@ export function AppData({ updates }: { updates: readonly AppUpdate[] }) {
         <Text c="dimmed">{t('calendar.family.changedInApp', 'Modifié dans l’application')}</Text>
         {updates.map(({ patientId, label, changedFields }) => (
           <Text key={patientId}>
-            {updates.length > 1 && <b>{label} · </b>}
+            {(updates.length > 1 || patientId !== ownCard) && <b>{label} · </b>}
             {changedFields.map((difference, index) => (
               <DifferenceChip
                 key={difference.field}

@@ -5,9 +5,8 @@ import { joined } from '#shared/documents/people.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { notifyFailure, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, type InputOf, useRequest } from '../../data/operations.ts';
-import { FamilyRelationsList } from '../../patients/family-relations-list.tsx';
+import { FamilyRelationsList, RelationsLimitation } from '../../patients/family-relations-list.tsx';
 import { confirm } from '../../ui/confirm.tsx';
-import { RelationsLimitation } from '../app-account.tsx';
 
 export type FamilyMember = AnswerOf<'patient-families'>[string][number];
 type Question = Extract<AnswerOf<'import-family-member'>, { requiresRelinkConfirmation: true }>;

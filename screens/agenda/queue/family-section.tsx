@@ -2,6 +2,7 @@ import { Badge, Button, Group, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
+import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { monthsOn } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, formatMatricule } from '#shared/patients/matricule.ts';
@@ -153,7 +154,7 @@ function MemberChoices(props: { member: FamilyMember; isBusy: boolean; onChoose(
             card: joined(
               ' · ',
               joined(' ', card.surname, card.name),
-              formatMatricule(card.matricule),
+              formatMatricule(card.matricule) || printedDay(card.birthDate),
               differs(card),
             ),
           })}

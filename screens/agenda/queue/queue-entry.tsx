@@ -114,7 +114,7 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
         {!isReadOnly && !patientId && (entry.patientTempId || entry.patientId) && (
           <CardLink entry={entry} matches={matches} />
         )}
-        {updates.length > 0 && <AppData updates={updates} />}
+        {updates.length > 0 && <AppData updates={updates} ownCard={patientId} />}
         {account && family.length > 0 && <FamilySection members={family} {...{ account, patientId, host }} />}
         {patientId && facts.status === 'paying' && (
           <PayingActions day={dayOf(entry.startAt)} {...{ patientId, host, billing }} />
