@@ -1,4 +1,4 @@
-import { Tooltip } from '@mantine/core';
+import { Alert, Tooltip } from '@mantine/core';
 import { IconSchool } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,6 +9,7 @@ import { schoolHolidayOn } from '#shared/agenda/grid/school-holidays.ts';
 import { type Interval, touchesDay } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { printedDay } from '#shared/dates.ts';
+import { Refusal } from '../../data/bridge.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
 import { moveFocus } from '../../ui/arrow-keys.ts';
@@ -70,11 +71,20 @@ const isSameDay = (one: PersonDay, other: PersonDay) =>
 
 /** Lies over a person's days while they load or can't be read, so that they never pass for free. */
 export function LoadState({ query }: { query: QueryState<unknown> }) {
+  const { t } = useTranslation();
   if (query.data && !query.error) return null;
+  const isNotCopied = query.error instanceof Refusal && query.error.code === 'calendar_no_connection';
   return (
     <div className={classes.loadState} data-failed={query.error ? '' : undefined}>
       <div>
-        {query.error ? (
+        {isNotCopied ? (
+          <Alert color="orange" role="status">
+            {t(
+              'calendar.offlineCopy.notCopied',
+              'Ces jours ne sont pas dans la copie. Ils s’afficheront dès que l’agenda en ligne répondra.',
+            )}
+          </Alert>
+        ) : query.error ? (
           <Failed error={query.error} retry={query.refetch} retrying={query.isFetching} />
         ) : (
           <Loading />

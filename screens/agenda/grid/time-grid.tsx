@@ -92,9 +92,15 @@ const PersonCalendar = memo(function PersonCalendar({
   const agenda = useAgendaView();
   const today = useToday();
   const { query, personDays } = usePersonDays(person, days);
+  const isReadOnly = useViewSlice(({ readOnly }) => person.doctorCode in readOnly);
   const printLabel = t('calendar.printDay.buttonTooltip', 'Imprimer la journée');
   return (
-    <div className={classes.person} data-calendar-person-id={person.id} aria-busy={!query.data}>
+    <div
+      className={classes.person}
+      data-calendar-person-id={person.id}
+      data-read-only={isReadOnly || undefined}
+      aria-busy={!query.data}
+    >
       <div className={classes.head}>
         <h2 className={classes.personName}>
           <span>{person.name}</span>
