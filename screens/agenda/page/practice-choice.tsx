@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
+import { usePermission } from '../../shell/context.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import classes from './page.module.css';
@@ -13,7 +14,8 @@ export function PracticeChoice() {
   const { t } = useTranslation();
   const { data } = useAnswer('agenda-practice-persons', {});
   const [isOpen, setOpen] = useState(false);
-  if (!data?.canChoosePractice) return null;
+  const mayChoose = usePermission('settings.access');
+  if (!data?.canChoosePractice || (!mayChoose && !data.practice)) return null;
   const { practice } = data;
   return (
     <>
@@ -22,6 +24,7 @@ export function PracticeChoice() {
         justify="start"
         flex="none"
         leftSection={<IconBuildingHospital size={16} />}
+        disabled={!mayChoose}
         data-practice-choice={practice?.practiceId ?? ''}
         title={t('calendar.practice.current', 'Cabinet affiché')}
         onClick={() => setOpen(true)}
