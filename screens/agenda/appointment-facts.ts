@@ -45,7 +45,9 @@ export function appointmentFacts(entry: MarkedAppointment) {
     isNote,
     title: agendaEventTitle(entry, language),
     reason:
-      reasonDisplayText(entry.reasonName, language) || (isDoctena ? trimmed(entry.doctenaReasonName) : null),
+      (isDoctena && trimmed(entry.doctenaReasonName)) ||
+      reasonDisplayText(entry.reasonName, language) ||
+      null,
     /** Safe to put into a style. */
     colour: entry.eventColor?.trim().match(safeColour)?.[0] ?? null,
     status: entry.appointmentStatus,
