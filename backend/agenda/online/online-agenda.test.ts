@@ -65,6 +65,16 @@ test('an empty answer wipes a filled day only if it is repeated', async () => {
   }
 });
 
+test('a booking whose answer was lost shows all the same', async () => {
+  const { ask, book, day, standIn } = await onlinePractice();
+  const patientTempId = await ask('add-temp-patient', elise);
+  expect(await day()).toEqual([]);
+  standIn.next('cut');
+  const lost = book('08:00', { patientTempId, endDatetime: at('08:30') });
+  await expect(lost).rejects.toThrow('service_outcome_unknown');
+  expect(await day()).toHaveLength(1);
+});
+
 test('an app account, a note and a linked pair read like the offline agenda’s', async () => {
   const { ask, backend, book, day } = await onlinePractice();
   const account = testAccount();

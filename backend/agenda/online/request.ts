@@ -1,4 +1,5 @@
 import type { DoctorData } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
 import { Refusal, type RefusalCode, refuse } from '../../core/refusal.ts';
 import type { ServiceRequest } from '../../network/services.ts';
 import { sendBackendRequest } from '../../online/online.ts';
@@ -34,6 +35,10 @@ export async function askOnlineAgenda(
   } catch (error) {
     const { status, code } = error instanceof Refusal ? error.detail : {};
     if (status) console.warn('Calendar service request error:', method, path, status, code ?? '');
+    // The change may have been made, so the pages look again.
+    if (here && method !== 'GET' && error instanceof Refusal && error.code === 'service_outcome_unknown')
+      for (const kind of ['appointments', 'agendaPatients', 'agendaSetup'] as const)
+        announce(kind, here.doctor);
     if (!isCopied) throw inOurWords(error, path);
     const outage = isOutage(error);
     // Whoever changes something learns at once whether it arrived. A reader can wait for the copy.
