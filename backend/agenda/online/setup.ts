@@ -163,7 +163,11 @@ function personRows<Row, Input>(
 export const onlineHours = personRows(
   'working-hours',
   readWorkingHours,
-  (row: Parsed<typeof hours>) => row,
+  ({ dayOfWeek, startTime, endTime }: Parsed<typeof hours>) => ({
+    dayOfWeek,
+    startTime: startTime.slice(0, 5),
+    endTime: endTime.slice(0, 5),
+  }),
   ({ dayOfWeek, startTime }) => `${dayOfWeek} ${startTime}`,
 );
 export const onlineExceptions = personRows(
