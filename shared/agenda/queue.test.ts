@@ -25,10 +25,20 @@ test('the queue holds the day’s appointments by time, whatever their numbers',
   expect(queueSummary(queue)).toMatchObject({ inProgress: [8], next: [9, 7] });
 });
 
-test('a patient with a linked appointment to come doesn’t pay yet', () => {
-  const seen = { appointmentStatus: 'in_progress' };
-  expect(nextStatus(entry(1, 540, 7, seen))).toBe('paying');
-  expect(nextStatus(entry(1, 540, 7, { ...seen, childAppointments: [{}] }))).toBe('finished');
+test('a patient with a linked appointment to come doesn’t pay yet, unless it was cancelled', () => {
+  const next = (...children: string[]) =>
+    nextStatus(
+      entry(1, 540, 7, {
+        appointmentStatus: 'in_progress',
+        childAppointments: children.map((status) => ({ status })),
+      }),
+    );
+  expect([next(), next('approved'), next('rejected'), next('cancelled', 'approved')]).toEqual([
+    'paying',
+    'finished',
+    'paying',
+    'finished',
+  ]);
 });
 
 test('acts are grouped by tooth and face', () => {

@@ -16,6 +16,8 @@ export const queueOfDay = <Entry extends Appointment>(entries: readonly Entry[],
         one.id - other.id,
     );
 
+const missed: readonly AppointmentStatus[] = ['no_show', 'cancelled', 'rejected'];
+
 export const isPastVisit = ({ appointmentStatus }: Appointment): boolean =>
   ['finished', 'no_show', 'cancelled'].includes(appointmentStatus);
 
@@ -34,7 +36,8 @@ export function queueSummary(queue: readonly Appointment[]) {
 /** The status that a visit moves on to. A patient who goes on to a linked appointment pays there. */
 export function nextStatus({ appointmentStatus: status, childAppointments }: Appointment) {
   if (status === 'approved') return 'in_progress';
-  if (status === 'in_progress') return childAppointments.length ? 'finished' : 'paying';
+  const goesOn = childAppointments.some((child) => !missed.includes(child.status));
+  if (status === 'in_progress') return goesOn ? 'finished' : 'paying';
   return status === 'paying' ? 'finished' : null;
 }
 
