@@ -1,6 +1,7 @@
 import i18next from 'i18next';
 import type { DayRange } from '#shared/agenda/grid/periods.ts';
 import { dayOf, type Times, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
+import { joined } from '#shared/documents/people.ts';
 
 /** A day in the user's language. */
 export const dayText = (day: string, options: Intl.DateTimeFormatOptions): string =>
@@ -22,7 +23,12 @@ export const daysText = ({ first, last }: DayRange): string =>
   formatOf({ dateStyle: 'medium' }).formatRange(noonOf(first), noonOf(last));
 
 /** "Lundi 4 janvier 2027, 09:00 – 09:30" */
-export const timesText = (times: Times): string => `${longDay(dayOf(times.startAt))}, ${timeRangeOf(times)}`;
+export const timesText = (times: Times): string =>
+  joined(', ', times.startAt && longDay(dayOf(times.startAt)), rangeText(times));
+
+/** "09:00 – 09:30". The online agenda may leave out the times of a linked appointment. */
+export const rangeText = (times: Times): string =>
+  times.startAt && times.endAt ? timeRangeOf(times) : i18next.t('calendar.unknownTime', 'Heure inconnue');
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 

@@ -49,11 +49,19 @@ export function PatientVisitHistoryPanel({ patient, persons }: Props) {
     ? ofCard.data?.flatMap(({ appointments }) => appointments)
     : ofPatient.data?.appointments;
   const { matricule, phone, birthDate } = (!isCard && ofPatient.data?.patient) || patient;
+  const latestFirst = visits?.toSorted((a, b) => b.startAt.localeCompare(a.startAt)) ?? [];
+  const inVisits = (read: (visit: Appointment) => string | null) => latestFirst.map(read).find(Boolean);
   const facts = [
-    [t('calendar.history.matricule', 'Matricule :'), matricule && formatMatricule(matricule)],
-    [t('calendar.tooltip.phone', 'Téléphone :'), phone],
-    [t('calendar.history.birthDate', 'Date de naissance :'), printedDay(birthDate?.slice(0, 10))],
-    [t('calendar.history.address', 'Adresse :'), visits?.[0] && appointmentFacts(visits[0]).address],
+    [
+      t('calendar.history.matricule', 'Matricule :'),
+      formatMatricule(matricule || inVisits(({ patientMatricule }) => patientMatricule) || ''),
+    ],
+    [t('calendar.tooltip.phone', 'Téléphone :'), phone || inVisits(({ patientPhone }) => patientPhone)],
+    [
+      t('calendar.history.birthDate', 'Date de naissance :'),
+      printedDay((birthDate || inVisits(({ patientBirthDate }) => patientBirthDate))?.slice(0, 10)),
+    ],
+    [t('calendar.history.address', 'Adresse :'), inVisits((visit) => appointmentFacts(visit).address)],
     [t('calendar.history.total', 'Nombre total de visites :'), visits?.length || null],
   ];
   const close = () => agenda.set({ history: null });
@@ -122,7 +130,10 @@ function Visits({ visits, persons }: { visits: readonly Appointment[]; persons: 
 function Visit({ visit, person }: { visit: Appointment; person: CalendarPerson | undefined }) {
   const { t } = useTranslation();
   const agenda = useAgendaView();
-  const { statusLabel, statusColour, reason, doctorNote } = appointmentFacts(visit);
+  const { statusLabel, statusColour, doctorNote, ...facts } = appointmentFacts(visit);
+  const { appointmentReasonId: reasonId } = visit;
+  const reason =
+    facts.reason || (reasonId && t('calendar.history.reasonNumber', 'Motif nº {{id}}', { id: reasonId }));
   const day = dayOf(visit.startAt);
   const actions = person
     ? [
