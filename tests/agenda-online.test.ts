@@ -71,7 +71,9 @@ test('a user of the patient app is booked at Doctena too, and a patient without 
 
 test('while the online agenda is away, its day and what is being typed stay on screen', async () => {
   const [doctor, person] = [backend.doctors[0]!, backend.agenda.persons[0]!];
-  const patient = addTempPatient(backend, doctor, { name: 'Élise', surname: 'Muller' });
+  const patient = addTempPatient(backend, doctor, {
+    ...{ name: 'Élise', surname: 'Muller', external_patient_id: 1 },
+  });
   const start = new Date().setHours(12, 0, 0, 0);
   const visit = addAppointment(backend, doctor, {
     ...{ person_ids: [person.id], patient_temp_id: patient.id },
@@ -101,6 +103,10 @@ test('while the online agenda is away, its day and what is being typed stay on s
   const practice = await application.open();
   await practice.goto(new URL('/calendar', practice.url()).href);
   await practice.waitForSelector('[data-testid=calendar-offline-copy-chip]');
+  // No visit can go on, but a patient who leaves still pays.
+  await practice.locator(`[data-queue-entry="${visit.id}"] button::-p-text(Facturer)`).click();
+  await see(practice, 'Saisir les actes');
+  expect(await practice.$(begin)).toBe(null);
   await practice.locator('[data-calendar-sidebar-person-id="9001"] button').click();
   await practice.waitForSelector('[data-new-appointment]');
   expect(await practice.$('[data-testid=calendar-offline-copy-chip]')).toBe(null);

@@ -13,7 +13,7 @@ import { StatusBadge } from './queue-entry.tsx';
 interface Props {
   day: string;
   entries: readonly Appointment[];
-  onEdit(entry: Appointment): void;
+  onEdit?(entry: Appointment): void;
   onClose(): void;
 }
 
@@ -21,10 +21,6 @@ interface Props {
 export function PastVisits({ day, entries, onEdit, onClose }: Props) {
   const { t } = useTranslation();
   const title = t('calendar.queue.pastVisitsTitle', 'Visites passées du {{date}}', { date: printedDay(day) });
-  const edit = (entry: Appointment) => {
-    onClose();
-    onEdit(entry);
-  };
   return (
     <Dialog title={title} size="xl" onClose={onClose} closeOnClickOutside>
       {entries.length ? (
@@ -41,9 +37,11 @@ export function PastVisits({ day, entries, onEdit, onClose }: Props) {
                   </Group>
                   <Text c="dimmed">{joined(' · ', facts.reason, facts.doctorNote)}</Text>
                 </div>
-                <Button variant="default" onClick={() => edit(entry)}>
-                  {t('calendar.queue.actionEdit', 'Modifier')}
-                </Button>
+                {onEdit && (
+                  <Button variant="default" onClick={() => [onClose(), onEdit(entry)]}>
+                    {t('calendar.queue.actionEdit', 'Modifier')}
+                  </Button>
+                )}
               </li>
             );
           })}

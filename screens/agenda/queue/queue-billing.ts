@@ -7,8 +7,9 @@ import { awaitsDistance } from '#shared/billing/travel.ts';
 import { classicInvoice } from '../../billing/entry/classic-invoice.ts';
 import { directPayment } from '../../billing/entry/direct-payment.ts';
 import { useInvoiceFlow } from '../../billing/entry/invoice-window.tsx';
-import { notifyWarning } from '../../data/notifications.ts';
+import { notifyError } from '../../data/notifications.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
+import { ExplainedError } from '../../data/refusals.ts';
 import type { Patient } from '../../patients/current-patient.ts';
 
 /** The fast invoice types that are direct payments, with their transports. */
@@ -68,7 +69,7 @@ export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
     const state = directPayment(patient, lines, codes, pidTypes[type as keyof typeof pidTypes]);
     if (typeof state !== 'string') return open('pid', state);
     // The patient is at the desk: say why not, and go on to an invoice that he can pay.
-    notifyWarning(state);
+    notifyError(new ExplainedError(state));
     open('classic', classicInvoice(patient, lines));
   }
 

@@ -15,7 +15,7 @@ import { numberOf } from '../../patients/patient-line.tsx';
 import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import type { MarkedAppointment } from '../appointments.ts';
 import { changeAppointment } from '../change-appointment.ts';
-import { useViewSlice } from '../view-store.ts';
+import { rangeText } from '../day-texts.ts';
 import { AppData, type AppUpdate, updateOf } from './app-data.tsx';
 import { CardLink, type CardMatches } from './card-link.tsx';
 import type { FamilyMember } from './family-import.tsx';
@@ -29,6 +29,8 @@ export interface QueueHost {
   person: CalendarPerson;
   /** The window shows the whole practice, not one doctor's account. */
   isPractice: boolean;
+  /** The agenda can't be changed now. */
+  isReadOnly: boolean;
   edit(appointment: Appointment): void;
   /** Opens a page in the account of the person's doctor. */
   openPage(path: string, state: object): Promise<void>;
@@ -56,10 +58,13 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
   const { t } = useTranslation();
   const [isSaving, setSaving] = useState(false);
   const facts = appointmentFacts(entry);
-  const isReadOnly = useViewSlice(({ readOnly }) => host.person.doctorCode in readOnly);
+  const { isReadOnly } = host;
   const next = isReadOnly ? null : nextStatus(entry);
+  const [isBilling, setBilling] = useState(false);
   const { externalPatientId: patientId, patientMatricule, patientBirthDate } = entry;
-  const linked = [entry.parentAppointment ?? [], entry.childAppointments].flat();
+  const linked = [entry.parentAppointment ?? [], entry.childAppointments]
+    .flat()
+    .filter(({ status }) => status !== 'rejected');
   const identity = numberOf({
     matricule: patientMatricule ?? '',
     no_matricule: 0,
@@ -116,17 +121,23 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
         )}
         {updates.length > 0 && <AppData updates={updates} ownCard={patientId} />}
         {account && family.length > 0 && <FamilySection members={family} {...{ account, patientId, host }} />}
-        {patientId && facts.status === 'paying' && (
+        {patientId && (facts.status === 'paying' || (isReadOnly && isBilling)) && (
           <PayingActions day={dayOf(entry.startAt)} {...{ patientId, host, billing }} />
         )}
       </Stack>
-      <Group gap="xs" wrap="nowrap">
+      <Group gap="xs" wrap="nowrap" justify="end">
         {patientId && (
           <Button
             variant="subtle"
             onClick={() => host.openPage(RECORD_PATH, { patientId }).catch(notifyError)}
           >
             {t('patientsPage.openDossier', 'Ouvrir le dossier')}
+          </Button>
+        )}
+        {isReadOnly && patientId && facts.status !== 'paying' && (
+          // No status can change now, but a patient who leaves still pays.
+          <Button variant="default" aria-expanded={isBilling} onClick={() => setBilling(!isBilling)}>
+            {t('calendar.queue.bill', 'Facturer')}
           </Button>
         )}
         {next && (
@@ -152,11 +163,12 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
               <Menu.Item onClick={() => host.edit(entry)}>
                 {t('calendar.queue.actionEdit', 'Modifier')}
               </Menu.Item>
-              {facts.status === 'approved' ? (
+              {facts.status === 'approved' && (
                 <Menu.Item onClick={() => setStatus('no_show')}>
                   {t('calendar.queue.actionNoShow', 'Noter « Pas venu »')}
                 </Menu.Item>
-              ) : (
+              )}
+              {(facts.status === 'in_progress' || facts.status === 'paying') && (
                 <Menu.Item onClick={() => setStatus('approved')}>
                   {t('calendar.queue.actionRequeue', 'Remettre dans la file')}
                 </Menu.Item>
@@ -184,7 +196,7 @@ function LinkedAppointment({ personFullName, reasonName, status, ...times }: Lin
   return (
     <Group gap="xs" className={classes.block}>
       <Text fw={600}>{personFullName}</Text>
-      <Text>{joined(' • ', reasonDisplayText(reasonName, i18n.language), timeRangeOf(times))}</Text>
+      <Text>{joined(' • ', reasonDisplayText(reasonName, i18n.language), rangeText(times))}</Text>
       <StatusBadge status={status} />
     </Group>
   );

@@ -9,7 +9,7 @@ import { text } from '../../data/text.ts';
 import { Answered, Empty, Failed } from '../../ui/states.tsx';
 import { rangeInput, useAppointments } from '../appointments.ts';
 import { useOpenDoctorPage } from '../open-dossier.ts';
-import { useAgendaView, useShownDay } from '../view-store.ts';
+import { useAgendaView, useShownDay, useViewSlice } from '../view-store.ts';
 import { useAppAccounts, useFamilies } from './family-section.tsx';
 import { PastVisits } from './past-visits.tsx';
 import { PaymentSettings } from './payment-settings.tsx';
@@ -35,6 +35,7 @@ function PersonQueue({ person }: { person: CalendarPerson }) {
   const host: QueueHost = {
     person,
     isPractice: use(WindowDoctor) === undefined,
+    isReadOnly: useViewSlice(({ readOnly }) => person.doctorCode in readOnly),
     edit: (appointment) => agenda.edit(person, appointment),
     openPage: (path, state) => openPage(person.doctorCode, path, state),
   };
@@ -109,7 +110,11 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
         }
       </Answered>
       {isPastOpen && (
-        <PastVisits day={day} entries={past} onEdit={host.edit} onClose={() => setPastOpen(false)} />
+        <PastVisits
+          {...{ day, entries: past }}
+          onEdit={host.isReadOnly ? undefined : host.edit}
+          onClose={() => setPastOpen(false)}
+        />
       )}
       {billing.paymentModal}
     </section>
