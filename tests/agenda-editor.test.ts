@@ -123,6 +123,7 @@ test('an edit saves another patient, refuses a reversed end, and cancelling asks
   await press('Escape');
   await click('Continuer la saisie');
   await page.waitForSelector('::-p-text(Continuer la saisie)', { hidden: true });
+  await page.waitForSelector('::-p-text(Continuer la saisie)', { hidden: true });
   await click('Enregistrer');
   await closed();
   expect(entryAt(570)).toMatchObject({
@@ -165,8 +166,14 @@ test('a note gets a new type, is emptied, and is deleted', async () => {
   await page.keyboard.type('Réunion');
   await press('Enter');
   await page.waitForSelector('[aria-label="Supprimer Réunion"]');
+  await page.locator('[aria-label="Nom du type de note"]').fill('Congrès');
   await click('Terminer');
-  await click('Réunion');
+  await click('Continuer la saisie');
+  await page.waitForSelector('::-p-text(Continuer la saisie)', { hidden: true });
+  await page.locator('tr button::-p-text(Enregistrer)').click();
+  await page.waitForSelector('[aria-label="Supprimer Congrès"]');
+  await click('Terminer');
+  await click('Congrès');
   await fill('noteText', 'Équipe');
   await fill('startDay', printedDay(day));
   await fill('startTime', '12');

@@ -7,17 +7,21 @@ import { useAction, useAnswer } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
 import { ColorSwatchPicker, DEFAULT_COLOUR } from '../fields/colours.tsx';
 
 export function NoteTypesManager({ onClose }: { onClose(): void }) {
   const { t } = useTranslation();
   const types = useAnswer('agenda-note-types', {});
-  const [isAdding, setAdding] = useState(false);
+  const [edits, setEdits] = useState<Record<number, Edits | null>>({});
+  const [added, setAdded] = useState<Required<Edits> | null>(null);
+  const { giveUp } = useUnsaved(Boolean(added?.name.trim() || types.data?.some(({ id }) => edits[id])));
+  const close = async () => (await giveUp()) && onClose();
   return (
-    <Dialog title={t('calendar.noteTypes.title', 'Types de note')} size="38rem" onClose={onClose}>
+    <Dialog title={t('calendar.noteTypes.title', 'Types de note')} size="38rem" onClose={close}>
       <Answered by={types}>
         {(listed) =>
-          listed.length === 0 && !isAdding ? (
+          listed.length === 0 && !added ? (
             <Text c="dimmed">
               {t('calendar.editor.noteTypesEmpty', 'Aucun type de note pour l’instant.')}
             </Text>
@@ -33,12 +37,18 @@ export function NoteTypesManager({ onClose }: { onClose(): void }) {
               </Table.Thead>
               <Table.Tbody>
                 {listed.map((type) => (
-                  <StoredType key={type.id} type={type} />
+                  <StoredType
+                    key={type.id}
+                    type={type}
+                    edits={edits[type.id] ?? null}
+                    onEdit={(changed) => setEdits((before) => ({ ...before, [type.id]: changed }))}
+                  />
                 ))}
-                {isAdding && (
+                {added && (
                   <NewType
+                    type={added}
                     sortOrder={Math.max(0, ...listed.map(({ sortOrder }) => sortOrder)) + 10}
-                    onDone={() => setAdding(false)}
+                    onEdit={setAdded}
                   />
                 )}
               </Table.Tbody>
@@ -50,12 +60,12 @@ export function NoteTypesManager({ onClose }: { onClose(): void }) {
         <Button
           variant="default"
           leftSection={<IconPlus size={16} />}
-          disabled={isAdding}
-          onClick={() => setAdding(true)}
+          disabled={added !== null}
+          onClick={() => setAdded({ name: '', color: DEFAULT_COLOUR })}
         >
           {t('calendar.noteTypes.add', 'Ajouter un type de note')}
         </Button>
-        <Button onClick={onClose}>{t('calendar.noteTypes.done', 'Terminer')}</Button>
+        <Button onClick={close}>{t('calendar.noteTypes.done', 'Terminer')}</Button>
       </Group>
     </Dialog>
   );
@@ -63,10 +73,18 @@ export function NoteTypesManager({ onClose }: { onClose(): void }) {
 
 type Edits = Partial<Pick<NoteType, 'name' | 'color'>>;
 
-function StoredType({ type }: { type: NoteType }) {
+/** `edits` aren't saved yet. */
+function StoredType({
+  type,
+  edits,
+  onEdit,
+}: {
+  type: NoteType;
+  edits: Edits | null;
+  onEdit(edits: Edits | null): void;
+}) {
   const { t } = useTranslation();
-  const [edits, setEdits] = useState<Edits | null>(null);
-  const update = useAction('update-note-type', { onSuccess: () => setEdits(null) });
+  const update = useAction('update-note-type', { onSuccess: () => onEdit(null) });
   const remove = useAction('delete-note-type');
   const { id, name, usageCount } = type;
   const yes = t('commonButtons.delete', 'Supprimer');
@@ -85,7 +103,7 @@ function StoredType({ type }: { type: NoteType }) {
       submit={t('ui.save', 'Enregistrer')}
       canSubmit={edits !== null}
       isBusy={update.isPending}
-      onChange={(changed) => setEdits({ ...edits, ...changed })}
+      onChange={(changed) => onEdit({ ...edits, ...changed })}
       onSubmit={() => update.mutate({ id, ...edits })}
     >
       <ActionIcon aria-label={`${yes} ${name}`} loading={remove.isPending} onClick={askAndRemove}>
@@ -95,20 +113,27 @@ function StoredType({ type }: { type: NoteType }) {
   );
 }
 
-function NewType({ sortOrder, onDone }: { sortOrder: number; onDone(): void }) {
+function NewType({
+  type,
+  sortOrder,
+  onEdit,
+}: {
+  type: Required<Edits>;
+  sortOrder: number;
+  onEdit(type: Required<Edits> | null): void;
+}) {
   const { t } = useTranslation();
-  const [type, setType] = useState<Required<Edits>>({ name: '', color: DEFAULT_COLOUR });
-  const create = useAction('add-note-type', { onSuccess: onDone });
+  const create = useAction('add-note-type', { onSuccess: () => onEdit(null) });
   return (
     <TypeRow
       type={type}
       submit={t('calendar.noteTypes.create', 'Créer')}
       canSubmit
       isBusy={create.isPending}
-      onChange={(changed) => setType({ ...type, ...changed })}
+      onChange={(changed) => onEdit({ ...type, ...changed })}
       onSubmit={() => create.mutate({ ...type, sortOrder })}
     >
-      <Button variant="subtle" disabled={create.isPending} onClick={onDone}>
+      <Button variant="subtle" disabled={create.isPending} onClick={() => onEdit(null)}>
         {t('ui.cancel', 'Annuler')}
       </Button>
     </TypeRow>
