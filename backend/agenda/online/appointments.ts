@@ -27,21 +27,21 @@ export function listOnlineAppointments(
   const key = [here.db.file, range.person, range.from, range.to].join();
   const known = recent.get(key);
   if (known) return known.list;
-  const list = readDoubted(here, range, key);
+  const list = readTwiceIfEmptied(key, () => readRange(here, range));
   recent.set(key, { at: Date.now(), list });
   list.catch(() => recent.delete(key));
   return list;
 }
 
-/** The ranges whose last answer had appointments. */
+/** The lists whose last answer wasn't empty. */
 const filled = new Set<string>();
 
-/** An empty answer that would wipe a filled column is asked for once more. */
-async function readDoubted(here: DoctorData, range: Parsed<typeof inputs.range>, key: string) {
-  let found = await readRange(here, range);
+/** An empty answer that would wipe a filled list is asked for once more. `key` names the list. */
+export async function readTwiceIfEmptied<Item>(key: string, read: () => Promise<Item[]>): Promise<Item[]> {
+  let found = await read();
   if (!found.length && filled.delete(key)) {
     await wait(300);
-    found = await readRange(here, range);
+    found = await read();
   }
   if (found.length) filled.add(key);
   return found;

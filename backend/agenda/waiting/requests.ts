@@ -10,6 +10,7 @@ import {
 } from '../../patients/patients.ts';
 import { visitMarks } from '../cards.ts';
 import { isDoctorOnline } from '../mode.ts';
+import { readTwiceIfEmptied } from '../online/appointments.ts';
 import { askOnlineAgenda, hasStatus, unreadable } from '../online/request.ts';
 
 /* Booking requests wait at the online agenda until the practice approves or rejects them. */
@@ -74,7 +75,9 @@ export interface WaitingCounts extends z.output<typeof waitingCounts> {
 /** Empty for a doctor without an online agenda. A service that can't be asked is a refusal, never an empty list. */
 export async function getWaitingAppointments(here: DoctorData): Promise<WaitingAppointment[]> {
   if (!isDoctorOnline(here)) return [];
-  const requests = read(z.array(bookingRequest), await askOnlineAgenda(here, 'GET appointments/waiting'));
+  const requests = await readTwiceIfEmptied(`${here.db.file} waiting`, async () =>
+    read(z.array(bookingRequest), await askOnlineAgenda(here, 'GET appointments/waiting')),
+  );
   const visits = requests.map((request) => ({ ...request, visitor: visitorOf(here, request) }));
   const marks = new Map(visitMarks(here, visits).map((mark) => [mark.id, mark]));
   return visits.map(({ visitor, ...request }) => ({
