@@ -1,8 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { addTempPatient, changeAppointment } from '#stand-ins/online/agenda.ts';
 import { openAgenda } from '#stand-ins/online/agenda-setup.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
-import { announce } from '../../core/events.ts';
+import { announce, onChange } from '../../core/events.ts';
 import { testAccount, testOnlineBackend } from '../../online/testing.ts';
 import { at } from '../testing.ts';
 
@@ -151,6 +151,18 @@ test('what the service refuses reaches the user in his words, or in its own', as
   });
   backend.doctors[0]!.signed = [];
   await expect(ask('agenda-persons')).rejects.toMatchObject({ detail: { code: 'agreements_required' } });
+});
+
+test('after a change whose answer is lost, the pages show whether it was made', async () => {
+  const { ask, person, backend, standIn } = await onlinePractice();
+  const told: string[] = [];
+  onTestFinished(onChange(({ kind }) => void told.push(kind)));
+  standIn.next('cut');
+  await expect(ask('add-agenda-reason', { reasonName: 'Vaccin', personIds: [person.id] })).rejects.toThrow(
+    'service_outcome_unknown',
+  );
+  expect(backend.agenda.reasons).toHaveLength(2);
+  expect(told).toContain('agendaSetup');
 });
 
 test('a move to a colleague takes the patient along, under the colleague’s own card', async () => {
