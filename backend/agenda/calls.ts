@@ -216,11 +216,13 @@ const patientCalls = {
   }),
   'add-temp-patient': agendaCall('POST patients-temp', {
     status: 201,
-    input: inputs.newTempPatient,
-    offline: (typed, call) =>
+    input: { ...inputs.newTempPatient, doctenaPatientId: id.nullish().catch(null) },
+    offline: ({ doctenaPatientId: _, ...typed }, call) =>
       addPatient(typed, call, async (fields, cardId) => createTempPatient(call, fields, cardId)),
-    online: (typed, call) =>
-      addPatient(typed, call, (fields, cardId) => createOnlineTempPatient(call, fields, cardId)),
+    online: ({ doctenaPatientId, ...typed }, call) =>
+      addPatient(typed, call, (fields, cardId) =>
+        createOnlineTempPatient(call, fields, cardId, doctenaPatientId),
+      ),
   }),
   'add-temp-patient-from-card': agendaCall('POST search/patients/create-from-local', {
     input: { localPatientId: id },

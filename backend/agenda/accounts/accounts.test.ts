@@ -258,12 +258,13 @@ test('a restored card takes its account back at the service too, or leaves it wi
 });
 
 test('a card that was created before the service failed is used by the next attempt', async () => {
-  const { ask, db, standIn } = await practiceWithFamily();
-  const paul = { surname: 'Thill', name: 'Paul', matricule: '1970010112345' };
+  const { ask, db, standIn, backend } = await practiceWithFamily();
+  const paul = { surname: 'Thill', name: 'Paul', matricule: '1970010112345', doctenaPatientId: 7 };
   standIn.next('refuse');
   await expect(ask('add-temp-patient', paul)).rejects.toThrow();
   const patient = await ask('add-temp-patient', paul);
   expect(db.all`SELECT remote_temp_id AS id FROM patients WHERE name = 'Paul'`).toEqual([{ id: patient }]);
+  expect(backend.agenda.tempPatients).toMatchObject([{ id: patient, doctena_patient_id: 7 }]);
 });
 
 test('a card that holds an account is booked with the app, until its patient leaves the app', async () => {

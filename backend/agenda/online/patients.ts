@@ -78,8 +78,10 @@ export async function createOnlineTempPatient(
   here: DoctorData,
   fields: Changes,
   cardId: number | null,
+  doctenaPatientId?: number | null,
 ): Promise<number> {
-  const json = { ...filled(fields), ...(cardId && { external_patient_id: cardId }) };
+  const ids = { external_patient_id: cardId, doctena_patient_id: doctenaPatientId };
+  const json = filled({ ...fields, ...ids });
   const from = new Fields(await askOnlineAgenda(here, 'POST patients-temp', { json }));
   announce('agendaPatients', here.doctor);
   return from.id('id') ?? from.of('patient').id('id') ?? unreadable();
@@ -97,7 +99,7 @@ function announcePatient({ doctor }: DoctorData): void {
   announce('appointments', doctor);
 }
 
-const filled = (fields: Changes) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
+const filled = (fields: object) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
 
 /** Returns the card's temporary patient, after creating him or bringing him up to date. */
 export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId: number): Promise<number> {
