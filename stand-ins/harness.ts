@@ -37,15 +37,19 @@ export interface StandIn {
   address: string;
   /** Every request received, oldest first. */
   requests: StandInRequest[];
-  /** Makes the next request fail. Several calls queue up. */
-  next(failure: Failure): void;
+  /** Makes the next request fail, or the next one that begins with `route`: "POST /orders". Several calls queue up. */
+  next(failure: Failure, route?: string): void;
   close(): Promise<void>;
 }
 
 /** Serves a stand-in on a free loopback port, over HTTPS if `tls` is given. */
 export async function startStandIn(handler: Handler, tls?: https.ServerOptions): Promise<StandIn> {
   const requests: StandInRequest[] = [];
-  const failures: Failure[] = [];
+  const failures: { failure: Failure; route: string }[] = [];
+  const nextFailure = ({ method, url }: StandInRequest) => {
+    const index = failures.findIndex(({ route }) => `${method} ${url.pathname}`.startsWith(route));
+    return index < 0 ? undefined : failures.splice(index, 1)[0]!.failure;
+  };
 
   async function answer(incoming: http.IncomingMessage) {
     const { method = 'GET', url = '/', headers } = incoming;
@@ -55,7 +59,7 @@ export async function startStandIn(handler: Handler, tls?: https.ServerOptions):
     const body = await buffer(incoming);
     const request = { method, url: new URL(url, address), headers, body, clientCertificate };
     requests.push(request);
-    const failure = failures.shift();
+    const failure = nextFailure(request);
     const response: StandInResponse =
       failure === 'refuse' ? { status: 503 } : ((await handler(request)) ?? { status: 404 });
     return { isCut: failure === 'cut' || response.cut, isStalled: failure === 'stall', response };
@@ -82,7 +86,7 @@ export async function startStandIn(handler: Handler, tls?: https.ServerOptions):
   return {
     address,
     requests,
-    next: (failure) => void failures.push(failure),
+    next: (failure, route = '') => void failures.push({ failure, route }),
     async close() {
       if (!server.listening) return;
       server.close();

@@ -44,6 +44,7 @@ export async function startOnlineServices(backend: Backend) {
   };
   Object.assign(process.env, addresses);
   return {
+    agenda: agenda!,
     async close() {
       for (const name of Object.keys(addresses)) delete process.env[name];
       await Promise.all([agenda, relay, storage].map((service) => service!.close()));

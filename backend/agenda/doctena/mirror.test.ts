@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import type { StandInRequest } from '#stand-ins/harness.ts';
 import { addTempPatient } from '#stand-ins/online/agenda.ts';
 import { testPractice } from '../../app/testing.ts';
 import { retryOutbox } from '../../db/outbox.ts';
@@ -20,17 +19,6 @@ async function connectedPractice() {
       ...{ personId: person.id, startDatetime: at('08:00'), patientTempId: patient.id },
       ...{ appointmentType: 'doctena', requestKey: 'key', ...fields },
     });
-  /** Makes the next request to a path fail. */
-  const failAt = (path: string, failure: 'cut' | 'refuse') => {
-    const push = standIn.requests.push.bind(standIn.requests);
-    standIn.requests.push = (request: StandInRequest) => {
-      if (`${request.method} ${request.url.pathname}`.startsWith(path)) {
-        standIn.requests.push = push;
-        standIn.next(failure);
-      }
-      return push(request);
-    };
-  };
   /** Waits until nothing is left to do. */
   const settled = () =>
     vi.waitUntil(
@@ -42,7 +30,7 @@ async function connectedPractice() {
     );
   const atPlatform = () =>
     agenda.doctenaAppointments.map((row) => `${row.start_date.slice(11, 16)} ${row.status}`);
-  return { ...here, agenda, book, failAt, settled, atPlatform };
+  return { ...here, agenda, book, next: standIn.next, settled, atPlatform };
 }
 
 test('a visit is booked, moved, paid and cancelled at the platform as in the agenda', async () => {
@@ -76,11 +64,11 @@ test('a booking that the agenda refuses is taken back at the platform', async ()
 });
 
 test('wherever the line is cut, the agenda and the platform agree in the end', async () => {
-  const { ask, agenda, book, failAt, atPlatform, settled } = await connectedPractice();
+  const { ask, agenda, book, next, atPlatform, settled } = await connectedPractice();
   for (const failure of ['cut', 'refuse'] as const) {
     for (const path of ['POST /doctena/appointments', 'POST /book-appointment']) {
       const requestKey = `${failure} ${path}`;
-      failAt(path, failure);
+      next(failure, path);
       await expect(book({ requestKey })).rejects.toThrow('doctena_booking_pending');
       await settled();
       expect(await book({ requestKey })).toMatchObject({ repeated: true });
@@ -95,7 +83,7 @@ test('wherever the line is cut, the agenda and the platform agree in the end', a
     ['10:00', 'PUT /appointments'],
   ] as const)
     for (const failure of ['refuse', 'cut'] as const) {
-      failAt(path, failure);
+      next(failure, path);
       await expect(ask('update-appointment', { id, start_at: at(hour) })).rejects.toThrow();
       await settled();
       expect(atPlatform()[0]).toContain(agenda.appointments[0]!.start_at.slice(11, 16));
@@ -103,17 +91,17 @@ test('wherever the line is cut, the agenda and the platform agree in the end', a
 });
 
 test('a retry that was changed since books nothing else at the platform than in the agenda', async () => {
-  const { agenda, book, failAt, atPlatform, settled } = await connectedPractice();
+  const { agenda, book, next, atPlatform, settled } = await connectedPractice();
   const inAgenda = () => agenda.appointments.map(({ start_at }) => start_at.slice(11, 16));
   const later = { startDatetime: at('09:00') };
-  failAt('POST /doctena/appointments', 'cut');
+  next('cut', 'POST /doctena/appointments');
   await expect(book()).rejects.toThrow('doctena_booking_pending');
   expect(await book(later)).toMatchObject({ repeated: true });
   await settled();
   expect([inAgenda(), atPlatform()]).toEqual([['08:00'], ['08:00 CONFIRMED']]);
 
   const plain = { requestKey: 'plain', appointmentType: 'Arvelo' };
-  failAt('POST /book-appointment', 'cut');
+  next('cut', 'POST /book-appointment');
   await expect(book(plain)).rejects.toThrow();
   expect(await book({ ...plain, ...later, appointmentType: 'doctena' })).toMatchObject({ repeated: true });
   expect([inAgenda(), atPlatform()]).toEqual([
