@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { testAccount } from '#backend/online/testing.ts';
 import { instantAt } from '#shared/agenda/grid/wall-clock.ts';
-import { localDay } from '#shared/dates.ts';
+import { addDays, localDay } from '#shared/dates.ts';
 import { addAppointment, addTempPatient } from '#stand-ins/online/agenda.ts';
 import { Backend } from '#stand-ins/online/backend.ts';
 import { addAgenda, pointAt } from './agenda-practice.ts';
@@ -67,6 +67,32 @@ test('a user of the patient app is booked at Doctena too, and a patient without 
   await bookFor('paul kayser', 'Kayser Paul');
   await see(page, 'Inviter paul@example.org');
   expect(await save()).toMatchObject({ patient_temp_id: guest.id, is_invited: true });
+});
+
+test('a retry shows what the first attempt had booked, and saves what was changed since', async () => {
+  const { appointments } = backend.agenda;
+  const before = appointments.length;
+  const page = await application.openPage('/calendar');
+  const save = () => page.locator('[role=dialog] [type=submit]').click();
+  const lose = async (route: string) => {
+    services.agenda.next('cut', route);
+    await save();
+    await page.waitForSelector('[role=alert] ::-p-text(Cela n’a pas fonctionné)');
+  };
+  await page.locator('[aria-keyshortcuts=N]').click();
+  await page.waitForSelector('[name=patient]:focus');
+  await page.keyboard.type('thill');
+  await see(page, 'Thill Jos');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[name=patient][value="Thill Jos"]');
+  await lose('POST /book-appointment');
+  await page.locator('[name=doctorNote]').fill('À jeun');
+  await save();
+  await see(page, 'Le premier essai avait abouti');
+  expect(appointments.slice(before)).toMatchObject([{ doctor_note: null }]);
+  await save();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(appointments.slice(before)).toMatchObject([{ doctor_note: 'À jeun' }]);
 });
 
 test('while the online agenda is away, its day and what is being typed stay on screen', async () => {
@@ -150,6 +176,37 @@ test('the patient of an appointment that goes to another person is told, unless 
       .poll(() => visit)
       .toMatchObject({ person_ids: [assistant.id], is_patient_told: index === 0 });
   }
+});
+
+test('a Doctena appointment that another patient gets is his at Doctena too', async () => {
+  const { persons, appointments, doctenaAppointments } = backend.agenda;
+  const [doctor, person] = [backend.doctors[0]!, persons[0]!];
+  const platform = { id: backend.nextId(), doctorId: doctor.id, status: 'CONFIRMED' };
+  doctenaAppointments.push(platform);
+  const former = addTempPatient(backend, doctor, { name: 'Marc', surname: 'Weis' });
+  const tomorrow = addDays(localDay(), 1);
+  const visit = addAppointment(backend, doctor, {
+    ...{ person_ids: [person.id], patient_temp_id: former.id, appointment_type: 'doctena' },
+    ...{ doctena_appointment_id: platform.id, doctena_practice_id: 71, doctena_calendar_id: 72 },
+    ...{ start_at: instantAt(tomorrow, 540), end_at: instantAt(tomorrow, 570) },
+  });
+  const page = await application.openPage('/calendar');
+  await page.locator('label::-p-text(Jour)').click();
+  await page.keyboard.press('PageDown');
+  await page.locator(`[data-event-id="${visit.id}"]`).click();
+  await page.waitForSelector('[name=patient]:focus');
+  await page.keyboard.type('thill');
+  await see(page, 'Thill Jos');
+  await page.keyboard.press('Enter');
+  await see(page, 'annuler le rendez-vous de Weis Marc et en prendre un pour Thill Jos');
+  await page.locator('[role=dialog] [type=submit]').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  const booked = appointments.at(-1)!;
+  expect([visit.appointment_status, platform.status]).toEqual(['rejected', 'CANCELLED']);
+  expect(booked).toMatchObject({ start_at: visit.start_at, appointment_status: 'approved' });
+  expect(doctenaAppointments.at(-1)).toMatchObject({
+    ...{ id: booked.doctena_appointment_id, patient_name: 'Thill Jos', status: 'CONFIRMED' },
+  });
 });
 
 test('a practice’s agenda shows the persons of the practice that was chosen', async () => {

@@ -1,4 +1,5 @@
-import { Button, Checkbox } from '@mantine/core';
+import { Alert, Button, Checkbox, Text } from '@mantine/core';
+import { IconAlertTriangle } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,6 +10,8 @@ import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
+import { appointmentFacts } from '../appointment-facts.ts';
+import { timesText } from '../day-texts.ts';
 import { isReversed } from '../fields/period-fields.tsx';
 import { useOpenDoctorDossier } from '../open-dossier.ts';
 import { type Editing, useAgendaView, useViewSlice } from '../view-store.ts';
@@ -17,6 +20,7 @@ import {
   type EditorValues,
   hasReason,
   inviteAddress,
+  isExpectedAtDoctena,
   isPatientOf,
   newValues,
   valuesOf,
@@ -25,7 +29,7 @@ import {
 } from './editor-values.ts';
 import { LinkedEntries, RemoveButton, StoredEntryLinks } from './entry-actions.tsx';
 import { EventEditorForm } from './event-editor-form.tsx';
-import { bookEntry, type Draft, type Parent, updateEntry } from './save.ts';
+import { bookEntry, type Draft, type Parent, replaceEntry, updateEntry } from './save.ts';
 
 /** Shows the editor while the view has something in `editing`. */
 export function AppointmentEditor({ persons }: { persons: readonly CalendarPerson[] }) {
@@ -66,13 +70,16 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
   );
   // Set once the editor has gone on to the linked appointment.
   const [parent, setParent] = useState<Parent | null>(null);
+  // Set once a retry has found that an earlier attempt had booked something else than the editor now holds.
+  const [earlier, setEarlier] = useState<Appointment | null>(null);
   const [wantsChild, setWantsChild] = useState(false);
+  const [wantsReplacement, setWantsReplacement] = useState(true);
   const [isChanged, setChanged] = useState(false);
   const [isChecked, setChecked] = useState(false);
   const [requestKey] = useState(() => crypto.randomUUID());
   const unsaved = useUnsaved(isChanged);
 
-  const stored = editing.kind === 'existing' && !parent ? editing.appointment : null;
+  const stored = earlier ?? (editing.kind === 'existing' && !parent ? editing.appointment : null);
   const reasons = useAnswer('agenda-person-reasons', { person: person.id });
   const doctenaReasons = useAnswer(
     'doctena-visit-reasons',
@@ -85,7 +92,9 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
   );
   const isNote = values.appointmentType === 'note';
   const childPersons = candidates.filter(({ id }) => id !== editing.person.id);
-  const canLink = !isNote && !parent && person.isSelectableAsParent && childPersons.length > 0;
+  const canReplace = stored !== null && hasDoctenaCalendar(person) && isExpectedAtDoctena(stored, values);
+  const replaces = canReplace && wantsReplacement;
+  const canLink = !isNote && !parent && !replaces && person.isSelectableAsParent && childPersons.length > 0;
   const goesOn = canLink && wantsChild;
 
   const finish = () => {
@@ -94,11 +103,20 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
   };
   const save = useMutation({
     async mutationFn(draft: Draft) {
+      if (stored && replaces) return replaceEntry(draft, stored, requestKey);
       if (stored) await updateEntry(draft, stored);
-      else if (!goesOn) await bookEntry(draft, parent, requestKey);
+      else if (!goesOn) return bookEntry(draft, parent, requestKey);
+      return null;
     },
     onError: notifyError,
-    onSuccess(_, draft) {
+    onSuccess(found, draft) {
+      if (found) {
+        setEarlier(found.booked);
+        setTyped(found.values);
+        setPerson([editing.person, ...childPersons].find(({ id }) => id === found.booked.personId) ?? person);
+        setParent(null);
+        return;
+      }
       if (!goesOn) return finish();
       setParent({ ...draft, id: stored?.id });
       setPerson(childPersons[0]!);
@@ -152,6 +170,19 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
           </>
         }
       >
+        {earlier && (
+          <Alert
+            color="orange"
+            icon={<IconAlertTriangle />}
+            role="alert"
+            title={t('calendar.editor.bookedEarlier', 'Le premier essai avait abouti')}
+          >
+            <Text fw={600}>
+              {appointmentFacts(earlier).title} · {timesText(earlier)}
+            </Text>
+            {t('calendar.editor.changedSince', 'Ce que vous avez changé depuis n’est pas encore enregistré.')}
+          </Alert>
+        )}
         {parent && <LinkedEntries entries={[{ ...parent.values, personFullName: parent.person.name }]} />}
         {stored && <StoredEntryLinks entry={stored} />}
         <EventEditorForm
@@ -174,6 +205,18 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
             })}
             checked={values.sendInvite}
             onChange={(event) => setTyped({ ...values, sendInvite: event.currentTarget.checked })}
+          />
+        )}
+        {canReplace && (
+          <Checkbox
+            name="replacePatient"
+            label={t(
+              'calendar.editor.replaceAtDoctena',
+              'Chez Doctena aussi : annuler le rendez-vous de {{former}} et en prendre un pour {{patient}}',
+              { former: stored.patientFullName, patient: values.patient?.displayName },
+            )}
+            checked={wantsReplacement}
+            onChange={(event) => setWantsReplacement(event.currentTarget.checked)}
           />
         )}
         {canLink && (

@@ -148,6 +148,38 @@ export function withStart(values: EditorValues, startAt: string): EditorValues {
 /** The agenda's ids of a patient. At most one is set. */
 export type AgendaPatient = Pick<Appointment, 'patientId' | 'patientTempId'>;
 
+export const nobody: AgendaPatient = { patientId: null, patientTempId: null };
+
+/**
+ * What the editor goes on with when an earlier attempt turns out to have booked `booked`: the same values, as changes of
+ * it. Null if there are none. `patient` is the values' patient.
+ */
+export function valuesAfter(
+  booked: Appointment,
+  person: CalendarPerson,
+  values: EditorValues,
+  patient: AgendaPatient,
+): EditorValues | null {
+  const { appointmentType } = booked;
+  const isSame =
+    booked.personId === person.id &&
+    appointmentType === values.appointmentType &&
+    Object.keys(changesOf(booked, values, patient)).length === 0;
+  if (isSame) return null;
+  const { patientId, patientTempId } = booked;
+  const isSamePatient = patientId === patient.patientId && patientTempId === patient.patientTempId;
+  return { ...values, appointmentType, patient: isSamePatient ? storedPatient(booked) : values.patient };
+}
+
+/** Whether Doctena still expects the patient whom the values replace by another one. */
+export const isExpectedAtDoctena = (before: Appointment, { patient }: EditorValues): boolean =>
+  before.doctenaAppointmentId !== null &&
+  before.appointmentStatus === 'approved' &&
+  Date.parse(before.startAt) > Date.now() &&
+  patient !== null &&
+  !isPatientOf(before, null) &&
+  !isPatientOf(before, patient);
+
 /** Only what the user changed, so that a status set at another workstation meanwhile stays. Null clears a field. */
 export function changesOf(before: Appointment, values: EditorValues, patient: AgendaPatient) {
   const { startAt, endAt, appointmentReasonId, doctenaVisitReasonId, appointmentStatus, noteTypeId } = values;

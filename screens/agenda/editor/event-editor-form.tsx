@@ -210,7 +210,7 @@ function ReasonChoice({ values, reasons, stored, onChange }: Props) {
 }
 
 /** Doctena's own reasons, for an appointment that is also booked there. */
-function DoctenaReasonChoice({ values, doctenaReasons, stored, onChange }: Props) {
+function DoctenaReasonChoice({ person, values, doctenaReasons, stored, onChange }: Props) {
   const { t } = useTranslation();
   const options = (doctenaReasons.data ?? []).map(({ doctenaVisitReasonId, name }) => ({
     value: String(doctenaVisitReasonId),
@@ -219,14 +219,19 @@ function DoctenaReasonChoice({ values, doctenaReasons, stored, onChange }: Props
   const storedId = stored?.doctenaVisitReasonId?.toString();
   if (storedId && !options.some(({ value }) => value === storedId))
     options.push({ value: storedId, label: stored?.doctenaReasonName ?? '?' });
+  const hasNoReason = doctenaReasons.data !== undefined && options.length === 0;
   return (
     <Choice
       name="doctenaReason"
       label={t('calendar.editor.doctenaReasonLabel', 'Motif chez Doctena')}
       data-required-message={t('calendar.validation.reasonRequired', 'Choisissez un motif')}
       nothingFoundMessage={t('calendar.editor.reasonNothingFound', 'Aucun motif de ce nom')}
-      required={options.length > 0}
-      disabled={options.length === 0}
+      required={hasDoctenaCalendar(person)}
+      disabled={hasNoReason}
+      error={
+        hasNoReason &&
+        t('calendar.editor.doctenaReasonEmpty', 'Ajoutez d’abord un motif pour cette personne, chez Doctena.')
+      }
       data={options}
       value={values.doctenaVisitReasonId?.toString() ?? null}
       onChoose={(id) => onChange({ ...values, doctenaVisitReasonId: Number(id) })}

@@ -1,9 +1,10 @@
 import i18next from 'i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type InputOf, makeRequest } from '../../data/operations.ts';
-import { errorText } from '../../data/refusals.ts';
+import { ExplainedError, errorText } from '../../data/refusals.ts';
 import { changeAppointment } from '../change-appointment.ts';
 import { timesText } from '../day-texts.ts';
 import {
@@ -13,7 +14,9 @@ import {
   type EditorValues,
   inviteAddress,
   isPatientOf,
+  nobody,
   shownPatient,
+  valuesAfter,
 } from './editor-values.ts';
 
 export interface Draft {
@@ -24,34 +27,38 @@ export interface Draft {
 /** The first of two linked appointments. One without an `id` is booked together with the second. */
 export type Parent = Draft & { id?: number };
 
-/** Books an appointment or a note. A retry with the same `requestKey` books nothing more. */
-export async function bookEntry(draft: Draft, parent: Parent | null, requestKey: string): Promise<void> {
+/** What an earlier attempt had booked, whose answer was lost, and the values that the editor goes on with. */
+interface Earlier {
+  booked: Appointment;
+  values: EditorValues;
+}
+
+/**
+ * Books an appointment or a note. A retry with the same `requestKey` books nothing more: it returns what the first
+ * attempt had booked, if the draft has changed since.
+ */
+export async function bookEntry(
+  draft: Draft,
+  parent: Parent | null,
+  requestKey: string,
+): Promise<Earlier | null> {
   const link = parent?.id ? { parentId: parent.id } : parent && { parent: await entryOf(parent) };
   const { doctorCode } = draft.person;
   const entry = await entryOf(draft);
-  const invited =
-    inviteAddress(draft.values, draft.person) &&
-    draft.values.sendInvite &&
-    'patientTempId' in entry &&
-    entry.patientTempId;
+  const { patientId, patientTempId } = 'patientTempId' in entry ? entry : nobody;
+  const invited = inviteAddress(draft.values, draft.person) && draft.values.sendInvite && patientTempId;
   const booking = { ...entry, ...link, requestKey, ...(invited && { sendInvite: true }) };
   const { repeated, appointmentId } = await makeRequest('book-appointment', booking, doctorCode);
   if (repeated) {
-    // The answer to the first attempt was lost, and the user may have changed something since.
-    notifyWarning(
-      i18next.t('calendar.editor.repeated', 'Le premier essai avait abouti. Vérifiez-le dans l’agenda.'),
-    );
-  } else notifySaved(draft);
-  if (invited && (!repeated || (await isBookedFor(invited, appointmentId, doctorCode))))
-    await invite({ id: invited, appointmentId }, doctorCode);
+    const booked = await makeRequest('agenda-appointment', { id: appointmentId }, doctorCode);
+    if (!booked) throw new Refusal('appointment_missing');
+    const values = valuesAfter(booked, draft.person, draft.values, { patientId, patientTempId });
+    if (values) return { booked, values };
+  }
+  notifySaved(draft);
+  if (invited) await invite({ id: invited, appointmentId }, doctorCode);
+  return null;
 }
-
-/** The first attempt may have booked another patient, whose visit is nobody else's business. */
-const isBookedFor = (patientTempId: number, id: number, doctorCode: string): Promise<boolean> =>
-  makeRequest('agenda-appointment', { id }, doctorCode).then(
-    (booked) => booked?.patientTempId === patientTempId,
-    () => false,
-  );
 
 /** The appointment stands, whatever becomes of the invitation. */
 async function invite(patient: InputOf<'invite-temp-patient'>, doctorCode: string): Promise<void> {
@@ -71,6 +78,33 @@ export async function updateEntry(draft: Draft, before: Appointment): Promise<vo
     shown: shownPatient(before, values.patient),
   });
   notifySaved(draft);
+}
+
+/**
+ * Books another patient in place of `before`. Doctena can't give a booked time to somebody else, so the former patient's
+ * appointment is cancelled, there as in the agenda.
+ */
+export async function replaceEntry(
+  draft: Draft,
+  before: Appointment,
+  requestKey: string,
+): Promise<Earlier | null> {
+  const { person, values } = draft;
+  const parent = before.parentId ? { ...draft, id: before.parentId } : null;
+  const uninvited = { person, values: { ...values, sendInvite: false } };
+  const earlier = await bookEntry(uninvited, parent, `${requestKey}:${before.id}`);
+  try {
+    await changeAppointment(person, before, { appointmentStatus: 'rejected' });
+  } catch {
+    throw new ExplainedError(
+      i18next.t(
+        'calendar.editor.formerStays',
+        'Le nouveau rendez-vous est pris, mais celui de {{patient}} n’a pas pu être annulé. Enregistrez encore une fois.',
+        { patient: before.patientFullName },
+      ),
+    );
+  }
+  return earlier;
 }
 
 const notifySaved = ({ person, values }: Draft) =>

@@ -8,7 +8,7 @@ import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { reasonDisplayText } from '#shared/agenda/reasons.ts';
 import { fold } from '#shared/text.ts';
 import { Refusal } from '../../data/bridge.ts';
-import { notifyError } from '../../data/notifications.ts';
+import { notifyFailure } from '../../data/notifications.ts';
 import { fetchAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { appointmentFacts } from '../appointment-facts.ts';
@@ -54,14 +54,17 @@ export function useMove(): { move(drop: Drop): Promise<void>; dialog: ReactNode 
     const changesReason = reasons.length > 0 || (from.doctorCode !== to.doctorCode && offered.length === 0);
     const reason = changesReason && { appointmentReasonId: confirmed.reasonId };
     const { notifyPatient } = confirmed;
-    changeAppointment(from, appointment, { ...times, ...reason }, { to, notifyPatient }).catch(notifyError);
+    changeAppointment(from, appointment, { ...times, ...reason }, { to, notifyPatient }).catch(notifyRefused);
   }
 
   return {
-    move: (drop) => confirmAndSave(drop).catch(notifyError),
+    move: (drop) => confirmAndSave(drop).catch(notifyRefused),
     dialog: question && <MoveConfirmationDialog {...question} />,
   };
 }
+
+const notifyRefused = (error: unknown) =>
+  notifyFailure(i18next.t('calendar.movePerson.errorTitle', 'Pas déplacé'), error);
 
 async function fetchReasons({ id, doctorCode }: CalendarPerson): Promise<Question['reasons']> {
   const reasons = await fetchAnswer('agenda-person-reasons', { person: id }, doctorCode).catch((error) => {
