@@ -120,6 +120,9 @@ function Reminders({
               {t(key, french)}
             </Text>
           ))}
+          {!reminderTimes.some((time) => isOn(`${channel}_remind_${time}`)) && (
+            <Text>{t('notificationSettings.noTime', 'Choisissez quand le rappel part.')}</Text>
+          )}
           {reminderTimes.map((time) => {
             const { key, french } = reminderTypes[time]!;
             return toggle(`${channel}_remind_${time}`, t(key, french));

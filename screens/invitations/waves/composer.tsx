@@ -147,7 +147,9 @@ export function InviteComposer(props: ComposerProps) {
             onChange={(event) => change({ replyTo: event.currentTarget.value })}
           />
           <Textarea
-            rows={2}
+            autosize
+            minRows={2}
+            maxRows={4}
             label={t('inviteWave.subject', 'Objet')}
             value={draft.subject}
             error={!draft.subject.trim() && t('invitePatients.emailSubjectRequired', 'Il faut un objet.')}

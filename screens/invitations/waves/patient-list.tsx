@@ -91,7 +91,7 @@ export function InvitePatientList(props: Props) {
           }}
         />
         <Select
-          w="13rem"
+          w="12rem"
           allowDeselect={false}
           aria-label={t('inviteWave.seen', 'Dernière visite')}
           data={lastVisitWindows.map((each) => {
