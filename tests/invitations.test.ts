@@ -49,7 +49,7 @@ afterAll(async () => {
 
 const press = (text: string) => page.locator(`button:enabled ::-p-text(${text})`).click();
 const shows = (text: string) => page.waitForSelector(`::-p-text(${text})`);
-const message = 'textarea[lang], textarea:not([rows="2"])';
+const message = 'textarea::-p-aria(Texte)';
 
 test('a corrected patient joins the wave, which is sent once, paused and resumed', async () => {
   await shows('L’adresse contient un espace');

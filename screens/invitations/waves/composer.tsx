@@ -196,6 +196,15 @@ export function InviteComposer(props: ComposerProps) {
       {isSms && (
         <WaveSize everybody={everybody} limit={limit} onChange={props.onLimit} onWrong={setLimitWrong} />
       )}
+      {wave.ids.size > wave.count && (
+        <Text size="sm" c="dimmed">
+          {t(
+            'inviteWave.sharedContacts',
+            'Pour {{n}} patients : une famille aux mêmes coordonnées reçoit un seul message.',
+            { n: written(wave.ids.size) },
+          )}
+        </Text>
+      )}
       <Button
         fullWidth
         flex="none"

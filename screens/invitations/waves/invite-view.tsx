@@ -49,7 +49,11 @@ export function InvitePatientsView(scope: InviteScope) {
                 label: (
                   <span className={classes.tab}>
                     {t('invitePatients.tabCampaigns', 'Campagnes')}
-                    {active > 0 && <Badge size="sm">{active}</Badge>}
+                    {active > 0 && (
+                      <Badge size="sm" flex="none">
+                        {active}
+                      </Badge>
+                    )}
                   </span>
                 ),
               },
