@@ -1,6 +1,7 @@
 import { ActionIcon, Menu } from '@mantine/core';
 import { IconDots } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
+import { joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { type Text, text } from '../../data/text.ts';
 import { Slots } from '../../shell/extensions.tsx';
@@ -92,7 +93,7 @@ function Actions({ item, host, name }: Pick<Props, 'item' | 'host' | 'name'>) {
   const confirmDelete = () =>
     confirm({
       title: t('historyRowMenu.confirmDelete', 'Êtes-vous sûr de vouloir supprimer ?'),
-      message: name,
+      message: joined(' · ', name, ...(item.marks ?? [])),
       yes: t('historyRowMenu.delete', 'Supprimer'),
     });
   const run = async (action: RowAction) => {
