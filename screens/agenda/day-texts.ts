@@ -2,10 +2,11 @@ import i18next from 'i18next';
 import type { DayRange } from '#shared/agenda/grid/periods.ts';
 import { dayOf, type Times, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
 import { joined } from '#shared/documents/people.ts';
+import { dateInWords, datesInWords } from '../data/date-words.ts';
 
 /** A day in the user's language. */
 export const dayText = (day: string, options: Intl.DateTimeFormatOptions): string =>
-  formatOf(options).format(noonOf(day));
+  dateInWords(noonOf(day), options);
 
 /** 1 is Monday. The year 2024 began on one. */
 export const weekdayText = (day: number, weekday: 'long' | 'short'): string =>
@@ -20,7 +21,7 @@ export const monthText = (day: string): string =>
 
 /** "4–10 janv. 2027" */
 export const daysText = ({ first, last }: DayRange): string =>
-  formatOf({ dateStyle: 'medium' }).formatRange(noonOf(first), noonOf(last));
+  datesInWords(noonOf(first), noonOf(last), { dateStyle: 'medium' });
 
 /** "Lundi 4 janvier 2027, 09:00 – 09:30" */
 export const timesText = (times: Times): string =>
@@ -29,16 +30,6 @@ export const timesText = (times: Times): string =>
 /** "09:00 – 09:30". The online agenda may leave out the times of a linked appointment. */
 export const rangeText = (times: Times): string =>
   times.startAt && times.endAt ? timeRangeOf(times) : i18next.t('calendar.unknownTime', 'Heure inconnue');
-
-const formats = new Map<string, Intl.DateTimeFormat>();
-
-/** Making a format takes far longer than using it. Browsers without Luxembourgish fall back to German. */
-function formatOf(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
-  const locales = i18next.language === 'en' ? ['en-GB'] : [i18next.language, 'de'];
-  const key = JSON.stringify([locales, options]);
-  if (!formats.has(key)) formats.set(key, new Intl.DateTimeFormat(locales, options));
-  return formats.get(key)!;
-}
 
 const noonOf = (day: string) => new Date(`${day}T12:00:00`);
 const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);

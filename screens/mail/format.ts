@@ -1,6 +1,7 @@
 import i18next from 'i18next';
 import { daysBetween, localDay, printedDay } from '#shared/dates.ts';
 import type { FolderRole, GmailCategory, MailAddress, MailFolder } from '#shared/mail/mail.ts';
+import { dateInWords } from '../data/date-words.ts';
 import { type Text, text } from '../data/text.ts';
 
 const folderNames: Record<FolderRole | GmailCategory, Text> = {
@@ -38,7 +39,7 @@ export function formatMailListDate(date: string | null): string {
   const age = daysBetween(day, today);
   if (age <= 0) return moment.toTimeString().slice(0, 5);
   if (age === 1) return i18next.t('mail.yesterday', 'Hier');
-  if (age < 7) return moment.toLocaleDateString(i18next.language, { weekday: 'short' });
+  if (age < 7) return dateInWords(moment, { weekday: 'short' });
   return printedDay(day).slice(0, day.slice(0, 4) === today.slice(0, 4) ? 5 : undefined);
 }
 

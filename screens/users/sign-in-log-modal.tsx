@@ -2,6 +2,7 @@ import { Stack, Table, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
+import { dateInWords } from '../data/date-words.ts';
 import { type AnswerOf, useAnswer } from '../data/operations.ts';
 import { DateField } from '../ui/date-field.tsx';
 import { Dialog } from '../ui/dialog.tsx';
@@ -13,11 +14,10 @@ type Entry = AnswerOf<'get-sign-in-log'>[0];
 
 /** Who did what in a doctor's account on a day, the latest first. */
 export function SignInLogModal({ doctor, onClose }: { doctor: PracticeDoctor; onClose(): void }) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const [date, setDate] = useState(localDay());
   const log = useAnswer('get-sign-in-log', { doctor: doctor.code, date }, { staleTime: 0 });
-  const clock = new Intl.DateTimeFormat(i18n.language, { timeStyle: 'short' });
-  const timeOf = ({ timestamp }: Entry) => clock.format(new Date(timestamp));
+  const timeOf = ({ timestamp }: Entry) => dateInWords(new Date(timestamp), { timeStyle: 'short' });
   return (
     <Dialog
       onClose={onClose}

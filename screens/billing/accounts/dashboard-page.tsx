@@ -23,6 +23,7 @@ import {
   unpaidStages,
 } from '#shared/billing/accounts/dashboard.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import { dateInWords } from '../../data/date-words.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Answered } from '../../ui/states.tsx';
@@ -103,16 +104,16 @@ function StatCard({ title, period, value }: { title: string; period: string; val
 }
 
 function Chart({ days, today }: { days: readonly DayFigures[]; today: string }) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const [kind, setKind] = useState<'payments' | 'invoices'>('payments');
   const [period, setPeriod] = useState<ChartPeriod>('week');
-  const dates = new Intl.DateTimeFormat(i18n.language, {
+  const written: Intl.DateTimeFormatOptions = {
     month: 'short',
     timeZone: 'UTC',
     ...(period === 'year' ? { year: 'numeric' } : { day: 'numeric' }),
-  });
+  };
   const bars = chartBuckets(days, kind, period, today).map(({ label, amount }) => ({
-    label: dates.format(new Date(label)),
+    label: dateInWords(new Date(label), written),
     amount,
   }));
   const label = kind === 'payments' ? t('dashboard.revenue', 'Recettes') : t('dashboard.invoiced', 'Facturé');

@@ -27,6 +27,7 @@ import { lines } from '#shared/documents/html.ts';
 import { listSheet } from '#shared/documents/list-sheet.ts';
 import { fullName, joined, type PrintedDoctor } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
+import { dateInWords } from '../../data/date-words.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { useOpenPatient, usePatient } from '../../patients/current-patient.ts';
 import { numberOf } from '../../patients/patient-line.tsx';
@@ -43,7 +44,7 @@ type Row = AnswerOf<'get-day-consultations-invoices'>['rows'][number];
 
 /** The patients of a day with their consultations and invoices. The day and the filter last as long as the window. */
 export function DayOverview({ tabs }: { tabs: ReactNode }) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const [{ day, filter }, choose] = useSessionStorage({
     key: 'invoice-tracking',
     defaultValue: { day: localDay(), filter: 'all' },
@@ -74,7 +75,7 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
   ];
   const title = `${t('invoiceTracking.consultations', 'Consultations')} ${printedDay(day)}`;
   const sheetOf = (doctor: PrintedDoctor) => {
-    const written = new Date(`${day}T12:00`).toLocaleDateString(i18n.language, { dateStyle: 'full' });
+    const written = dateInWords(new Date(`${day}T12:00`), { dateStyle: 'full' });
     const cellsOf = (row: Row) => {
       const invoices = row.invoices.map(
         ({ codes, status }) =>

@@ -4,6 +4,7 @@ import { keepPreviousData } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NotificationChannel } from '#shared/invitations/notifications.ts';
+import { dateInWords } from '../../data/date-words.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
@@ -13,7 +14,7 @@ import classes from './settings.module.css';
 const PAGE = 20;
 
 export function NotificationLogsTable({ channel }: { channel: NotificationChannel }) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const [page, setPage] = useState(1);
   const [shown, setShown] = useState<string | null>(null);
   const answer = useAnswer(
@@ -21,7 +22,6 @@ export function NotificationLogsTable({ channel }: { channel: NotificationChanne
     { channel, limit: PAGE, offset: (page - 1) * PAGE },
     { placeholderData: keepPreviousData },
   );
-  const moment = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'short', timeStyle: 'short' });
   const typeOf = (type: string) => {
     const known = Object.hasOwn(reminderTypes, type) && reminderTypes[type];
     return known ? t(known.key, known.french) : type;
@@ -52,7 +52,9 @@ export function NotificationLogsTable({ channel }: { channel: NotificationChanne
               <Table.Tbody>
                 {logs.map((entry) => (
                   <Table.Tr key={entry.id}>
-                    <Table.Td>{moment.format(new Date(entry.sent_at))}</Table.Td>
+                    <Table.Td>
+                      {dateInWords(new Date(entry.sent_at), { dateStyle: 'short', timeStyle: 'short' })}
+                    </Table.Td>
                     <Table.Td>{entry.patient_name || '—'}</Table.Td>
                     <Table.Td>{entry.recipient || '—'}</Table.Td>
                     <Table.Td>{typeOf(entry.reminder_type)}</Table.Td>
