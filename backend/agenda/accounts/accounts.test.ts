@@ -285,8 +285,11 @@ test('a card that holds an account is booked with the app, until its patient lea
 
 test('a changed card reaches its patient in the online agenda', async () => {
   const { ask, backend, anna } = await practiceWithFamily();
-  const patient = addTempPatient(backend, backend.doctors[0]!, { surname: 'Muster', name: 'Anna' });
+  const typed = { surname: 'Muster', name: 'Anna', email: 'anna@example.org' };
+  const patient = addTempPatient(backend, backend.doctors[0]!, typed);
   await ask('link-temp-patient', { id: patient.id, externalPatientId: anna });
   await ask('update-patient', { id: anna, phone: '621 555 444' });
   await expect.poll(() => patient.phone).toBe('621 555 444');
+  // She gave it when she booked.
+  expect(patient.email).toBe(typed.email);
 });

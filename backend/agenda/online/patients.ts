@@ -6,9 +6,13 @@ import {
 } from '#shared/agenda/patients.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { cardOf, dossierLinkFamilyRelations, setPatientRemoteTempId } from '../../patients/patients.ts';
+import {
+  dossierLinkFamilyRelations,
+  type PatientRow,
+  setPatientRemoteTempId,
+} from '../../patients/patients.ts';
 import { tempPatientColumns } from '../inputs.ts';
-import { fieldsOfCard, requireCard, type TempPatient } from '../offline/temp-patients.ts';
+import { fieldsOfRow, requireCard, type TempPatient } from '../offline/temp-patients.ts';
 import { listOnlinePatientAppointments } from './appointments.ts';
 import { Fields, readList } from './fields.ts';
 import { askOnlineAgenda, hasStatus, unreadable } from './request.ts';
@@ -101,14 +105,17 @@ function announcePatient({ doctor }: DoctorData): void {
 
 const filled = (fields: object) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
 
+/** What the card leaves empty stays: the patient may have told the agenda himself. */
+export const sendCardToTempPatient = (here: DoctorData, id: number, card: PatientRow): Promise<void> =>
+  updateOnlineTempPatient(here, id, filled(fieldsOfRow(card)));
+
 /** Returns the card's temporary patient, after creating him or bringing him up to date. */
 export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId: number): Promise<number> {
   const card = requireCard(here.db, cardId);
-  const fields = fieldsOfCard({ ...cardOf(card), matricule: String(card.matricule) });
   const refresh = async (id: number | null): Promise<number | null> => {
     if (!id) return null;
     try {
-      await updateOnlineTempPatient(here, id, filled(fields));
+      await sendCardToTempPatient(here, id, card);
       return id;
     } catch (error) {
       if (hasStatus(error, 404)) return null;
@@ -119,7 +126,7 @@ export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId:
   const id =
     (await refresh(card.remote_temp_id)) ??
     (await refresh(await findTempPatientOfCard(here, cardId))) ??
-    (await createOnlineTempPatient(here, fields, cardId));
+    (await createOnlineTempPatient(here, fieldsOfRow(card), cardId));
   setPatientRemoteTempId(here.db, cardId, id);
   return id;
 }
