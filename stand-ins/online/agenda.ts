@@ -27,7 +27,7 @@ export function agendaRoutes(backend: Backend): Routes {
       const found = agenda.appointments.filter(
         (row) => row.doctorId === doctor!.id && row[column] === idOf(params.id),
       );
-      return json(found.map((row) => appointmentAnswer(backend, row)));
+      return json(found.map((row) => historyAnswer(backend, row)));
     },
     'GET /appointments/:id'({ params }, doctor) {
       const row = ownRow(agenda.appointments, params.id, doctor!);
@@ -347,6 +347,19 @@ export function appointmentAnswer({ agenda, accounts }: Backend, row: AgendaRow,
     is_in_waiting_room: row.appointment_status === 'waiting',
     parent_appointment: parent && linked(parent),
     child_appointments: agenda.appointments.filter((each) => each.parent_id === row.id).map(linked),
+  };
+}
+
+/** A patient's history tells less of an appointment, and lists its persons. */
+function historyAnswer(backend: Backend, row: AgendaRow) {
+  const full: Record<string, unknown> = appointmentAnswer(backend, row);
+  const told = `id patient_id appointment_reason_id start_at end_at appointment_status created_at updated_at reason_name
+    doctena_reason_name doctor_note doctena_patient_note patient_note patient_full_name patient_source patient_matricule
+    patient_phone patient_street patient_house_number patient_birth_date patient_title patient_insurance patient_email`;
+  const persons = backend.agenda.persons.filter(({ id }) => row.person_ids.includes(id));
+  return {
+    ...Object.fromEntries(told.split(/\s+/).map((name) => [name, full[name] ?? null])),
+    appointment_persons: persons.map(({ id, name }) => ({ id, full_name: name })),
   };
 }
 

@@ -49,6 +49,8 @@ test('a patient is entered, found, booked once, moved in time and shown with his
       ...{ patientFullName: 'Muller Élise', patientTempId, externalPatientId: cardId },
     },
   ]);
+  const history = await ask('agenda-patient-history', { source: 'patients_temp', id: patientTempId });
+  expect(history.appointments).toMatchObject([{ id, personId: person.id, personFullName: person.name }]);
 });
 
 test('an empty answer wipes a filled day only if it is repeated', async () => {

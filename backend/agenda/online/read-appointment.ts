@@ -17,9 +17,10 @@ export function readAppointment(answer: unknown): Appointment | null {
   const [startAt, endAt] = [from.instant('startAt'), from.instant('endAt')];
   if (!id || !startAt || !endAt) return null;
 
-  const type = from.text('appointmentType');
+  // In a patient's history, an appointment lists its persons, and its type shows only by the reason.
+  const type = from.text('appointmentType') ?? (from.text('doctenaReasonName') && 'doctena');
+  const person = new Fields(from.value('person') ?? from.list('appointmentPersons')[0]);
   const source = from.text('patientSource');
-  const person = from.of('person');
   const [surname, firstName, maidenName] = [
     from.text('patientSurname'),
     from.text('patientFirstName'),

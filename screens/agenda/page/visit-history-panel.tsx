@@ -18,10 +18,11 @@ import { dayOf, minuteOn, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts'
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { printedDay } from '#shared/dates.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import { useAnswer } from '../../data/operations.ts';
+import { fetchAnswer, useAnswer } from '../../data/operations.ts';
 import { SidePanel } from '../../ui/layouts.tsx';
 import { Answered, Failed } from '../../ui/states.tsx';
 import { appointmentFacts } from '../appointment-facts.ts';
+import { rangeInput } from '../appointments.ts';
 import { longDay } from '../day-texts.ts';
 import { useAgendaView } from '../view-store.ts';
 import type { SearchedPatient } from './patient-search.tsx';
@@ -152,9 +153,12 @@ function Visit({ visit, person }: { visit: Appointment; person: CalendarPerson |
         {
           label: t('calendar.history.editVisit', 'Modifier le rendez-vous'),
           Sign: IconPencil,
-          run: () => {
+          async run() {
             agenda.set({ selectedPersonId: person.id });
-            agenda.edit(person, visit);
+            // The history may tell less of an appointment than its day does.
+            const range = rangeInput(person, { first: day, last: day });
+            const listed = await fetchAnswer('agenda-appointments', range, person.doctorCode).catch(() => []);
+            agenda.edit(person, listed.find(({ id }) => id === visit.id) ?? visit);
           },
         },
       ]
