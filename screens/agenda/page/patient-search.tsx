@@ -32,13 +32,13 @@ export function PatientSearch({ shown }: { shown: readonly CalendarPerson[] }) {
         useFound={(typed) => useCalendarPatientSearch(typed, doctors)}
         keyOf={({ doctorCode, source, id }) => `${doctorCode}:${source}:${id}`}
         nameOf={({ displayName }) => displayName}
-        show={({ displayName, matricule, doctorCode }) => (
+        show={({ displayName, matricule, phone, doctorCode }) => (
           <>
             <Text fw={500}>{displayName}</Text>
             <Text size="xs" c="dimmed">
               {joined(
                 ' · ',
-                matricule && formatMatricule(matricule),
+                matricule ? formatMatricule(matricule) : phone,
                 doctors.length > 1 ? doctorName(doctorCode) : null,
               )}
             </Text>
