@@ -3,7 +3,7 @@ import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.
 import { hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { refuse } from '../../core/refusal.ts';
+import { Refusal, refuse } from '../../core/refusal.ts';
 import { bookWithDoctena, changeWithDoctena } from '../doctena/mirror.ts';
 import type { appointmentChanges, booking, NewEntry, Parsed } from '../inputs.ts';
 import { DEFAULT_MINUTES } from '../offline/reasons.ts';
@@ -14,8 +14,8 @@ import { askOnlineAgenda } from './request.ts';
 import { getOnlinePerson, listOnlinePersonReasons } from './setup.ts';
 
 /**
- * Books an appointment or a note, after its new parent if it has one. If the second of the two is refused, the first
- * stays, and a retry with the same request key goes on from there.
+ * Books an appointment or a note, after its new parent if it has one. If the second of the two fails, the first stays,
+ * which the refusal's `parentAppointmentId` tells, and a retry with the same request key goes on from there.
  */
 export async function bookOnlineAppointment(here: DoctorData, input: Parsed<typeof booking>) {
   const { parent, parentId, parentAppointmentId, status, requestKey, ...entry } = input;
@@ -24,7 +24,12 @@ export async function bookOnlineAppointment(here: DoctorData, input: Parsed<type
     ? (await bookEntry(here, parent, `${key}:parent`)).appointmentId
     : (parentAppointmentId ?? parentId);
   const appointmentStatus = entry.appointmentStatus ?? status;
-  const booked = await bookEntry(here, { ...entry, appointmentStatus, parentId: linkedTo }, key);
+  const booked = await bookEntry(here, { ...entry, appointmentStatus, parentId: linkedTo }, key).catch(
+    (error) => {
+      if (!parent || !(error instanceof Refusal)) throw error;
+      throw new Refusal(error.code, { ...error.detail, parentAppointmentId: linkedTo });
+    },
+  );
   return { success: true, message: 'Appointment booked successfully', ...booked };
 }
 

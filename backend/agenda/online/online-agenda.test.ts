@@ -81,10 +81,16 @@ test('an app account, a note and a linked pair read like the offline agenda’s'
   const { ask, backend, book, day } = await onlinePractice();
   const account = testAccount();
   backend.accounts.push(account);
-  const { appointmentId } = await book('09:00', {
-    patientId: account.id,
-    parent: { personId: backend.agenda.persons[0]!.id, startDatetime: at('08:00'), patientId: account.id },
+  const parentEntry = { personId: backend.agenda.persons[0]!.id, startDatetime: at('08:00') };
+  const pair = {
+    ...{ patientId: account.id, requestKey: 'pair' },
+    parent: { ...parentEntry, patientId: account.id },
+  };
+  const parentAppointmentId = expect.any(Number);
+  await expect(book('09:00', { ...pair, reasonId: 999 })).rejects.toMatchObject({
+    detail: { parentAppointmentId },
   });
+  const { appointmentId } = await book('09:00', pair);
   const noteTypeId = (await ask('add-note-type', { name: 'Réunion', color: '#ff0000' })).id;
   const note = { appointmentType: 'note', noteTypeId, noteText: 'Salle 2', reasonId: undefined };
   const { appointmentId: noteId } = await book('12:00', note);

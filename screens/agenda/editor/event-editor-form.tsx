@@ -229,8 +229,7 @@ function DoctenaReasonChoice({ person, values, doctenaReasons, stored, onChange 
       required={hasDoctenaCalendar(person)}
       disabled={hasNoReason}
       error={
-        hasNoReason &&
-        t('calendar.editor.doctenaReasonEmpty', 'Ajoutez d’abord un motif pour cette personne, chez Doctena.')
+        hasNoReason && t('calendar.editor.doctenaReasonEmpty', 'Aucun motif chez Doctena : ajoutez-en un.')
       }
       data={options}
       value={values.doctenaVisitReasonId?.toString() ?? null}

@@ -48,7 +48,13 @@ export async function bookEntry(
   const { patientId, patientTempId } = 'patientTempId' in entry ? entry : nobody;
   const invited = inviteAddress(draft.values, draft.person) && draft.values.sendInvite && patientTempId;
   const booking = { ...entry, ...link, requestKey, ...(invited && { sendInvite: true }) };
-  const { repeated, appointmentId } = await makeRequest('book-appointment', booking, doctorCode);
+  const { repeated, appointmentId } = await makeRequest('book-appointment', booking, doctorCode).catch(
+    (error) => {
+      // The online agenda takes the two one after the other.
+      if (parent && error instanceof Refusal && error.detail.parentAppointmentId) notifySaved(parent);
+      throw error;
+    },
+  );
   if (repeated) {
     const booked = await makeRequest('agenda-appointment', { id: appointmentId }, doctorCode);
     if (!booked) throw new Refusal('appointment_missing');
