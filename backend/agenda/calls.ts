@@ -45,7 +45,7 @@ import {
 import { getOnlineAppointmentDetails, listOnlineAppointments } from './online/appointments.ts';
 import { bookOnlineAppointment, deleteOnlineNote, updateOnlineAppointment } from './online/booking.ts';
 import {
-  createOnlineTempPatient,
+  addOnlineTempPatient,
   getOnlinePatientHistory,
   getOnlineTempPatient,
   inviteOnlineTempPatient,
@@ -221,7 +221,7 @@ const patientCalls = {
       addPatient(typed, call, async (fields, cardId) => createTempPatient(call, fields, cardId)),
     online: ({ doctenaPatientId, ...typed }, call) =>
       addPatient(typed, call, (fields, cardId) =>
-        createOnlineTempPatient(call, fields, cardId, doctenaPatientId),
+        addOnlineTempPatient(call, fields, cardId, doctenaPatientId),
       ),
   }),
   'add-temp-patient-from-card': agendaCall('POST search/patients/create-from-local', {

@@ -77,6 +77,15 @@ test('a booking whose answer was lost shows all the same', async () => {
   expect(await day()).toHaveLength(1);
 });
 
+test('a patient is added once, though the answer was lost', async () => {
+  const { ask, db, backend, standIn } = await onlinePractice();
+  standIn.next('refuse');
+  await expect(ask('add-temp-patient', elise)).rejects.toThrow('service_refused');
+  const external_patient_id = db.value<number>`SELECT id FROM patients`;
+  const { id } = addTempPatient(backend, backend.doctors[0]!, { ...elise, external_patient_id });
+  expect(await ask('add-temp-patient', elise)).toBe(id);
+});
+
 test('an app account, a note and a linked pair read like the offline agenda’s', async () => {
   const { ask, backend, book, day } = await onlinePractice();
   const account = testAccount();

@@ -78,12 +78,18 @@ export async function getOnlinePatientHistory(
   };
 }
 
-export async function createOnlineTempPatient(
+/** Adds a temporary patient. If the answer to an earlier attempt was lost, his card has one already, who is updated. */
+export async function addOnlineTempPatient(
   here: DoctorData,
   fields: Changes,
   cardId: number | null,
   doctenaPatientId?: number | null,
 ): Promise<number> {
+  const known = cardId && (await findTempPatientOfCard(here, cardId));
+  if (known) {
+    await updateOnlineTempPatient(here, known, filled(fields));
+    return known;
+  }
   const ids = { external_patient_id: cardId, doctena_patient_id: doctenaPatientId };
   const json = filled({ ...fields, ...ids });
   const from = new Fields(await askOnlineAgenda(here, 'POST patients-temp', { json }));
@@ -112,23 +118,21 @@ export const sendCardToTempPatient = (here: DoctorData, id: number, card: Patien
 /** Returns the card's temporary patient, after creating him or bringing him up to date. */
 export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId: number): Promise<number> {
   const card = requireCard(here.db, cardId);
-  const refresh = async (id: number | null): Promise<number | null> => {
-    if (!id) return null;
-    try {
-      await sendCardToTempPatient(here, id, card);
-      return id;
-    } catch (error) {
-      if (hasStatus(error, 404)) return null;
-      throw error;
-    }
-  };
-  // The answer to an earlier creation may have been lost, so the service is asked before a new one.
   const id =
-    (await refresh(card.remote_temp_id)) ??
-    (await refresh(await findTempPatientOfCard(here, cardId))) ??
-    (await createOnlineTempPatient(here, fieldsOfRow(card), cardId));
+    (await refreshKnownPatient(here, card)) ?? (await addOnlineTempPatient(here, fieldsOfRow(card), cardId));
   setPatientRemoteTempId(here.db, cardId, id);
   return id;
+}
+
+/** Null if the agenda no longer has the patient that the card names. */
+async function refreshKnownPatient(here: DoctorData, card: PatientRow): Promise<number | null> {
+  try {
+    if (card.remote_temp_id) await sendCardToTempPatient(here, card.remote_temp_id, card);
+    return card.remote_temp_id;
+  } catch (error) {
+    if (hasStatus(error, 404)) return null;
+    throw error;
+  }
 }
 
 /**
