@@ -1,7 +1,7 @@
 import type { z } from 'zod';
-import { announce, type ChangeKind } from '../core/events.ts';
+import type { ChangeKind } from '../core/events.ts';
 import { type Call, type Needs, type Operation, operation, type Route } from '../core/operation.ts';
-import { Refusal, refuse } from '../core/refusal.ts';
+import { refuse } from '../core/refusal.ts';
 import { ONLINE_SECONDS } from '../online/online.ts';
 import { getDoctorCalendarMode, isDoctorOnline } from './mode.ts';
 
@@ -31,22 +31,7 @@ export function agendaCall<Answer, Shape extends z.ZodRawShape = Record<never, n
       const mode = getDoctorCalendarMode(call);
       if (mode === 'transferring' && isWrite) refuse('calendar_transferring');
       if (mode === 'offline' || mode === 'transferring') return offline(input, call);
-      if (!isDoctorOnline(call)) refuse('agenda_not_set_up');
-      return isWrite ? refetchIfUnclear(call, () => online(input, call)) : online(input, call);
+      return isDoctorOnline(call) ? online(input, call) : refuse('agenda_not_set_up');
     },
   });
-}
-
-/** A change whose answer was lost may have been made: the pages then show what is there, before anybody repeats it. */
-export async function refetchIfUnclear<Answer>(
-  { doctor }: Call,
-  change: () => Answer | Promise<Answer>,
-): Promise<Answer> {
-  try {
-    return await change();
-  } catch (error) {
-    if (error instanceof Refusal && error.code === 'service_outcome_unknown')
-      for (const kind of ['appointments', 'agendaSetup', 'agendaPatients'] as const) announce(kind, doctor);
-    throw error;
-  }
 }

@@ -7,7 +7,6 @@ import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { type Operation, operation, type Route } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
-import { refetchIfUnclear } from '../agenda-call.ts';
 import { agendaCalls } from '../calls.ts';
 import { bookingRules, color, type Parsed, translatedText } from '../inputs.ts';
 import { isDoctorOnline } from '../mode.ts';
@@ -46,8 +45,7 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
         return encodeURIComponent(value);
       });
       const json = method === 'GET' || method === 'DELETE' ? undefined : (body?.(input) ?? rest);
-      const ask = () => askOnlineAgenda(call, `${method} ${place}`, { json, timeoutMs: seconds * 1000 });
-      const answered = await (method === 'GET' ? ask() : refetchIfUnclear(call, ask));
+      const answered = await askOnlineAgenda(call, `${method} ${place}`, { json, timeoutMs: seconds * 1000 });
       if (method !== 'GET' && path !== TRANSLATE) announce('agendaSetup', call.doctor);
       return answer.parse(answered);
     },

@@ -35,7 +35,7 @@ export async function askOnlineAgenda(
   } catch (error) {
     const { status, code } = error instanceof Refusal ? error.detail : {};
     if (status) console.warn('Calendar service request error:', method, path, status, code ?? '');
-    // The change may have been made, so the pages look again.
+    // The change may have been made: the pages then show what is there, before anybody repeats it.
     if (here && method !== 'GET' && error instanceof Refusal && error.code === 'service_outcome_unknown')
       for (const kind of ['appointments', 'agendaPatients', 'agendaSetup'] as const)
         announce(kind, here.doctor);
