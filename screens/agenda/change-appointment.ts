@@ -88,6 +88,10 @@ class PendingChanges extends Observable<{ changes: readonly Change[] }> {
   remove(change: Change): void {
     this.update({ changes: this.state.changes.filter((each) => each !== change) });
   }
+
+  concern(appointmentId: number): boolean {
+    return this.state.changes.some(({ before }) => before.id === appointmentId);
+  }
 }
 
 /** The changes that are being saved. They lie over the cache, so that a refetch in between can't undo them. */

@@ -5,6 +5,7 @@ import type { Gesture } from '#shared/agenda/grid/geometry.ts';
 import { dayOf, timeOf, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { appointmentFacts } from '../appointment-facts.ts';
+import { pendingChanges } from '../change-appointment.ts';
 import type { AgendaView } from '../view-store.ts';
 import classes from './grid.module.css';
 import type { Grid } from './grid-context.ts';
@@ -104,6 +105,8 @@ export function entryListeners(
       if (agenda.isReadOnly(person)) return;
       const entry = entryOf(target);
       if (!entry) return step && drags.begin(nativeEvent, currentTarget, 'select', step);
+      // A second move could overtake the first on its way to the online agenda.
+      if (pendingChanges.concern(entry.appointment.id)) return;
       // An entry of several days is moved on its first.
       if (dayOf(entry.appointment.startAt) !== currentTarget.dataset.date) return;
       const gesture = step ? gestureAt(entry.element, nativeEvent.clientY) : 'drag';
