@@ -74,10 +74,18 @@ test("an unlinked caller is offered the cards of his phone number, or a colleagu
   ]);
 
   // A deleted card is none, until it is restored.
-  await here.ask('delete-patient', { id: cardId });
+  const remove = () => here.ask('delete-patient', { id: cardId });
+  const restore = () => here.ask('restore-patient', { id: cardId });
+  await remove();
   expect((await here.read(first)).externalPatientId).toBeNull();
-  await here.ask('restore-patient', { id: cardId });
+  await restore();
   expect((await here.read(first)).externalPatientId).toBe(cardId);
+  // Meanwhile the caller may have got another card.
+  await remove();
+  await here.ask('link-temp-patient', { id: caller, externalPatientId: copy.externalPatientId });
+  await restore();
+  expect(readCard(here.db, cardId)?.remote_temp_id).toBeNull();
+  await here.ask('link-temp-patient', { id: caller, externalPatientId: cardId });
 
   await here.ask('unlink-temp-patient', { id: caller });
   expect(readCard(here.db, cardId)?.remote_temp_id).toBeNull();

@@ -31,9 +31,13 @@ export async function addTempPatient(
   return tempPatientId;
 }
 
-/** Records which card stands for a patient of the agenda, and takes him from any other. Pass null for no card. */
+/**
+ * Records which card stands for a patient of the agenda, and takes him from any other, also from a deleted one, which
+ * may be restored. Pass null for no card.
+ */
 export function setPatientRemoteTempId(db: Database, cardId: number | null, tempPatientId: number): void {
-  db.run`UPDATE patients SET remote_temp_id = NULL WHERE remote_temp_id = ${tempPatientId}`;
+  for (const table of [sql`patients`, sql`deleted_patients`])
+    db.run`UPDATE ${table} SET remote_temp_id = NULL WHERE remote_temp_id = ${tempPatientId}`;
   db.run`UPDATE patients SET remote_temp_id = ${tempPatientId} WHERE id = ${cardId}`;
 }
 
