@@ -22,7 +22,8 @@ export const quietArguments = [
   '--disable-default-apps',
   '--disable-search-engine-choice-screen',
   '--disable-sync',
-  '--disable-features=Translate,MediaRouter,OptimizationHints',
+  // With "BackgroundResourceFetch", Chromium compiles every module anew and ignores its cache of compiled scripts.
+  '--disable-features=Translate,MediaRouter,OptimizationHints,BackgroundResourceFetch',
   '--hide-crash-restore-bubble',
   // Suppresses the warning bar about the argument that maps the pages' host name.
   '--test-type',
