@@ -12,6 +12,7 @@ import { euros } from '#shared/money.ts';
 import { linesOfFastText } from '../../billing/entry/act-lines.ts';
 import { usePricing, useShortcuts } from '../../billing/entry/reference-data.ts';
 import { TemplatesMenu } from '../../billing/entry/templates-menu.tsx';
+import { invoiceFromEstimate } from '../../billing/estimates/estimate-invoice.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
@@ -148,12 +149,11 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
       {mayBill && offersActs && estimates.data!.length > 0 && (
         <Row label={t('calendar.queue.estimates', 'Devis')}>
           {estimates.data!.map(({ id, data }) =>
-            button(id, nameOf(data) || t('calendar.queue.estimates', 'Devis'), () =>
-              bill(
-                linesOf(data).map((line) => ({ ...line, dateOfService: localDay() })),
-                { estimationId: id },
-              ),
-            ),
+            button(id, nameOf(data) || t('calendar.queue.estimates', 'Devis'), () => {
+              const estimate = { estimation_id: id, invoice_data: data };
+              const { codesCNS, estimationId } = invoiceFromEstimate(patientId, estimate);
+              bill(codesCNS, { estimationId });
+            }),
           )}
         </Row>
       )}

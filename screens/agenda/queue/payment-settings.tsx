@@ -3,6 +3,7 @@ import { IconAdjustments } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { pidVariantNames } from '../../billing/entry/direct-payment.ts';
 import { useAction } from '../../data/operations.ts';
+import { usePermission } from '../../shell/context.ts';
 import { pidTypes, type QueueBilling } from './queue-billing.ts';
 
 /** What a click on a paying patient's acts starts, and which acts the front desk is offered. */
@@ -10,6 +11,7 @@ export function PaymentSettings({ billing }: { billing: QueueBilling }) {
   const { t } = useTranslation();
   const saveType = useAction('save-queue-fast-invoice-type');
   const saveButtons = useAction('save-queue-payment-buttons');
+  const maySet = usePermission('settings.access');
   const label = t('calendar.queue.paymentSettings', 'Réglages du paiement');
   const names: Record<string, string> = {
     Classicv2: t('calendar.queue.typeClassic', 'Mémoire d’honoraires'),
@@ -20,6 +22,7 @@ export function PaymentSettings({ billing }: { billing: QueueBilling }) {
     const { key, french } = pidVariantNames[variant];
     names[type] = `${t('calendar.queue.typePid', 'Paiement direct')} · ${t(key, french)}`;
   }
+  if (!maySet) return null;
   return (
     <Popover position="bottom-end" shadow="md" trapFocus returnFocus>
       <Popover.Target>
