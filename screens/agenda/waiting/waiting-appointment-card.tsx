@@ -106,6 +106,14 @@ export function WaitingAppointmentCard({
             ),
         )}
       </Group>
+      {request.patientNote && (
+        <Text style={{ whiteSpace: 'pre-line' }}>
+          <Text span c="dimmed">
+            {t('calendar.tooltip.patientNote', 'Note du patient :')}
+          </Text>{' '}
+          {request.patientNote}
+        </Text>
+      )}
       {family.length > 0 && (
         <div>
           <Text c="dimmed">{t('calendar.family.sectionTitle', 'Famille dans l’application')}</Text>
