@@ -223,5 +223,8 @@ test('a practice’s agenda shows the persons of the practice that was chosen', 
   await page.locator('[role=dialog] button::-p-text(Cabinet Nord)').click();
   await page.waitForSelector(`[data-practice-choice="${branch.id}"]`);
   await page.waitForSelector(listed(weber!), { hidden: true });
-  await page.waitForSelector(listed(klein!));
+  await page.locator(`${listed(klein!)} button`).click();
+  await page.locator('label::-p-text(Jour)').click();
+  await page.locator('[data-print-day]').click();
+  await page.waitForSelector('iframe[srcdoc*="Cabinet Nord"]');
 });
