@@ -26,6 +26,7 @@ import {
   valuesOf,
   withDefaultDoctenaReason,
   withDefaultReason,
+  withLatest,
 } from './editor-values.ts';
 import { LinkedEntries, RemoveButton, StoredEntryLinks } from './entry-actions.tsx';
 import { EventEditorForm } from './event-editor-form.tsx';
@@ -79,7 +80,19 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
   const [requestKey] = useState(() => crypto.randomUUID());
   const unsaved = useUnsaved(isChanged);
 
-  const stored = earlier ?? (editing.kind === 'existing' && !parent ? editing.appointment : null);
+  const [opened, setOpened] = useState(editing.kind === 'existing' ? editing.appointment : null);
+  const stored = earlier ?? (parent ? null : opened);
+  const isFollowed = opened !== null && stored === opened;
+  const latest = useAnswer(
+    'agenda-appointment',
+    { id: opened?.id ?? 0 },
+    // What an earlier editor has read may be out of date.
+    { enabled: isFollowed, gcTime: 0 },
+  ).data;
+  if (isFollowed && latest && latest !== opened) {
+    setTyped(withLatest(typed, opened, latest));
+    setOpened(latest);
+  }
   const reasons = useAnswer('agenda-person-reasons', { person: person.id });
   const doctenaReasons = useAnswer(
     'doctena-visit-reasons',
@@ -181,6 +194,14 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
               {appointmentFacts(earlier).title} · {timesText(earlier)}
             </Text>
             {t('calendar.editor.changedSince', 'Ce que vous avez changé depuis n’est pas encore enregistré.')}
+          </Alert>
+        )}
+        {stored && ['rejected', 'cancelled'].includes(stored.appointmentStatus) && (
+          <Alert color="orange" icon={<IconAlertTriangle />} role="alert">
+            {t(
+              'calendar.editor.calledOff',
+              'Ce rendez-vous est annulé. Pour le rétablir, changez son statut.',
+            )}
           </Alert>
         )}
         {parent && <LinkedEntries entries={[{ ...parent.values, personFullName: parent.person.name }]} />}

@@ -8,6 +8,7 @@ import {
   shownPatient,
   valuesOf,
   withDefaultReason,
+  withLatest,
   withReason,
   withStart,
 } from './editor-values.ts';
@@ -64,4 +65,19 @@ test('an appointment that another patient gets shows nothing of the former one',
     ...{ patientSource: 'patients_temp', externalPatientId: null },
     ...{ patientFullName: 'Thill Paul', patientPhone: null, patientNote: 'Sonner deux fois' },
   });
+});
+
+test('an open editor takes over what a colleague has changed, and keeps what was typed here', () => {
+  const before = {
+    ...slot,
+    ...{ appointmentType: 'Arvelo', appointmentStatus: 'approved', doctorNote: null, patientTempId: 7 },
+  } as Appointment;
+  const typed = { ...valuesOf(before), doctorNote: 'À jeun', appointmentReasonId: 2 };
+  const latest = { ...before, startAt: at(600), endAt: at(630), appointmentStatus: 'rejected' } as const;
+  expect(withLatest(typed, before, latest)).toEqual({
+    ...typed,
+    ...{ startAt: at(600), endAt: at(630), appointmentStatus: 'rejected' },
+  });
+  const noted = { ...before, doctorNote: 'Avec sa fille' };
+  expect(withLatest(typed, before, noted).doctorNote).toBe('Avec sa fille\nÀ jeun');
 });

@@ -53,6 +53,35 @@ export const valuesOf = (entry: Appointment): EditorValues => ({
   noteTypeId: entry.noteTypeId,
 });
 
+/**
+ * Takes over what has been changed at another workstation since `before`, except in the fields that were changed here.
+ * Of a text that both have written, nothing is lost.
+ */
+export function withLatest(values: EditorValues, before: Appointment, latest: Appointment): EditorValues {
+  const [was, is] = [valuesOf(before), valuesOf(latest)];
+  const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+  const merged = (key: 'doctorNote' | 'noteText') => {
+    if (values[key] === was[key]) return is[key];
+    return is[key] === was[key] || values[key].includes(is[key]) ? values[key] : `${is[key]}\n${values[key]}`;
+  };
+  const isTimeKept = values.startAt === was.startAt && values.endAt === was.endAt;
+  const choices = [
+    'patient',
+    'appointmentReasonId',
+    'doctenaVisitReasonId',
+    'appointmentStatus',
+    'noteTypeId',
+  ] as const;
+  const taken = choices.filter((key) => isSame(values[key], was[key]));
+  return {
+    ...values,
+    ...(isTimeKept && { startAt: is.startAt, endAt: is.endAt }),
+    ...Object.fromEntries(taken.map((key) => [key, is[key]])),
+    doctorNote: merged('doctorNote'),
+    noteText: merged('noteText'),
+  };
+}
+
 function storedPatient({ patientId, patientTempId, patientFullName }: Appointment): ChosenPatient | null {
   const displayName = patientFullName ?? '?';
   if (patientTempId) return { source: 'patients_temp', id: patientTempId, displayName };
