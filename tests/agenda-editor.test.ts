@@ -204,7 +204,7 @@ test('the settings add a person, his hours, a leave and a reason', async () => {
   const card = '[data-person-card="Salle 2"]';
   await page.locator(`${card} [aria-label*=Horaires]`).click();
   await click('Ajouter');
-  await page.locator('[name=day][value="4"] + label').click();
+  for (const day of [2, 4]) await page.locator(`[name=day][value="${day}"] + label`).click();
   await fill('endTime', '1230');
   await press('Enter');
   await page.waitForSelector('[name=endTime]', { hidden: true });
