@@ -136,6 +136,7 @@ export function agendaSetupRoutes(backend: Backend): Routes {
       table: noteTypes,
       answer: noteTypeAnswer,
       check: ({ name }) => !name?.trim(),
+      takesParts: true,
       empty: () => ({ color: null, sortOrder: 0 }),
     }),
     'PUT /calendar/manage/doctor/reasons/:id/persons'(request, doctor) {
@@ -235,12 +236,14 @@ interface Rows {
   answer(row: AgendaRow): unknown;
   /** Whether required fields are missing. */
   check(row: AgendaRow): boolean;
+  /** A change may hold some of the fields only. */
+  takesParts?: true;
   empty(doctor: RegisteredDoctor): object;
   /** Refuses a deletion. */
   keep?(row: AgendaRow): ReturnType<typeof refusal> | false;
 }
 
-function rowRoutes(backend: Backend, { path, table, answer, check, empty, keep }: Rows): Routes {
+function rowRoutes(backend: Backend, { path, table, answer, check, takesParts, empty, keep }: Rows): Routes {
   const missing = () => refusal(404, 'Not found', 'not_found');
   return {
     [`GET ${path}`]: (_, doctor) => json(table.filter(({ doctorId }) => doctorId === doctor!.id).map(answer)),
@@ -258,8 +261,9 @@ function rowRoutes(backend: Backend, { path, table, answer, check, empty, keep }
     [`PUT ${path}/:id`](request, doctor) {
       const row = ownRow(table, request.params.id, doctor!);
       if (!row) return missing();
-      const changed = { ...row, ...bodyOf(request), id: row.id, doctorId: row.doctorId };
-      if (check(changed)) return refusal(400, 'A required field is missing');
+      const sent = bodyOf(request) as AgendaRow;
+      const changed = { ...row, ...sent, id: row.id, doctorId: row.doctorId };
+      if (check(takesParts ? changed : sent)) return refusal(400, 'A required field is missing');
       return json(answer(Object.assign(row, changed)));
     },
     [`DELETE ${path}/:id`]({ params }, doctor) {

@@ -150,6 +150,8 @@ test('persons, hours, reasons and leaves are kept by the service', async () => {
   expect(await ask('agenda-person-reasons', { person: nurse.id })).toMatchObject([
     { id: reason.id, reasonName: { fr: 'Vaccin' }, persons: [{ personId: nurse.id }] },
   ]);
+  const shared = await ask('update-agenda-reason', { id: reason.id, personIds: [nurse.id, person.id] });
+  expect(shared).toMatchObject({ reasonName: { fr: 'Vaccin' }, persons: [{}, {}] });
 });
 
 test('what the service refuses reaches the user in his words, or in its own', async () => {

@@ -95,8 +95,12 @@ export async function updateOnlineReason(
   id: number,
   { personIds, ...changes }: Parsed<typeof reasonChanges>,
 ): Promise<AppointmentReason> {
-  const updated = await change(here, `PUT ${REASONS}/${id}`, inLanguages(changes), readReason);
-  return personIds ? setPersons(here, id, personIds) : updated;
+  // The service expects the whole reason, or nothing.
+  const isEdited = Object.values(changes).some((value) => value !== undefined);
+  const edit = () => change(here, `PUT ${REASONS}/${id}`, inLanguages(changes), readReason);
+  if (!personIds) return edit();
+  if (isEdited) await edit();
+  return setPersons(here, id, personIds);
 }
 
 const setPersons = (here: DoctorData, id: number, personIds: readonly number[]) =>
