@@ -53,15 +53,20 @@ export function differencesOf({ db }: DoctorData, appointments: readonly Appoint
 
 /** Lists what the app knows otherwise than the card. What the app leaves empty says nothing. */
 export function compareWithCard(inApp: PatientCard, card: PatientRow): FieldDifference[] {
-  const hasNumber = card.no_matricule !== 1 && /^[12]\d{12}$/.test(digits(String(card.matricule)));
-  const matricule = hasNumber ? String(card.matricule) : '';
-  const birthDate = card.birth_date?.slice(0, 10) || birthDateFromMatricule(matricule);
-  const onCard: PatientCard = { ...cardOf(card), matricule, birthDate };
+  const onCard = cardWithOwnNumber(card);
   const others = (Object.keys(isSame) as (keyof typeof isSame)[]).flatMap((field) => {
     const [local, backend] = [onCard[field]?.trim() ?? '', inApp[field]?.trim() ?? ''];
     return backend && !isSame[field](local, backend, card) ? { field, local, backend } : [];
   });
   return [...compareAddress(inApp, card), ...others];
+}
+
+/** A card without a generated number, which says nothing about its patient. */
+export function cardWithOwnNumber(card: PatientRow): PatientCard {
+  const hasNumber = card.no_matricule !== 1 && /^[12]\d{12}$/.test(digits(String(card.matricule)));
+  const matricule = hasNumber ? String(card.matricule) : '';
+  const birthDate = card.birth_date?.slice(0, 10) || birthDateFromMatricule(matricule);
+  return { ...cardOf(card), matricule, noMatricule: !hasNumber, birthDate };
 }
 
 function compareAddress(inApp: PatientCard, card: PatientRow): FieldDifference[] {

@@ -5,12 +5,13 @@ import {
   findMatriculeOwnerInOtherDbs,
   findPatientCandidatesByContacts,
   getPatientIdByBackendPatientId,
+  type PatientCard,
   relationExistsBetween,
   resolvePseudoMatricule,
 } from '../../patients/patients.ts';
 import { readList } from '../online/fields.ts';
 import { askOnlineAgenda } from '../online/request.ts';
-import { compareWithCard, type FieldDifference } from './differences.ts';
+import { cardWithOwnNumber, compareWithCard, type FieldDifference } from './differences.ts';
 import {
   birthDateOf,
   cardFieldsOfMember,
@@ -31,7 +32,9 @@ export interface FamilyMemberStatus extends FamilyMember {
   /** Cards that may be his, while none is known. */
   localMatches: ReturnType<typeof findPatientCandidatesByContacts>;
   otherDoctorMatch: ReturnType<typeof findMatriculeOwnerInOtherDbs>;
+  /** What the app knows otherwise than the card, and the card. Only for a card that is linked in both ways. */
   changedFields: FieldDifference[];
+  localDossier: PatientCard | null;
 }
 
 /** Reads the families of these accounts, by account. */
@@ -80,6 +83,7 @@ function statusOf(here: DoctorData, member: FamilyMember, anchor: number | null)
   const card = liveCard(db, findLocalFamilyMember(db, member));
   const relationExistsLocally = Boolean(anchor && card && relationExistsBetween(db, anchor, card.id));
   const backendIdLinked = card?.backend_patient_id === member.patientId;
+  const linked = relationExistsLocally && backendIdLinked ? card : undefined;
   const localMatches = card
     ? []
     : findPatientCandidatesByContacts(db, {
@@ -94,10 +98,8 @@ function statusOf(here: DoctorData, member: FamilyMember, anchor: number | null)
     backendIdLinked,
     localMatches,
     otherDoctorMatch: card || localMatches.length ? null : cardAtColleague(here, member),
-    changedFields:
-      card && relationExistsLocally && backendIdLinked
-        ? compareWithCard(cardFieldsOfMember(member), card)
-        : [],
+    changedFields: linked ? compareWithCard(cardFieldsOfMember(member), linked) : [],
+    localDossier: linked ? cardWithOwnNumber(linked) : null,
   };
 }
 

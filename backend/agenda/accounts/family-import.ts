@@ -10,6 +10,7 @@ import {
   discardNewPatient,
   dossierLinkFamilyRelations,
   findMatriculeOwnerInOtherDbs,
+  type PatientCard,
   type PatientRow,
   personOf,
   relationExistsBetween,
@@ -18,6 +19,7 @@ import {
 } from '../../patients/patients.ts';
 import { takeOverCard } from '../cards.ts';
 import { requireCard } from '../offline/temp-patients.ts';
+import { cardWithOwnNumber } from './differences.ts';
 import {
   getPatientFamiliesWithLocalStatus,
   readFamilies,
@@ -67,14 +69,10 @@ interface RelinkConfirmation extends Imported {
   currentOwnerMatricule: string | null;
   currentOwnerBackendId: number | null;
   dossierFamilyRelations: DossierLinkRelation[];
-  memberAccountDossiers: {
+  memberAccountDossiers: ({
     id: number;
-    surname: string | null;
-    maidenName: string | null;
-    name: string | null;
-    matricule: string;
     familyRelations: DossierLinkRelation[];
-  }[];
+  } & Pick<PatientCard, 'surname' | 'maidenName' | 'name' | 'matricule'>)[];
 }
 
 const OF_AGE_MONTHS = 18 * 12;
@@ -230,20 +228,15 @@ function confirmationOf(
     ...{ backendIdConflict: false, importedParents: 0, requiresRelinkConfirmation: true },
     ...(outdated && { confirmationOutdated: true }),
     currentOwner: fullName(card) || null,
-    currentOwnerMatricule: matriculeOf(card) || null,
+    currentOwnerMatricule: cardWithOwnNumber(card).matricule || null,
     currentOwnerBackendId: held,
     dossierFamilyRelations: held ? dossierLinkFamilyRelations(db, card.id, held) : [],
     memberAccountDossiers: others.map(({ id }) => {
-      const other = requireCard(db, id);
-      const { surname, maiden_name: maidenName, name } = other;
+      const { surname, maidenName, name, matricule } = cardWithOwnNumber(requireCard(db, id));
       const familyRelations = dossierLinkFamilyRelations(db, id, member.patientId);
-      return { id, surname, maidenName, name, matricule: matriculeOf(other), familyRelations };
+      return { id, surname, maidenName, name, matricule, familyRelations };
     }),
   };
 }
 
 const fullName = ({ surname, name }: PatientRow): string => [surname, name].filter(Boolean).join(' ');
-
-/** Without one that was generated, which would be taken for the person's. */
-const matriculeOf = ({ no_matricule, matricule }: PatientRow): string =>
-  no_matricule ? '' : String(matricule);

@@ -96,7 +96,8 @@ export function FamilySection({ members, patientId, account, host }: Props) {
 
 export function MemberLine({ member, note }: { member: FamilyMember; note?: string | false | null }) {
   const { t } = useTranslation();
-  const born = member.birthDate?.slice(0, 10) || birthDateFromMatricule(member.matricule);
+  const matricule = member.matricule || member.localDossier?.matricule;
+  const born = member.birthDate?.slice(0, 10) || birthDateFromMatricule(matricule);
   const age =
     born &&
     t('calendar.family.ageSuffix', {
@@ -108,7 +109,7 @@ export function MemberLine({ member, note }: { member: FamilyMember; note?: stri
     <>
       <Badge variant="default">{relationName(t, member.relationshipType)}</Badge>
       <Text fw={600}>{memberName(member)}</Text>
-      <Text c="dimmed">{joined(' · ', formatMatricule(member.matricule), age, note || '')}</Text>
+      <Text c="dimmed">{joined(' · ', formatMatricule(matricule), age, note || '')}</Text>
     </>
   );
 }
