@@ -14,7 +14,7 @@ export const personReader =
       id,
       name: from.text('name', 'fullName') ?? `#${id}`,
       doctorCode,
-      role: from.number('role', 'roleId') === 2 ? 2 : 1,
+      role: (from.number('role') ?? from.number('roleId')) === 2 ? 2 : 1,
       isSelectableAsParent: from.flag('isSelectableAsParent'),
       isSelectableAsChild: from.flag('isSelectableAsChild'),
       showSchoolHolidays: from.flag('showSchoolHolidays'),
