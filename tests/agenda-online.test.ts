@@ -5,6 +5,7 @@ import { instantAt } from '#shared/agenda/grid/wall-clock.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import { addAppointment, addTempPatient } from '#stand-ins/online/agenda.ts';
 import { Backend } from '#stand-ins/online/backend.ts';
+import { requestBooking } from '#stand-ins/online/waiting.ts';
 import { addAgenda, pointAt } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { goOnline, startOnlineServices } from './online-agenda.ts';
@@ -214,8 +215,10 @@ test('a practice’s agenda shows the persons of the practice that was chosen', 
   const branch = { id: backend.nextId(), doctorId: klein!.doctorId, name: 'Cabinet Nord', city: 'Clervaux' };
   backend.agenda.practices.push({ ...branch, country: 'Luxembourg' });
   klein!.practiceId = branch.id;
+  requestBooking(backend, backend.doctors[0]!, backend.accounts[0]!, { person: weber!, startAt: new Date() });
   const page = await application.open();
   await page.goto(new URL('/calendar', page.url()).href);
+  await page.waitForSelector('[data-waiting-count="1"]');
   const listed = ({ id }: { id: number }) => `[data-calendar-sidebar-person-id="${id}"]`;
   await page.waitForSelector(listed(weber!));
   await page.locator('[data-practice-choice=""]').click();
@@ -223,6 +226,7 @@ test('a practice’s agenda shows the persons of the practice that was chosen', 
   await page.locator('[role=dialog] button::-p-text(Cabinet Nord)').click();
   await page.waitForSelector(`[data-practice-choice="${branch.id}"]`);
   await page.waitForSelector(listed(weber!), { hidden: true });
+  await page.waitForSelector('[data-waiting-count="0"]');
   await page.locator(`${listed(klein!)} button`).click();
   await page.locator('label::-p-text(Jour)').click();
   await page.locator('[data-print-day]').click();

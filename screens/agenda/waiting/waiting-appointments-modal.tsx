@@ -13,7 +13,7 @@ import { usePersons } from '../persons.ts';
 import { useFamilies } from '../queue/family-section.tsx';
 import classes from './waiting.module.css';
 import { WaitingAppointmentCard, type WaitingRequest } from './waiting-appointment-card.tsx';
-import { useWaitingAppointments, type WaitingRooms } from './waiting-room.ts';
+import { useIsShownRequest, useWaitingAppointments, type WaitingRooms } from './waiting-room.ts';
 
 /** The booking requests that patients made online, each to be approved or rejected. */
 export function WaitingAppointmentsModal({ onClose }: { onClose(): void }) {
@@ -52,8 +52,9 @@ function WaitingAppointmentsContent({
   const { t } = useTranslation();
   const isPractice = use(WindowDoctor) === undefined;
   const [chosen, setChosen] = useState<number | null>(null);
+  const isShown = useIsShownRequest();
   const requests = rooms.answers.flatMap(({ doctor, answer }) =>
-    answer.map((request) => ({ ...request, doctor })),
+    answer.filter((request) => isShown(doctor, request)).map((request) => ({ ...request, doctor })),
   );
   const byPerson = groupBy(requests, ({ personId }) => personId);
   // The persons of a doctor who doesn't answer are known from his requests alone.

@@ -1,4 +1,5 @@
-import { type AnswerOf, useAnswer } from '../../data/operations.ts';
+import { use } from 'react';
+import { type AnswerOf, useAnswer, WindowDoctor } from '../../data/operations.ts';
 
 interface Rooms {
   answers: { doctor: string; answer: unknown; askedAt: string }[];
@@ -19,16 +20,30 @@ const keepsLastKnown = {
 export type WaitingRooms = AnswerOf<'shown-waiting-appointments'>;
 export const useWaitingAppointments = () => useAnswer('shown-waiting-appointments', {}, keepsLastKnown);
 
+/**
+ * Returns a test for the requests that concern the window. If the agenda shows one of several practices, they must be
+ * made to a person of that practice, unless his doctor's persons couldn't be read.
+ */
+export function useIsShownRequest(): (doctor: string, request: { personId: number }) => boolean {
+  const { data } = useAnswer('agenda-practice-persons', {}, { enabled: use(WindowDoctor) === undefined });
+  return (doctor, { personId }) =>
+    !data?.practice ||
+    data.persons.some(({ id }) => id === personId) ||
+    data.failed.some((each) => each.doctor === doctor);
+}
+
 /** How many booking requests wait, and whether the online agenda is in use at all. */
 export function useWaitingCounts(): { total: number; isOnline: boolean; failed: readonly string[] } {
   const { data } = useAnswer('shown-waiting-counts', {}, keepsLastKnown);
-  const answers = data?.answers.map(({ answer }) => answer) ?? [];
-  const byPerson = new Map(
-    answers.flatMap((answer) => answer.byPerson.map(({ personId, count }) => [personId, count] as const)),
+  const isShown = useIsShownRequest();
+  const answers = data?.answers ?? [];
+  const counts = answers.flatMap(({ doctor, answer }) =>
+    answer.byPerson.filter((each) => isShown(doctor, each)),
   );
+  const byPerson = new Map(counts.map(({ personId, count }) => [personId, count]));
   return {
     total: [...byPerson.values()].reduce((sum, count) => sum + count, 0),
-    isOnline: answers.some(({ isOnline }) => isOnline),
+    isOnline: answers.some(({ answer }) => answer.isOnline),
     failed: data?.failed ?? [],
   };
 }
