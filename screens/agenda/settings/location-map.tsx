@@ -150,7 +150,7 @@ export function PracticeLocationMapView({ latitude, longitude }: { latitude: num
       ...{ boxZoom: false, keyboard: false, zoomControl: false },
     };
     const map = createMap(box.current!, doctor, isStill).setView([latitude, longitude], STREET_ZOOM);
-    L.marker([latitude, longitude], { icon, interactive: false }).addTo(map);
+    L.marker([latitude, longitude], { icon, interactive: false, keyboard: false }).addTo(map);
     return () => void map.remove();
   }, [doctor, latitude, longitude]);
   return (
