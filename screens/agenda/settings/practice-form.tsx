@@ -56,7 +56,11 @@ export function PracticeForm(props: { practice: AgendaPractice; withName?: boole
               onChange={(event) => change({ practiceName: event.currentTarget.value })}
             />
           )}
-          <TextInput label={t('doctorSettings.phone', 'Téléphone')} {...line('phoneNumber')} />
+          <TextInput
+            data-autofocus={!withName || undefined}
+            label={t('doctorSettings.phone', 'Téléphone')}
+            {...line('phoneNumber')}
+          />
           <TextInput
             label={t('doctorSettings.website', 'Site web')}
             placeholder="https://"
