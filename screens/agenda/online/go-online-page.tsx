@@ -25,7 +25,12 @@ export function CalendarGoOnlinePage() {
   const doctors = useAnswer('list-transfer-doctors', {});
   const status = useAnswer('agenda-practice-status', {});
   const empty = (
-    <Empty>{t('calendarGoOnline.nothing', 'Le cabinet ne tient pas d’agenda sur son serveur.')}</Empty>
+    <Empty action={<OpenAgenda />}>
+      {t(
+        'calendarGoOnline.nothing',
+        'Le cabinet ne tient pas d’agenda sur son serveur : il n’y a rien à transférer.',
+      )}
+    </Empty>
   );
   return (
     <SettingsPage>
@@ -35,6 +40,15 @@ export function CalendarGoOnlinePage() {
         )}
       </Answered>
     </SettingsPage>
+  );
+}
+
+function OpenAgenda() {
+  const { t } = useTranslation();
+  return (
+    <Button component={Link} to="/calendar">
+      {t('calendarGoOnline.open', 'Ouvrir l’agenda')}
+    </Button>
   );
 }
 
@@ -136,9 +150,7 @@ function Transfer({ doctors, status: { mode, transfer } }: { doctors: readonly D
       {outcome()}
       <MainAction>
         {isFinished ? (
-          <Button component={Link} to="/calendar">
-            {t('calendarGoOnline.open', 'Ouvrir l’agenda')}
-          </Button>
+          <OpenAgenda />
         ) : (
           <Button
             disabled={!canTransfer || isRunning}
