@@ -8,7 +8,7 @@ import { joined } from '#shared/documents/people.ts';
 import { formatMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { type AnswerOf, useAction, WindowDoctor } from '../../data/operations.ts';
+import { type AnswerOf, useAction, useRequest, WindowDoctor } from '../../data/operations.ts';
 import type { CardValues } from '../../patients/card-values.ts';
 import { usePatientSearch, useResolvePatient } from '../../patients/find.ts';
 import { usePatientForm } from '../../patients/patient-form.tsx';
@@ -39,6 +39,13 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
   const linkTo = (externalPatientId: number) =>
     account ? linkAccount.mutate(externalPatientId) : link.mutate({ id, externalPatientId });
   const [form, openForm] = usePatientForm(linkTo);
+  const ask = useRequest();
+  async function createCard() {
+    const { patientTempId: id } = entry;
+    // An appointment has one number only. The form opens without the other one if it can't be read.
+    const patient = id ? await ask('get-temp-patient', { id }).catch(() => null) : null;
+    openForm({ values: { ...cardValuesOf(entry), additionalPhone: patient?.additional_phone ?? '' } });
+  }
   // A family shares its phone, so the card with the patient's name hides those of his relatives.
   const likely = matches?.tempPatientMatches ?? [];
   const person = {
@@ -86,7 +93,7 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
       <Button variant="subtle" {...small} onClick={() => setSearching(true)}>
         {t('calendar.queue.searchCard', 'Chercher sa fiche')}
       </Button>
-      <Button variant="subtle" {...small} onClick={() => openForm({ values: cardValuesOf(entry) })}>
+      <Button variant="subtle" {...small} onClick={createCard}>
         {t('icsQueue.createDossier', 'Créer la fiche')}
       </Button>
       {form}
