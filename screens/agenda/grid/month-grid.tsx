@@ -73,7 +73,7 @@ function PersonMonth({
           ))}
         </div>
       </div>
-      <LoadState query={query} />
+      <LoadState person={person} query={query} />
       <div className={classes.weeks} inert={!query.data}>
         {personDays.map((personDay) => (
           <MonthCell

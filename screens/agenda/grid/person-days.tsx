@@ -70,10 +70,13 @@ const isSameDay = (one: PersonDay, other: PersonDay) =>
   one.appointments.every((appointment, index) => appointment === other.appointments[index]);
 
 /** Lies over a person's days while they load or can't be read, so that they never pass for free. */
-export function LoadState({ query }: { query: QueryState<unknown> }) {
+export function LoadState({ person, query }: { person: CalendarPerson; query: QueryState<unknown> }) {
   const { t } = useTranslation();
+  const isCopy = useViewSlice(({ readOnly }) => readOnly[person.doctorCode]?.reason === 'copy');
   if (query.data && !query.error) return null;
-  const isNotCopied = query.error instanceof Refusal && query.error.code === 'calendar_no_connection';
+  // They are read again once the copy gives way.
+  const isNotCopied =
+    isCopy && query.error instanceof Refusal && query.error.code === 'calendar_no_connection';
   return (
     <div className={classes.loadState} data-failed={query.error ? '' : undefined}>
       <div>

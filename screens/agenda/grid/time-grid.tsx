@@ -126,7 +126,7 @@ const PersonCalendar = memo(function PersonCalendar({
           ))}
         </div>
       </div>
-      <LoadState query={query} />
+      <LoadState person={person} query={query} />
       <div className={classes.days} inert={!query.data}>
         {personDays.map((personDay, index) => (
           <DayColumn
