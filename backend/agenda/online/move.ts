@@ -1,5 +1,6 @@
 import { type MoveRefusal, type MoveResult, moveRefusals } from '#shared/agenda/appointment.ts';
 import type { DoctorData } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { extractSecretPublicKeyFromSeed } from '../../online/online.ts';
 import { findAppointmentPatientCard } from '../cards.ts';
@@ -43,6 +44,9 @@ export async function onlineMoveAppointmentToPerson(
     return { ok: true, appointmentId: id, crossDoctor };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
+    // The answer was lost, or the page shows an older state.
+    announce('appointments', source.doctor, { person: fromPersonId });
+    announce('appointments', target.doctor, { person: toPersonId });
     const { code, status } = error.detail;
     if (typeof code === 'string') return { ok: false, code: code as MoveRefusal, status: Number(status) };
     if (hasStatus(error, 404)) return refused('not_found');

@@ -207,7 +207,10 @@ test('a move to a colleague takes the patient along, under the colleague’s own
 
   changeAppointment(backend, backend.agenda.appointments[0]!, { appointment_status: 'finished' });
   const back = { id, fromPersonId: to!.id, toPersonId: from!.id, targetDoctorCode: source.doctor };
+  const told: unknown[] = [];
+  onTestFinished(onChange(({ scope }) => void told.push(scope)));
   expect(await target.ask('move-appointment', back)).toMatchObject({ ok: false, code: 'status_not_movable' });
+  expect(told).toEqual([{ person: to!.id }, { person: from!.id }]);
 });
 
 test('a person whom two doctors share is one column of the practice', async () => {

@@ -1,17 +1,16 @@
-import { Alert, Button, Checkbox, Text } from '@mantine/core';
+import { Alert, Button, Checkbox } from '@mantine/core';
 import { IconAlertTriangle } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.ts';
+import { fold } from '#shared/text.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
-import { appointmentFacts } from '../appointment-facts.ts';
-import { timesText } from '../day-texts.ts';
 import { isReversed } from '../fields/period-fields.tsx';
 import { useOpenDoctorDossier } from '../open-dossier.ts';
 import { type Editing, useAgendaView, useViewSlice } from '../view-store.ts';
@@ -28,7 +27,7 @@ import {
   withDefaultReason,
   withLatest,
 } from './editor-values.ts';
-import { LinkedEntries, RemoveButton, StoredEntryLinks } from './entry-actions.tsx';
+import { BookedEarlier, LinkedEntries, RemoveButton, StoredEntryLinks } from './entry-actions.tsx';
 import { EventEditorForm } from './event-editor-form.tsx';
 import { bookEntry, type Draft, type Parent, replaceEntry, updateEntry } from './save.ts';
 
@@ -71,17 +70,17 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
   );
   // Set once the editor has gone on to the linked appointment.
   const [parent, setParent] = useState<Parent | null>(null);
-  // Set once a retry has found that an earlier attempt had booked something else than the editor now holds.
+  // What an earlier attempt had booked, once a retry has found that the editor now holds something else.
   const [earlier, setEarlier] = useState<Appointment | null>(null);
   const [wantsChild, setWantsChild] = useState(false);
-  const [wantsReplacement, setWantsReplacement] = useState(true);
+  const [wantsReplacement, setWantsReplacement] = useState<boolean | null>(null);
   const [isChanged, setChanged] = useState(false);
   const [isChecked, setChecked] = useState(false);
   const [requestKey] = useState(() => crypto.randomUUID());
   const unsaved = useUnsaved(isChanged);
 
   const [opened, setOpened] = useState(editing.kind === 'existing' ? editing.appointment : null);
-  const stored = earlier ?? (parent ? null : opened);
+  const stored = parent ? null : opened;
   const isFollowed = opened !== null && stored === opened;
   const latest = useAnswer(
     'agenda-appointment',
@@ -106,8 +105,11 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
   const isNote = values.appointmentType === 'note';
   const childPersons = candidates.filter(({ id }) => id !== editing.person.id);
   const canReplace = stored !== null && hasDoctenaCalendar(person) && isExpectedAtDoctena(stored, values);
-  const replaces = canReplace && wantsReplacement;
-  const canLink = !isNote && !parent && !replaces && person.isSelectableAsParent && childPersons.length > 0;
+  // The same name is most often the same patient's other entry, whom Doctena needn't write to.
+  const isNamesake = fold(stored?.patientFullName ?? '') === fold(values.patient?.displayName ?? '');
+  const replaces = canReplace && (wantsReplacement ?? !isNamesake);
+  const canLink =
+    !(isNote || parent || earlier || replaces) && person.isSelectableAsParent && childPersons.length > 0;
   const goesOn = canLink && wantsChild;
 
   const finish = () => {
@@ -125,6 +127,7 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
     onSuccess(found, draft) {
       if (found) {
         setEarlier(found.booked);
+        setOpened(found.booked);
         setTyped(found.values);
         setPerson([editing.person, ...childPersons].find(({ id }) => id === found.booked.personId) ?? person);
         setParent(null);
@@ -183,19 +186,7 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
           </>
         }
       >
-        {earlier && (
-          <Alert
-            color="orange"
-            icon={<IconAlertTriangle />}
-            role="alert"
-            title={t('calendar.editor.bookedEarlier', 'Le premier essai avait abouti')}
-          >
-            <Text fw={600}>
-              {appointmentFacts(earlier).title} · {timesText(earlier)}
-            </Text>
-            {t('calendar.editor.changedSince', 'Ce que vous avez changé depuis n’est pas encore enregistré.')}
-          </Alert>
-        )}
+        {earlier && <BookedEarlier entry={earlier} />}
         {stored && ['rejected', 'cancelled'].includes(stored.appointmentStatus) && (
           <Alert color="orange" icon={<IconAlertTriangle />} role="alert">
             {t(
@@ -236,7 +227,7 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
               'Chez Doctena aussi : annuler le rendez-vous de {{former}} et en prendre un pour {{patient}}',
               { former: stored.patientFullName, patient: values.patient?.displayName },
             )}
-            checked={wantsReplacement}
+            checked={replaces}
             onChange={(event) => setWantsReplacement(event.currentTarget.checked)}
           />
         )}

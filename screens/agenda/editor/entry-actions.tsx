@@ -1,5 +1,5 @@
-import { Button, Group, Stack, Text } from '@mantine/core';
-import { IconLink } from '@tabler/icons-react';
+import { Alert, Button, Group, Stack, Text } from '@mantine/core';
+import { IconAlertTriangle, IconLink } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
@@ -51,6 +51,24 @@ export function RemoveButton(props: { person: CalendarPerson; entry: Appointment
     >
       {isNote ? t('calendar.editor.deleteNote', 'Supprimer la note') : cancel}
     </Button>
+  );
+}
+
+/** Above what the user has changed since an attempt whose answer was lost. */
+export function BookedEarlier({ entry }: { entry: Appointment }) {
+  const { t } = useTranslation();
+  return (
+    <Alert
+      color="orange"
+      icon={<IconAlertTriangle />}
+      role="alert"
+      title={t('calendar.editor.bookedEarlier', 'Le premier essai avait abouti')}
+    >
+      <Text fw={600}>
+        {appointmentFacts(entry).title} · {entry.personFullName} · {timesText(entry)}
+      </Text>
+      {t('calendar.editor.changedSince', 'Ce que vous avez changé depuis n’est pas encore enregistré.')}
+    </Alert>
   );
 }
 

@@ -64,7 +64,7 @@ export function useMove(): { move(drop: Drop): Promise<void>; dialog: ReactNode 
 }
 
 const notifyRefused = (error: unknown) =>
-  notifyFailure(i18next.t('calendar.movePerson.errorTitle', 'Pas déplacé'), error);
+  notifyFailure(i18next.t('calendar.movePerson.errorTitle', 'Déplacement'), error);
 
 async function fetchReasons({ id, doctorCode }: CalendarPerson): Promise<Question['reasons']> {
   const reasons = await fetchAnswer('agenda-person-reasons', { person: id }, doctorCode).catch((error) => {
