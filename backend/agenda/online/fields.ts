@@ -47,6 +47,11 @@ export class Fields {
     return Number.isNaN(date.getTime()) ? null : date.toISOString();
   }
 
+  /** "YYYY-MM-DD", which may come with a time. */
+  day(...names: string[]): string | null {
+    return this.text(...names)?.slice(0, 10) ?? null;
+  }
+
   /** Colours end up in styles and printed pages, so anything but a plain colour is dropped. */
   color(...names: string[]): string | null {
     const value = this.text(...names);

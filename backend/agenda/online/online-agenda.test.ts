@@ -88,7 +88,7 @@ test('a patient is added once, though the answer was lost', async () => {
 
 test('an app account, a note and a linked pair read like the offline agenda’s', async () => {
   const { ask, backend, book, day } = await onlinePractice();
-  const account = testAccount();
+  const account = testAccount({ birthDate: '1980-01-01T00:00:00.000Z' });
   backend.accounts.push(account);
   const parentEntry = { personId: backend.agenda.persons[0]!.id, startDatetime: at('08:00') };
   const pair = {
@@ -109,6 +109,7 @@ test('an app account, a note and a linked pair read like the offline agenda’s'
     id: appointmentId,
     parentId: parent!.id,
     patientPublicKey: account.publicKey,
+    patientBirthDate: '1980-01-01',
   });
   expect(written).toMatchObject({
     noteTypeName: 'Réunion',

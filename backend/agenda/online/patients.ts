@@ -39,7 +39,7 @@ export function readCandidate(answer: unknown): CalendarPatientCandidate | null 
     maidenName,
     displayName: from.text('displayName') ?? agendaPatientName(surname, name, maidenName) ?? '',
     matricule: from.text('matricule'),
-    birthDate: from.text('birthDate'),
+    birthDate: from.day('birthDate'),
     phone: from.text('phone'),
     email: from.text('email'),
     hasPublicKey: from.flag('hasPublicKey'),

@@ -59,7 +59,7 @@ export function readAppointment(answer: unknown): Appointment | null {
     patientSurname: surname,
     patientMaidenName: maidenName,
     patientMatricule: from.text('patientMatricule'),
-    patientBirthDate: from.text('patientBirthDate'),
+    patientBirthDate: from.day('patientBirthDate'),
     patientPhone: from.text('patientPhone'),
     patientEmail: from.text('patientEmail'),
     patientStreet: from.text('patientStreet'),

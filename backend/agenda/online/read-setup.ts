@@ -22,7 +22,7 @@ export const personReader =
       practiceName: from.text('practiceName'),
       isSearchable: from.flag('isSearchable'),
       searchReasonId: from.id('searchReasonId'),
-      bookingAllowedUntilDate: from.text('bookingAllowedUntilDate')?.slice(0, 10) ?? null,
+      bookingAllowedUntilDate: from.day('bookingAllowedUntilDate'),
       message: from.translated('message', 'messageJson'),
       doctenaPracticeId: from.id('doctenaPracticeId'),
       doctenaCalendarId: from.id('doctenaCalendarId'),
