@@ -165,7 +165,12 @@ function AgendaLinks({ patientId }: { patientId: number }) {
                       : t('calendarLinks.noAppointments', 'Aucun rendez-vous')}
                   </Text>
                 </Stack>
-                <Button variant="subtle" color="red" disabled={isBusy} onClick={() => remove(link)}>
+                <Button
+                  variant="subtle"
+                  color="red"
+                  disabled={isBusy}
+                  onClick={() => remove(link).catch(notifyError)}
+                >
                   {t('calendarLinks.unlink', 'Retirer le lien')}
                 </Button>
                 <Button variant="default" disabled={isBusy} onClick={() => setMoving(link)}>
