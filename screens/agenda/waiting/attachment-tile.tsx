@@ -18,6 +18,8 @@ interface Props {
 export function AttachmentTile({ attachment, doctor }: Props) {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
+  /** Phones take pictures that browsers can't show. */
+  const [isUnknownFormat, setUnknownFormat] = useState(false);
   const {
     filename: name,
     mimeType,
@@ -49,6 +51,7 @@ export function AttachmentTile({ attachment, doctor }: Props) {
     );
   const type = mimeType.replace(/[^\w/+.-]/g, '');
   const url = file && `data:${type};base64,${file.data}`;
+  const isPicture = type.startsWith('image/') && !isUnknownFormat;
   return (
     <>
       <UnstyledButton
@@ -59,8 +62,8 @@ export function AttachmentTile({ attachment, doctor }: Props) {
         onClick={() => setOpen(true)}
       >
         {!url && <Loader size="xs" />}
-        {url && type.startsWith('image/') && <img src={url} alt="" />}
-        {url && !type.startsWith('image/') && (
+        {url && isPicture && <img src={url} alt="" onError={() => setUnknownFormat(true)} />}
+        {url && !isPicture && (
           <>
             <IconFile size={24} />
             <Text size="xs" truncate maw="100%">
