@@ -161,6 +161,14 @@ test('a card that was here before stays when the link of a member without a matr
   expect(db.value`SELECT id FROM patients WHERE name = 'Max'`).toBe(own);
 });
 
+test('a link whose answer is lost is made again, so that the card knows of it too', async () => {
+  const { db, ask, anna, standIn } = await practiceWithFamily();
+  db.run`UPDATE patients SET backend_patient_id = NULL WHERE id = ${anna}`;
+  standIn.next('cut');
+  await ask('link-app-patient', { id: 501, externalPatientId: anna });
+  expect(db.value`SELECT backend_patient_id FROM patients WHERE id = ${anna}`).toBe(501);
+});
+
 test('a card stays if the service may have linked it before the line was cut', async () => {
   const { db, accounts, bring, standIn } = await practiceWithFamily();
   let linked: AppAccount['cards'];

@@ -5,7 +5,7 @@ import { SerialQueue } from '../../core/queue.ts';
 import { refuse } from '../../core/refusal.ts';
 import { releaseBackendPatientId, setPatientBackendId } from '../../patients/patients.ts';
 import { requireCard } from '../offline/temp-patients.ts';
-import { askOnlineAgenda } from '../online/request.ts';
+import { changeOnlineLink } from '../online/request.ts';
 
 const turns = new SerialQueue<DoctorCode>();
 
@@ -42,13 +42,11 @@ export async function linkAppAccountToDossier(
 }
 
 export const tellService = (here: DoctorData, account: number, cardId: number, verified: boolean) =>
-  askOnlineAgenda(here, `POST calendar/patients/${account}/link`, {
-    json: { externalPatientId: cardId, verified },
-  });
+  changeOnlineLink(here, `POST calendar/patients/${account}/link`, { externalPatientId: cardId, verified });
 
 /** Takes an account from whichever card holds it. */
 export async function unlinkAppAccount(here: DoctorData, account: number): Promise<void> {
-  await askOnlineAgenda(here, `DELETE calendar/patients/${account}/link`);
+  await changeOnlineLink(here, `DELETE calendar/patients/${account}/link`);
   releaseBackendPatientId(here, account);
   announceAccount(here);
 }

@@ -15,7 +15,7 @@ import { tempPatientColumns } from '../inputs.ts';
 import { fieldsOfRow, requireCard, type TempPatient } from '../offline/temp-patients.ts';
 import { listOnlinePatientAppointments } from './appointments.ts';
 import { Fields, readList } from './fields.ts';
-import { askOnlineAgenda, hasStatus, unreadable } from './request.ts';
+import { askOnlineAgenda, changeOnlineLink, hasStatus, unreadable } from './request.ts';
 
 type Changes = Partial<Omit<TempPatient, 'id'>>;
 
@@ -172,9 +172,8 @@ export async function linkOnlineTempPatient(
 ): Promise<void> {
   if (cardId) {
     requireCard(here.db, cardId);
-    const json = { externalPatientId: cardId, verified };
-    await askOnlineAgenda(here, `POST patients-temp/${id}/link`, { json });
-  } else await askOnlineAgenda(here, `DELETE patients-temp/${id}/link`);
+    await changeOnlineLink(here, `POST patients-temp/${id}/link`, { externalPatientId: cardId, verified });
+  } else await changeOnlineLink(here, `DELETE patients-temp/${id}/link`);
   setPatientRemoteTempId(here.db, cardId, id);
   announcePatient(here);
 }

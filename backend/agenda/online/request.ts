@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { Refusal, type RefusalCode, refuse } from '../../core/refusal.ts';
@@ -8,6 +9,8 @@ import { type CopiedRequest, isCalendarCopyEndpoint, readCalendarCopy, saveCalen
 
 /** After this silence a reader asks whether the service is there at all. */
 const SILENCE_MS = 5_000;
+
+const REPEAT_MS = 500;
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 export type AgendaRoute = `${Method} ${string}`;
@@ -45,6 +48,23 @@ export async function askOnlineAgenda(
     if (method === 'GET' && (await outage)) return answerFromCopy(here, copied);
     const isUnsent = error instanceof Refusal && error.code === 'service_not_sent';
     throw isUnsent ? new Refusal('calendar_no_connection') : inOurWords(error, path);
+  }
+}
+
+/**
+ * Links a patient of the agenda to a card, or takes the link away. It does no harm twice, so it is repeated if the answer
+ * is lost: the pages would show a link of which the card knows nothing.
+ */
+export async function changeOnlineLink(here: DoctorData, route: AgendaRoute, json?: object): Promise<void> {
+  const ask = () => askOnlineAgenda(here, route, { json, timeoutMs: 20_000 });
+  try {
+    await ask();
+  } catch (error) {
+    if (!(error instanceof Refusal) || error.code !== 'service_outcome_unknown') throw error;
+    await wait(REPEAT_MS);
+    await ask().catch((again) => {
+      throw again instanceof Refusal && again.code === 'calendar_no_connection' ? error : again;
+    });
   }
 }
 
