@@ -45,10 +45,15 @@ export async function withLocalCards(
     hasPublicKey: getPatientBackendPatientId(db, card.id) !== null,
     externalPatientId: null,
   }));
-  const isKnown = ({ id, matricule }: (typeof cards)[number]) =>
-    hits.some(
-      (hit) => hit.externalPatientId === id || (matricule.length >= 8 && hit.matricule === matricule),
+  const isKnown = ({ id, matricule }: (typeof cards)[number]) => {
+    const account = getPatientBackendPatientId(db, id);
+    return hits.some(
+      (hit) =>
+        hit.externalPatientId === id ||
+        (hit.source === 'patients' && hit.id === account) ||
+        (matricule.length >= 8 && hit.matricule === matricule),
     );
+  };
   return [...hits, ...cards.filter((card) => !isKnown(card))];
 }
 

@@ -275,6 +275,14 @@ test('a card that was created before the service failed is used by the next atte
   expect(backend.agenda.tempPatients).toMatchObject([{ id: patient, doctena_patient_id: 7 }]);
 });
 
+test('a patient of the app is found once, though the service has neither her card nor her number', async () => {
+  const { ask, accounts } = await practiceWithFamily();
+  Object.assign(accounts[0], { cards: undefined, matricule: undefined });
+  expect(await ask('search-agenda-patients', { query: 'muster anna' })).toMatchObject([
+    { source: 'patients' },
+  ]);
+});
+
 test('a card that holds an account is booked with the app, until its patient leaves the app', async () => {
   const { ask, backend, anna, accounts } = await practiceWithFamily();
   // The service knows her under another name than the practice.
