@@ -9,7 +9,7 @@ import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 import { type PatientCard, resolveAppointmentPatientName } from '../../patients/patients.ts';
 import { Fields, readList } from '../online/fields.ts';
-import { askOnlineAgenda, unreadable } from '../online/request.ts';
+import { askOnlineAgenda, hasStatus, unreadable } from '../online/request.ts';
 import { getOnlinePerson } from '../online/setup.ts';
 
 /** What an appointment at the platform is about. Times are ISO 8601 instants. */
@@ -75,7 +75,12 @@ export async function createDoctenaStub(here: DoctorData, booking: DoctenaBookin
 
 async function readPatient(here: DoctorData, { patientId, patientTempId }: DoctenaBooking) {
   const path = patientTempId ? `patients-temp/${patientTempId}` : patientId && `patients/${patientId}`;
-  const from = new Fields(path ? await askOnlineAgenda(here, `GET ${path}`).catch(() => null) : null);
+  const answer = path ? askOnlineAgenda(here, `GET ${path}`) : null;
+  const from = new Fields(
+    await answer?.catch((error) => {
+      if (!hasStatus(error, 403, 404)) throw error;
+    }),
+  );
   return {
     name: from.text('name'),
     surname: from.text('surname'),

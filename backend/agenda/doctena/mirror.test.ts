@@ -30,7 +30,7 @@ async function connectedPractice() {
     );
   const atPlatform = () =>
     agenda.doctenaAppointments.map((row) => `${row.start_date.slice(11, 16)} ${row.status}`);
-  return { ...here, agenda, book, next: standIn.next, settled, atPlatform };
+  return { ...here, agenda, person, book, next: standIn.next, settled, atPlatform };
 }
 
 test('a visit is booked, moved, paid and cancelled at the platform as in the agenda', async () => {
@@ -52,6 +52,17 @@ test('a visit is booked, moved, paid and cancelled at the platform as in the age
   }
   await settled();
   expect(atPlatform()).toEqual(['10:00 CANCELLED']);
+});
+
+test('a visit goes on in the agenda when the platform has forgotten it, or its person was disconnected', async () => {
+  const { ask, agenda, person, book, settled } = await connectedPractice();
+  const { appointmentId: id } = await book();
+  agenda.doctenaAppointments.length = 0;
+  await ask('update-appointment', { id, appointment_status: 'in_progress' });
+  Object.assign(person, { doctenaApiKey: null });
+  await ask('update-appointment', { id, appointment_status: 'finished' });
+  expect(agenda.appointments).toMatchObject([{ appointment_status: 'finished' }]);
+  await settled();
 });
 
 test('a booking that the agenda refuses is taken back at the platform', async () => {

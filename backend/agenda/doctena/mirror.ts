@@ -177,16 +177,27 @@ export function changeWithDoctena<Answer>(
   });
 }
 
-const tellPlatform = (here: DoctorData, appointment: Appointment, { startAt, endAt, status }: NewState) =>
-  updateDoctenaAppointment(here, {
-    personId: appointment.personId,
-    doctenaAppointmentId: appointment.doctenaAppointmentId!,
-    doctenaPracticeId: appointment.doctenaPracticeId,
-    doctenaCalendarId: appointment.doctenaCalendarId,
-    startDatetime: startAt,
-    endDatetime: endAt,
-    status: doctenaStatus(status),
-  });
+/** What is no longer there, or can no longer be reached because the person was disconnected, holds up nothing here. */
+async function tellPlatform(
+  here: DoctorData,
+  appointment: Appointment,
+  { startAt, endAt, status }: NewState,
+): Promise<void> {
+  try {
+    await updateDoctenaAppointment(here, {
+      personId: appointment.personId,
+      doctenaAppointmentId: appointment.doctenaAppointmentId!,
+      doctenaPracticeId: appointment.doctenaPracticeId,
+      doctenaCalendarId: appointment.doctenaCalendarId,
+      startDatetime: startAt,
+      endDatetime: endAt,
+      status: doctenaStatus(status),
+    });
+  } catch (error) {
+    const isDisconnected = error instanceof Refusal && error.code === 'doctena_not_set_up';
+    if (!isDisconnected && !hasStatus(error, 404)) throw error;
+  }
+}
 
 /** Makes the platform's appointment what the agenda's is. */
 export const doctenaChangeTask: OutboxTask<{ id: number } & Attempted, Promise<void>> = {
