@@ -125,7 +125,7 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
           <PayingActions day={dayOf(entry.startAt)} {...{ patientId, host, billing }} />
         )}
       </Stack>
-      <Group gap="xs" wrap="nowrap" justify="end">
+      <Group gap="xs" wrap="nowrap">
         {patientId && (
           <Button
             variant="subtle"
