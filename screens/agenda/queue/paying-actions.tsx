@@ -52,9 +52,11 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
   const { frequent, templates } = useShortcuts();
   const reads = [card, summary, prefactures, estimates];
   const error = pricingError ?? reads.find((read) => read.error)?.error;
-  if (error) return <Failed error={error} retry={() => [retry(), reads.map((read) => read.refetch())]} />;
-  if (!pricing || !billing.isReady || reads.some((read) => read.isPending))
-    return <Loading height="2.5rem" />;
+  const failure = error && (
+    <Failed error={error} retry={() => [retry(), reads.map((read) => read.refetch())]} />
+  );
+  if (!pricing || !billing.isReady || reads.some((read) => read.data === undefined))
+    return failure || <Loading height="2.5rem" />;
   const patient = card.data;
   const latestInvoiceId = summary.data?.[0]?.latestInvoiceId;
   if (!patient) return <Text c="dimmed">{t('calendar.queue.cardRemoved', 'La fiche a été supprimée.')}</Text>;
@@ -87,6 +89,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
 
   return (
     <Stack gap="xs" className={classes.block}>
+      {failure}
       {unpaid.length > 0 && (
         <Row label={t('calendar.queue.unpaid', 'Factures impayées')}>
           <div>
