@@ -92,6 +92,9 @@ test('a practice’s view names the doctor whose server is away, and catches up 
   await page.goto(new URL('/calendar', page.url()).href);
   backend.agenda.appointments.length = 0;
   await waiting(page, 0);
+  await page.locator('[aria-keyshortcuts=N]').click();
+  await page.locator('[role=dialog] [role=radiogroup] ::-p-text(Note)').click();
+  await page.locator('[name=noteText]').fill('Réunion');
   await server.kill();
   const lost = '::-p-text(Pas de réponse pour l’agenda de Dr Anna Weber)';
   await page.waitForSelector(lost);
@@ -99,4 +102,7 @@ test('a practice’s view names the doctor whose server is away, and catches up 
   await server.start();
   await page.waitForSelector(lost, { hidden: true });
   await waiting(page, 1);
+  expect(await page.$eval('[name=noteText]', (field) => (field as HTMLTextAreaElement).value)).toBe(
+    'Réunion',
+  );
 });

@@ -2,6 +2,7 @@ import { use, useMemo } from 'react';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { useAnswer, WindowDoctor } from '../data/operations.ts';
 import type { QueryState } from '../ui/states.tsx';
+import { usePracticePersons } from './practice-persons.ts';
 import { useViewSlice } from './view-store.ts';
 
 /**
@@ -13,7 +14,7 @@ export function usePersons(): QueryState<CalendarPerson[]> & {
 } {
   const isPractice = use(WindowDoctor) === undefined;
   const own = useAnswer('agenda-persons', {}, { enabled: !isPractice });
-  const all = useAnswer('agenda-practice-persons', {}, { enabled: isPractice });
+  const all = usePracticePersons({ enabled: isPractice });
   const { error, isFetching, refetch } = isPractice ? all : own;
   return {
     data: isPractice ? all.data?.persons : own.data,

@@ -9,6 +9,7 @@ import { Answered, Empty } from '../../ui/states.tsx';
 import { PasswordPrompt } from '../../users/password-prompt.tsx';
 import { AgendaSetup } from '../online/agenda-setup.tsx';
 import { usePersons } from '../persons.ts';
+import { isLost } from '../practice-persons.ts';
 
 interface Props {
   /** Gets at least one person. */
@@ -45,7 +46,7 @@ function WithPersons({ children }: Props) {
   const persons = usePersons();
   const doctorName = useDoctorName();
   const [isSigningIn, setSigningIn] = useState(false);
-  const lost = persons.failed.filter(({ code }) => !code.endsWith('_user_password'));
+  const lost = persons.failed.filter(isLost);
   const isStranger = persons.failed.length > lost.length;
   const empty = isStranger ? (
     <Empty

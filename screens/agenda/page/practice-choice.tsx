@@ -7,12 +7,13 @@ import { useAction, useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
+import { usePracticePersons } from '../practice-persons.ts';
 import classes from './page.module.css';
 
 /** Chooses whose persons the agenda of a whole practice lists, if its doctors work in several. */
 export function PracticeChoice() {
   const { t } = useTranslation();
-  const { data } = useAnswer('agenda-practice-persons', {});
+  const { data } = usePracticePersons();
   const [isOpen, setOpen] = useState(false);
   const mayChoose = usePermission('settings.access');
   if (!data?.canChoosePractice || (!mayChoose && !data.practice)) return null;

@@ -1,5 +1,6 @@
 import { use } from 'react';
 import { type AnswerOf, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { usePracticePersons } from '../practice-persons.ts';
 
 interface Rooms {
   answers: { doctor: string; answer: unknown; askedAt: string }[];
@@ -25,7 +26,7 @@ export const useWaitingAppointments = () => useAnswer('shown-waiting-appointment
  * made to a person of that practice, unless his doctor's persons couldn't be read.
  */
 export function useIsShownRequest(): (doctor: string, request: { personId: number }) => boolean {
-  const { data } = useAnswer('agenda-practice-persons', {}, { enabled: use(WindowDoctor) === undefined });
+  const { data } = usePracticePersons({ enabled: use(WindowDoctor) === undefined });
   return (doctor, { personId }) =>
     !data?.practice ||
     data.persons.some(({ id }) => id === personId) ||
