@@ -104,9 +104,19 @@ test('a changed field of the app shows beside the card’s, and is taken over', 
   const { memberLocalPatientId: patientId } = await bring(0);
   // The app has one phone number, and the address in one line.
   const phones = { phone: '26 11 22', additionalPhone: '691000222' };
-  const home = { houseNumber: '12', address: 'rue Haute', postalCode: '4000', city: 'Esch' };
+  const home = {
+    houseNumber: '12',
+    address: 'rue Haute',
+    postalCode: '4000',
+    city: 'Esch',
+    country: 'Luxembourg',
+  };
   await ask('update-patient', { id: patientId, ...phones, ...home });
-  Object.assign(accounts[1], { phone: '+352 691 000 222', address: '12, rue Haute, 4000 Esch' });
+  Object.assign(accounts[1], {
+    phone: '+352 691 000 222',
+    address: '12, rue Haute, 4000 Esch',
+    country: 'Luxemburg',
+  });
   expect((await family())[0]!.changedFields).toEqual([]);
   accounts[1].phone = '+352 691 000 111';
   const { changedFields } = (await family())[0]!;

@@ -1,5 +1,6 @@
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { cardFieldsOfPatient } from '#shared/agenda/patients.ts';
+import { findCountry } from '#shared/countries.ts';
 import { joined } from '#shared/documents/people.ts';
 import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
 import { splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
@@ -18,6 +19,9 @@ type Text = string | null | undefined;
 const plain = (text: Text) => (text ?? '').trim().toLowerCase();
 const digits = (text: Text) => (text ?? '').replace(/\D/g, '');
 const samePlain = (one: string, other: string) => plain(one) === plain(other);
+/** "Luxemburg" and "LU" are no news of somebody who lives in "Luxembourg". */
+const sameCountry = (one: string, other: string) =>
+  samePlain(one, other) || (findCountry(one)?.code ?? one) === findCountry(other)?.code;
 const sameDigits = (one: string, other: string) => digits(one) === digits(other);
 
 /** The fields in the order in which they are shown, and when the card's value and the app's are the same. */
@@ -33,7 +37,7 @@ const isSame = {
       .includes(stripLuxPhonePrefix(phone)),
   postalCode: samePlain,
   city: samePlain,
-  country: samePlain,
+  country: sameCountry,
   title: samePlain,
   birthDate: sameDigits,
   insurance: samePlain,
