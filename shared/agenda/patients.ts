@@ -1,3 +1,4 @@
+import { addressFields } from '../patients/address.ts';
 import { isPlaceholder, normalizeMatricule } from '../patients/matricule.ts';
 import type { Appointment, PatientSource } from './appointment.ts';
 
@@ -44,10 +45,12 @@ export const cardFieldsOfPatient = (entry: Appointment) => ({
   birthDate: entry.patientBirthDate?.slice(0, 10) ?? null,
   phone: entry.patientPhone,
   email: entry.patientEmail,
-  address: entry.patientStreet,
-  houseNumber: entry.patientHouseNumber,
-  postalCode: entry.patientPostalCode,
-  city: entry.patientCity,
+  ...addressFields({
+    address: entry.patientStreet,
+    houseNumber: entry.patientHouseNumber,
+    postalCode: entry.patientPostalCode,
+    city: entry.patientCity,
+  }),
   country: entry.patientCountry,
   insurance: entry.patientInsurance,
   additionalInsurance: entry.patientAdditionalInsurance,

@@ -1,7 +1,7 @@
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { cardFieldsOfPatient } from '#shared/agenda/patients.ts';
 import { findCountry } from '#shared/countries.ts';
-import { joined } from '#shared/documents/people.ts';
+import { addressFields } from '#shared/patients/address.ts';
 import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
 import { splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
 import type { DoctorData } from '../../core/database.ts';
@@ -74,13 +74,12 @@ export function cardWithOwnNumber(card: PatientRow): PatientCard {
 }
 
 function compareAddress(inApp: PatientCard, card: PatientRow): FieldDifference[] {
-  const [street, number] = [inApp.address?.trim() ?? '', inApp.houseNumber?.trim() ?? ''];
-  // Many cards have the house number before the street, in one field.
-  if (!card.house_number?.trim() && plain(card.address) === plain(joined(', ', number, street))) return [];
-  const differing = (field: 'address' | 'houseNumber', local: Text, backend: string) =>
-    backend && plain(local) !== plain(backend) ? [{ field, local: local?.trim() ?? '', backend }] : [];
-  return [
-    ...differing('address', card.address, street),
-    ...differing('houseNumber', card.house_number, number),
-  ];
+  const onCard = addressFields({ address: card.address, houseNumber: card.house_number });
+  const differs = (one: Text, other: Text) => Boolean(other?.trim()) && plain(one) !== plain(other);
+  // Many cards have the house number in the street's field.
+  if (!differs(onCard.address, inApp.address) && !differs(onCard.houseNumber, inApp.houseNumber)) return [];
+  return (['address', 'houseNumber'] as const).flatMap((field) => {
+    const [local, backend] = [cardOf(card)[field]?.trim() ?? '', inApp[field]?.trim() ?? ''];
+    return differs(local, backend) ? { field, local, backend } : [];
+  });
 }

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { addressFields } from '#shared/patients/address.ts';
 import { birthDateFromMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
 import { relationTypes } from '#shared/patients/relations.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
@@ -67,23 +68,11 @@ export const cardFieldsOfMember = (member: FamilyMember) => ({
   birthDate: member.birthDate?.trim().slice(0, 10),
   phone: member.phone,
   email: member.email,
-  ...addressOf(member),
+  ...addressFields({ ...member, address: member.street?.trim() || member.address }),
   country: member.country,
   insurance: member.insurance,
   additionalInsurance: member.additionalInsurance,
 });
-
-/** Without a street, the address is one line: "12b, rue de la Gare, 4000 Esch-sur-Alzette", or a part of that. */
-function addressOf({ street, address, houseNumber, postalCode, city }: FamilyMember) {
-  if (street?.trim()) return { address: street, houseNumber, postalCode, city };
-  const parts = /^(?:(\d+\s*\p{L}?),\s*)?(.*?)(?:,\s*(?:L-)?(\d{4})\s+(.+))?$/u.exec(address?.trim() ?? '');
-  return {
-    address: parts?.[2],
-    houseNumber: houseNumber?.trim() || parts?.[1],
-    postalCode: postalCode?.trim() || parts?.[3],
-    city: city?.trim() || parts?.[4],
-  };
-}
 
 /** What a new card takes from the app. */
 export function familyMemberToCardInput(here: DoctorData, member: FamilyMember): PatientCard {
