@@ -166,6 +166,7 @@ test('a note gets a new type, is emptied, and is deleted', async () => {
   await page.keyboard.type('Réunion');
   await press('Enter');
   await page.waitForSelector('[aria-label="Supprimer Réunion"]');
+  await page.waitForSelector('button:focus ::-p-text(Ajouter un type de note)');
   await page.locator('[aria-label="Nom du type de note"]').fill('Congrès');
   await click('Terminer');
   await click('Continuer la saisie');

@@ -138,6 +138,10 @@ export function agendaSetupRoutes(backend: Backend): Routes {
       check: ({ name }) => !name?.trim(),
       takesParts: true,
       empty: () => ({ color: null, sortOrder: 0 }),
+      onRemoved({ id }) {
+        const others = appointments.filter(({ note_type_id }) => note_type_id !== id);
+        appointments.splice(0, appointments.length, ...others);
+      },
     }),
     'PUT /calendar/manage/doctor/reasons/:id/persons'(request, doctor) {
       const reason = ownRow(reasons, request.params.id, doctor!);
@@ -241,9 +245,13 @@ interface Rows {
   empty(doctor: RegisteredDoctor): object;
   /** Refuses a deletion. */
   keep?(row: AgendaRow): ReturnType<typeof refusal> | false;
+  onRemoved?(row: AgendaRow): void;
 }
 
-function rowRoutes(backend: Backend, { path, table, answer, check, takesParts, empty, keep }: Rows): Routes {
+function rowRoutes(
+  backend: Backend,
+  { path, table, answer, check, takesParts, empty, keep, onRemoved }: Rows,
+): Routes {
   const missing = () => refusal(404, 'Not found', 'not_found');
   return {
     [`GET ${path}`]: (_, doctor) => json(table.filter(({ doctorId }) => doctorId === doctor!.id).map(answer)),
@@ -272,6 +280,7 @@ function rowRoutes(backend: Backend, { path, table, answer, check, takesParts, e
       const kept = keep?.(row);
       if (kept) return kept;
       table.splice(table.indexOf(row), 1);
+      onRemoved?.(row);
       return json(null);
     },
   };

@@ -1,9 +1,10 @@
 import { ActionIcon, Button, Group, Table, Text, TextInput } from '@mantine/core';
 import { IconPlus, IconTrash } from '@tabler/icons-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NoteType } from '#shared/agenda/reasons.ts';
-import { useAction, useAnswer } from '../../data/operations.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
@@ -17,6 +18,11 @@ export function NoteTypesManager({ onClose }: { onClose(): void }) {
   const [added, setAdded] = useState<Required<Edits> | null>(null);
   const { giveUp } = useUnsaved(Boolean(added?.name.trim() || types.data?.some(({ id }) => edits[id])));
   const close = async () => (await giveUp()) && onClose();
+  const addButton = useRef<HTMLButtonElement>(null);
+  // A row that goes away takes the focus with it.
+  useEffect(() => {
+    if (document.activeElement === document.body) addButton.current?.focus();
+  }, [types.data, added]);
   return (
     <Dialog title={t('calendar.noteTypes.title', 'Types de note')} size="38rem" onClose={close}>
       <Answered by={types}>
@@ -58,6 +64,7 @@ export function NoteTypesManager({ onClose }: { onClose(): void }) {
       </Answered>
       <Group justify="space-between" mt="lg">
         <Button
+          ref={addButton}
           variant="default"
           leftSection={<IconPlus size={16} />}
           disabled={added !== null}
@@ -86,9 +93,12 @@ function StoredType({
   const { t } = useTranslation();
   const update = useAction('update-note-type', { onSuccess: () => onEdit(null) });
   const remove = useAction('delete-note-type');
-  const { id, name, usageCount } = type;
+  const { id, name } = type;
   const yes = t('commonButtons.delete', 'Supprimer');
+  const ask = useRequest();
   const askAndRemove = async () => {
+    // Colleagues may have written notes since the list was read.
+    const usageCount = (await ask('agenda-note-types', {})).find((each) => each.id === id)?.usageCount ?? 0;
     const title = t('calendarPersonSettings.confirm.deletePersonTitle', 'Confirmez la suppression');
     const message = t(
       'calendar.noteTypes.confirmDelete',
@@ -106,7 +116,11 @@ function StoredType({
       onChange={(changed) => onEdit({ ...edits, ...changed })}
       onSubmit={() => update.mutate({ id, ...edits })}
     >
-      <ActionIcon aria-label={`${yes} ${name}`} loading={remove.isPending} onClick={askAndRemove}>
+      <ActionIcon
+        aria-label={`${yes} ${name}`}
+        loading={remove.isPending}
+        onClick={() => askAndRemove().catch(notifyError)}
+      >
         <IconTrash size={16} />
       </ActionIcon>
     </TypeRow>
