@@ -59,11 +59,12 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
   const all = overview.data?.rows ?? [];
   const toInvoice = all.filter((row) => row.toInvoice);
   const rows = filter === 'all' ? all : toInvoice;
+  const numberIn = (list: Row[]) => (overview.data ? list.length : '…');
   const filters = [
-    { value: 'all', label: t('consultationsInvoices.all', 'Tous ({{number}})', { number: all.length }) },
+    { value: 'all', label: t('consultationsInvoices.all', 'Tous ({{number}})', { number: numberIn(all) }) },
     {
       value: 'toInvoice',
-      label: t('consultationsInvoices.toInvoice', 'À facturer ({{number}})', { number: toInvoice.length }),
+      label: t('consultationsInvoices.toInvoice', 'À facturer ({{number}})', { number: numberIn(toInvoice) }),
     },
   ];
   const columns = [
