@@ -22,6 +22,14 @@ const lists = [
 /** Takes over agendas that were kept elsewhere. A row that is sent again is changed, never added twice. */
 export function importRoutes(backend: Backend): Routes {
   const { agenda, imported } = backend;
+  /** How many patients each person expects a day. */
+  const expected: Record<string, number> = {};
+  function nextNumber({ appointmentType, personLocalIds, startAt }: Omit<Sent, 'localId'>): number {
+    if (appointmentType === 'note') return 0;
+    const day = [personLocalIds[0], startAt.slice(0, 10)].join();
+    expected[day] = (expected[day] ?? 0) + 1;
+    return expected[day];
+  }
   function take(importId: string, doctor: RegisteredDoctor, sent: Record<string, Sent[]>) {
     const keyOf = (list: Table, localId: number) => [importId, doctor.id, list, localId].join();
     const idOf = (list: Table, localId: number | null) => {
@@ -56,7 +64,7 @@ export function importRoutes(backend: Backend): Routes {
         ...{ appointment_reason_id: idOf('reasons', entry.reasonLocalId), appointment_status: entry.status },
         ...{ start_at: entry.startAt, end_at: entry.endAt, created_at: entry.createdAt },
         ...{ doctor_note: entry.doctorNote, patient_note: entry.patientNote, note_text: entry.noteText },
-        ...{ note_type_id: idOf('noteTypes', entry.noteTypeLocalId), queue_number: 0 },
+        ...{ note_type_id: idOf('noteTypes', entry.noteTypeLocalId) },
         person_ids: entry.personLocalIds.map((id: number) => idOf('persons', id)),
       }),
     };
@@ -72,7 +80,8 @@ export function importRoutes(backend: Backend): Routes {
             if (row) Object.assign(row, fields);
             else {
               imported[key] = backend.nextId();
-              agenda[list].push({ ...fields, id: imported[key], doctorId: doctor.id });
+              const number = list === 'appointments' && { queue_number: nextNumber(entry) };
+              agenda[list].push({ ...fields, ...number, id: imported[key], doctorId: doctor.id });
             }
             return [localId, imported[key]];
           }),
