@@ -31,6 +31,7 @@ export async function withLocalCards(
   limit: number,
 ): Promise<CalendarPatientCandidate[]> {
   await prepareSearch(db);
+  const usesApp = (card: number | null) => card !== null && getPatientBackendPatientId(db, card) !== null;
   const cards = searchPatientCards(db, query, limit).map((card) => ({
     source: 'patients_local' as const,
     id: card.id,
@@ -42,7 +43,7 @@ export async function withLocalCards(
     birthDate: card.birth_date,
     phone: card.phone,
     email: card.email,
-    hasPublicKey: getPatientBackendPatientId(db, card.id) !== null,
+    hasPublicKey: usesApp(card.id),
     externalPatientId: null,
   }));
   const isKnown = ({ id, matricule }: (typeof cards)[number]) => {
@@ -54,7 +55,11 @@ export async function withLocalCards(
         (matricule.length >= 8 && hit.matricule === matricule),
     );
   };
-  return [...hits, ...cards.filter((card) => !isKnown(card))];
+  const known = hits.map((hit) => ({
+    ...hit,
+    hasPublicKey: hit.hasPublicKey || usesApp(hit.externalPatientId),
+  }));
+  return [...known, ...cards.filter((card) => !isKnown(card))];
 }
 
 export const firstVisitMarks = (here: DoctorData, appointments: readonly Appointment[]): FirstVisitMarks[] =>

@@ -15,7 +15,7 @@ export interface CalendarPatientCandidate {
   birthDate: string | null;
   phone: string | null;
   email: string | null;
-  /** He uses the patient app. */
+  /** He uses the patient app, as the agenda or his card knows. */
   hasPublicKey: boolean;
   externalPatientId: number | null;
 }

@@ -300,6 +300,12 @@ test('a card that holds an account is booked with the app, until its patient lea
   expect(await ask('search-agenda-patients', { query: 'muster anna' })).toMatchObject([
     { source: 'patients_local', id: anna, hasPublicKey: true },
   ]);
+  const former = { surname: 'Muster', name: 'Anna', external_patient_id: anna };
+  const { id } = addTempPatient(backend, backend.doctors[0]!, former);
+  expect(await ask('search-agenda-patients', { query: 'muster anna' })).toMatchObject([
+    { source: 'patients_temp', id, hasPublicKey: true },
+  ]);
+  backend.agenda.tempPatients.pop();
   const typed = { name: 'Anna', surname: 'Muster', matricule: '1980010112345' };
   expect(await ask('add-temp-patient', typed)).toMatchObject({ error: 'exists' });
   const patientOf = () => ask('add-temp-patient-from-card', { localPatientId: anna });

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { instantAt } from '#shared/agenda/grid/wall-clock.ts';
+import type { CalendarPatientCandidate } from '#shared/agenda/patients.ts';
 import type { AppointmentReason } from '#shared/agenda/reasons.ts';
 import {
+  bookablePatients,
   changesOf,
   newValues,
   shownPatient,
@@ -65,6 +67,21 @@ test('an appointment that another patient gets shows nothing of the former one',
     ...{ patientSource: 'patients_temp', externalPatientId: null },
     ...{ patientFullName: 'Thill Paul', patientPhone: null, patientNote: 'Sonner deux fois' },
   });
+});
+
+test('a patient who got the app after his first visits is listed once, and booked with the app', () => {
+  const found = (...hits: [source: string, id: number, card: number | null, hasPublicKey?: boolean][]) =>
+    bookablePatients(
+      hits.map(([source, id, externalPatientId, hasPublicKey = true]) => {
+        return { source, id, externalPatientId, hasPublicKey } as CalendarPatientCandidate;
+      }),
+    ).map(({ source, id }) => `${source} ${id}`);
+  expect(found(['patients_temp', 7, 3], ['patients_temp', 8, 3])).toEqual(['patients_local 3']);
+  expect(found(['patients_temp', 7, 3], ['patients', 501, 3])).toEqual(['patients 501']);
+  expect(found(['patients_temp', 7, 3, false], ['patients_temp', 8, null])).toEqual([
+    'patients_temp 7',
+    'patients_temp 8',
+  ]);
 });
 
 test('an open editor takes over what a colleague has changed, and keeps what was typed here', () => {

@@ -1,5 +1,6 @@
 import type { Appointment, AppointmentStatus, PatientSource } from '#shared/agenda/appointment.ts';
 import { endAfterMove, minutesBetween, type Times } from '#shared/agenda/grid/wall-clock.ts';
+import type { CalendarPatientCandidate } from '#shared/agenda/patients.ts';
 import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import type { AppointmentReason } from '#shared/agenda/reasons.ts';
 
@@ -25,6 +26,26 @@ export type ChosenPatient = { id: number; displayName: string; email?: string | 
   | { source: PatientSource | 'patients_local' }
   | { source: 'colleague'; doctor: string }
 );
+
+/**
+ * The search's hits as they are booked. Who was in the agenda before he had the patient app is booked by his card, which
+ * knows his account.
+ */
+export function bookablePatients(hits: readonly CalendarPatientCandidate[]): CalendarPatientCandidate[] {
+  const bookable = hits.map(
+    (hit): CalendarPatientCandidate =>
+      hit.source === 'patients_temp' && hit.hasPublicKey && hit.externalPatientId
+        ? { ...hit, source: 'patients_local', id: hit.externalPatientId }
+        : hit,
+  );
+  const isListed = ({ id }: CalendarPatientCandidate, index: number) =>
+    bookable.some(({ source, ...other }, at) =>
+      source === 'patients'
+        ? other.externalPatientId === id
+        : source === 'patients_local' && other.id === id && at < index,
+    );
+  return bookable.filter((hit, index) => hit.source !== 'patients_local' || !isListed(hit, index));
+}
 
 export const newValues = ({ startAt, endAt }: Times, isDrawn = false): EditorValues => ({
   startAt,

@@ -8,7 +8,7 @@ import { useAnswer } from '../../data/operations.ts';
 import { type FoundPatient, usePatientSearch } from '../../patients/find.ts';
 import { PatientLine } from '../../patients/patient-line.tsx';
 import { SearchSelect } from '../../ui/search-select.tsx';
-import type { ChosenPatient } from './editor-values.ts';
+import { bookablePatients, type ChosenPatient } from './editor-values.ts';
 import { CalendarNewPatientForm } from './new-patient-form.tsx';
 
 interface Props {
@@ -107,7 +107,7 @@ function useOptions(typed: string) {
   const isAwaited = !hits?.length && !others && !practice.error;
   const data = useMemo(() => {
     if (!hits || isAwaited) return undefined;
-    const own = hits.map(({ id, source, displayName, ...hit }): Option => {
+    const own = bookablePatients(hits).map(({ id, source, displayName, ...hit }): Option => {
       const card = {
         ...hit,
         maiden_name: hit.maidenName,
