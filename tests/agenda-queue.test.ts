@@ -98,6 +98,7 @@ test('a patient arrives, gets her card, is seen and pays, and the agenda is back
     await page.evaluate('axe.run("main").then((found) => found.violations.map(({ id }) => id))'),
   ).toEqual([]);
   await act(21, 'Terminer');
+  await page.waitForSelector('[data-queue-entry="22"]:focus');
   await click(button('Visites passées'));
   await page.waitForSelector('[role=dialog] ::-p-text(Muller)');
   await page.keyboard.press('Escape');

@@ -1,6 +1,6 @@
 import { ActionIcon, Badge, Button, Group, Menu, Stack, Text } from '@mantine/core';
 import { IconDots } from '@tabler/icons-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment, AppointmentStatus, LinkedAppointmentSummary } from '#shared/agenda/appointment.ts';
 import { dayOf, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
@@ -56,6 +56,7 @@ const stepLabels = {
 /** One visit, with the action that moves it on. */
 export function QueueEntry({ entry, matches, account, family = [], changedInApp, host, billing }: Props) {
   const { t } = useTranslation();
+  const row = useRef<HTMLLIElement>(null);
   const [isSaving, setSaving] = useState(false);
   const facts = appointmentFacts(entry);
   const { isReadOnly } = host;
@@ -80,13 +81,18 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
 
   async function setStatus(appointmentStatus: AppointmentStatus) {
     if (isSaving) return;
+    const neighbour = row.current?.nextElementSibling ?? row.current?.previousElementSibling;
     setSaving(true);
     await changeAppointment(host.person, entry, { appointmentStatus }).catch(notifyError);
     setSaving(false);
+    // A visit that left the queue took the focus with it. A second Enter must not act on the next one.
+    if (document.activeElement === document.body) (neighbour as HTMLElement | null | undefined)?.focus();
   }
 
   return (
     <li
+      ref={row}
+      tabIndex={-1}
       className={classes.entry}
       data-queue-entry={entry.id}
       data-highlighted={facts.status === 'in_progress' || facts.status === 'paying' || undefined}
