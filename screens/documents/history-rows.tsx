@@ -22,19 +22,20 @@ interface StoredDocument {
 /** The history rows of all record documents. */
 export const documentRows: HistoryRows<StoredDocument> = {
   entries: (history, { t }) =>
-    documentScreens.flatMap(({ kind, label, category, titleOf }) =>
-      history[recordKinds[kind].member].map((row: StoredDocument['row']) => ({
+    documentScreens.flatMap(({ kind, label, category, titleOf }) => {
+      const name = t(label.key, label.french);
+      return history[recordKinds[kind].member].map((row: StoredDocument['row']) => ({
         key: `${kind}-${row.id}`,
         date: row.created_at,
         categories: [category],
-        title: titleOf?.(typeOf(kind, row)!) ?? t(label.key, label.french),
+        title: titleOf?.(typeOf(kind, row)!) ?? name,
         marks: marksOf(row, t),
         isLocked: !canUpdate(row),
         lines: () => linesOf(kind, row, t),
         document: 'isUnlisted' in recordKinds[kind] ? undefined : { kind, id: row.id },
         record: { kind, row },
-      })),
-    ),
+      }));
+    }),
   useActions,
 };
 

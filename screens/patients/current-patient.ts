@@ -3,6 +3,9 @@ import { use } from 'react';
 import { useNavigate } from 'react-router';
 import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../data/operations.ts';
+import { usePermission } from '../shell/context.ts';
+import { useExtensions } from '../shell/extensions.tsx';
+import { recordReads } from './extension-points.ts';
 import { RECORD_PATH, useOpenPatientsSlice } from './open/open-patients.ts';
 
 /** A patient's card as it is stored. */
@@ -35,10 +38,14 @@ let lastChoice = 0;
 export function useOpenPatient(): (patientId: number, options?: { inNewTab?: boolean }) => Promise<void> {
   const navigate = useNavigate();
   const doctor = use(WindowDoctor);
+  const reads = useExtensions(recordReads);
+  const mayReadRecord = usePermission('patients.profile');
   return async (patientId, { inNewTab } = {}) => {
     const choice = ++lastChoice;
     try {
-      await fetchAnswer('get-patient', { id: patientId }, doctor);
+      const card = fetchAnswer('get-patient', { id: patientId }, doctor);
+      if (mayReadRecord) for (const read of reads) read(patientId, doctor);
+      await card;
       if (choice === lastChoice) await navigate(RECORD_PATH, { state: { patientId, inNewTab } });
     } catch (error) {
       notifyError(error);

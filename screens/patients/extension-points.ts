@@ -5,3 +5,6 @@ export const patientFooter = extensionPoint<Slot<{ patientId: number }>>();
 
 /** Icon buttons in the header of a patient's page. */
 export const patientActions = extensionPoint<Slot<{ patientId: number }>>();
+
+/** Starts to read what a patient's record shows, while its page is still being drawn. */
+export const recordReads = extensionPoint<(patientId: number, doctor: string | undefined) => void>();

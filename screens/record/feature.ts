@@ -1,6 +1,7 @@
 import { IconAlertTriangle } from '@tabler/icons-react';
 import { CONSULTATIONS } from '#shared/records/layout/categories.ts';
 import { text } from '../data/text.ts';
+import { recordReads } from '../patients/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/hub-groups.ts';
@@ -8,6 +9,7 @@ import { historyKinds, recordBlocks } from './extension-points.ts';
 import { ownBlocks } from './page/blocks.ts';
 import { refusals } from './refusals.ts';
 import { recordSettingsPages } from './settings/pages.ts';
+import { readOwnHistoryAhead } from './store/history.ts';
 
 export const record = defineFeature({
   pages: [
@@ -40,6 +42,7 @@ export const record = defineFeature({
   refusals,
   extensions: [
     demoSteps.add({ step: 'records', label: text('demo.records', 'Leurs dossiers médicaux') }),
+    recordReads.add(readOwnHistoryAhead),
     ...ownBlocks.map((block) => recordBlocks.add(block)),
     historyKinds.add({
       categories: [{ key: CONSULTATIONS, label: text('historyColumn.consultations', 'Consultations') }],
