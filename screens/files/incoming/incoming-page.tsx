@@ -10,7 +10,7 @@ import { text, type Text as Wording } from '../../data/text.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { ListPage } from '../../ui/layouts.tsx';
 import { type Key, keysAround, LongTable, type Order, type TableColumn } from '../../ui/long-table.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Answered, Empty, Loading } from '../../ui/states.tsx';
 import { incomingPageActions } from '../extension-points.ts';
 import { useFileLabels } from '../labels.ts';
 import type { DocumentView } from '../stored/stored-document.ts';
@@ -46,6 +46,8 @@ export function IncomingDocumentsPage() {
   const [order, setOrder] = useState<Order | null>(null);
   const search = { view, q, sort: sorts[order?.column ?? 0], descending: order?.descending ?? true };
   const found = useAnswer('find-notifications', search, { placeholderData: keepPreviousData });
+  // Read before the table is there, which would otherwise draw its rows twice: empty, then filled.
+  const firstRows = useNoticePage(found.data ?? [], 0);
   const [chosen, setChosen] = useState<Key | null>(null);
   const [marked, setMarked] = useState<ReadonlySet<Key>>(new Set());
   const shownMarked = useMemo(
@@ -59,7 +61,7 @@ export function IncomingDocumentsPage() {
   const { labelsById: labels } = useFileLabels();
 
   const list = useRef<HTMLDivElement>(null);
-  const isListInUse = Boolean(found.data?.length) && editedId === null && !opened;
+  const isListInUse = Boolean(found.data?.length) && !firstRows.isPending && editedId === null && !opened;
   useEffect(() => {
     if (isListInUse && !document.activeElement?.closest('input, [role=dialog]'))
       list.current?.querySelector<HTMLElement>('[role=grid]')?.focus({ preventScroll: true });
@@ -152,20 +154,24 @@ export function IncomingDocumentsPage() {
           </Empty>
         }
       >
-        {(ids) => (
-          <LongTable
-            label={t('notificationsPage.title', 'Documents reçus')}
-            list={JSON.stringify(search)}
-            keys={ids}
-            useRow={(index) => useNotice(ids, index)}
-            {...{ columns, order, chosen }}
-            onOrder={setOrder}
-            onChoose={setChosen}
-            onOpen={(id) => setOpened({ id: Number(id) })}
-            marked={shownMarked}
-            onMark={setMarked}
-          />
-        )}
+        {(ids) =>
+          firstRows.isPending ? (
+            <Loading />
+          ) : (
+            <LongTable
+              label={t('notificationsPage.title', 'Documents reçus')}
+              list={JSON.stringify(search)}
+              keys={ids}
+              useRow={(index) => useNotice(ids, index)}
+              {...{ columns, order, chosen }}
+              onOrder={setOrder}
+              onChoose={setChosen}
+              onOpen={(id) => setOpened({ id: Number(id) })}
+              marked={shownMarked}
+              onMark={setMarked}
+            />
+          )
+        }
       </Answered>
       {opened && (
         <IncomingDocumentPreview
@@ -182,10 +188,17 @@ export function IncomingDocumentsPage() {
   );
 }
 
+function useNoticePage(ids: readonly number[], index: number) {
+  const page = { ids: keysAround(ids, index) };
+  return useAnswer('get-notification-rows', page, {
+    placeholderData: keepPreviousData,
+    enabled: ids.length > 0,
+  });
+}
+
 /** A row keeps what it shows while its page is read again, so that a patient who is being typed in it isn't lost. */
 function useNotice(ids: readonly number[], index: number) {
-  const page = { ids: keysAround(ids, index) };
-  const { data, error } = useAnswer('get-notification-rows', page, { placeholderData: keepPreviousData });
+  const { data, error } = useNoticePage(ids, index);
   return { data: data?.findLast((row) => row.notification_id === ids[index]), error };
 }
 
