@@ -41,7 +41,7 @@ export const agenda = defineFeature({
       title: text('pages.calendarReasons', 'Motifs de rendez-vous'),
       icon: IconTags,
       group: hubGroups.agenda,
-      about: text('about.calendarReasons', 'Noms, durées et couleurs'),
+      about: text('about.calendarReasons', 'Noms et durées ; en ligne, aussi le médecin et le cabinet'),
       under: '/misc',
       needs: 'settings.access',
       order: 86,
