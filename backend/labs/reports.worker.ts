@@ -1,8 +1,9 @@
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import { readLabReport } from '#shared/labs/report.ts';
 import { serveTasks } from '../core/worker.ts';
 
 export const tasks = serveTasks({
   readBytes: (xml: Uint8Array) => readLabReport(xml),
-  readPath: async (path: string) => readLabReport(await readFile(path)),
+  // Hundreds of small files: reading them asynchronously would cost more than it saves in a thread of their own.
+  readPath: (path: string) => readLabReport(readFileSync(path)),
 });
