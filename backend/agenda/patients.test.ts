@@ -34,7 +34,10 @@ test('a caller with a matricule gets a card, unless the number is taken, and fol
   expect(await here.ask('add-temp-patient', { ...elise, name: 'Paul' })).toMatchObject({ error: 'exists' });
 
   updatePatient(here, cardId, { maidenName: 'Weber', phone: '' });
-  expect(await here.read(id)).toMatchObject({ patientFullName: 'Müller Élise (Weber)', patientPhone: null });
+  expect(await here.read(id)).toMatchObject({
+    patientFullName: 'Müller Élise (Weber)',
+    patientPhone: elise.phone,
+  });
   expect(resolveAppointmentPatientName(here.db, { name: ' Lise ' }, cardId).patientName).toBe(
     'Lise Müller Weber',
   );

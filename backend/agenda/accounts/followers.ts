@@ -3,7 +3,8 @@ import type { OutboxTask } from '../../core/outbox-task.ts';
 import { enqueue } from '../../db/outbox.ts';
 import { readCard } from '../../patients/patients.ts';
 import { isDoctorOnline } from '../mode.ts';
-import { linkOnlineTempPatient, listOnlineLinks, sendCardToTempPatient } from '../online/patients.ts';
+import { fieldsOfRow } from '../offline/temp-patients.ts';
+import { linkOnlineTempPatient, listOnlineLinks, updateOnlineTempPatient } from '../online/patients.ts';
 import { hasStatus } from '../online/request.ts';
 import { inAppAccountTurn, linkAppAccountToDossier } from './link.ts';
 
@@ -20,7 +21,7 @@ export const cardFollowerTask: OutboxTask<{ cardId: number }, Promise<void>> = {
   async run({ cardId }, here) {
     const card = readCard(here.db, cardId);
     if (!card?.remote_temp_id || card.deleted_at || !isDoctorOnline(here)) return;
-    await sendCardToTempPatient(here, card.remote_temp_id, card).catch(unlessRefused);
+    await updateOnlineTempPatient(here, card.remote_temp_id, fieldsOfRow(card)).catch(unlessRefused);
   },
 };
 

@@ -96,8 +96,11 @@ export function requireCard(db: Database, id: number): PatientRow {
   return card.deleted_at ? refuse('patient_removed') : card;
 }
 
-export const fieldsOfRow = (card: PatientRow) =>
-  fieldsOfCard({ ...cardOf(card), matricule: String(card.matricule) });
+/** What a card holds. What it leaves empty stays in the agenda: the caller's number may stand nowhere else. */
+export function fieldsOfRow(card: PatientRow): Fields {
+  const fields = fieldsOfCard({ ...cardOf(card), matricule: String(card.matricule) });
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
+}
 
 export const fieldsOfCard = (card: PatientCard): Fields => ({
   title: card.title || null,

@@ -111,10 +111,6 @@ function announcePatient({ doctor }: DoctorData): void {
 
 const filled = (fields: object) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
 
-/** What the card leaves empty stays: the patient may have told the agenda himself. */
-export const sendCardToTempPatient = (here: DoctorData, id: number, card: PatientRow): Promise<void> =>
-  updateOnlineTempPatient(here, id, filled(fieldsOfRow(card)));
-
 /** Returns the card's temporary patient, after creating him or bringing him up to date. */
 export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId: number): Promise<number> {
   const card = requireCard(here.db, cardId);
@@ -127,7 +123,7 @@ export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId:
 /** Null if the agenda no longer has the patient that the card names. */
 async function refreshKnownPatient(here: DoctorData, card: PatientRow): Promise<number | null> {
   try {
-    if (card.remote_temp_id) await sendCardToTempPatient(here, card.remote_temp_id, card);
+    if (card.remote_temp_id) await updateOnlineTempPatient(here, card.remote_temp_id, fieldsOfRow(card));
     return card.remote_temp_id;
   } catch (error) {
     if (hasStatus(error, 404)) return null;
