@@ -6,6 +6,7 @@ import {
   findPatientCandidatesByContacts,
   getPatientIdByBackendPatientId,
   type PatientCard,
+  prepareSearch,
   relationExistsBetween,
   resolvePseudoMatricule,
 } from '../../patients/patients.ts';
@@ -70,6 +71,7 @@ export async function getPatientFamiliesWithLocalStatus(
 ): Promise<Record<string, FamilyMemberStatus[]>> {
   const asked = [...new Set(accounts)];
   const families = asked.length ? await getFamiliesFromBackend(here, asked) : [];
+  await prepareSearch(here.db);
   return Object.fromEntries(
     [...families].map(([account, members]) => {
       const anchor = getPatientIdByBackendPatientId(here.db, account);

@@ -135,11 +135,9 @@ export function findPatientCandidatesByContacts(
           return shownIdentity(card).birth_date === birthDate.trim();
         })
       : [];
-  return liveCards(
-    db,
-    sql`(matricule = ${matricule || null} OR ',' || phone_clean || ',' LIKE ${phone ? `%,${phone},%` : null}
-      OR id IN ${sql.list(named)})`,
-  )
+  // Only a phone number takes a look at every card.
+  const withPhone = phone ? sql`OR ',' || phone_clean || ',' LIKE ${`%,${phone},%`}` : sql``;
+  return liveCards(db, sql`(matricule = ${matricule || null} OR id IN ${sql.list(named)} ${withPhone})`)
     .slice(0, limit)
     .map((card) => ({
       id: card.id,
