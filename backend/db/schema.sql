@@ -1745,6 +1745,7 @@ CREATE TABLE patients (
   phone_clean TEXT DEFAULT NULL,
   backend_patient_id_changed_at TEXT DEFAULT NULL
 );
+CREATE INDEX idx_patients_backend_patient_id ON patients (backend_patient_id) WHERE backend_patient_id IS NOT NULL;
 CREATE INDEX idx_patients_birth_day ON patients (substr(birth_date, 1, 10));
 CREATE INDEX idx_patients_matricule_day ON patients (substr(matricule, 1, 8));
 CREATE INDEX idx_patients_phone ON patients (phone);
