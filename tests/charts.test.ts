@@ -97,6 +97,20 @@ test('a diabetic’s HbA1c and blood pressure show over the years', async () => 
   await expect.poll(count).toBeLessThan(all / 2);
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
+
+  // He was born on 2 May 1958.
+  await page.locator('[data-chart=height]').click();
+  await page.waitForSelector('[role=dialog] tbody tr');
+  const ages = await page.$$eval('[role=dialog] tbody tr', (rows) =>
+    rows.map((row) => {
+      const [date = '', , age = ''] = [...row.querySelectorAll('td')].map((cell) => cell.textContent);
+      const [day = 0, month = 0, year = 0] = date.split('/').map(Number);
+      return Number.parseInt(age, 10) - (year - 1958 - (month * 100 + day < 502 ? 1 : 0));
+    }),
+  );
+  expect(new Set(ages)).toEqual(new Set([0]));
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
 });
 
 test('a full mouth is charted by keyboard without a dropped key, printed and saved', async () => {

@@ -32,7 +32,12 @@ export function GrowthChartsBlock({ patientId, item }: BlockProps) {
   const months = birthDate ? monthsOn(birthDate) : null;
 
   const models = useMemo(() => {
-    if (!rows || months === null) return undefined;
+    if (!rows || !birthDate || months === null) return undefined;
+    const dayAt = new Map(rows.map(({ age, day }) => [age, day]));
+    const completedAge = (x: number) => {
+      const years = monthsOn(birthDate, dayAt.get(x)) / 12;
+      return ageLabel(years < 5 ? years : Math.floor(years));
+    };
     return [...new Set(keys)].map((key): ChartModel => {
       const own = measureChart(key, rows, 'age', t);
       const table =
@@ -56,10 +61,10 @@ export function GrowthChartsBlock({ patientId, item }: BlockProps) {
         ...own,
         series: [...curves, { ...own.series[0]!, look: curves.length ? 'dots' : 'line' }],
         columns: [...own.columns, t('growthCharts.age', 'Âge')],
-        rows: own.rows.map((row) => Object.assign(row, { cells: [...row.cells, ageLabel(row.x)] })),
+        rows: own.rows.map((row) => Object.assign(row, { cells: [...row.cells, completedAge(row.x)] })),
       };
     });
-  }, [keys, rows, months, sex, tables.data, t]);
+  }, [keys, rows, birthDate, months, sex, tables.data, t]);
 
   const title = t('growthCharts.title', 'Croissance');
   function note() {
