@@ -23,11 +23,11 @@ afterAll(async () => {
   await application.stop();
 });
 
-async function openRecord(surname: string): Promise<void> {
+async function openRecord(name: string): Promise<void> {
   await page.locator('button ::-p-text(Rechercher un patient)').click();
   await page.waitForSelector('[role=dialog] input:focus');
-  await page.keyboard.type(surname);
-  await page.locator(`[role=option] ::-p-text(${surname.split(' ')[0]})`).click();
+  await page.keyboard.type(name);
+  await page.keyboard.press('Enter');
   await page.waitForSelector('[role=dialog]', { hidden: true });
 }
 
