@@ -75,6 +75,8 @@ sup { font-size: 7pt; line-height: 0 }
 .small { font-size: 7.5pt }
 .blank { display: block; flex: none; align-content: center; border-bottom: 1px solid #777; white-space: normal }
 .blank.area { align-content: start; padding-top: .5mm }
+.boxes { display: grid; flex: none; grid-auto-flow: column; grid-auto-columns: 1fr; height: 4.6mm; border: solid #777; border-width: 1px 0 1px 1px; line-height: 4.5mm; text-align: center }
+.boxes > span { border-right: 1px solid #777 }
 .line:has(.area, .ruled) { align-items: start }
 .choice { display: inline-flex; align-items: center; gap: 1.5mm; margin-right: 3mm; vertical-align: middle }
 .check { width: 3.4mm; height: 3.4mm; border: 1px solid #000; font: bold 9pt/3.6mm ${printFont}; text-align: center }

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { icd10Options, rebuildIcd10Text, searchIcd10Codes, typedIcd10Codes } from './icd10.ts';
+import {
+  icd10Options,
+  listedIcd10Codes,
+  rebuildIcd10Text,
+  searchIcd10Codes,
+  typedIcd10Codes,
+} from './icd10.ts';
 
 const options = icd10Options([
   { code: 'E11.9', label: 'Diabète de type 2' },
@@ -21,6 +27,7 @@ test.each([
 test('only a query of codes is taken as codes', () => {
   expect(typedIcd10Codes('j069, i10;I10')).toEqual(['J06.9', 'I10']);
   expect(typedIcd10Codes('vitamine B12')).toEqual([]);
+  expect(listedIcd10Codes('a000; 123, vitamine B12;A00.0,E11.9*')).toEqual(['A00.0', 'E11.9*']);
 });
 
 test('changing the codes keeps what was written beside them', () => {

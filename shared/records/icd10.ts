@@ -17,8 +17,6 @@ export interface Icd10Line {
   isFree: boolean;
 }
 
-const SUGGESTION_LIMIT = 30;
-
 /** Reads a token as a code in its usual form: "j069" gives "J06.9". */
 export function readIcd10Code(token: string): string | null {
   const [, category, detail, mark] =
@@ -34,6 +32,11 @@ export function typedIcd10Codes(query: string): string[] {
     .map(readIcd10Code);
   return codes.every((code) => code !== null) ? [...new Set(codes)] : [];
 }
+
+/** The codes of a list with commas or semicolons. What is no code is left out. */
+export const listedIcd10Codes = (list: string): string[] => [
+  ...new Set(list.split(/[,;]/).flatMap((item) => typedIcd10Codes(item))),
+];
 
 export function icd10Options(list: readonly { code: string; label: string }[]): Icd10Option[] {
   return list.flatMap(({ code: written, label }) => {
@@ -58,6 +61,7 @@ export function searchIcd10Codes(
   options: readonly Icd10Option[],
   query: string,
   present: readonly string[],
+  limit = 30,
 ): Icd10Option[] {
   const folded = fold(query.trim());
   const compact = folded.replace(/[\s.]/g, '');
@@ -73,10 +77,10 @@ export function searchIcd10Codes(
   for (const option of options) {
     if (present.includes(option.code)) continue;
     if (option.compact.startsWith(compact)) {
-      if (byCode.push(option) === SUGGESTION_LIMIT) break;
-    } else if (byWords.length < SUGGESTION_LIMIT && hasEveryWord(option)) byWords.push(option);
+      if (byCode.push(option) === limit) break;
+    } else if (byWords.length < limit && hasEveryWord(option)) byWords.push(option);
   }
-  return [...byCode, ...byWords].slice(0, SUGGESTION_LIMIT);
+  return [...byCode, ...byWords].slice(0, limit);
 }
 
 /** Rewrites a text for a new list of codes. Lines that were written stay as they are, and free text comes last. */

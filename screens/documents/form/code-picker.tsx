@@ -2,11 +2,13 @@ import { CloseButton, Group, Text, type TextInputProps } from '@mantine/core';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ActFilter } from '#shared/documents/forms/form-def.ts';
-import { type Icd10Option, searchIcd10Codes, typedIcd10Codes } from '#shared/records/icd10.ts';
+import { type Icd10Option, listedIcd10Codes, searchIcd10Codes } from '#shared/records/icd10.ts';
 import { fold } from '#shared/text.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useIcd10Codes } from '../../record/consultation/icd10-codes.ts';
 import { SearchSelect } from '../../ui/search-select.tsx';
+
+const SUGGESTIONS = 50;
 
 type Code = Pick<Icd10Option, 'code' | 'label'>;
 type InputProps = Omit<TextInputProps, 'value' | 'onChange'>;
@@ -36,7 +38,7 @@ function CodePicker({ options, readCodes, labelOf, chosen, onPick, ...input }: P
       const whole = typedCodes(typed);
       const taken = [...chosen, ...whole.map(({ code }) => code)];
       const found = typed.trim()
-        ? searchIcd10Codes(options, typed, taken)
+        ? searchIcd10Codes(options, typed, taken, SUGGESTIONS)
         : options.slice(0, 200).filter(({ code }) => !taken.includes(code));
       return [...(whole.length ? [whole] : []), ...found.map((code) => [code])];
     }, [typed, options, chosen.join()]);
@@ -90,7 +92,7 @@ export function Icd10DiagnosisPicker({
           t('recordForms.icd10Unavailable', 'La liste CIM-10 est indisponible. Tapez les codes.')
         }
         options={isUnavailable ? noCodes : options}
-        readCodes={typedIcd10Codes}
+        readCodes={listedIcd10Codes}
         labelOf={labelOf}
         chosen={value}
         onPick={(codes) => onChange([...value, ...codes.map(({ code }) => code)])}

@@ -100,6 +100,9 @@ export function Control(props: Props) {
           hidePickedOptions
           selectFirstOptionOnChange
           openOnFocus={false}
+          clearable
+          clearButtonProps={{ 'aria-label': t('ui.clear', 'Effacer') }}
+          maxDropdownHeight={300}
           data={options.map(itemOf)}
           value={props.value as string[]}
           onChange={(chosen) => set(chosenOf(field, chosen))}
@@ -115,18 +118,19 @@ export function Control(props: Props) {
           onChange={({ icd10, diagnosisCode }) => change({ [name]: icd10, codeDiagnostic: diagnosisCode })}
         />
       );
-    case 'area':
+    case 'area': {
+      const [minRows, maxRows] = field.rows ?? [2, 6];
       return (
         <Textarea
           {...input}
+          {...{ minRows, maxRows }}
           autosize
-          minRows={2}
-          maxRows={6}
           maxLength={10_000}
           value={value}
           onChange={(event) => set(event.currentTarget.value)}
         />
       );
+    }
     default:
       return (
         <TextInput

@@ -91,6 +91,8 @@ export interface Field {
   /** A "day" that is stored as "26/12/2026". A stored text that is no such day is kept. */
   isStoredAsPrinted?: boolean;
   placeholder?: string;
+  /** The height of an "area", in lines: the least, and how far it grows with its text. */
+  rows?: readonly [least: number, most?: number];
   /** Cleans what is typed into a "text", and what is read from the store. */
   clean?(typed: string): string;
   /** The days that a "day" accepts, as for `DateField`. */

@@ -1,9 +1,15 @@
-import { text } from '../../screen-text.ts';
+import { text, verbatim } from '../../screen-text.ts';
+import { geneticsAnalyses, geneticsIndications } from './demandesGenetique/catalogue.ts';
 
 const urgent = text('pathologyForms.urgent', 'Urgent');
 const obtention = text('demandeCarteStationnementModal.obtention', 'Obtention');
 const initiale = text('demandeProtocoleCnsModal.initiale', 'Demande initiale');
 const prolongation = text('demandeProtocoleCnsModal.prolongation', 'Demande de prolongation');
+
+const geneticsItems = [...geneticsIndications, ...geneticsAnalyses];
+/** An "Autre" is known by what was typed beside it. */
+const unnamed = geneticsItems.filter(({ label }) => label === 'Autre');
+const named = geneticsItems.filter((item) => !unnamed.includes(item));
 
 export const requestSummaries = {
   demandes: { urgent, renseignements_cliniques: true },
@@ -14,7 +20,12 @@ export const requestSummaries = {
     analyseCytologie: text('demandeCytoGynecoModal.analyseCytologie', 'Cytologie'),
     contexteCliniqueRemarques: true,
   },
-  demandesGenetique: { autresIndication: true, autresAnalyse: true },
+  demandesGenetique: {
+    coches: Object.fromEntries(named.map(({ key, label }) => [key, verbatim(label)])),
+    ...Object.fromEntries(unnamed.map(({ key }) => [`textes.${key}`, true as const])),
+    autresIndication: true,
+    autresAnalyse: true,
+  },
   demandesRitalinInitiale: { medicament: true },
   demandesProtocolesCns: {
     demande: { initiale, prolongation },

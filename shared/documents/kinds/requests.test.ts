@@ -54,6 +54,7 @@ test.each<[DocumentKind, object, string]>([
   ['demandes', { datePrelevement: '3.4.25' }, '03/04/2025'],
   ['demandes', { datePrelevement: 'lundi soir' }, 'lundi soir'],
   ['demandes', { modifTaille: true }, 'inconnue Changement de taille'],
+  ['demandesAdapto', { data: {} }, 'Matricule 1 9 8 5 0 3 1 5 1 2 3 4 5 Caisse'],
   ['demandesCytoGyneco', { data: { caisseCns: false } }, 'Matricule Caisse'],
   [
     'demandesGenetique',
@@ -106,6 +107,25 @@ test('a genetics request stores its ticks as a list, and says which texts are to
   });
   expect(row).toHaveProperty('data.textes', { gastroWilsonCupremie: '9' });
   expect((await loadPage('demandesGenetique')).tooLong?.(row as never)).toEqual(['autresAnalyse']);
+});
+
+test('a number with more digits than its boxes is reported', async () => {
+  const { row } = await open('pai', { numIdentNational: '1985 03 15 12345 6' });
+  expect((await loadPage('pai')).tooLong?.({ ...row, form_type: 'general' } as never)).toEqual([
+    'numIdentNational',
+  ]);
+});
+
+test('a treatment abroad says what it still lacks', async () => {
+  const { form, state } = await open('demandesTransfertEtranger', {
+    prestataire: 'Clinique',
+    'traitements.cureThermale.selected': true,
+  });
+  expect(form.problems!(activeState(form, state)).map(({ field }) => field)).toEqual([
+    'diagnosticIcd10',
+    'traitements.cureThermale.duree',
+    'attestation',
+  ]);
 });
 
 test.each<[string, FormState, string[]]>([

@@ -4,6 +4,10 @@ import type { Field, FormState, Problem } from '../forms/form-def.ts';
 import { printedDayField, requestDate } from '../forms/request-fields.ts';
 import type { PrintedPatient } from '../people.ts';
 
+const copiesHint = {
+  text: text('pathologyForms.copiesPourHint', 'Les médecins qui reçoivent aussi le résultat'),
+};
+
 /** The head of both pathology requests. */
 export const pathologyFields: readonly Field[] = [
   requestDate,
@@ -12,6 +16,7 @@ export const pathologyFields: readonly Field[] = [
     proposed: ({ patient }) => isNonCnsInsured(patient),
   }),
   line('copiesPour', text('pathologyForms.copiesPour', 'Copies du résultat pour'), {
+    note: () => copiesHint,
     meaning: 'Copies of the result to',
   }),
   flag('oppositionDsp', text('pathologyForms.oppositionDsp', 'Le patient s’oppose au dépôt dans le DSP'), {

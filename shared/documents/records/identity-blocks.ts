@@ -1,20 +1,18 @@
 import { findCountry, isLuxembourgCountry } from '../../countries.ts';
-import { formatMatricule } from '../../patients/matricule.ts';
 import { type Text, text, verbatim } from '../../screen-text.ts';
 import { fitStamp } from '../doctor-stamp.ts';
 import { line } from '../forms/fields.ts';
 import { html } from '../html.ts';
 import {
   addressLines,
-  formatProviderCode,
   joined,
   type PrintedDoctor,
   type PrintedPatient,
   recipientNameAndAddress,
 } from '../people.ts';
 import type { PageContext } from './context.ts';
-import { type Block, block, fieldBlocks } from './field-blocks.ts';
-import { isTooLong, signing, stampBox } from './plain-form.ts';
+import { type Block, block, fieldBlocks, type Rooms } from './field-blocks.ts';
+import { boxes, isTooLong, signing, stampBox } from './plain-form.ts';
 import { dateText, phonesOf } from './values.ts';
 
 export function patientBlocks(patient: PrintedPatient): Block[] {
@@ -23,7 +21,7 @@ export function patientBlocks(patient: PrintedPatient): Block[] {
   const country = isLuxembourgCountry(patient.country)
     ? ''
     : (findCountry(patient.country)?.nameFr ?? patient.country);
-  return labelled('Patient', [
+  const rows = [
     {
       'Nom de naissance': (isMarried ? maidenName : surname).toUpperCase(),
       'Nom marital': isMarried ? surname.toUpperCase() : '',
@@ -36,21 +34,26 @@ export function patientBlocks(patient: PrintedPatient): Block[] {
         { male: 'M', female: 'F' }[patient.sex ?? ''],
       ),
     },
-    { Matricule: patient.no_matricule ? '' : formatMatricule(patient.matricule), Caisse: patient.insurance },
+    { Matricule: patient.no_matricule ? '' : digitsOf(patient.matricule), Caisse: patient.insurance },
     { Adresse: joined(', ', ...addressLines(patient).slice(1), country) },
     { Téléphone: phonesOf(patient), 'E-mail': patient.email },
-  ]);
+  ];
+  return labelled('Patient', rows, { Matricule: boxes(13) });
 }
 
-export const doctorBlocks = (doctor: PrintedDoctor): Block[] =>
-  labelled('Médecin', [
+export function doctorBlocks(doctor: PrintedDoctor): Block[] {
+  const rows = [
     {
       'Nom et prénom': joined(' ', doctor.surname, doctor.name),
-      'Code médecin': formatProviderCode(doctor.code_prestataire),
+      'Code médecin': digitsOf(doctor.code_prestataire),
     },
     { Adresse: recipientNameAndAddress(doctor).adresse },
     { 'Téléphone, fax': joined(', ', doctor.telephone, doctor.fax), 'E-mail': doctor.email },
-  ]);
+  ];
+  return labelled('Médecin', rows, { 'Code médecin': boxes(8) });
+}
+
+const digitsOf = (value: unknown) => String(value ?? '').replace(/\D/g, '');
 
 const [HALF_BLANK, WHOLE_BLANK] = [58, 150];
 
@@ -67,7 +70,7 @@ export function identityTooLong({ patient, doctor }: Pick<PageContext, 'patient'
 }
 
 /** Rows of one or two values under a heading. A blank has room for two small lines. */
-function labelled(heading: string, rows: Record<string, string | null | undefined>[]): Block[] {
+function labelled(heading: string, rows: Record<string, string | null | undefined>[], rooms: Rooms): Block[] {
   return rows.flatMap((row, index) => {
     const labels = Object.keys(row);
     const isHalf = labels.length > 1;
@@ -78,7 +81,9 @@ function labelled(heading: string, rows: Record<string, string | null | undefine
     return fieldBlocks(
       fields,
       state,
-      Object.fromEntries(labels.map((label) => [label, { width: isHalf ? HALF_BLANK : WHOLE_BLANK }])),
+      Object.fromEntries(
+        labels.map((label) => [label, rooms[label] ?? { width: isHalf ? HALF_BLANK : WHOLE_BLANK }]),
+      ),
     );
   });
 }

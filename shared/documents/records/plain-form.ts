@@ -23,7 +23,13 @@ export interface Room {
   width: number;
   lines?: number;
   smallest?: number;
+  /** One character to a box. */
+  boxes?: number;
 }
+
+const BOX_WIDTH = 4.2;
+
+export const boxes = (count: number): Room => ({ width: count * BOX_WIDTH, boxes: count });
 
 const lineHeight = 5.2;
 const pitch = 1.05;
@@ -35,7 +41,9 @@ const tidied = (value: string | null | undefined, { lines = 1 }: Room) =>
   (value ?? '').replace(lines > 1 ? /[^\S\n]+/g : /\s+/g, ' ').trim();
 
 export const isTooLong = (value: string | null | undefined, room: Room): boolean =>
-  !fitIn(tidied(value, room), room).fits;
+  room.boxes ? charactersOf(value).length > room.boxes : !fitIn(tidied(value, room), room).fits;
+
+const charactersOf = (value: string | null | undefined) => [...(value ?? '').replace(/\s/g, '')];
 
 /** Returns the body's fields whose columns don't fit their rooms. */
 export const columnsTooLong = <Column extends string>(
@@ -49,6 +57,11 @@ export const columnsTooLong = <Column extends string>(
 
 /** A value in its blank, smaller where it must be. A text that is too long even so ends in "…". */
 export function blank(value: string | null | undefined, room: Room): Html {
+  if (room.boxes) {
+    const characters = charactersOf(value);
+    const cells = Array.from({ length: room.boxes }, (_, at) => html`<span>${characters[at]}</span>`);
+    return html`<span class="boxes" style="width:${room.width}mm">${cells}</span>`;
+  }
   const { text, size } = fitIn(tidied(value, room), room);
   const height = (room.lines ?? 1) * lineHeight;
   const style = `width:${room.width}mm;height:${height.toFixed(1)}mm;font-size:${size}pt;line-height:${pitch}`;

@@ -31,6 +31,8 @@ interface RequestPage {
   /** The blanks that differ from the default size, by field. */
   rooms?: Rooms;
   isUndated?: boolean;
+  /** Names the official form, at the foot of every sheet. */
+  officialForm?: string;
   /** Returns the values that are printed otherwise than typed. */
   values?(state: FormState): FormState;
   /** Returns the patient as this page shows them. */
@@ -71,7 +73,13 @@ export function requestPage(page: RequestPage) {
       ...headed(body(print, state)),
       signingBlock(page.isUndated ? '' : String(state.createdAt), context),
     ];
-    const footer = joined(' · ', title, formalName(patient), patientIdentifier(patient)[1]);
+    const footer = joined(
+      ' · ',
+      title,
+      formalName(patient),
+      patientIdentifier(patient)[1],
+      page.officialForm,
+    );
     return paginate(blocks).map(
       (sheet, index, all) =>
         html`${formSheet(sheet.map(({ content }) => content))}${footerOf(footer, index + 1, all.length)}`,

@@ -151,11 +151,13 @@ export const form: FormDef = {
     requestDate,
     area('description', description, {
       isRequired: true,
+      rows: [3, 10],
       meaning: 'Description of the disability justifying an ADAPTO card',
     }),
     ...sections.flat(),
   ],
   problems: (state) => [
+    ...unanswered(state, ['createdAt'], requestDate.label),
     ...unanswered(state, ['description'], description),
     ...sections.flatMap((fields) =>
       unanswered(

@@ -21,6 +21,7 @@ export const form: FormDef = {
     }),
     area('renseignementsCliniques', clinicalInformation, {
       isRequired: true,
+      rows: [4, 14],
       meaning: 'Clinical information',
     }),
     flag('annexeCd', verbatim('CD'), {

@@ -49,7 +49,7 @@ export const form: FormDef = {
     yesNo('aveugle', text('demandeCarteStationnementModal.aveugle', 'Le requérant est aveugle'), {
       meaning: 'The applicant is blind',
     }),
-    area('antecedents', history, { meaning: 'Medical history' }),
+    area('antecedents', history, { rows: [3, 8], meaning: 'Medical history' }),
     flag(
       'permisConduire',
       text('demandeCarteStationnementModal.permisConduire', 'Titulaire d’un permis de conduire'),

@@ -363,3 +363,9 @@ export const geneticsCatalogue: readonly GeneticsSection[] = [
     ],
   },
 ];
+
+const withChildren = (items: GeneticsItem[]): GeneticsItem[] =>
+  items.flatMap((item) => [item, ...withChildren(item.children ?? [])]);
+
+export const geneticsIndications = withChildren(geneticsCatalogue.flatMap(({ indications }) => indications));
+export const geneticsAnalyses = withChildren(geneticsCatalogue.flatMap(({ analyses }) => analyses));

@@ -11,7 +11,7 @@ import {
   yesNo,
 } from '../../forms/request-fields.ts';
 import { samplingFields } from '../sample-fields.ts';
-import { type GeneticsItem, geneticsCatalogue } from './catalogue.ts';
+import { type GeneticsItem, geneticsAnalyses, geneticsCatalogue, geneticsIndications } from './catalogue.ts';
 
 const MEDICAL_GENETICS = '16';
 
@@ -138,10 +138,7 @@ export const catalogueFields = geneticsCatalogue.map(({ title, indications, anal
   analyses: listed(`${title} : analyses`, analyses),
 }));
 
-const withChildren = (items: GeneticsItem[]): GeneticsItem[] =>
-  items.flatMap((item) => [item, ...withChildren(item.children ?? [])]);
-const indications = withChildren(geneticsCatalogue.flatMap((section) => section.indications));
-const items = [...indications, ...withChildren(geneticsCatalogue.flatMap((section) => section.analyses))];
+const items = [...geneticsIndications, ...geneticsAnalyses];
 const textKeys = items.flatMap(({ key, detail, values = [] }) => [
   ...(detail ? [key] : []),
   ...values.map((value) => value.key),
@@ -175,7 +172,7 @@ export const form: FormDef = {
     ),
   }),
   problems: (state) =>
-    indications.some(({ key }) => state[key])
+    geneticsIndications.some(({ key }) => state[key])
       ? []
       : unanswered(
           state,

@@ -51,8 +51,12 @@ function fieldsOf(field: ProtocolField, previous?: ProtocolField): Field[] {
           meaning: `${field.label} (${evolutions.map((pair) => pair.join(' = ')).join(', ')})`,
         }),
       ];
-    case 'texte':
-      return [(field.lignes.length > 1 ? area : line)(key, label, { ...common, proposed: measured[key] })];
+    case 'texte': {
+      const lines = field.lignes.length;
+      return lines > 1
+        ? [area(key, label, { ...common, rows: [lines, lines + 2] })]
+        : [line(key, label, { ...common, proposed: measured[key] })];
+    }
     case 'check': {
       if (!field.precision) return [flag(key, label, common)];
       const asked = precisions[field.precision.kind];

@@ -2,6 +2,7 @@ import { text } from '../../../screen-text.ts';
 import { area, choice, choices, day, digits, flag, icd10, line, select } from '../../forms/fields.ts';
 import type { Field, FormDef, FormState } from '../../forms/form-def.ts';
 import { prescribedOn, remarks } from '../../forms/prescription-fields.ts';
+import { unanswered } from '../../forms/request-fields.ts';
 import {
   attestationHeading,
   attestations,
@@ -13,8 +14,18 @@ import {
 
 const nature = text('demandeTransfertEtrangerModal.nature', '5) Nature du traitement');
 
-const treatments = Object.entries(transferTreatmentKinds).flatMap(([key, label], at): Field[] => {
-  const path = `traitements.${key}`;
+const missing = {
+  provider: text('demandeTransfertEtrangerModal.missingPrestataire', 'prestataire'),
+  diagnosis: text('demandeTransfertEtrangerModal.missingDiagnostic', 'diagnostic'),
+  treatment: text('demandeTransfertEtrangerModal.missingTraitement', 'nature du traitement'),
+  duration: text('demandeTransfertEtrangerModal.missingDuree', 'durée du traitement'),
+  attestation: text('demandeTransfertEtrangerModal.missingAttestation', 'attestation'),
+};
+
+const kinds = Object.keys(transferTreatmentKinds).map((key) => `traitements.${key}`);
+
+const treatments = Object.values(transferTreatmentKinds).flatMap((label, at): Field[] => {
+  const path = kinds[at]!;
   const shownIf = (state: FormState) => state[`${path}.selected`];
   return [
     flag(`${path}.selected`, label, { heading: at ? undefined : nature }),
@@ -50,6 +61,7 @@ export const form: FormDef = {
       ),
       {
         isRequired: true,
+        rows: [3, 8],
         meaning: 'Name, address and exact designation of the provider abroad',
       },
     ),
@@ -70,6 +82,7 @@ export const form: FormDef = {
       'equipementsAutres',
       text('demandeTransfertEtrangerModal.equipementsAutres', 'Autre équipement ou précisions'),
       {
+        rows: [1, 5],
         meaning: 'Equipment needed that is not in the form’s list',
       },
     ),
@@ -80,6 +93,7 @@ export const form: FormDef = {
         '4) Motivation exposant les faits et critères justifiant le traitement',
       ),
       {
+        rows: [3, 10],
         meaning: 'Facts and criteria that justify the treatment abroad',
       },
     ),
@@ -106,8 +120,18 @@ export const form: FormDef = {
     }),
     remarks(),
   ],
-  problems: (state) =>
-    treatments.some(({ type, name }) => type === 'flag' && state[name])
-      ? []
-      : [{ field: treatments[0]!.name, summary: { text: nature } }],
+  problems(state) {
+    const chosen = kinds.filter((path) => state[`${path}.selected`]);
+    return [
+      ...unanswered(state, ['prestataire'], missing.provider),
+      ...unanswered(state, ['diagnosticIcd10'], missing.diagnosis),
+      ...(chosen.length ? [] : unanswered(state, [`${kinds[0]}.selected`], missing.treatment)),
+      ...unanswered(
+        state,
+        chosen.map((path) => `${path}.duree`),
+        missing.duration,
+      ),
+      ...unanswered(state, ['attestation'], missing.attestation),
+    ];
+  },
 };

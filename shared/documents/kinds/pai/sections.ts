@@ -15,7 +15,9 @@ type Options = Omit<Field, 'name' | 'type' | 'label'>;
 
 /** Several fields of one type, from their names and labels. */
 export const all = (make: typeof line, labels: Record<string, string>, options?: Options): Field[] =>
-  Object.entries(labels).map(([name, label]) => make(name, verbatim(label), { meaning: label, ...options }));
+  Object.entries(labels).map(([name, label]) =>
+    make(name, verbatim(label), { meaning: label, rows: [2], ...options }),
+  );
 
 const radio = (name: string, label: string, options: Record<string, string>) =>
   choice(name, verbatim(label), {
@@ -96,7 +98,7 @@ export const personnelEncadrant = section(
       sepasEseb: 'SePAS/ESEB',
       autresEncadrants: 'Autre(s)',
     },
-    all(line, { nom: 'Nom', fonction: 'Fonction', telephone: 'Téléphone' }),
+    all(line, { nom: 'Nom', fonction: 'Fonction', telephone: 'Téléphone' }, { share: 3 }),
   ),
 );
 
@@ -104,7 +106,7 @@ export const medecinsEnCharge = section(
   "Médecins en charge de l'enfant",
   groups(
     { medecinsFamille: 'Médecin(s) de Famille', specialistes: 'Spécialiste(s)' },
-    all(line, { nom: 'Nom', adresse: 'Adresse', telephone: 'Téléphone' }),
+    all(line, { nom: 'Nom', adresse: 'Adresse', telephone: 'Téléphone' }, { share: 3 }),
   ),
 );
 
@@ -123,7 +125,7 @@ export const trousseUrgence = ({ hasExpiry }: { hasExpiry: boolean }) =>
     ...groups(
       { medicaments: 'Contenu / Médicaments' },
       [
-        ...all(line, { medicament: 'Médicament' }),
+        ...all(line, { medicament: 'Médicament' }, { isHalf: hasExpiry }),
         ...(hasExpiry ? all(printedDayField, { datePeremption: 'Date de péremption' }) : []),
       ],
       4,
