@@ -29,7 +29,8 @@ export async function askOnlineAgenda(
   const [method, path] = route.split(' ', 2) as [Method, string];
   const copied = { method, path, query: request.query, json: request.json };
   const isCopied = keepsCalendarCopy() && isCalendarCopyEndpoint(path);
-  if (isCopied && isCalendarCopyMode()) return answerFromCopy(here, copied);
+  // Until a probe finds the service again, nobody waits for it.
+  if (isCalendarCopyMode()) return isCopied ? answerFromCopy(here, copied) : refuse('calendar_no_connection');
   try {
     const asked = sendBackendRequest(here, { ...request, method, path: `/${path}` });
     const answer = await (isCopied && method === 'GET' ? unlessAway(asked) : asked);
