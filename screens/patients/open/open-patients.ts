@@ -26,6 +26,9 @@ interface State {
 
 export const RECORD_PATH = '/patients/patient';
 
+/** In milliseconds. */
+const SAVE_DELAY = 100;
+
 export const unsavedDrafts = ({ drafts }: PatientTab): [key: string, draft: Draft][] =>
   Object.entries(drafts).filter(([, { isDisposable }]) => !isDisposable);
 
@@ -39,9 +42,11 @@ export class OpenPatients {
   readonly #storageKey: string;
   readonly #listeners = new Set<() => void>();
   #state: State;
+  #saving: ReturnType<typeof setTimeout> | undefined;
 
   constructor(storageKey: string) {
     this.#storageKey = storageKey;
+    addEventListener('pagehide', () => this.#save());
     this.#state = JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? { tabs: [], activeId: null };
   }
 
@@ -103,12 +108,20 @@ export class OpenPatients {
 
   #set(state: State): void {
     this.#state = state;
+    // All drafts are written together. Before the next frame, that would hold up the key that was just typed.
+    this.#saving ??= setTimeout(() => this.#save(), SAVE_DELAY);
+    for (const listener of this.#listeners) listener();
+  }
+
+  #save(): void {
+    if (this.#saving === undefined) return;
+    clearTimeout(this.#saving);
+    this.#saving = undefined;
     try {
-      sessionStorage.setItem(this.#storageKey, JSON.stringify(state));
+      sessionStorage.setItem(this.#storageKey, JSON.stringify(this.#state));
     } catch (error) {
       console.error('[patients] the drafts will not survive a reload:', error);
     }
-    for (const listener of this.#listeners) listener();
   }
 }
 

@@ -1,7 +1,7 @@
 import { CloseButton, List, UnstyledButton } from '@mantine/core';
-import { useHotkeys } from '@mantine/hooks';
+import { useCallbackRef, useHotkeys } from '@mantine/hooks';
 import { IconDeviceMobile } from '@tabler/icons-react';
-import { useEffect, useRef } from 'react';
+import { memo, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { fullName } from '#shared/documents/people.ts';
@@ -30,7 +30,7 @@ export function PatientTabStrip() {
   const { showTabs } = useHeaderDisplay();
   const { pathname, state } = useLocation();
   const navigate = useNavigate();
-  const switchTo = ({ page }: PatientTab) => navigate(page.path, { state: page.state });
+  const switchTo = useCallbackRef(({ page }: PatientTab) => navigate(page.path, { state: page.state }));
   const isOnScreen = ({ patientId, page }: PatientTab) =>
     patientId === activeId && page.path === pathname && (state?.patientId ?? activeId) === activeId;
   const switchByKey = (tab: PatientTab) => {
@@ -55,7 +55,8 @@ export function PatientTabStrip() {
       {tabs.map((tab) => (
         <Tab
           key={tab.patientId}
-          tab={tab}
+          patientId={tab.patientId}
+          hasDraft={hasDrafts(tab)}
           isActive={tab.patientId === activeId}
           isOnScreen={isOnScreen(tab)}
           switchTo={switchTo}
@@ -66,18 +67,20 @@ export function PatientTabStrip() {
 }
 
 interface TabProps {
-  tab: PatientTab;
+  patientId: number;
+  hasDraft: boolean;
   isActive: boolean;
   /** The window shows this patient's page, not the agenda or a setting. */
   isOnScreen: boolean;
   switchTo(tab: PatientTab): void | Promise<void>;
 }
 
-function Tab({ tab, isActive, isOnScreen, switchTo }: TabProps) {
+/** Memoised, because every key that is typed for a patient changes the list of tabs. */
+const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switchTo }: TabProps) {
   const { t } = useTranslation();
   const patients = useOpenPatients();
   const navigate = useNavigate();
-  const { data: patient } = usePatient(tab.patientId);
+  const { data: patient } = usePatient(patientId);
   const { showAge, showSex, showMatricule } = useHeaderDisplay();
   const age = useAge(patient);
   const name = patient
@@ -91,15 +94,15 @@ function Tab({ tab, isActive, isOnScreen, switchTo }: TabProps) {
   }, [isActive]);
 
   const close = async () => {
-    if (hasDrafts(tab) && !(await confirmDiscard())) return;
+    if (hasDraft && !(await confirmDiscard())) return;
     if (isOnScreen) {
       if (!(await mayLeavePage())) return;
       const { tabs } = patients.state;
-      const index = tabs.findIndex(({ patientId }) => patientId === tab.patientId);
+      const index = tabs.findIndex((tab) => tab.patientId === patientId);
       const next = tabs[index + 1] ?? tabs[index - 1];
       await (next ? switchTo(next) : navigate('/', { flushSync: true }));
     }
-    patients.close(tab.patientId);
+    patients.close(patientId);
     if (!patients.state.tabs.length) void makeRequest('set-current-patient', { patientId: null });
   };
   const confirmDiscard = () =>
@@ -110,7 +113,7 @@ function Tab({ tab, isActive, isOnScreen, switchTo }: TabProps) {
           {t('patientTabs.closeWithFormsText', 'Ce qui est en cours pour {{patient}} sera perdu :', {
             patient: name,
           })}
-          <DraftList tabs={[tab]} />
+          <DraftList tabs={patients.state.tabs.filter((tab) => tab.patientId === patientId)} />
         </>
       ),
       yes: t('patientTabs.closeWithFormsConfirm', 'Fermer et abandonner'),
@@ -122,11 +125,11 @@ function Tab({ tab, isActive, isOnScreen, switchTo }: TabProps) {
       <UnstyledButton
         aria-pressed={isActive}
         title={name}
-        onClick={() => isOnScreen || switchTo(tab)}
+        onClick={() => isOnScreen || switchTo(patients.tabOf(patientId)!)}
         onAuxClick={({ button }) => button === 1 && close()}
       >
         <span className={classes.name}>
-          {hasDrafts(tab) && (
+          {hasDraft && (
             <span
               className={classes.draft}
               role="img"
@@ -151,7 +154,7 @@ function Tab({ tab, isActive, isOnScreen, switchTo }: TabProps) {
       />
     </div>
   );
-}
+});
 
 /** Asks before the account or the window closes on drafts, and closes all patients with the account. */
 function useDraftGuards(): void {

@@ -7,8 +7,10 @@ vi.mock('../../shell/context.ts', () => ({}));
 const formOf = (displayKey: string) => ({ displayKey, label: { key: displayKey, french: displayKey } });
 const [work, school, presence] = [formOf('work'), formOf('school'), formOf('presence')];
 const formsOf = (patientId: number) => new PatientForms(new OpenPatients('test'), patientId);
+const page = new EventTarget();
 
 beforeEach(() => {
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
   const stored = new Map<string, string>();
   vi.stubGlobal('sessionStorage', { getItem: stored.get.bind(stored), setItem: stored.set.bind(stored) });
 });
@@ -18,6 +20,7 @@ test('a draft survives a reload, with its own patient only', () => {
   const forms = formsOf(1);
   forms.open(work, { formType: 'a' });
   forms.setDraft(work, forms.entryOf(work)!.instance, { days: 3 });
+  page.dispatchEvent(new Event('pagehide'));
   expect(formsOf(1).entryOf(work)).toMatchObject({ opening: { formType: 'a' }, draft: { days: 3 } });
   expect(formsOf(2).entryOf(work)).toBeUndefined();
 });
