@@ -73,7 +73,12 @@ export function Control(props: Props) {
               <Radio {...common} value="" label="—" aria-label={t('recordForms.noAnswer', 'Sans réponse')} />
             )}
             {options.map((option) => (
-              <Radio key={option.value} {...common} {...itemOf(option)} />
+              <Radio
+                key={option.value}
+                {...common}
+                value={option.value}
+                label={withBold(say(option.label), option.bold && say(option.bold))}
+              />
             ))}
           </Group>
         </Radio.Group>
@@ -143,4 +148,17 @@ export function Control(props: Props) {
         />
       );
   }
+}
+
+function withBold(label: string, bold: string | undefined) {
+  const [before, after] = bold ? label.split(bold) : [];
+  return after === undefined ? (
+    label
+  ) : (
+    <>
+      {before}
+      <b>{bold}</b>
+      {after}
+    </>
+  );
 }

@@ -46,6 +46,8 @@ export interface Option {
   value: string;
   /** A plain text is official wording or a code, the same in every language. */
   label: Text | string;
+  /** The words of the label by which a "choice" tells this option from the others. */
+  bold?: Text;
   /** The heading under which a "select" lists it. */
   group?: Text;
 }

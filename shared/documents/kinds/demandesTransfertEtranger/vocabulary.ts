@@ -32,10 +32,12 @@ export const attestations = [
       'demandeTransfertEtrangerModal.attestationA',
       'a) ne peuvent pas être données au Luxembourg dans un délai médicalement acceptable',
     ),
+    bold: text('demandeTransfertEtrangerModal.attestationABold', 'ne peuvent pas être données'),
   },
   {
     value: 'b',
     label: text('demandeTransfertEtrangerModal.attestationB', 'b) peuvent être données au Luxembourg'),
+    bold: text('demandeTransfertEtrangerModal.attestationBBold', 'peuvent être données'),
   },
   {
     value: 'c',
@@ -43,6 +45,7 @@ export const attestations = [
       'demandeTransfertEtrangerModal.attestationC',
       'c) poursuivent un traitement commencé auprès du prestataire à l’étranger',
     ),
+    bold: text('demandeTransfertEtrangerModal.attestationCBold', 'poursuivent un traitement commencé'),
   },
 ];
 
