@@ -60,9 +60,9 @@ const formats: [field: RegExp, typed: string][] = [
   [/dureePrescription/, '7'],
 ];
 
-function typedInto({ name, type, item, clean }: Field): string {
-  const acts = item?.acts;
-  if (acts) return ['VSF1', 'Y11', 'Q11', 'ZD11', 'SP1'].find((code) => acts.code.test(code))!;
+const actCodes = ['VSF1', 'Y11', 'Q11', 'ZD11', 'SP1'];
+
+function typedInto({ name, type, clean }: Field): string {
   if (type === 'day' || type === 'issued') return DAY;
   if (type === 'icd10' || type === 'diagnosis') return 'J45.9';
   return formats.find(([pattern]) => pattern.test(name))?.[1] ?? (clean ? '12' : TEXT);
@@ -187,13 +187,20 @@ test.each(documentScreens)(
   async ({ kind, label, titleOf, actionPrefix }) => {
     // Of a kind with several types, the first.
     const name = titleOf?.(typesOf(kind)!.keys[0]!) ?? label.french;
-    const fields = everyField((await loadForm(kind)).fields);
+    const form = await loadForm(kind);
+    const fields = everyField(form.fields);
+    const acts = form.fields.find(({ item }) => item?.acts)?.item?.acts;
     await click('[aria-keyshortcuts=F3]');
     // A submenu opens only under the mouse.
     if (titleOf && !actionPrefix)
       await page.locator(`xpath///*[@role="menuitem"][contains(., "${label.french}")]`).click();
     await menuItem(name);
     await formIsOpen();
+    if (acts) {
+      await page.keyboard.type(`${actCodes.find((code) => acts.code.test(code))}\n`);
+      await click('button[type=submit]:enabled', 'Suivant');
+      await until('fieldset [data-field]');
+    }
     await page.evaluate(
       fillEveryField,
       Object.fromEntries(fields.map(([name, field]) => [name, typedInto(field)])),
@@ -235,3 +242,23 @@ test.each(documentScreens)(
     }
   },
 );
+
+test('going back to the list of acts keeps the filled cards, and adds those of newly ticked acts', async () => {
+  await click('[aria-keyshortcuts=F3]');
+  await menuItem('Diététique');
+  await formIsOpen();
+  await page.keyboard.type('zd13\n\n');
+  await until('fieldset [data-field]');
+  await retype('[data-field="actes.0.nombre"]', '4');
+  await click('button', 'Retour');
+  await until('[data-field=actes]:focus');
+  await page.keyboard.type('bilan\n\n');
+  await until('fieldset [data-field]');
+  const cards = await page.$$eval('fieldset', (cards) =>
+    cards.map((card) => [card.querySelector('legend')!.textContent, card.querySelector('input')!.value]),
+  );
+  expect(cards).toEqual([
+    ['Acte 1 — ZD11', '1'],
+    ['Acte 2 — ZD13', '4'],
+  ]);
+});

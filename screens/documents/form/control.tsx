@@ -5,8 +5,8 @@ import { chosenOf } from '#shared/documents/forms/field-values.ts';
 import type { Field, FormState, Option } from '#shared/documents/forms/form-def.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { DiagnosisField } from '../diagnosis/diagnosis-field.tsx';
-import { Icd10DiagnosisPicker } from './code-picker.tsx';
 import classes from './form.module.css';
+import { Icd10DiagnosisPicker } from './icd10-picker.tsx';
 
 interface Props {
   field: Field;
@@ -16,15 +16,19 @@ interface Props {
   otherValue: string | undefined;
   change(changes: FormState): void;
   isDisabled: boolean;
+  isRequired: boolean;
   problem: string | undefined;
   isTooLong: boolean;
 }
 
+/** Stands for any value that isn't an option. */
+const OTHER = 'other';
+
 /** One field's input. */
 export function Control(props: Props) {
   const { t } = useTranslation();
-  const { field, path, otherValue, change, isDisabled, problem, isTooLong } = props;
-  const { name, type, placeholder, options = [], clean = (typed) => typed } = field;
+  const { field, path, otherValue, change, isDisabled, isRequired, problem, isTooLong } = props;
+  const { name, type, placeholder, options = [], other, clean = (typed) => typed } = field;
   const say = (label: Option['label']) => (typeof label === 'string' ? label : t(label.key, label.french));
   const itemOf = ({ value, label }: Option) => ({ value, label: say(label) });
   const value = String(props.value);
@@ -32,7 +36,7 @@ export function Control(props: Props) {
   const common = { label: say(field.label), disabled: isDisabled, 'data-field': path + name };
   const input = {
     ...common,
-    required: field.isRequired && !isDisabled,
+    required: isRequired && !isDisabled,
     error: problem ?? (isTooLong && t('recordForms.tooLong', 'Trop long pour la page')),
     'data-too-long': isTooLong || undefined,
   };
@@ -59,14 +63,15 @@ export function Control(props: Props) {
           onChange={(day) => set(day ?? '')}
         />
       );
-    case 'choice':
+    case 'choice': {
+      const isOther = other && !options.some((option) => option.value === value);
       return (
         <Radio.Group
           className={field.isClearable ? classes.clearable : undefined}
           label={input.label}
           required={input.required}
-          value={value}
-          onChange={set}
+          value={isOther ? OTHER : value}
+          onChange={(chosen) => set(chosen === OTHER ? '' : chosen)}
         >
           <Group gap="xs" mt={4} style={{ columnGap: 'var(--mantine-spacing-lg)' }}>
             {field.isClearable && (
@@ -80,9 +85,26 @@ export function Control(props: Props) {
                 label={withBold(say(option.label), option.bold && say(option.bold))}
               />
             ))}
+            {other && (
+              <Group gap="xs" wrap="nowrap">
+                <Radio {...common} {...itemOf({ value: OTHER, label: other.option })} />
+                {isOther && (
+                  <TextInput
+                    {...common}
+                    label={undefined}
+                    aria-label={say(other.label)}
+                    w="5rem"
+                    autoComplete="off"
+                    value={value}
+                    onChange={(event) => set(clean(event.currentTarget.value))}
+                  />
+                )}
+              </Group>
+            )}
           </Group>
         </Radio.Group>
       );
+    }
     case 'select': {
       const groups = [...new Set(options.flatMap(({ group }) => group ?? []))].map((group) => ({
         group: say(group),

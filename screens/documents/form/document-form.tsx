@@ -4,7 +4,7 @@ import { type ComponentType, memo, useEffect, useMemo, useRef, useState } from '
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { activeState } from '#shared/documents/forms/field-values.ts';
-import type { Message, Problem } from '#shared/documents/forms/form-def.ts';
+import type { FormState, Message, Problem } from '#shared/documents/forms/form-def.ts';
 import type { KindForm } from '#shared/documents/forms/form-state.ts';
 import { formOfType, loadForm } from '#shared/documents/forms/load-form.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
@@ -20,6 +20,7 @@ import { Answered, Failed, Loading } from '../../ui/states.tsx';
 import { screenOf } from '../kinds.ts';
 import { RecordPrintModal } from '../print/record-print-modal.tsx';
 import { useRendered } from '../print/use-rendered.ts';
+import { ActChoice } from './act-choice.tsx';
 import { FieldList } from './field-list.tsx';
 import classes from './form.module.css';
 import { SectionMenu } from './section-menu.tsx';
@@ -58,11 +59,12 @@ interface Props {
 
 function DocumentForm({ form, page, context, props }: Props) {
   const { t } = useTranslation();
-  const { state, row, change, save, canSave, isLoading, loadError, reload } = useRecordForm(
-    form,
-    context,
-    props,
-  );
+  const { state, row, change, save, canSave, isLoading, loadError, reload, setTicked, ...draft } =
+    useRecordForm(form, context, props);
+  const acts = form.fields.find(({ item }) => item?.acts);
+  const cards = acts ? (state[acts.name] as FormState[]) : [];
+  /** The acts are chosen first, and again once the last one is removed. */
+  const ticked = acts && (draft.ticked ?? (cards.length ? undefined : []));
   const { ref: frame, width } = useElementSize();
   const fields = useRef<HTMLDivElement>(null);
   const [isPreviewing, setPreviewing] = useState(false);
@@ -85,7 +87,7 @@ function DocumentForm({ form, page, context, props }: Props) {
     first?.focus();
     // Typing replaces a proposed value, but never what the user wrote.
     if (!props.draft && !props.isUpdate) first?.select();
-  }, [hasFields]);
+  }, [hasFields, !ticked]);
 
   // In an effect, because the Enter that submits may also have committed a date.
   useEffect(() => {
@@ -154,13 +156,24 @@ function DocumentForm({ form, page, context, props }: Props) {
           </div>
         )}
         {isLoading && <Loading />}
-        {hasFields && (
+        {hasFields && acts && ticked && (
+          <ActChoice list={acts} {...{ cards, ticked, setTicked }} onCancel={props.cancel} />
+        )}
+        {hasFields && !ticked && (
           <Form
             submit={t('certificateScolareModal.preview', 'Aperçu')}
             isComplete={canSave}
             onSubmit={() => setAttempts(attempts + 1)}
             onCancel={props.cancel}
-            beside={<SectionMenu fields={form.fields} state={state} within={fields} />}
+            beside={
+              acts ? (
+                <Button variant="default" onClick={() => setTicked(cards.map(({ code }) => String(code)))}>
+                  {t('isClientPage.back', 'Retour')}
+                </Button>
+              ) : (
+                <SectionMenu fields={form.fields} state={state} within={fields} />
+              )
+            }
           >
             <FieldList fields={form.fields} {...{ state, change, problems, tooLong }} />
             {missing.length > 0 && (

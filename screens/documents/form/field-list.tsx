@@ -6,7 +6,7 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { emptyState, isActive } from '#shared/documents/forms/field-values.ts';
 import type { Field, FormState, Message, Problem } from '#shared/documents/forms/form-def.ts';
-import { ActPicker } from './code-picker.tsx';
+import { useActs } from './acts.ts';
 import { Control } from './control.tsx';
 import classes from './form.module.css';
 
@@ -50,6 +50,7 @@ export function FieldList({ fields, ...props }: Props & { fields: readonly Field
             value={state[name] as string}
             otherValue={other && String(state[other] ?? '')}
             isDisabled={!isActive(field, state)}
+            isRequired={!!(field.isRequired || field.requiredIf?.(state))}
             problem={problem && say(problem)}
             isTooLong={!problem && tooLong.includes(path + sentAs)}
           />
@@ -103,15 +104,16 @@ function Items({ field: { name, label, item }, state, change, ...props }: Props 
   const { t } = useTranslation();
   const { fields, add, remove, acts, max, inherits = [] } = item!;
   const items = state[name] as FormState[];
+  const { isListed } = useActs(acts);
   /** Sets the items, and moves the focus into the one at `index`. */
   function setAndFocus(next: FormState[], index: number) {
     const form = document.activeElement?.closest('form');
     flushSync(() => change({ [name]: next }));
     form?.querySelector<HTMLElement>(`[data-field^="${name}.${index}."], [data-field="${name}"]`)?.focus();
   }
-  function append(values: FormState = {}) {
+  function append() {
     const inherited = Object.entries(items.at(-1) ?? {}).filter(([key]) => inherits.includes(key));
-    const added = { ...emptyState(fields, { now: new Date() }), ...Object.fromEntries(inherited), ...values };
+    const added = { ...emptyState(fields, { now: new Date() }), ...Object.fromEntries(inherited) };
     setAndFocus([...items, added], items.length);
   }
   return (
@@ -129,9 +131,15 @@ function Items({ field: { name, label, item }, state, change, ...props }: Props 
               {t(label.key, label.french, { number })}
               {acts && ` — ${values.code}`}
             </legend>
+            {acts && isListed(values.code) && (
+              <Text mb="sm" pr="lg">
+                {values.label as string}
+              </Text>
+            )}
             <FieldList
               {...props}
-              fields={fields}
+              // Only an act that the nomenclature lacks needs a typed label.
+              fields={acts && isListed(values.code) ? fields.filter(({ name }) => name !== 'label') : fields}
               path={`${name}.${index}.`}
               state={values}
               change={(changes) => change({ [name]: items.with(index, { ...values, ...changes }) })}
@@ -146,25 +154,10 @@ function Items({ field: { name, label, item }, state, change, ...props }: Props 
           </fieldset>
         );
       })}
-      {acts ? (
-        <ActPicker
-          label={t(add.key, add.french)}
-          data-field={name}
-          filter={acts}
-          chosen={items.map(({ code }) => String(code))}
-          onPick={([act]) => act && append({ code: act.code, label: act.label })}
-        />
-      ) : (
-        items.length < (max ?? Infinity) && (
-          <Button
-            data-field={name}
-            variant="default"
-            leftSection={<IconPlus size={16} />}
-            onClick={() => append()}
-          >
-            {t(add.key, add.french)}
-          </Button>
-        )
+      {!acts && items.length < (max ?? Infinity) && (
+        <Button data-field={name} variant="default" leftSection={<IconPlus size={16} />} onClick={append}>
+          {t(add.key, add.french)}
+        </Button>
       )}
     </>
   );

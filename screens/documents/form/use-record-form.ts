@@ -13,6 +13,8 @@ import { operationNames } from '../operation-names.ts';
 
 interface Draft {
   state: FormState;
+  /** In a form of acts: the codes that are ticked, while the user chooses among the acts. */
+  ticked?: string[];
   /**
    * The `createdAt` of each attempt to store a new document. After a failed print or a lost answer, the retry finds
    * the stored row by it, to the second, instead of adding another.
@@ -78,7 +80,7 @@ export function useRecordForm(
     const body = writeBody(form, state, moment);
     const editedId = isUpdate ? id : await findAdded();
     if (!isUpdate)
-      setDraft({ state, attempts: [...(draft.attempts ?? []), body.createdAt!] } satisfies Draft);
+      setDraft({ ...draft, attempts: [...(draft.attempts ?? []), body.createdAt!] } satisfies Draft);
     if (editedId === undefined) return (await request(names.add, { ...body, patientId })).lastInsertRowId;
     if ((await request(names.update, { ...body, id: editedId })).changes) return editedId;
     throw new ExplainedError(
@@ -107,6 +109,10 @@ export function useRecordForm(
       const next = { ...state, ...changes };
       setDraft({ ...draft, state: { ...next, ...form.derive?.(next, state) } } satisfies Draft);
     },
+    ticked: draft.ticked,
+    /** Shows the list of acts with these ticked or, without a list, the form again. */
+    setTicked: (ticked: string[] | undefined, changes: FormState = {}) =>
+      setDraft({ ...draft, state: { ...state, ...changes }, ticked } satisfies Draft),
     save,
   };
 }

@@ -24,7 +24,7 @@ export const readFields = (
 ) => Object.fromEntries(fields.map((field) => [field.name, readValue(field, storedOf(field), context)]));
 
 function readValue(field: Field, stored: unknown, context: FormContext): FormState[string] {
-  const { type, item, options, clean = (text) => text } = field;
+  const { type, item, options, other, clean = (text) => text } = field;
   if (type === 'icd10') return icd10CodesOf(stored);
   if (type === 'choices') return chosenOf(field, stored);
   if (type === 'flag') return stored === 1 || stored === true;
@@ -35,7 +35,7 @@ function readValue(field: Field, stored: unknown, context: FormContext): FormSta
   }
   const value = typeof stored === 'string' || typeof stored === 'number' ? clean(String(stored)) : '';
   if (field.isStoredAsPrinted) return printedDayOf(value);
-  const isOffered = !options || options.some((option) => option.value === value);
+  const isOffered = !options || other || options.some((option) => option.value === value);
   return (
     (type === 'day' || type === 'issued' ? dayOf(value) : isOffered && value) || initialOf(field, context)
   );

@@ -22,6 +22,13 @@ export const icd10 = ofType('icd10');
 /** A `clean` that keeps so many digits. */
 export const digits = (most: number) => (typed: string) => typed.replace(/\D/g, '').slice(0, most);
 
+/** A `clean` for a number, which may have decimals or be a range. */
+export const amount = (typed: string): string =>
+  typed
+    .replace(/[^\d.,-]/g, '')
+    .replace(/^\D+/, '')
+    .slice(0, 9);
+
 export const today = ({ now }: FormContext): string => localDay(now);
 
 /** The date that the document bears. The CNS certificates call it `date`. */

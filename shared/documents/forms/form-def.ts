@@ -88,6 +88,7 @@ export interface Field {
   /** Indented under the check box that reveals it. */
   isNested?: boolean;
   isRequired?: boolean;
+  requiredIf?(state: FormState): boolean;
   /** A "choice" that offers "—" for no answer, beside its label. */
   isClearable?: boolean;
   /** A "day" that is stored as "26/12/2026". A stored text that is no such day is kept. */
@@ -102,6 +103,8 @@ export interface Field {
   /** The field whose day this one follows, which decides a year or month that wasn't typed. */
   after?: string;
   options?: readonly Option[];
+  /** For a "choice": a last option with a field of its own, whose text is the value. */
+  other?: { option: Text; label: Text };
   /** The fields of each item of a "list", and the words around them. `label` names an item by its `number`. */
   item?: {
     fields: readonly Field[];
@@ -109,7 +112,7 @@ export interface Field {
     remove: Text;
     /** The most items that can be added. Such a list may also be emptied. */
     max?: number;
-    /** The items are acts, each added by the code picker with its `code` and `label`. The list starts empty. */
+    /** The items are acts: a first step ticks them, and each becomes an item with its `code` and `label`. */
     acts?: ActFilter;
     /** The fields that a new item takes over from the last one. */
     inherits?: readonly string[];

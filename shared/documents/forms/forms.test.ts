@@ -93,6 +93,10 @@ test.each<[DocumentKind, Record<string, unknown>, object]>([
   ],
   ['kine', { traitement: 'ZB10', number: 0, zk11_body_parts: '[]' }, { nombre: '0', partiesDuCorps: '' }],
   ['psychotherapie', { disclaimer: null }, { disclaimer: true }],
+  ['rapportR1', { disclaimer: null }, { disclaimer: false }],
+  ['psycho', { actes: '[{"code":"Y1","frequence":"1 à 2"}]' }, { actes: [{ frequence: '1 à 2' }] }],
+  ['soinsInfirmiers', { actes: '[{"duree":"2-3"}]' }, { actes: [{ duree: '2-3' }] }],
+  ['compression', { body_parts: '{"lines":[{"dureeHeures":"36"}]}' }, { lines: [{ dureeHeures: '36' }] }],
   [
     'compression',
     olderSleeve,
@@ -134,7 +138,8 @@ test.each<[FormState, string[]]>([
   [{ nombre: '3' }, []],
   [{ nombre: '3', frequence: '2' }, ['frequenceIntervalle']],
   [{ frequence: '2', frequenceIntervalle: '1' }, ['duree', 'dureeIntervalle']],
-  [{ nombre: '3', medicament: 'Insuline' }, ['dosage']],
+  [{ nombre: '3', label: 'Pansement', medicament: 'Povidone' }, []],
+  [{ nombre: '3', label: 'Injection sous-cutanée', medicament: 'Insuline' }, ['dosage']],
 ])('a nursing act with %j lacks %j', (act, missing) => {
   expect(missingNursingActFields(act)).toEqual(missing);
 });

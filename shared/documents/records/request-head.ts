@@ -1,6 +1,6 @@
 import { sexOfTitle } from '../../patients/card.ts';
 import type { Printable } from '../html.ts';
-import { addressLines, joined, type PrintedPatient } from '../people.ts';
+import { addressLines, joined, type PrintedDoctor, type PrintedPatient } from '../people.ts';
 import { entry, formRow, section } from './plain-form.ts';
 import { dateText, familyName } from './values.ts';
 
@@ -20,6 +20,14 @@ export function patientRows(patient: PrintedPatient): Printable {
     formRow(entry('Adresse', joined(', ', ...addressLines(patient).slice(1)), { width: 140 })),
   ];
 }
+
+/** What the stamp doesn't say of the doctor. */
+export const prescriberRows = ({ specialty_v2_text: specialty, fax, email }: PrintedDoctor): Printable =>
+  !!(specialty || fax || email) && [
+    section('Médecin prescripteur'),
+    specialty && formRow(entry('Spécialité', specialty, { width: 140 })),
+    (fax || email) && formRow(entry('Fax', fax, { width: 49 }), entry('E-mail', email, { width: 49 })),
+  ];
 
 export const accidentRow = (row: {
   accident_number?: string | null;

@@ -1,20 +1,22 @@
 import { text } from '../../../screen-text.ts';
-import { area, digits, expiry, flag, line, select } from '../../forms/fields.ts';
+import { fold } from '../../../text.ts';
+import { amount, area, digits, expiry, flag, line, select } from '../../forms/fields.ts';
 import type { Field, FormDef, FormState, Problem } from '../../forms/form-def.ts';
 import { count, prescribedOn, remarks, toFill } from '../../forms/prescription-fields.ts';
-import { type ActKind, type ActMember, type ActPart, actMembers, actsOf } from './members.ts';
+import { type ActKind, type ActMember, type ActPart, actMembers, actsOf, medicineActs } from './members.ts';
 
 /** The form of a prescription of acts: a card for each act that the code picker adds. */
 export function formOf(kind: ActKind): { form: FormDef } {
-  const { acts, parts, disclaimer }: ActMember = actMembers[kind];
+  const { acts, parts, disclaimer, most }: ActMember = actMembers[kind];
   const closing = [
     ...(disclaimer ? [disclaimerField(disclaimer)] : []),
-    remarks(),
+    { ...remarks(), ...(parts.includes('medicine') && { note: () => ({ text: remarksHint }) }) },
     { ...prescribedOn, isHalf: true },
     expiry,
   ];
-  // An older row without a value shows the disclaimer, as its page does.
-  const read: FormDef['read'] = (row): FormState => (disclaimer ? { disclaimer: row.disclaimer !== 0 } : {});
+  // An older row may have no value. Its form then shows what its page does.
+  const read: FormDef['read'] = (row): FormState =>
+    disclaimer ? { disclaimer: 'fixed' in acts ? row.disclaimer === 1 : row.disclaimer !== 0 } : {};
   if ('fixed' in acts) {
     return { form: { title: `01 — ${acts.fixed.code} : ${acts.fixed.label}`, fields: closing, read } };
   }
@@ -23,8 +25,15 @@ export function formOf(kind: ActKind): { form: FormDef } {
   const fields: Field[] = [
     { name: 'code', type: 'hidden', label: actLabel },
     line('label', actLabel, { isRequired: true }),
-    line('nombre', count, { clean: digits(3), ...(!isNursing && { initial: '1', isRequired: true }) }),
-    ...parts.flatMap((part) => partFields[part]),
+    isNursing
+      ? line('nombre', count, { clean: amount })
+      : line('nombre', count, { clean: digits(3), initial: '1', isRequired: true }),
+    ...parts
+      .flatMap((part) => partFields[part])
+      .map((field) =>
+        // A nurse's frequency and duration are numbers. The others' are texts, such as "1 à 2".
+        isNursing && ['frequence', 'duree'].includes(field.name) ? { ...field, clean: amount } : field,
+      ),
   ];
   const list: Field = {
     name: 'actes',
@@ -33,7 +42,8 @@ export function formOf(kind: ActKind): { form: FormDef } {
     item: {
       fields,
       acts,
-      add: text('actForms.add', 'Ajouter un acte'),
+      add: text('soinsInfirmiersModal.search', 'Chercher un acte'),
+      max: most,
       remove: text('actForms.remove', 'Retirer l’acte {{number}}'),
     },
   };
@@ -72,13 +82,20 @@ export function missingNursingActFields(act: FormState): string[] {
   const isGiven = (name: string) => !!String(act[name] ?? '').trim();
   const lacking = (pair: string[], isNeeded = false) =>
     isNeeded || pair.some(isGiven) ? pair.filter((name) => !isGiven(name)) : [];
-  const amount = ['nombre', ...pairs.flat()].some(isGiven)
+  const needed = ['nombre', ...pairs.flat()].some(isGiven)
     ? pairs.flatMap((pair) => lacking(pair, !isGiven('nombre')))
     : ['nombre'];
-  return [...amount, ...lacking(['medicament', 'dosage'])];
+  const medicine = ['medicament', 'dosage'].filter((name) => givesMedicine(act) && !isGiven(name));
+  return [...needed, ...medicine];
 }
 
+const givesMedicine = ({ label }: FormState): boolean => medicineActs.test(fold(String(label ?? '')));
+
 const actLabel = text('actForms.label', 'Libellé');
+const remarksHint = text(
+  'soinsInfirmiersModal.remarquesHint',
+  'Par exemple les allergies ou la surveillance souhaitée.',
+);
 
 const disclaimerField = (wording: string): Field =>
   flag('disclaimer', text('actForms.disclaimer', 'Imprimer la mention'), {
@@ -89,7 +106,7 @@ const disclaimerField = (wording: string): Field =>
 
 const partFields: Record<ActPart, Field[]> = {
   rhythm: [
-    line('frequence', text('actForms.frequency', 'Fréquence'), { clean: digits(3), isHalf: true }),
+    line('frequence', text('actForms.frequency', 'Fréquence'), { isHalf: true }),
     select('frequenceIntervalle', text('actForms.period', 'Période'), {
       options: [
         { value: '1', label: text('soinsInfirmiersModal.perDay', 'par jour') },
@@ -97,7 +114,7 @@ const partFields: Record<ActPart, Field[]> = {
         { value: '3', label: text('soinsInfirmiersModal.perMonth', 'par mois') },
       ],
     }),
-    line('duree', text('actForms.duration', 'Durée'), { clean: digits(3), isHalf: true }),
+    line('duree', text('actForms.duration', 'Durée'), { isHalf: true }),
     select('dureeIntervalle', text('actForms.unit', 'Intervalle'), {
       options: [
         { value: '1', label: text('soinsInfirmiersModal.days', 'jour(s)') },
@@ -109,7 +126,10 @@ const partFields: Record<ActPart, Field[]> = {
   justification: [area('justification', text('actForms.justification', 'Justification médicale'))],
   pathology: [line('codePathologie', text('actForms.pathology', 'Code pathologie'))],
   medicine: [
-    line('medicament', text('soinsInfirmiersModal.medicament', 'Médicament'), { isHalf: true }),
-    line('dosage', text('soinsInfirmiersModal.dosage', 'Dosage')),
+    line('medicament', text('soinsInfirmiersModal.medicament', 'Médicament'), {
+      requiredIf: givesMedicine,
+      isHalf: true,
+    }),
+    line('dosage', text('soinsInfirmiersModal.dosage', 'Dosage'), { requiredIf: givesMedicine }),
   ],
 };

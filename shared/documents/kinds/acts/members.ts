@@ -8,6 +8,8 @@ export interface ActMember {
   /** Follows "Ordonnance médicale : ". */
   title: string;
   actsPerPage: number;
+  /** The most acts on one prescription. */
+  most?: number;
   /** Millimetres from act to act. */
   pitch: number;
   parts: readonly ActPart[];
@@ -18,7 +20,10 @@ export interface ActMember {
   formCode?: string;
 }
 
-/** The prescriptions that are a list of acts. The nursing title, the R1 label and both disclaimers are our wording. */
+/**
+ * The prescriptions that are a list of acts. The nursing title and its most acts, the R1 label and both disclaimers are
+ * our own.
+ */
 export const actMembers = {
   sageFemme: {
     title: 'Actes et services des sages-femmes',
@@ -47,6 +52,7 @@ export const actMembers = {
   soinsInfirmiers: {
     title: 'Soins infirmiers',
     actsPerPage: 7,
+    most: 14,
     pitch: 21,
     parts: ['rhythm', 'medicine'],
     acts: { code: /./, nomenclatureNo: '30' },
@@ -61,6 +67,9 @@ export const actMembers = {
     disclaimer: 'Je demande que le rapport me soit adressé.',
   },
 } as const satisfies Record<string, ActMember>;
+
+/** The nurse's acts that need a medicine and its dosage, by their labels without accents. */
+export const medicineActs = /^(injection|perfusion|instillation)|administration d.* medicament/;
 
 export type ActKind = keyof typeof actMembers;
 

@@ -1,5 +1,5 @@
 import { text } from '../../../screen-text.ts';
-import { area, choice, day, digits, expiry, line, select } from '../../forms/fields.ts';
+import { amount, area, choice, day, expiry, line, select } from '../../forms/fields.ts';
 import type { FormDef } from '../../forms/form-def.ts';
 import { accident, count, prescribedOn, remarks, tickAccident } from '../../forms/prescription-fields.ts';
 import { garmentLinesOf, garmentModels, hasSide, knits, sides } from './garments.ts';
@@ -21,23 +21,30 @@ const garment = [
     isRequired,
   }),
   line('nombre', count, {
-    clean: (typed) => digits(2)(typed).replace(/^0+/, ''),
+    clean: (typed) => /[1-9]\d?/.exec(typed)?.[0] ?? '',
     initial: '1',
     isRequired,
     isHalf: true,
   }),
   line('degre', text('compressionModal.degreCompression', 'Degré (mmHg)'), {
-    clean: (typed) => typed.replace(/[^\d.,-]/g, '').slice(0, 9),
+    clean: amount,
     isRequired,
   }),
   line('codeLibelle', text('compressionModal.codeLibelle', 'Code et libellé')),
   line('dureeSemaines', text('compressionModal.dureeTraitement', 'Durée (semaines)'), {
-    clean: digits(3),
+    clean: amount,
     isHalf: true,
   }),
-  line('dureeHeures', text('compressionModal.miseEnPlace', 'Port (heures)'), {
-    clean: digits(3),
-    placeholder: '12, 24…',
+  choice('dureeHeures', text('compressionModal.miseEnPlace', 'Durée de port'), {
+    options: [
+      { value: '12', label: text('compressionModal.h12', '12 h') },
+      { value: '24', label: text('compressionModal.h24', '24 h') },
+    ],
+    other: {
+      option: text('compressionModal.autre', 'Autre'),
+      label: text('compressionModal.autresHours', 'Heures'),
+    },
+    clean: amount,
   }),
   area('motivation', text('compressionModal.motivation', 'Motivation')),
 ];

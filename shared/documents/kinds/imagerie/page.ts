@@ -12,7 +12,7 @@ import {
   section,
   signing,
 } from '../../records/plain-form.ts';
-import { accidentRow, patientRows } from '../../records/request-head.ts';
+import { accidentRow, patientRows, prescriberRows } from '../../records/request-head.ts';
 import { dateOrToday } from '../../records/values.ts';
 import type { layout } from './layout.ts';
 import { risksOf } from './risks.ts';
@@ -77,6 +77,7 @@ export function render(row: Row, context: PageContext): Html[] {
       ),
       detailed('previousExams', 'Examens antérieurs', 'previousExamsDetails'),
       detailed('others', 'Autres', 'othersDetails'),
+      prescriberRows(context.doctor),
       signing(`Le ${dateOrToday(row.created_at)}`, context),
     ]),
   ];

@@ -10,7 +10,7 @@ import {
   section,
   signing,
 } from '../../records/plain-form.ts';
-import { accidentRow, patientRows } from '../../records/request-head.ts';
+import { accidentRow, patientRows, prescriberRows } from '../../records/request-head.ts';
 import { dateOrToday, dateText, formalName } from '../../records/values.ts';
 import { hasCount, physiotherapyModel, type Row, treatments } from './model.ts';
 
@@ -32,6 +32,7 @@ export function renderPhysiotherapyPages(row: Row, context: PageContext): Html[]
     formSheet([
       title(1),
       patientRows(context.patient),
+      formRow(entry('Caisse', context.patient.insurance, { width: 140 })),
       accidentRow(row),
       section('Type d’ordonnance'),
       formRow(
@@ -56,6 +57,7 @@ export function renderPhysiotherapyPages(row: Row, context: PageContext): Html[]
       ),
       formRow(entry('Date d’expiration', dateText(row.date_expiration), { width: 140 })),
       html`<p class="small">${validationNotice}</p>`,
+      prescriberRows(context.doctor),
       signed,
     ]),
     formSheet([
