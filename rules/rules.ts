@@ -1,6 +1,6 @@
 /** The public API of the billing rules. */
 
-export { suffixMultipliers as SUFFIX_MULT } from '#shared/billing/suffixes.ts';
+export { suffixMultipliers as SUFFIX_MULT } from '#shared/billing/codes/suffixes.ts';
 export { actUnits } from './acts.ts';
 export { RULES_LEVEL1 } from './articles.ts';
 export { runContextChecks } from './context-checks.ts';

@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
-import { writeClassicData } from '#shared/billing/invoice-data.ts';
+import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';

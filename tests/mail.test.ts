@@ -8,7 +8,7 @@ import { identity, rawMessage, rawWithFiles } from '#backend/mail/testing.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import { makeVerifier, newMethod } from '#backend/users/passwords.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
-import { writeClassicData } from '#shared/billing/invoice-data.ts';
+import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { MAIL_PASSWORD, startDovecot } from '../stand-ins/mail/dovecot.ts';
 import { startSmtp } from '../stand-ins/mail/smtp.ts';
 import type { Application } from './application.ts';

@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
-import { writeClassicData } from '#shared/billing/invoice-data.ts';
+import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { officialDistances } from '../stand-ins/distances.ts';
 import { type StandIn, startStandIn } from '../stand-ins/harness.ts';

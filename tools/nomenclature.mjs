@@ -6,8 +6,8 @@ import { runnerImport } from 'vite';
 const top = join(import.meta.dirname, '..');
 const folder = join(top, 'resources', 'nomenclature');
 const load = async (file) => (await runnerImport(join(top, 'shared', 'billing', file))).module;
-const { parseNomenclatureFile } = await load('nomenclature.ts');
-const { nomenclatureFiles } = await load('code-tables.ts');
+const { parseNomenclatureFile } = await load('codes/nomenclature.ts');
+const { nomenclatureFiles } = await load('codes/code-tables.ts');
 
 const { nomenclature, problems } = parseNomenclatureFile(
   readFileSync(join(folder, 'nomenclature.csv'), 'utf8'),

@@ -1,7 +1,7 @@
 import type { DayRange } from '#shared/agenda/grid/periods.ts';
 import type { IcsQueuePatient } from '#shared/agenda/ics-queue.ts';
 import { quantityOf } from '#shared/billing/act-line.ts';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { addDays, startOfDay } from '#shared/dates.ts';
 import { type Database, sql } from '../core/database.ts';
 

@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import type { Invoice } from '#shared/billing/invoice.ts';
-import { type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/invoice-history.ts';
+import type { Invoice } from '#shared/billing/invoices/invoice.ts';
+import { type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/invoices/invoice-history.ts';
+import { invoicePapers } from '#shared/billing/invoices/reminders.ts';
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
-import { invoicePapers } from '#shared/billing/reminders.ts';
 import { decidePermission } from '#shared/permissions.ts';
 import { amount, count, day, filled, flag, listOf, oneOf, rowId, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { invoiceNumberFormats } from '#shared/billing/invoice-number.ts';
+import { invoiceNumberFormats } from '#shared/billing/invoices/invoice-number.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { flag, oneOf } from '../core/fields.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';

@@ -1,5 +1,5 @@
 import { blankCodeLine, type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
-import { type InvoiceAccident, writeClassicData } from '#shared/billing/invoice-data.ts';
+import { type InvoiceAccident, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { testPractice } from '../app/testing.ts';
 import type { Database } from '../core/database.ts';
 

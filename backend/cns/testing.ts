@@ -1,8 +1,8 @@
 import { onTestFinished, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
-import { writeDirectPaymentData } from '#shared/billing/invoice-data.ts';
-import type { PidVariant } from '#shared/billing/invoice-steps.ts';
+import { writeDirectPaymentData } from '#shared/billing/invoices/invoice-data.ts';
+import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { directPaymentShares } from '#shared/billing/payments.ts';
 import { directPayments, paymentModels } from '#stand-ins/cns/direct-payments.ts';
 import { type Models, startSoapStandIns } from '#stand-ins/cns/soap.ts';

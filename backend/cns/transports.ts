@@ -1,4 +1,4 @@
-import type { PidVariant } from '#shared/billing/invoice-steps.ts';
+import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import type { CnsFailure } from '#shared/cns/failure.ts';
 import type { DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';

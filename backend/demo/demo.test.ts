@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { banks } from '#shared/billing/bank/banks.ts';
 import { parseBankStatement } from '#shared/billing/bank/statement.ts';
-import { statusMarks } from '#shared/billing/invoice-status.ts';
+import { statusMarks } from '#shared/billing/invoices/invoice-status.ts';
 import { addDays, localDay, startOfDay } from '#shared/dates.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { matchStatement } from '../billing/bank/candidates.ts';

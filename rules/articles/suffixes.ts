@@ -1,4 +1,4 @@
-import { suffixMultipliers } from '#shared/billing/suffixes.ts';
+import { suffixMultipliers } from '#shared/billing/codes/suffixes.ts';
 import {
   admittedSuffixes,
   bilateralWording,

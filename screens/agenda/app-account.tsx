@@ -3,7 +3,7 @@ import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
 import { type AnswerOf, fetchAnswer, makeRequest } from '../data/operations.ts';
-import { FamilyRelationsList, RelationsLimitation } from '../patients/family-relations-list.tsx';
+import { FamilyRelationsList, RelationsLimitation } from '../patients/form/family-relations-list.tsx';
 import { confirm } from '../ui/confirm.tsx';
 
 export type CardAccount = AnswerOf<'dossier-app-account'> & { card: string };

@@ -4,7 +4,7 @@ import { Refusal } from '../data/bridge.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { useHasPage, usePermission } from '../shell/context.ts';
-import { mainPages } from '../shell/main-page.tsx';
+import { mainPages } from '../shell/pages/main-page.tsx';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { Section } from '../ui/section.tsx';
 import { Failed } from '../ui/states.tsx';

@@ -4,7 +4,7 @@ import { patientActions } from '../patients/extension-points.ts';
 import { interfaceSections } from '../settings/extension-points.ts';
 import { demoSteps, railNotices } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { agendaRefusals } from './refusals.ts';
 import { useWaitingTotal } from './waiting/waiting-room.ts';
 

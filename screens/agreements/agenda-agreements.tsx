@@ -8,7 +8,7 @@ import { fetchAnswer, makeRequest, useAction, useAnswer } from '../data/operatio
 import { ExplainedError } from '../data/refusals.ts';
 import { text } from '../data/text.ts';
 import { useInstallation, usePermission } from '../shell/context.ts';
-import { mainPages } from '../shell/main-page.tsx';
+import { mainPages } from '../shell/pages/main-page.tsx';
 import { Failed, Loading } from '../ui/states.tsx';
 import { useActivationFailure } from './activation-failures.ts';
 import { isPostponed } from './postponement.ts';

@@ -2,7 +2,7 @@ import { IconWritingSign } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { accountOverlays, demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 
 const notSigned = text(
   'agreements.notSigned',

@@ -5,7 +5,7 @@ import { alerts } from '../settings/extension-points.ts';
 import { useInstallation } from '../shell/context.ts';
 import { demoSteps, headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { refusals } from './refusals.ts';
 
 const title = text('miscPage.backups', 'Sauvegardes');

@@ -1,4 +1,4 @@
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { extensionPoint, type Slot } from '../shell/extensions.tsx';
 
 export interface InvoiceEmailProps {

@@ -1,7 +1,7 @@
 import { Button, Group, Text as Line, Select, Stack, Switch, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { defaultReminderLetterText } from '#shared/billing/reminders.ts';
+import { defaultReminderLetterText } from '#shared/billing/invoices/reminders.ts';
 import { printedDay } from '#shared/dates.ts';
 import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
 import { joined, practiceLines } from '#shared/documents/people.ts';

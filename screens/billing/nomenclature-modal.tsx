@@ -1,7 +1,7 @@
 import { Button, FileButton, Group, Stack, Text } from '@mantine/core';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { NomenclatureProblem, NomenclatureRule } from '#shared/billing/nomenclature.ts';
+import type { NomenclatureProblem, NomenclatureRule } from '#shared/billing/codes/nomenclature.ts';
 import { notifySuccess } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { text, type Text as Wording } from '../data/text.ts';

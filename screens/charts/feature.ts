@@ -3,7 +3,7 @@ import { text } from '../data/text.ts';
 import { historyActions, historyKinds, recordBlocks, recordForms } from '../record/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 
 const perio = text('perioChart.title', 'Charting parodontal');
 const options = () => import('./blocks/options.tsx');

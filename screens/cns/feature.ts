@@ -1,11 +1,11 @@
 import { IconReportMedical } from '@tabler/icons-react';
-import { directPaymentSteps } from '../billing/entry/direct-payment-point.ts';
+import { directPaymentSteps } from '../billing/entry/payment/direct-payment-point.ts';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { certificateDialogs } from '../prescriptions/extension-points.ts';
 import { alerts } from '../settings/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { documentExtensions } from './documents/extensions.ts';
 import { documentRefusals } from './documents/refusals.ts';
 import { certificatesAlert, econnectorPages, econnectorRefusals } from './econnector/manifest.ts';

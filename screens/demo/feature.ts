@@ -2,7 +2,7 @@ import { IconBulb } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { refusals } from './refusals.ts';
 
 export const demo = defineFeature({

@@ -5,7 +5,7 @@ import { text } from '../data/text.ts';
 import { type HistoryAction, historyActions, historyKinds, recordForms } from '../record/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { documentScreens, screenOf } from './kinds.ts';
 
 export const documents = defineFeature({

@@ -10,7 +10,7 @@ import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
 import { text } from '../data/text.ts';
 import { usePatient } from '../patients/current-patient.ts';
-import { PatientPicker } from '../patients/patient-picker.tsx';
+import { PatientPicker } from '../patients/search/patient-picker.tsx';
 import { useInstallation } from '../shell/context.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';

@@ -1,7 +1,7 @@
 import { IconFileExport } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 
 export const dossier = defineFeature({
   pages: [

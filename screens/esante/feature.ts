@@ -1,7 +1,7 @@
 import { IconLogin2 } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 
 export const esante = defineFeature({
   pages: [

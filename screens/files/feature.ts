@@ -6,7 +6,7 @@ import { historyKinds, historyTools, recordOverlays } from '../record/extension-
 import { usePermission } from '../shell/context.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { useFileLabels } from './labels.ts';
 import { fileRefusals } from './refusals.ts';
 
@@ -51,7 +51,7 @@ export const files = defineFeature({
       under: '/misc',
       needs: 'settings.access',
       order: 88,
-      load: async () => (await import('../shell/hub-page.tsx')).HubPage,
+      load: async () => (await import('../shell/pages/hub-page.tsx')).HubPage,
     },
     {
       path: '/settings/patient-mobile-documents',

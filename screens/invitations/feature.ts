@@ -1,7 +1,7 @@
 import { IconBell, IconMessage, IconSend } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 
 const gate = async () => (await import('../agreements/agenda-agreements.tsx')).AgendaAgreementsGate;
 

@@ -4,7 +4,7 @@ import { text } from '../data/text.ts';
 import { alerts } from '../settings/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 
 const title = text('miscPage.regibox', 'Résultats de laboratoire');
 

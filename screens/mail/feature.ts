@@ -3,7 +3,7 @@ import { invoiceEmailDialog, invoiceEmailMark } from '../billing/email-points.ts
 import { text } from '../data/text.ts';
 import { documentEmailDialog, documentNotes } from '../record/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { mailRefusals } from './refusals.ts';
 import { useHasPracticeMail, useMailUnread, useMayUseMail, usePracticeMailUnread } from './unread.ts';
 

@@ -11,9 +11,9 @@ import { DataTable } from '../ui/data-table.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { useRowFilter } from '../ui/row-filter.tsx';
 import { Empty } from '../ui/states.tsx';
-import { FamilyRelationsList, RelationsLimitation } from './family-relations-list.tsx';
-import { numberOf } from './patient-line.tsx';
-import { PatientName } from './patient-name.tsx';
+import { FamilyRelationsList, RelationsLimitation } from './form/family-relations-list.tsx';
+import { numberOf } from './search/patient-line.tsx';
+import { PatientName } from './search/patient-name.tsx';
 
 type Removed = AnswerOf<'get-deleted-patients'>[0];
 type Choice = InputOf<'restore-patient'>['appAccount'];

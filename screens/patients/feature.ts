@@ -2,7 +2,7 @@ import { IconAddressBook, IconUsers, IconUsersGroup } from '@tabler/icons-react'
 import { text } from '../data/text.ts';
 import { demoSteps, headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { usePatientTarget } from './current-patient.ts';
 import { refusals } from './refusals.ts';
 
@@ -14,7 +14,7 @@ export const patients = defineFeature({
       icon: IconUsers,
       rail: { id: 'left-menu-patient', useTarget: usePatientTarget },
       order: 50,
-      load: async () => (await import('./search-page.tsx')).PatientSearchPage,
+      load: async () => (await import('./search/search-page.tsx')).PatientSearchPage,
     },
     {
       path: '/settings/patients',
@@ -41,7 +41,7 @@ export const patients = defineFeature({
   refusals,
   extensions: [
     demoSteps.add({ step: 'patients', label: text('demo.patients', 'Leurs patients') }),
-    headerItems.add({ load: async () => (await import('./search-palette.tsx')).SearchPalette }),
+    headerItems.add({ load: async () => (await import('./search/search-palette.tsx')).SearchPalette }),
     headerItems.add({ load: async () => (await import('./open/patient-tab-strip.tsx')).PatientTabStrip }),
   ],
 });

@@ -10,7 +10,7 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { foldName } from '#shared/patients/names.ts';
 import type { AnswerOf, InputOf } from '../data/operations.ts';
 import type { TableColumn } from '../ui/long-table.tsx';
-import { PatientName } from './patient-name.tsx';
+import { PatientName } from './search/patient-name.tsx';
 
 export type PatientListRow = AnswerOf<'get-patient-rows'>[0];
 type ColumnKey = NonNullable<InputOf<'find-patients'>['order']>;

@@ -15,11 +15,11 @@ import { WorkspacePage } from '../ui/layouts.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { type Patient, useCurrentPatient, useOpenPatient, usePatient } from './current-patient.ts';
 import { patientActions, patientFooter } from './extension-points.ts';
+import { relationName } from './form/relation-names.ts';
 import { useOpenPatients } from './open/open-patients.ts';
 import { useAge } from './open/patient-facts.tsx';
 import { PatientHeader } from './open/patient-header.tsx';
 import classes from './patient-page.module.css';
-import { relationName } from './relation-names.ts';
 import { useRemovePatient } from './remove-patient.tsx';
 
 /** Renders the patient whom the address names, or the one who was open last. */

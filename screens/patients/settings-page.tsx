@@ -23,9 +23,9 @@ import { useFilterField } from '../ui/row-filter.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { useOpenPatient } from './current-patient.ts';
 import { DeletedPatientsPanel } from './deleted-patients.tsx';
+import { usePatientForm } from './form/patient-form.tsx';
 import { useHeaderDisplay } from './open/patient-facts.tsx';
 import { type PatientColumn, type PatientListRow, usePatientColumns } from './patient-columns.tsx';
-import { usePatientForm } from './patient-form.tsx';
 import { useRemovePatient } from './remove-patient.tsx';
 
 /** Every card of the doctor, and those that were removed. */

@@ -24,7 +24,7 @@ import {
 } from '../record/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { composerTabs, documentExpirationTypes } from './extension-points.ts';
 import { MEDICATIONS, TEXTS } from './history/categories.ts';
 

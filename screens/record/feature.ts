@@ -4,7 +4,7 @@ import { text } from '../data/text.ts';
 import { recordReads } from '../patients/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { historyKinds, recordBlocks } from './extension-points.ts';
 import { ownBlocks } from './page/blocks.ts';
 import { refusals } from './refusals.ts';

@@ -3,7 +3,7 @@ import { text } from '../data/text.ts';
 import { imageSources, incomingPageActions, textRecognizers } from '../files/extension-points.ts';
 import { historyTools } from '../record/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 
 const buttons = () => import('./scan-buttons.tsx');
 

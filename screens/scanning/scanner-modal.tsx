@@ -21,7 +21,7 @@ import { makeRequest, WindowDoctor } from '../data/operations.ts';
 import { incomingDocumentActions } from '../files/extension-points.ts';
 import { useFileLabels } from '../files/labels.ts';
 import { usePatient } from '../patients/current-patient.ts';
-import { PatientPicker } from '../patients/patient-picker.tsx';
+import { PatientPicker } from '../patients/search/patient-picker.tsx';
 import { Slots } from '../shell/extensions.tsx';
 import { DateField } from '../ui/date-field.tsx';
 import { Dialog } from '../ui/dialog.tsx';

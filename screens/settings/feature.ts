@@ -10,7 +10,7 @@ import {
 import { text } from '../data/text.ts';
 import { headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { useAlertCount, useIsSingleDoctor } from './alerts.ts';
 import { alerts } from './extension-points.ts';
 import { refusals } from './refusals.ts';
@@ -24,7 +24,7 @@ export const settings = defineFeature({
       isHub: true,
       rail: { id: 'left-menu-misc', label: text('rail.misc', 'Réglages') },
       order: 70,
-      load: async () => (await import('../shell/hub-page.tsx')).HubPage,
+      load: async () => (await import('../shell/pages/hub-page.tsx')).HubPage,
     },
     {
       path: '/practice',
@@ -36,7 +36,7 @@ export const settings = defineFeature({
       shownTo: ({ doctors }) => doctors.length > 0,
       atStart: {},
       order: 120,
-      load: async () => (await import('../shell/hub-page.tsx')).HubPage,
+      load: async () => (await import('../shell/pages/hub-page.tsx')).HubPage,
     },
     {
       path: '/settings/interface',
@@ -94,7 +94,7 @@ export const settings = defineFeature({
       under: '/misc',
       needs: 'settings.access',
       order: 240,
-      load: async () => (await import('../shell/hub-page.tsx')).HubPage,
+      load: async () => (await import('../shell/pages/hub-page.tsx')).HubPage,
     },
     {
       path: '/alerts',

@@ -5,7 +5,7 @@ import { ColorSchemeToggle } from './color-scheme-toggle.tsx';
 import { headerMenus } from './extension-points.ts';
 import { Slots } from './extensions.tsx';
 import { LanguageMenu } from './language-menu.tsx';
-import { SettingsNav } from './settings-nav.tsx';
+import { SettingsNav } from './pages/settings-nav.tsx';
 
 /** The frame of all pages: the rail at the left, a band above the page. */
 export function AppShell(props: { navbar: ReactNode; head?: ReactNode; children: ReactNode }) {

@@ -9,9 +9,9 @@ import { PagesContext, useInstallation } from './context.ts';
 import { ExtensionsContext } from './extensions.tsx';
 import { type Feature, pagesOf } from './feature.ts';
 import { leaveDoctor } from './leave.ts';
-import { MainPage } from './main-page.tsx';
-import { MissingPage } from './missing-page.tsx';
 import { breadcrumbsOf, canAccess, type Page } from './page.ts';
+import { MainPage } from './pages/main-page.tsx';
+import { MissingPage } from './pages/missing-page.tsx';
 
 /** The list of pages as routes inside the application's frame. */
 export function createRouter(features: readonly Feature[]) {

@@ -2,7 +2,7 @@ import { IconKey } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { demoSteps, headerMenus } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
-import { hubGroups } from '../shell/hub-groups.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { refusals } from './refusals.ts';
 
 export const users = defineFeature({

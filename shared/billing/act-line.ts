@@ -1,6 +1,6 @@
 import { type Cents, cents } from '../money.ts';
-import { readDecimal } from './cns-codes.ts';
-import { suffixSlots } from './suffixes.ts';
+import { readDecimal } from './codes/cns-codes.ts';
+import { suffixSlots } from './codes/suffixes.ts';
 
 /** One act line of an invoice, an estimate or an editor. Change it through `changeLine`. */
 export interface CnsCodeLine {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { accidentInfo, clipAccidentNumber, isAccidentNumber } from './accident.ts';
 import { blankCodeLine } from './act-line.ts';
+import { summarizeToothCodes } from './codes/tooth-codes.ts';
 import { checkMemoireLine } from './line-checks.ts';
-import { summarizeToothCodes } from './tooth-codes.ts';
 import { awaitsDistance, lookupOf } from './travel.ts';
 
 test('the number of an accident is U or L and nine digits, however it is typed', () => {

@@ -1,9 +1,9 @@
 import { type Cents, cents, times } from '../money.ts';
 import { type CnsCodeLine, quantityOf } from './act-line.ts';
-import { type CnsCodeTable, cnsTariff, findCnsCode, isCoveredByCns } from './cns-codes.ts';
-import { indexesAtDate } from './cns-indexes.ts';
+import { type CnsCodeTable, cnsTariff, findCnsCode, isCoveredByCns } from './codes/cns-codes.ts';
+import { indexesAtDate } from './codes/cns-indexes.ts';
+import { suffixMultipliers } from './codes/suffixes.ts';
 import type { Pricing } from './pricing.ts';
-import { suffixMultipliers } from './suffixes.ts';
 
 /** The request to the CNS's medical control, and the estimate for the patient. */
 export const estimateDocuments = ['demande', 'devis'] as const;

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { blankCodeLine } from './act-line.ts';
-import type { CnsCodeTable } from './cns-codes.ts';
+import type { CnsCodeTable } from './codes/cns-codes.ts';
+import { suffixMultipliers } from './codes/suffixes.ts';
 import { divideLines, fastTextOf, parseFastText, readTemplateCodes, topFastTexts } from './fast-text.ts';
-import { suffixMultipliers } from './suffixes.ts';
 
 const codes: CnsCodeTable = {
   C1: { code: 'C1', desc: 'Consultation', coefficient: '10', nomenclatureNo: '90' },

@@ -1,11 +1,11 @@
 import { isObject, parseJson } from '../json.ts';
 import { type Cents, cents } from '../money.ts';
 import { blankCodeLine, type CnsCodeLine, totalOf } from './act-line.ts';
-import { type CnsCodeTable, findCnsCode, isCoveredByCns } from './cns-codes.ts';
-import { indexesAtDate } from './cns-indexes.ts';
-import { readInvoiceData } from './invoice-data.ts';
+import { type CnsCodeTable, findCnsCode, isCoveredByCns } from './codes/cns-codes.ts';
+import { indexesAtDate } from './codes/cns-indexes.ts';
+import { suffixMultipliers, suffixSlots } from './codes/suffixes.ts';
+import { readInvoiceData } from './invoices/invoice-data.ts';
 import { type Pricing, priceCnsCode, withUnitTarif } from './pricing.ts';
-import { suffixMultipliers, suffixSlots } from './suffixes.ts';
 
 /**
  * Lines priced as of today from one short text, "C1*E+C43": codes joined by "+", each with its suffixes behind "*".

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { invoiceOf } from './invoice.ts';
+import { invoiceOf } from './invoices/invoice.ts';
 import {
   classicShares,
   invoiceBalance,

@@ -1,6 +1,6 @@
 import { type Cents, cents } from '../money.ts';
 import type { PidTotalResult } from './direct-payment.ts';
-import type { Invoice } from './invoice.ts';
+import type { Invoice } from './invoices/invoice.ts';
 
 /** One row of `other_payers`: who pays classic invoices in the patient's place. */
 export interface OtherPayer {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { blankCodeLine, type CnsCodeLine } from './act-line.ts';
-import type { CnsCodeTable } from './cns-codes.ts';
-import type { CnsIndex } from './cns-indexes.ts';
-import { readInvoiceData, writeClassicData } from './invoice-data.ts';
+import type { CnsCodeTable } from './codes/cns-codes.ts';
+import type { CnsIndex } from './codes/cns-indexes.ts';
+import { readSuffixes } from './codes/suffixes.ts';
+import { readInvoiceData, writeClassicData } from './invoices/invoice-data.ts';
 import {
   changeLine,
   hasSurcharge,
@@ -11,7 +12,6 @@ import {
   repriceCodeForIndexDate,
   repriceLine,
 } from './pricing.ts';
-import { readSuffixes } from './suffixes.ts';
 
 const codes: CnsCodeTable = {
   C1: { code: 'C1', desc: 'Consultation', coefficient: '10,00', nomenclatureNo: '90' },

@@ -1,8 +1,8 @@
 import { type Cents, cents, dividedBy, euros, times } from '../money.ts';
 import { type CnsCodeLine, quantityOf, type TarifPath } from './act-line.ts';
-import { type CnsCodeTable, cnsTariff, findCnsCode, readDecimal } from './cns-codes.ts';
-import { type CnsIndex, indexesAtDate } from './cns-indexes.ts';
-import { suffixMultipliers, suffixSlots } from './suffixes.ts';
+import { type CnsCodeTable, cnsTariff, findCnsCode, readDecimal } from './codes/cns-codes.ts';
+import { type CnsIndex, indexesAtDate } from './codes/cns-indexes.ts';
+import { suffixMultipliers, suffixSlots } from './codes/suffixes.ts';
 
 /** What the price of a line depends on besides the line. */
 export interface Pricing {

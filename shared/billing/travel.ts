@@ -1,4 +1,4 @@
-import { readDecimal } from './cns-codes.ts';
+import { readDecimal } from './codes/cns-codes.ts';
 
 /** Kilometres that one travel line may bill. */
 const MAX_KILOMETRES = 99;

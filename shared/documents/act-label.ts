@@ -1,5 +1,5 @@
 import type { CnsCodeLine } from '../billing/act-line.ts';
-import { type CnsCodeTable, findCnsCode } from '../billing/cns-codes.ts';
+import { type CnsCodeTable, findCnsCode } from '../billing/codes/cns-codes.ts';
 import { cents, euros } from '../money.ts';
 
 /** The label of an act on one line: its own, else the nomenclature's. */

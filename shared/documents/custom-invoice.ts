@@ -1,4 +1,8 @@
-import { type CustomInvoice, type CustomInvoiceItem, customNumber } from '../billing/custom-invoices.ts';
+import {
+  type CustomInvoice,
+  type CustomInvoiceItem,
+  customNumber,
+} from '../billing/invoices/custom-invoices.ts';
 import { printedDay } from '../dates.ts';
 import { cents, euros } from '../money.ts';
 import { html, lines, raw } from './html.ts';

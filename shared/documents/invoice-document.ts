@@ -1,6 +1,6 @@
-import { invoiceOf } from '../billing/invoice.ts';
-import { readInvoiceData } from '../billing/invoice-data.ts';
-import { invoiceNumber, numberedForCns, transferReference } from '../billing/invoice-number.ts';
+import { invoiceOf } from '../billing/invoices/invoice.ts';
+import { readInvoiceData } from '../billing/invoices/invoice-data.ts';
+import { invoiceNumber, numberedForCns, transferReference } from '../billing/invoices/invoice-number.ts';
 import { AAA_PAYER_ID, invoicePaymentState } from '../billing/payments.ts';
 import type { Html } from './html.ts';
 import { invoiceTemplateSheet, TEMPLATE_ROWS } from './invoice-template.ts';

@@ -1,8 +1,8 @@
 import { toCurrency } from 'n2words/fr-FR';
 import { type CnsCodeLine, totalOf } from '../billing/act-line.ts';
-import { readInvoiceData } from '../billing/invoice-data.ts';
-import { invoiceNumber } from '../billing/invoice-number.ts';
-import { defaultReminderLetterText, justiceOfPeaceFor } from '../billing/reminders.ts';
+import { readInvoiceData } from '../billing/invoices/invoice-data.ts';
+import { invoiceNumber } from '../billing/invoices/invoice-number.ts';
+import { defaultReminderLetterText, justiceOfPeaceFor } from '../billing/invoices/reminders.ts';
 import { findCountry, formatPostalCode } from '../countries.ts';
 import { localDay, printedDay, printedShortDay } from '../dates.ts';
 import { cents, euros } from '../money.ts';

@@ -1,7 +1,7 @@
 import { blankCodeLine, type CnsCodeLine, totalOf } from '../billing/act-line.ts';
-import { invoiceOf } from '../billing/invoice.ts';
-import { readInvoiceData } from '../billing/invoice-data.ts';
-import { invoiceNumber } from '../billing/invoice-number.ts';
+import { invoiceOf } from '../billing/invoices/invoice.ts';
+import { readInvoiceData } from '../billing/invoices/invoice-data.ts';
+import { invoiceNumber } from '../billing/invoices/invoice-number.ts';
 import { invoicePaymentState } from '../billing/payments.ts';
 import { printedDay, printedShortDay } from '../dates.ts';
 import { type Cents, cents, euros } from '../money.ts';

@@ -1,9 +1,9 @@
 import type { CnsCodeLine } from '../billing/act-line.ts';
 import type { PidTotalResult } from '../billing/direct-payment.ts';
-import type { Invoice } from '../billing/invoice.ts';
-import type { InvoiceNumberFormat } from '../billing/invoice-number.ts';
+import type { Invoice } from '../billing/invoices/invoice.ts';
+import type { InvoiceNumberFormat } from '../billing/invoices/invoice-number.ts';
+import type { InvoicePaper } from '../billing/invoices/reminders.ts';
 import type { InvoicePaymentState, OtherPayer } from '../billing/payments.ts';
-import type { InvoicePaper } from '../billing/reminders.ts';
 import type { Accident } from './form-page.ts';
 import type { Addressee, PrintedDoctor, PrintedPatient } from './people.ts';
 import type { Signature } from './signature.ts';

@@ -1,4 +1,4 @@
-import type { InvoiceHistoryRow } from '../billing/invoice-history.ts';
+import type { InvoiceHistoryRow } from '../billing/invoices/invoice-history.ts';
 import type { LabTestPrescriptionRow } from '../letters/lab-requests.ts';
 import type { PerioExam } from '../perio/chart.ts';
 import type { MedicationsListRow, TextEntry } from '../prescriptions/prescription.ts';

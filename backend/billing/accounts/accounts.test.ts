@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { chartBuckets } from '#shared/billing/accounts/dashboard.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { statementsOf } from '#shared/billing/cns-statements.ts';
-import { customInvoiceDefaults } from '#shared/billing/custom-invoices.ts';
+import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
 import { insertRow, type Row } from '../../core/demo-practice.ts';
 import { findInvoices } from '../history/find-invoices.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';

@@ -1,5 +1,5 @@
 import { type DayFigures, unpaidStages } from '#shared/billing/accounts/dashboard.ts';
-import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { paymentColumns } from '#shared/billing/payments.ts';
 import type { Cents } from '#shared/money.ts';
 import { type Database, sql } from '../../core/database.ts';

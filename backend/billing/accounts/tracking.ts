@@ -1,12 +1,12 @@
 import { quantityOf } from '#shared/billing/act-line.ts';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import {
   type HistoryKey,
   type InvoiceHistoryRow,
   invoiceHistoryRowKey,
-} from '#shared/billing/invoice-history.ts';
-import { invoiceNumber } from '#shared/billing/invoice-number.ts';
-import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+} from '#shared/billing/invoices/invoice-history.ts';
+import { invoiceNumber } from '#shared/billing/invoices/invoice-number.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { addDays, localDay, parseMoment, printedMoment } from '#shared/dates.ts';
 import { type Cents, cents } from '#shared/money.ts';
 import { parseConsultationData } from '#shared/records/consultations.ts';

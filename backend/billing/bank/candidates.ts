@@ -1,5 +1,5 @@
 import { matchBankPayments, type ReconciliationCandidate } from '#shared/billing/bank/matching.ts';
-import type { Invoice } from '#shared/billing/invoice.ts';
+import type { Invoice } from '#shared/billing/invoices/invoice.ts';
 import { invoiceBalance, type PaidInvoice, type PaymentPart, paymentsOf } from '#shared/billing/payments.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';

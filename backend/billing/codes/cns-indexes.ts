@@ -7,7 +7,7 @@ import {
   findInvalidIndexValue,
   type PublishedCnsIndex,
   remoteIndexUpdates,
-} from '#shared/billing/cns-indexes.ts';
+} from '#shared/billing/codes/cns-indexes.ts';
 import { localDay } from '#shared/dates.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { withOwnCodes, withOwnCodesByName } from '#shared/billing/code-tables.ts';
+import { withOwnCodes, withOwnCodesByName } from '#shared/billing/codes/code-tables.ts';
 import { cents, euros } from '#shared/money.ts';
 import { filled, flag, listOf, rowId, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';

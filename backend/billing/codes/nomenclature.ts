@@ -1,5 +1,5 @@
-import type { nomenclatureFiles } from '#shared/billing/code-tables.ts';
-import type { NomenclatureProblem } from '#shared/billing/nomenclature.ts';
+import type { nomenclatureFiles } from '#shared/billing/codes/code-tables.ts';
+import type { NomenclatureProblem } from '#shared/billing/codes/nomenclature.ts';
 import { utcMoment } from '#shared/dates.ts';
 import { announce } from '../../core/events.ts';
 import { readJson } from '../../core/files.ts';

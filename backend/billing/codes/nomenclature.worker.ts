@@ -1,5 +1,5 @@
-import { nomenclatureFiles } from '#shared/billing/code-tables.ts';
-import { type NomenclatureProblem, parseNomenclatureFile } from '#shared/billing/nomenclature.ts';
+import { nomenclatureFiles } from '#shared/billing/codes/code-tables.ts';
+import { type NomenclatureProblem, parseNomenclatureFile } from '#shared/billing/codes/nomenclature.ts';
 import { writeJson } from '../../core/files.ts';
 import { serveTasks } from '../../core/worker.ts';
 

@@ -1,4 +1,4 @@
-import type { OwnCode } from '#shared/billing/code-tables.ts';
+import type { OwnCode } from '#shared/billing/codes/code-tables.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';

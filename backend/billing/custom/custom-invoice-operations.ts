@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { type CustomInvoice, customTotal } from '#shared/billing/custom-invoices.ts';
+import { type CustomInvoice, customTotal } from '#shared/billing/invoices/custom-invoices.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';

@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
-import { isCoveredByCns } from '#shared/billing/cns-codes.ts';
-import { withOwnCodes } from '#shared/billing/code-tables.ts';
+import { isCoveredByCns } from '#shared/billing/codes/cns-codes.ts';
+import { withOwnCodes } from '#shared/billing/codes/code-tables.ts';
 import type { PidSimulation } from '#shared/billing/direct-payment.ts';
 import { parseFastText } from '#shared/billing/fast-text.ts';
 import {
   type InvoiceAccident,
   writeClassicData,
   writeDirectPaymentData,
-} from '#shared/billing/invoice-data.ts';
+} from '#shared/billing/invoices/invoice-data.ts';
 import {
   AAA_PAYER_ID,
   classicShares,

@@ -1,5 +1,5 @@
 import { statementPayerKinds } from '#shared/billing/cns-statements.ts';
-import { customInvoiceDefaults } from '#shared/billing/custom-invoices.ts';
+import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { insertRow } from '../../core/demo-practice.ts';

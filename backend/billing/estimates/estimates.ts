@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
-import { readInvoiceData, writeClassicData } from '#shared/billing/invoice-data.ts';
+import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { parseJson } from '#shared/json.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';

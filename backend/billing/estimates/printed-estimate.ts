@@ -1,6 +1,6 @@
-import { withOwnCodes } from '#shared/billing/code-tables.ts';
+import { withOwnCodes } from '#shared/billing/codes/code-tables.ts';
 import { chosenDocuments } from '#shared/billing/estimates.ts';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { authorisationRequest, cnsEstimate, patientEstimate } from '#shared/documents/estimate.ts';
 import { printable } from '#shared/documents/print.ts';
 import { personOf } from '#shared/documents/printed-invoice.ts';

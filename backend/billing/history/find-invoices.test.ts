@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { invoiceHistoryRowKey } from '#shared/billing/invoice-history.ts';
+import { invoiceHistoryRowKey } from '#shared/billing/invoices/invoice-history.ts';
 import { printedShortDay, utcMoment } from '#shared/dates.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
 import { findInvoices, getInvoiceRows, type InvoiceSearch } from './find-invoices.ts';

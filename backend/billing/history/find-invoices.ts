@@ -1,4 +1,4 @@
-import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import type { Cents } from '#shared/money.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { type HistoryQuery, historyFilter, paidByOtherPayer, patientPart } from './history-filter.ts';

@@ -1,4 +1,4 @@
-import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { between } from './history-filter.ts';
 import { type HistoryKind, historyKinds, isPidPatientDue } from './history-kinds.ts';

@@ -1,4 +1,4 @@
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { type Sql, sql } from '../../core/database.ts';
 
 /** How the billing history reads one kind of record. Its row is aliased `item`, and its patient's card `patients`. */

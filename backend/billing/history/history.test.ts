@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { type HistoryKey, invoiceHistoryRowKey } from '#shared/billing/invoice-history.ts';
+import { type HistoryKey, invoiceHistoryRowKey } from '#shared/billing/invoices/invoice-history.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { testDatabase } from '../../db/testing.ts';
 import { fillPractice } from '../testing.ts';

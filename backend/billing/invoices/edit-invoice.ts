@@ -1,6 +1,6 @@
 import { type CnsCodeLine, isFilled, totalOf } from '#shared/billing/act-line.ts';
-import type { Invoice } from '#shared/billing/invoice.ts';
-import { readInvoiceData, writeClassicData } from '#shared/billing/invoice-data.ts';
+import type { Invoice } from '#shared/billing/invoices/invoice.ts';
+import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { classicShares, type InvoiceShares } from '#shared/billing/payments.ts';
 import type { Cents } from '#shared/money.ts';
 import { logActivity } from '../../core/activity-log.ts';

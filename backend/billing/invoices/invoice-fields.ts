@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
-import { lineTextFields, readInvoiceData, readLine } from '#shared/billing/invoice-data.ts';
+import { lineTextFields, readInvoiceData, readLine } from '#shared/billing/invoices/invoice-data.ts';
 import { isObject, parseJson } from '#shared/json.ts';
 import { listOf } from '../../core/fields.ts';
 

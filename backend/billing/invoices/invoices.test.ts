@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
-import type { Invoice } from '#shared/billing/invoice.ts';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import type { Invoice } from '#shared/billing/invoices/invoice.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { changeLine } from '#shared/billing/pricing.ts';
 import { readActivityLog } from '../../core/activity-log.ts';
 import { getInvoiceRows } from '../history/find-invoices.ts';

@@ -1,4 +1,4 @@
-import type { Invoice } from '#shared/billing/invoice.ts';
+import type { Invoice } from '#shared/billing/invoices/invoice.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { childIdOf } from '../history/history-kinds.ts';
 

@@ -1,4 +1,4 @@
-import type { InvoicePaper } from '#shared/billing/reminders.ts';
+import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
 import { serveTasks } from '../../core/worker.ts';
 import { readingConnection } from '../../db/reading.ts';
 import { type CnsIdentifiers, printedInvoices } from './printed-invoice.ts';

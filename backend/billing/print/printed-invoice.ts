@@ -1,5 +1,5 @@
-import { invoiceNumber, numberedForCns } from '#shared/billing/invoice-number.ts';
-import type { InvoicePaper } from '#shared/billing/reminders.ts';
+import { invoiceNumber, numberedForCns } from '#shared/billing/invoices/invoice-number.ts';
+import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
 import { buildInvoiceDocument } from '#shared/documents/invoice-document.ts';
 import { printable } from '#shared/documents/print.ts';
 import type { InvoicePrintChoice } from '#shared/documents/printed-invoice.ts';

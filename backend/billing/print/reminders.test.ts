@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
-import { writeClassicData } from '#shared/billing/invoice-data.ts';
-import type { InvoicePaper } from '#shared/billing/reminders.ts';
+import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
+import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
 import { findInvoices } from '../history/find-invoices.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
 

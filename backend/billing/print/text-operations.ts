@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { defaultReminderLetterText } from '#shared/billing/reminders.ts';
+import { defaultReminderLetterText } from '#shared/billing/invoices/reminders.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { operation } from '../../core/operation.ts';
 import { getDoctorRow, updateDoctorDetails } from '../../doctors/doctors.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
-import type { PidVariant } from '#shared/billing/invoice-steps.ts';
+import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { cents, euros } from '#shared/money.ts';
 import { element, optional, type Xml } from '#shared/xml/write.ts';
 import { cnsNamespace, SCHEMA_INSTANCE } from '../exchange/namespaces.ts';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { pidVariants } from '#shared/billing/invoice-steps.ts';
+import { pidVariants } from '#shared/billing/invoices/invoice-steps.ts';
 import { actLines, pidInvoiceFields } from '../../billing/billing.ts';
 import { day, filled, flag, oneOf, rowId, whole } from '../../core/fields.ts';
 

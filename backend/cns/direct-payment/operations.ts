@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { PidSimulation } from '#shared/billing/direct-payment.ts';
-import type { PidVariant } from '#shared/billing/invoice-steps.ts';
+import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { actLines } from '../../billing/billing.ts';
 import { filled, flag, rowId } from '../../core/fields.ts';
 import { operation, type Route } from '../../core/operation.ts';

@@ -7,7 +7,7 @@ import {
   type PidSimulation,
   type PidTotalResult,
 } from '#shared/billing/direct-payment.ts';
-import type { PidVariant } from '#shared/billing/invoice-steps.ts';
+import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { directPaymentShares } from '#shared/billing/payments.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import type { Xml } from '#shared/xml/write.ts';

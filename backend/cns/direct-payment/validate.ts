@@ -1,5 +1,5 @@
 import type { PidPaymentResult } from '#shared/billing/direct-payment.ts';
-import type { PidVariant } from '#shared/billing/invoice-steps.ts';
+import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { exchange } from '../exchange/exchange.ts';

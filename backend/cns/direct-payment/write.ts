@@ -1,5 +1,5 @@
 import type { CnsAnomaly, PidPaymentResult } from '#shared/billing/direct-payment.ts';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import type { CnsFailure } from '#shared/cns/failure.ts';
 import {
   addPIDInvoice,

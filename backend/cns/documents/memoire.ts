@@ -1,7 +1,7 @@
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
-import { invoiceOf } from '#shared/billing/invoice.ts';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
-import { invoiceNumber, numberedForCns, transferReference } from '#shared/billing/invoice-number.ts';
+import { invoiceOf } from '#shared/billing/invoices/invoice.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
+import { invoiceNumber, numberedForCns, transferReference } from '#shared/billing/invoices/invoice-number.ts';
 import { invoicePaymentState } from '#shared/billing/payments.ts';
 import { parseDateInput, printedDay } from '#shared/dates.ts';
 import { fill } from '#shared/documents/fill.ts';

@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import { invoiceNumber } from '#shared/billing/invoice-number.ts';
+import { invoiceNumber } from '#shared/billing/invoices/invoice-number.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import { type PrintedDocument, printable } from '#shared/documents/print.ts';
 import type { PageContext } from '#shared/documents/records/context.ts';

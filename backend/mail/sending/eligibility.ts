@@ -1,5 +1,5 @@
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
-import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { usableAddresses } from '#shared/mail/addresses.ts';
 import type {
   InvoiceEmailEligibility,

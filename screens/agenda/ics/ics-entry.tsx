@@ -7,7 +7,7 @@ import type { IcsQueueEntry, IcsQueuePatient } from '#shared/agenda/ics-queue.ts
 import { joined } from '#shared/documents/people.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
-import { numberOf } from '../../patients/patient-line.tsx';
+import { numberOf } from '../../patients/search/patient-line.tsx';
 import { InvoicedCodes } from '../queue/invoiced-codes.tsx';
 import classes from '../queue/queue.module.css';
 

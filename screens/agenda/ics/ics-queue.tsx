@@ -9,7 +9,7 @@ import { addDays, printedDay } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
-import { usePatientForm } from '../../patients/patient-form.tsx';
+import { usePatientForm } from '../../patients/form/patient-form.tsx';
 import { useInstallation } from '../../shell/context.ts';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';

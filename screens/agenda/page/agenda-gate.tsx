@@ -3,7 +3,7 @@ import { type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
-import { useDoctorName } from '../../patients/not-all-answered.tsx';
+import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
 import { useInstallation, usePermission } from '../../shell/context.ts';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { PasswordPrompt } from '../../users/password-prompt.tsx';

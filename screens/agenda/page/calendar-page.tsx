@@ -2,7 +2,7 @@ import { useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
-import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
 import { SlotContent } from '../../shell/extensions.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Loading } from '../../ui/states.tsx';

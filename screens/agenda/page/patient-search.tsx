@@ -6,7 +6,7 @@ import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { joined } from '#shared/documents/people.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { makeRequest } from '../../data/operations.ts';
-import { useDoctorName } from '../../patients/not-all-answered.tsx';
+import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
 import { SearchSelect } from '../../ui/search-select.tsx';
 import { useAgendaView } from '../view-store.ts';
 import classes from './page.module.css';

@@ -9,11 +9,11 @@ import { formatMatricule, normalizeMatricule } from '#shared/patients/matricule.
 import { isSamePerson } from '#shared/patients/names.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useRequest, WindowDoctor } from '../../data/operations.ts';
-import type { CardValues } from '../../patients/card-values.ts';
-import { usePatientSearch, useResolvePatient } from '../../patients/find.ts';
-import { usePatientForm } from '../../patients/patient-form.tsx';
-import { PatientLine } from '../../patients/patient-line.tsx';
-import { PatientPicker } from '../../patients/patient-picker.tsx';
+import type { CardValues } from '../../patients/form/card-values.ts';
+import { usePatientForm } from '../../patients/form/patient-form.tsx';
+import { usePatientSearch, useResolvePatient } from '../../patients/search/find.ts';
+import { PatientLine } from '../../patients/search/patient-line.tsx';
+import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Failed } from '../../ui/states.tsx';
 import { linkAppPatient } from '../app-account.tsx';

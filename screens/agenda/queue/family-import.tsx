@@ -5,7 +5,7 @@ import { joined } from '#shared/documents/people.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { notifyFailure, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, type InputOf, useRequest } from '../../data/operations.ts';
-import { FamilyRelationsList, RelationsLimitation } from '../../patients/family-relations-list.tsx';
+import { FamilyRelationsList, RelationsLimitation } from '../../patients/form/family-relations-list.tsx';
 import { confirm } from '../../ui/confirm.tsx';
 
 export type FamilyMember = AnswerOf<'patient-families'>[string][number];

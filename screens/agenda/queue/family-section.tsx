@@ -9,9 +9,9 @@ import { birthDateFromMatricule, formatMatricule } from '#shared/patients/matric
 import { isSamePerson } from '#shared/patients/names.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
+import { relationName } from '../../patients/form/relation-names.ts';
 import { RECORD_PATH } from '../../patients/open/open-patients.ts';
-import { PatientPicker } from '../../patients/patient-picker.tsx';
-import { relationName } from '../../patients/relation-names.ts';
+import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { type FamilyMember, memberName, useFamilyImport } from './family-import.tsx';
 import classes from './queue.module.css';
 import type { QueueHost } from './queue-entry.tsx';

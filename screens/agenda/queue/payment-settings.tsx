@@ -1,7 +1,7 @@
 import { ActionIcon, Popover, Radio, Stack } from '@mantine/core';
 import { IconAdjustments } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import { pidVariantNames } from '../../billing/entry/direct-payment.ts';
+import { pidVariantNames } from '../../billing/entry/payment/direct-payment.ts';
 import { useAction } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
 import { pidTypes, type QueueBilling } from './queue-billing.ts';

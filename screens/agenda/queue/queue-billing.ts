@@ -1,12 +1,12 @@
 import { useTranslation } from 'react-i18next';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
-import type { CnsCodeTable } from '#shared/billing/cns-codes.ts';
-import type { InvoiceStepState, PidVariant } from '#shared/billing/invoice-steps.ts';
+import type { CnsCodeTable } from '#shared/billing/codes/cns-codes.ts';
+import type { InvoiceStepState, PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { awaitsDistance } from '#shared/billing/travel.ts';
-import { classicInvoice } from '../../billing/entry/classic-invoice.ts';
-import { directPayment } from '../../billing/entry/direct-payment.ts';
 import { useInvoiceFlow } from '../../billing/entry/invoice-window.tsx';
+import { classicInvoice } from '../../billing/entry/payment/classic-invoice.ts';
+import { directPayment } from '../../billing/entry/payment/direct-payment.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';

@@ -11,7 +11,7 @@ import { joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { text } from '../../data/text.ts';
 import { RECORD_PATH } from '../../patients/open/open-patients.ts';
-import { numberOf } from '../../patients/patient-line.tsx';
+import { numberOf } from '../../patients/search/patient-line.tsx';
 import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import type { MarkedAppointment } from '../appointments.ts';
 import { changeAppointment } from '../change-appointment.ts';

@@ -3,7 +3,7 @@ import { lazy, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AgendaPractice, noOpeningHours } from '#shared/agenda/practice.ts';
 import { useAction } from '../../data/operations.ts';
-import { AddressFields } from '../../patients/address-fields.tsx';
+import { AddressFields } from '../../patients/form/address-fields.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';

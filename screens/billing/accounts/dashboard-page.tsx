@@ -22,7 +22,7 @@ import {
   type DayFigures,
   unpaidStages,
 } from '#shared/billing/accounts/dashboard.ts';
-import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { dateInWords } from '../../data/date-words.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { WorkspacePage } from '../../ui/layouts.tsx';

@@ -1,7 +1,7 @@
 import { IconChecklist, IconFileDollar, IconListNumbers, IconReportMoney } from '@tabler/icons-react';
 import { text } from '../../data/text.ts';
 import type { Feature } from '../../shell/feature.ts';
-import { hubGroups } from '../../shell/hub-groups.ts';
+import { hubGroups } from '../../shell/pages/hub-groups.ts';
 
 const tool = { group: hubGroups.billing, under: '/misc' };
 

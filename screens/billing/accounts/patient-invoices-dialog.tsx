@@ -4,7 +4,7 @@ import { Link } from 'react-router';
 import { printedMoment } from '#shared/dates.ts';
 import { fullName } from '#shared/documents/people.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
-import { numberOf } from '../../patients/patient-line.tsx';
+import { numberOf } from '../../patients/search/patient-line.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { shownAmount } from '../history/amounts.ts';

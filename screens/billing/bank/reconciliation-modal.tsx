@@ -15,7 +15,7 @@ import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type Bank, banks } from '#shared/billing/bank/banks.ts';
 import { bookingDay, ibanIn, parseBankStatement } from '#shared/billing/bank/statement.ts';
-import { bankAccountLabel } from '#shared/billing/custom-invoices.ts';
+import { bankAccountLabel } from '#shared/billing/invoices/custom-invoices.ts';
 import { decodeText } from '#shared/text.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';

@@ -3,8 +3,12 @@ import { IconPlus, IconX } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { readDecimal } from '#shared/billing/cns-codes.ts';
-import { type CnsIndex, type CnsIndexValue, findInvalidIndexValue } from '#shared/billing/cns-indexes.ts';
+import { readDecimal } from '#shared/billing/codes/cns-codes.ts';
+import {
+  type CnsIndex,
+  type CnsIndexValue,
+  findInvalidIndexValue,
+} from '#shared/billing/codes/cns-indexes.ts';
 import { printedDay } from '#shared/dates.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';

@@ -3,17 +3,17 @@ import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type LivreBleu, livreBleuSpecialtyOf } from '#rules/rules.ts';
 import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
+import { suffixSlots } from '#shared/billing/codes/suffixes.ts';
 import { fastTextOf, readTemplateCodes } from '#shared/billing/fast-text.ts';
 import type { Pricing } from '#shared/billing/pricing.ts';
-import { suffixSlots } from '#shared/billing/suffixes.ts';
 import { specialityLabel } from '#shared/doctors/specialities.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Answered, Empty, Failed } from '../../ui/states.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
-import { useActLines } from '../entry/act-lines.ts';
-import { LineEditor } from '../entry/line-editor.tsx';
-import { usePricing } from '../entry/reference-data.ts';
+import { useActLines } from '../entry/acts/act-lines.ts';
+import { LineEditor } from '../entry/acts/line-editor.tsx';
+import { usePricing } from '../entry/acts/reference-data.ts';
 import { LivreBleuValidationPanel } from './validation-panel.tsx';
 
 /** Named lists of acts that invoice entry offers, each of which can be checked against the nomenclature's rules. */

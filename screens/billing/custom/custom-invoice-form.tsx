@@ -7,7 +7,7 @@ import {
   type CustomInvoiceItem,
   customInvoiceDefaults,
   customTotal,
-} from '#shared/billing/custom-invoices.ts';
+} from '#shared/billing/invoices/custom-invoices.ts';
 import { localDay } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { DateField } from '../../ui/date-field.tsx';

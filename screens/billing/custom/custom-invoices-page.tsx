@@ -9,7 +9,7 @@ import {
 } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type CustomInvoice, customNumber } from '#shared/billing/custom-invoices.ts';
+import { type CustomInvoice, customNumber } from '#shared/billing/invoices/custom-invoices.ts';
 import { printedDay } from '#shared/dates.ts';
 import { customInvoiceDocument } from '#shared/documents/custom-invoice.ts';
 import { printable } from '#shared/documents/print.ts';

@@ -1,6 +1,6 @@
 import { Button } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { useFastBilling } from './fast-billing.ts';
+import { useFastBilling } from './payment/fast-billing.ts';
 
 /** The acts that are billed from an incoming document. */
 export function DocumentBillingButtons({ patientId }: { patientId: number | null }) {

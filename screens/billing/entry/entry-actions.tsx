@@ -4,17 +4,17 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
 import { generateStayLines } from '#shared/billing/hospital-stay.ts';
-import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
 import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
 import { cents } from '#shared/money.ts';
 import { type AnswerOf, useAction } from '../../data/operations.ts';
 import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
-import type { ChangeLines } from './act-lines.ts';
-import { HospitalStayModal } from './hospital-stay-modal.tsx';
-import { MemoireDetailsModal } from './memoire-details-modal.tsx';
-import type { Shortcuts } from './reference-data.ts';
+import type { ChangeLines } from './acts/act-lines.ts';
+import type { Shortcuts } from './acts/reference-data.ts';
+import { TemplatesMenu } from './acts/templates-menu.tsx';
+import { HospitalStayModal } from './details/hospital-stay-modal.tsx';
+import { MemoireDetailsModal } from './details/memoire-details-modal.tsx';
 import classes from './steps.module.css';
-import { TemplatesMenu } from './templates-menu.tsx';
 
 interface Props {
   state: InvoiceStepState;

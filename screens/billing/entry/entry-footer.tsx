@@ -2,13 +2,13 @@ import { Anchor, Button, Group, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
-import type { PidVariant } from '#shared/billing/invoice-steps.ts';
+import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
 import { MainAction } from '../../ui/main-action.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { NomenclatureModal } from '../nomenclature-modal.tsx';
-import { DirectPaymentButton } from './direct-payment-button.tsx';
+import { DirectPaymentButton } from './payment/direct-payment-button.tsx';
 import classes from './steps.module.css';
 
 /** The total and the next step, always in view. */

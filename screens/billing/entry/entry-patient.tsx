@@ -2,12 +2,12 @@ import { Anchor, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
-import { valuesFromSearch } from '../../patients/card-values.ts';
 import { type Patient, usePatient } from '../../patients/current-patient.ts';
-import { usePatientForm } from '../../patients/patient-form.tsx';
-import { numberOf } from '../../patients/patient-line.tsx';
-import { PatientPicker } from '../../patients/patient-picker.tsx';
-import { usePricing, useShortcuts } from './reference-data.ts';
+import { valuesFromSearch } from '../../patients/form/card-values.ts';
+import { usePatientForm } from '../../patients/form/patient-form.tsx';
+import { numberOf } from '../../patients/search/patient-line.tsx';
+import { PatientPicker } from '../../patients/search/patient-picker.tsx';
+import { usePricing, useShortcuts } from './acts/reference-data.ts';
 import classes from './steps.module.css';
 
 /** Asks for the patient before the first step. */

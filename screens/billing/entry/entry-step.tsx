@@ -2,7 +2,7 @@ import { type KeyboardEvent, use, useEffect, useMemo, useRef, useState } from 'r
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { isFilled } from '#shared/billing/act-line.ts';
-import type { InvoiceStepState, PidVariant } from '#shared/billing/invoice-steps.ts';
+import type { InvoiceStepState, PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { hasSurcharge, type Pricing, repriceLine } from '#shared/billing/pricing.ts';
 import { localDay } from '#shared/dates.ts';
 import { notifyError } from '../../data/notifications.ts';
@@ -10,16 +10,16 @@ import { fetchAnswer, useAction, WindowDoctor } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { ESTIMATE_PAGE } from '../estimates/estimate-invoice.ts';
-import { isFastText, linesOfFastText, useActLines } from './act-lines.ts';
-import { pointAtProblem } from './act-problem.ts';
-import { classicInvoice } from './classic-invoice.ts';
-import { directPayment, lastPidVariant } from './direct-payment.ts';
+import { isFastText, linesOfFastText, useActLines } from './acts/act-lines.ts';
+import { pointAtProblem } from './acts/act-problem.ts';
+import { LineEditor } from './acts/line-editor.tsx';
+import { usePricing, useShortcuts } from './acts/reference-data.ts';
+import { useOfficialDistanceLines } from './details/official-distance.ts';
 import { EntryActions } from './entry-actions.tsx';
 import { EntryFooter } from './entry-footer.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';
-import { LineEditor } from './line-editor.tsx';
-import { useOfficialDistanceLines } from './official-distance.ts';
-import { usePricing, useShortcuts } from './reference-data.ts';
+import { classicInvoice } from './payment/classic-invoice.ts';
+import { directPayment, lastPidVariant } from './payment/direct-payment.ts';
 import classes from './steps.module.css';
 
 interface Props {

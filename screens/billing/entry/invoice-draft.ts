@@ -1,6 +1,6 @@
 import { use, useMemo } from 'react';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
-import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
 import { WindowDoctor } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
 import { useOpenPatients } from '../../patients/open/open-patients.ts';

@@ -1,11 +1,11 @@
 import { useLocation, useNavigate } from 'react-router';
-import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { RECORD_PATH, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { usePermission } from '../../shell/context.ts';
-import { mainPages, useMainPage } from '../../shell/main-page.tsx';
-import { invoicePages } from './classic-invoice.ts';
+import { mainPages, useMainPage } from '../../shell/pages/main-page.tsx';
+import { invoicePages } from './payment/classic-invoice.ts';
 
 /**
  * Returns the function that leaves the last page of an invoice for the user's main page. An invoice from the

@@ -4,10 +4,10 @@ import { Link, useNavigate } from 'react-router';
 import { hasDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { mayLeavePage } from '../../ui/unsaved.ts';
 import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
-import { useFastBilling } from './fast-billing.ts';
-import { useShortcuts } from './reference-data.ts';
+import { useShortcuts } from './acts/reference-data.ts';
+import { TemplatesMenu } from './acts/templates-menu.tsx';
+import { useFastBilling } from './payment/fast-billing.ts';
 import classes from './steps.module.css';
-import { TemplatesMenu } from './templates-menu.tsx';
 
 /** The footer of a patient's record. Its frequent acts lead straight to the payment. */
 export function PatientInvoiceFooter({ patientId }: { patientId: number }) {

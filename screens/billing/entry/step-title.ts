@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import type { InvoiceStepState } from '#shared/billing/invoice-steps.ts';
+import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
 
 export type InvoiceStep = 'entry' | 'payment' | 'print' | 'direct';
 

@@ -2,15 +2,15 @@ import { Alert, Button, Flex, Group, Stack, Text } from '@mantine/core';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, isFilled, totalOf } from '#shared/billing/act-line.ts';
-import { writeClassicData } from '#shared/billing/invoice-data.ts';
+import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { useAction } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
-import { useActLines } from '../entry/act-lines.ts';
-import { pointAtProblem } from '../entry/act-problem.ts';
-import { LineEditor } from '../entry/line-editor.tsx';
-import { usePricing } from '../entry/reference-data.ts';
+import { useActLines } from '../entry/acts/act-lines.ts';
+import { pointAtProblem } from '../entry/acts/act-problem.ts';
+import { LineEditor } from '../entry/acts/line-editor.tsx';
+import { usePricing } from '../entry/acts/reference-data.ts';
 import { shownAmount } from '../history/amounts.ts';
 
 interface Props {

@@ -1,6 +1,6 @@
 import { Button } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { summarizeToothCodes } from '#shared/billing/tooth-codes.ts';
+import { summarizeToothCodes } from '#shared/billing/codes/tooth-codes.ts';
 import { printedDay } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { shownAmount } from '../history/amounts.ts';

@@ -1,4 +1,4 @@
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { localDay } from '#shared/dates.ts';
 
 export const ESTIMATE_PAGE = '/invoices/invoice-devis';

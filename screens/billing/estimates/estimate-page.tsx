@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { Navigate, useLocation } from 'react-router';
 import { isAccidentNumber, normalizeAccidentNumber } from '#shared/billing/accident.ts';
 import { type EstimateDocument, estimateDocuments } from '#shared/billing/estimates.ts';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { localDay, parseMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../../data/operations.ts';
@@ -16,8 +16,8 @@ import { WorkspacePage } from '../../ui/layouts.tsx';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
-import { invoicePages } from '../entry/classic-invoice.ts';
 import { useInvoiceFlow } from '../entry/invoice-window.tsx';
+import { invoicePages } from '../entry/payment/classic-invoice.ts';
 import { EstimateActsModal } from './estimate-acts-modal.tsx';
 import { invoiceFromEstimate } from './estimate-invoice.ts';
 

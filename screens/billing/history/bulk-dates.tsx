@@ -2,7 +2,7 @@ import { Button, Menu } from '@mantine/core';
 import { IconChevronDown } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { localDay } from '#shared/dates.ts';
 import { useAction } from '../../data/operations.ts';
 import { DateField } from '../../ui/date-field.tsx';

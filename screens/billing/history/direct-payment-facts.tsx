@@ -2,14 +2,14 @@ import { Button, Code, Group, Stack, Text, Title } from '@mantine/core';
 import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
-import type { MedicalDetails, PidVariant } from '#shared/billing/invoice-steps.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
+import type { MedicalDetails, PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { parseJson } from '#shared/json.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, WindowDoctor } from '../../data/operations.ts';
-import { invoicePages } from '../entry/classic-invoice.ts';
-import { directPayment } from '../entry/direct-payment.ts';
-import { DirectPaymentButton } from '../entry/direct-payment-button.tsx';
+import { invoicePages } from '../entry/payment/classic-invoice.ts';
+import { directPayment } from '../entry/payment/direct-payment.ts';
+import { DirectPaymentButton } from '../entry/payment/direct-payment-button.tsx';
 
 type Invoice = AnswerOf<'get-invoice'>;
 

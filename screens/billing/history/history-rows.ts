@@ -3,8 +3,8 @@ import {
   type HistoryKey,
   type InvoiceHistoryRow,
   invoiceHistoryRowKey,
-} from '#shared/billing/invoice-history.ts';
-import { decodeNumber, invoiceNumber, numberedForCns } from '#shared/billing/invoice-number.ts';
+} from '#shared/billing/invoices/invoice-history.ts';
+import { decodeNumber, invoiceNumber, numberedForCns } from '#shared/billing/invoices/invoice-number.ts';
 import { type InputOf, useAnswer } from '../../data/operations.ts';
 import { keysAround } from '../../ui/long-table.tsx';
 

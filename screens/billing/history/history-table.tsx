@@ -1,10 +1,10 @@
 import { useTranslation } from 'react-i18next';
-import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import type { Cents } from '#shared/money.ts';
-import { numberOf as matriculeOf } from '../../patients/patient-line.tsx';
-import { PatientName } from '../../patients/patient-name.tsx';
+import { numberOf as matriculeOf } from '../../patients/search/patient-line.tsx';
+import { PatientName } from '../../patients/search/patient-name.tsx';
 import { Slots } from '../../shell/extensions.tsx';
 import { type Key, LongTable, type TableColumn } from '../../ui/long-table.tsx';
 import { memoireSending } from '../memoire-points.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import type { HistoryKey } from '#shared/billing/invoice-history.ts';
-import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import type { HistoryKey } from '#shared/billing/invoices/invoice-history.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import type { InputOf } from '../../data/operations.ts';
 

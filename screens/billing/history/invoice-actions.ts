@@ -14,9 +14,9 @@ import {
   type HistoryKey,
   type InvoiceHistoryRow,
   MOST_PRINTED_TOGETHER,
-} from '#shared/billing/invoice-history.ts';
-import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
-import type { InvoicePaper } from '#shared/billing/reminders.ts';
+} from '#shared/billing/invoices/invoice-history.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
+import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAction, useRequest } from '../../data/operations.ts';

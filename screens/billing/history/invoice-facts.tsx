@@ -1,8 +1,8 @@
 import { Select, Title } from '@mantine/core';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceAccident } from '#shared/billing/invoice-data.ts';
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { InvoiceAccident } from '#shared/billing/invoices/invoice-data.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';

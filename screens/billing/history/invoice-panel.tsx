@@ -2,8 +2,8 @@ import { Alert, Anchor, CloseButton, Group, Stack, Text, Title } from '@mantine/
 import { keepPreviousData } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { readInvoiceData } from '#shared/billing/invoice-data.ts';
-import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
+import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { useAnswer } from '../../data/operations.ts';

@@ -2,7 +2,7 @@ import { ActionIcon, Button, Group, Stack, Text, Title } from '@mantine/core';
 import { IconX } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { type PaymentChoice, paymentChoices } from '#shared/billing/payments.ts';
 import { printedDay, utcMoment } from '#shared/dates.ts';
 import type { Cents } from '#shared/money.ts';

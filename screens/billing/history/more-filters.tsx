@@ -11,7 +11,7 @@ import {
 } from '@mantine/core';
 import { IconFilter } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { cents } from '#shared/money.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { extraColumnTitles } from './extra-columns.tsx';

@@ -2,7 +2,7 @@ import { ActionIcon, Alert, TextInput } from '@mantine/core';
 import { IconKey } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { decodeNumber } from '#shared/billing/invoice-number.ts';
+import { decodeNumber } from '#shared/billing/invoices/invoice-number.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';

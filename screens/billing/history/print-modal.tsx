@@ -1,8 +1,8 @@
 import { Alert, Checkbox, Select } from '@mantine/core';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
-import type { InvoicePaper } from '#shared/billing/reminders.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
+import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
 import { isDentist } from '#shared/doctors/specialities.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';

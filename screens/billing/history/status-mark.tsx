@@ -9,8 +9,8 @@ import {
   IconTrash,
 } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
-import { type InvoiceListStatus, statusMarks } from '#shared/billing/invoice-status.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
+import { type InvoiceListStatus, statusMarks } from '#shared/billing/invoices/invoice-status.ts';
 import { type Text, text } from '../../data/text.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { invoiceEmailMark } from '../email-points.ts';

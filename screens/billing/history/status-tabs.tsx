@@ -1,7 +1,7 @@
 import { Button, Group, Menu } from '@mantine/core';
 import { IconChevronDown } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceListStatus } from '#shared/billing/invoice-status.ts';
+import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { type Text, text } from '../../data/text.ts';
 import { shownCount } from './amounts.ts';

@@ -1,4 +1,4 @@
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { fetchAnswer } from '../../data/operations.ts';
 import type { MemoireOriginal } from '../memoire-points.ts';
 

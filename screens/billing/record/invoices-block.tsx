@@ -6,7 +6,7 @@ import {
   normalizePatientInvoiceOverview,
   type PatientInvoice,
   type PatientInvoiceLine,
-} from '#shared/billing/patient-invoices.ts';
+} from '#shared/billing/invoices/patient-invoices.ts';
 import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { useAnswer } from '../../data/operations.ts';

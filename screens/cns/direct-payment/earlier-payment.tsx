@@ -2,7 +2,7 @@ import { Alert, Button, Group, Text } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import type { DirectPaymentHost } from '../../billing/entry/direct-payment-point.ts';
+import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';

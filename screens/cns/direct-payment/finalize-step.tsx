@@ -1,8 +1,8 @@
 import { Alert, Button, Checkbox, Stack } from '@mantine/core';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { DirectPaymentHost } from '../../billing/entry/direct-payment-point.ts';
 import { useInvoiceDrafts } from '../../billing/entry/invoice-draft.ts';
+import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
 import steps from '../../billing/entry/steps.module.css';
 import { fetchAnswer, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';

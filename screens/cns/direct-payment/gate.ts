@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { PidVariant } from '#shared/billing/invoice-steps.ts';
+import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { useSaasAuth } from '../econnector/use-saas-auth.tsx';
 
 /** Runs a call once its transport is ready. The own SOAP client needs no preparation. */

@@ -1,10 +1,10 @@
 import { Button } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useLocation, useNavigate } from 'react-router';
-import { type InvoiceStepState, visitOf } from '#shared/billing/invoice-steps.ts';
-import { invoicePages } from '../../billing/entry/classic-invoice.ts';
+import { type InvoiceStepState, visitOf } from '#shared/billing/invoices/invoice-steps.ts';
 import { useInvoiceDrafts } from '../../billing/entry/invoice-draft.ts';
 import { useLeaveInvoice } from '../../billing/entry/leave-invoice.ts';
+import { invoicePages } from '../../billing/entry/payment/classic-invoice.ts';
 import { PatientHeader } from '../../patients/open/patient-header.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { DirectPaymentSteps } from './steps.tsx';

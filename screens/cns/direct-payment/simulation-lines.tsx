@@ -8,7 +8,7 @@ import {
   isBlocking,
   type PidSimulation,
 } from '#shared/billing/direct-payment.ts';
-import type { PidVariant } from '#shared/billing/invoice-steps.ts';
+import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { cents } from '#shared/money.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useAction } from '../../data/operations.ts';

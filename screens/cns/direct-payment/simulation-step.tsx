@@ -3,12 +3,16 @@ import { use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { anomaliesOf, isBlocking, type PidSimulation } from '#shared/billing/direct-payment.ts';
-import { writeDirectPaymentData } from '#shared/billing/invoice-data.ts';
-import { type InvoiceStepState, noMedicalDetails, pidVariantOf } from '#shared/billing/invoice-steps.ts';
+import { writeDirectPaymentData } from '#shared/billing/invoices/invoice-data.ts';
+import {
+  type InvoiceStepState,
+  noMedicalDetails,
+  pidVariantOf,
+} from '#shared/billing/invoices/invoice-steps.ts';
 import { directPaymentShares, type PaymentChoice } from '#shared/billing/payments.ts';
 import { localDay } from '#shared/dates.ts';
-import { lastPidVariant } from '../../billing/entry/direct-payment.ts';
-import type { DirectPaymentHost } from '../../billing/entry/direct-payment-point.ts';
+import { lastPidVariant } from '../../billing/entry/payment/direct-payment.ts';
+import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
 import { useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
 import classes from './direct-payment.module.css';

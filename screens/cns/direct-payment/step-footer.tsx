@@ -1,9 +1,14 @@
 import { Button, Group, Menu } from '@mantine/core';
 import { IconChevronDown } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import { pidVariantFlags, pidVariantOf, pidVariants, withAllActs } from '#shared/billing/invoice-steps.ts';
-import { pidVariantNames } from '../../billing/entry/direct-payment.ts';
-import type { DirectPaymentHost } from '../../billing/entry/direct-payment-point.ts';
+import {
+  pidVariantFlags,
+  pidVariantOf,
+  pidVariants,
+  withAllActs,
+} from '#shared/billing/invoices/invoice-steps.ts';
+import { pidVariantNames } from '../../billing/entry/payment/direct-payment.ts';
+import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { useAction } from '../../data/operations.ts';
 

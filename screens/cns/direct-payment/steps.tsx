@@ -1,5 +1,5 @@
-import { pidVariantOf } from '#shared/billing/invoice-steps.ts';
-import type { DirectPaymentHost } from '../../billing/entry/direct-payment-point.ts';
+import { pidVariantOf } from '#shared/billing/invoices/invoice-steps.ts';
+import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
 import { PidFinalizeStep } from './finalize-step.tsx';
 import { PidSimulationStep } from './simulation-step.tsx';
 

@@ -1,7 +1,7 @@
 import { Button, Group, Stack, Text, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { anomalyText } from '#shared/cns/anomalies.ts';
 import { joined } from '#shared/documents/people.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';

@@ -1,7 +1,7 @@
 import { IconCertificate, IconPlugConnected, IconServerCog } from '@tabler/icons-react';
 import { text } from '../../data/text.ts';
 import { alerts } from '../../settings/extension-points.ts';
-import { hubGroups } from '../../shell/hub-groups.ts';
+import { hubGroups } from '../../shell/pages/hub-groups.ts';
 import { useExpiringCertificates } from './certificate-kinds.ts';
 
 const setting = { under: '/misc/econnector', needs: 'settings.access', group: hubGroups.billing } as const;
@@ -16,7 +16,7 @@ export const econnectorPages = [
     under: '/misc',
     isHub: true as const,
     order: 140,
-    load: async () => (await import('../../shell/hub-page.tsx')).HubPage,
+    load: async () => (await import('../../shell/pages/hub-page.tsx')).HubPage,
   },
   {
     ...setting,

@@ -12,8 +12,8 @@ import {
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../data/operations.ts';
-import { PatientName } from '../../patients/patient-name.tsx';
-import { PatientPicker } from '../../patients/patient-picker.tsx';
+import { PatientName } from '../../patients/search/patient-name.tsx';
+import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { NamedIcon } from '../../ui/named-icon.tsx';
 import { LabStatus } from '../lab-results/lab-status.tsx';
 import type { useFileLabels } from '../labels.ts';

@@ -1,7 +1,7 @@
 import { Button, Checkbox, Group, Stack, Textarea, TextInput } from '@mantine/core';
 import type { FormEvent, KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
-import { PatientPicker } from '../../patients/patient-picker.tsx';
+import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Slots } from '../../shell/extensions.tsx';
 import { NamedIcon } from '../../ui/named-icon.tsx';
 import { incomingDocumentActions } from '../extension-points.ts';

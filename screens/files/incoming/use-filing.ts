@@ -6,8 +6,8 @@ import { notifyError } from '../../data/notifications.ts';
 import { fileUrl, useAction, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
+import { usePatientForm } from '../../patients/form/patient-form.tsx';
 import { usePatientTabContextMenu } from '../../patients/open/tab-context-menu.tsx';
-import { usePatientForm } from '../../patients/patient-form.tsx';
 import { identityFileOf, type Notice } from './notice.ts';
 
 export type Filing = ReturnType<typeof useFiling>;
@@ -28,7 +28,7 @@ export function useFiling() {
 
   const createPatient = async (notice: Notice) => {
     const xml = await fetchFile(fileUrl('read-file', { fileId: identityFileOf(notice)! }, doctor));
-    const { parsePatientIdentityXml } = await import('../../patients/identity-xml.ts');
+    const { parsePatientIdentityXml } = await import('../../patients/form/identity-xml.ts');
     const values = parsePatientIdentityXml(decodeText(new Uint8Array(await xml.arrayBuffer())));
     if (!values)
       throw new ExplainedError(t('notificationsPage.noIdentity', 'Ce résultat ne nomme aucun patient.'));

@@ -5,7 +5,7 @@ import { useNavigate } from 'react-router';
 import type { AgendaNotificationSettings } from '#shared/invitations/notifications.ts';
 import { normalizeSmsSettings, toSmsProviderSettings } from '#shared/invitations/sms-provider.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { mainPages } from '../../shell/main-page.tsx';
+import { mainPages } from '../../shell/pages/main-page.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { OnlineAgendaOnly } from '../online-agenda-only.tsx';

@@ -13,7 +13,7 @@ import {
   pickInviteRecipients,
 } from '#shared/invitations/audience.ts';
 import { type Channel, isActiveCampaign } from '#shared/invitations/campaigns.ts';
-import { useDoctorName } from '../../patients/not-all-answered.tsx';
+import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { InviteCampaignList } from './campaigns.tsx';

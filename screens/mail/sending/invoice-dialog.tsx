@@ -2,7 +2,7 @@ import { Button, Checkbox, Group, Progress, ScrollArea, Stack, Table, Text } fro
 import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
 import { doctorName, joined } from '#shared/documents/people.ts';
 import type { InvoiceEmailEligibility } from '#shared/mail/invoice-emails.ts';

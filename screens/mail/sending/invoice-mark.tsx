@@ -1,7 +1,7 @@
 import { Tooltip } from '@mantine/core';
 import { IconMailCheck, IconMailQuestion, IconMailX } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceHistoryRow } from '#shared/billing/invoice-history.ts';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { printedMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { refusalText } from '../../data/refusals.ts';

@@ -10,7 +10,7 @@ import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { makeRequest, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { type Patient, usePatient } from '../current-patient.ts';
-import { usePatientForm } from '../patient-form.tsx';
+import { usePatientForm } from '../form/patient-form.tsx';
 import { useOpenPatients } from './open-patients.ts';
 import { SexIcon, useAge, useHeaderDisplay } from './patient-facts.tsx';
 import classes from './patient-header.module.css';

@@ -11,7 +11,7 @@ import { confirm } from '../../ui/confirm.tsx';
 import { bufferTypeAhead } from '../../ui/type-ahead.ts';
 import { askBeforeClose, mayLeavePage } from '../../ui/unsaved.ts';
 import { usePatient } from '../current-patient.ts';
-import { numberOf } from '../patient-line.tsx';
+import { numberOf } from '../search/patient-line.tsx';
 import { useOpenHandedOverPatient } from './hand-over.ts';
 import {
   hasDrafts,

@@ -4,7 +4,7 @@ import { areOnePerson } from '#shared/patients/card.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
-import { useDoctorName } from '../not-all-answered.tsx';
+import { useDoctorName } from '../search/not-all-answered.tsx';
 import type { PlacedCard } from './card-comparison.tsx';
 
 /** Offers to merge two cards of one doctor, unless they are known to be different people. */

@@ -12,8 +12,8 @@ import { ListPage } from '../../ui/layouts.tsx';
 import { type Key, LongTable, type Order, type TableColumn } from '../../ui/long-table.tsx';
 import { useFilterField } from '../../ui/row-filter.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
-import { NotAllAnswered, useDoctorName } from '../not-all-answered.tsx';
-import { PatientName } from '../patient-name.tsx';
+import { NotAllAnswered, useDoctorName } from '../search/not-all-answered.tsx';
+import { PatientName } from '../search/patient-name.tsx';
 import { CardComparison } from './card-comparison.tsx';
 
 type Search = InputOf<'get-compared-patients'>;

@@ -4,7 +4,7 @@ import { printedDay } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
-import { useDoctorName } from '../not-all-answered.tsx';
+import { useDoctorName } from '../search/not-all-answered.tsx';
 import type { CardPlace } from './card-comparison.tsx';
 import { type UsageCategory, usageNames } from './usage-names.ts';
 

@@ -10,7 +10,7 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { PATIENT_INFO_FIELDS, type PatientInfoField } from '#shared/records/layout/vocabulary.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { type Patient, useOpenPatient, usePatient } from '../../patients/current-patient.ts';
-import { relationName } from '../../patients/relation-names.ts';
+import { relationName } from '../../patients/form/relation-names.ts';
 import type { BlockProps } from '../extension-points.ts';
 import { Block } from './block.tsx';
 import classes from './patient-info-block.module.css';

@@ -1,7 +1,7 @@
 import { IconAdjustments, IconBolt, IconForms, IconLayoutColumns, IconTemplate } from '@tabler/icons-react';
 import { text } from '../../data/text.ts';
 import type { Feature } from '../../shell/feature.ts';
-import { hubGroups } from '../../shell/hub-groups.ts';
+import { hubGroups } from '../../shell/pages/hub-groups.ts';
 import { historyActions } from '../extension-points.ts';
 
 const listed = { under: '/misc', group: hubGroups.record, needs: 'settings.access' } as const;

@@ -1,6 +1,6 @@
 import { addDays, daysBetween } from '../../dates.ts';
 import type { Cents } from '../../money.ts';
-import type { InvoiceListStatus } from '../invoice-status.ts';
+import type { InvoiceListStatus } from '../invoices/invoice-status.ts';
 
 /** What came in on a day, and what was invoiced. */
 export interface DayFigures {

@@ -1,6 +1,6 @@
 import { addDays, printedDay, startOfDay } from '../../dates.ts';
 import type { Cents } from '../../money.ts';
-import type { Invoice } from '../invoice.ts';
+import type { Invoice } from '../invoices/invoice.ts';
 import { invoiceBalance, type PaidInvoice, type Payment, paymentsOf } from '../payments.ts';
 
 /** What the report's sums need of an invoice. */

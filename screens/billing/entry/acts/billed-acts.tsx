@@ -1,0 +1,30 @@
+import { Paper, Table } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { type CnsCodeLine, quantityOf } from '#shared/billing/act-line.ts';
+import { fastTextOf } from '#shared/billing/fast-text.ts';
+import { printedDay } from '#shared/dates.ts';
+import { cents } from '#shared/money.ts';
+import { shownAmount } from '../../history/amounts.ts';
+import classes from '../payment/payment-step.module.css';
+
+/** The acts that are about to be billed, for a last look. */
+export function BilledActs({ acts }: { acts: readonly CnsCodeLine[] }) {
+  const { t } = useTranslation();
+  return (
+    <Paper className={classes.acts}>
+      <Table aria-label={t('invoiceLines.label', 'Actes')} horizontalSpacing="md">
+        <Table.Tbody>
+          {acts.map((act) => (
+            <Table.Tr key={act.uuid}>
+              <Table.Td c="dimmed">{printedDay(act.dateOfService)}</Table.Td>
+              <Table.Th scope="row">{fastTextOf([act])}</Table.Th>
+              <Table.Td className={classes.label}>{act.desc}</Table.Td>
+              <Table.Td ta="end">{quantityOf(act) > 1 && `× ${act.number}`}</Table.Td>
+              <Table.Td ta="end">{shownAmount(cents(act.tarif))} €</Table.Td>
+            </Table.Tr>
+          ))}
+        </Table.Tbody>
+      </Table>
+    </Paper>
+  );
+}

@@ -1,0 +1,85 @@
+import { Textarea, TextInput } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import {
+  type InvoiceStepState,
+  type MedicalDetails,
+  noMedicalDetails,
+} from '#shared/billing/invoices/invoice-steps.ts';
+import { parseDateInput, printedDay } from '#shared/dates.ts';
+import { DateField } from '../../../ui/date-field.tsx';
+import { Dialog } from '../../../ui/dialog.tsx';
+import { Form } from '../../../ui/form.tsx';
+import { FormRow } from '../../../ui/form-row.tsx';
+
+interface Props {
+  opened: boolean;
+  onClose(): void;
+  state: InvoiceStepState;
+  setState(state: InvoiceStepState): void;
+}
+
+/** Edits the foot of a memoire: the prescription behind the acts, and the doctor's own number. */
+export function MemoireDetailsModal({ opened, onClose, state, setState }: Props) {
+  const { t } = useTranslation();
+  const details = state.medicalDetails ?? noMedicalDetails;
+  const field = (name: keyof MedicalDetails, label: string) => ({
+    label,
+    value: details[name],
+    onChange: (event: { currentTarget: { value: string } }) =>
+      setState({ ...state, medicalDetails: { ...details, [name]: event.currentTarget.value } }),
+  });
+  return (
+    <Dialog
+      opened={opened}
+      onClose={onClose}
+      size="lg"
+      title={t('invoiceStep1.medicalDetails.open', 'Détails du mémoire')}
+    >
+      <Form submit={t('invoiceStep1.medicalDetails.close', 'Fermer')} onSubmit={onClose}>
+        <FormRow columns="1fr 11rem">
+          <TextInput
+            {...field(
+              'medecin_prescripteur',
+              t('invoiceStep1.medicalDetails.prescriber', 'Médecin prescripteur'),
+            )}
+            data-autofocus
+          />
+          <DateField
+            label={t('invoiceStep1.medicalDetails.prescribedOn', 'Date de l’ordonnance')}
+            past="lately"
+            value={parseDateInput(details.date_ordonnance)}
+            onChange={(day) =>
+              setState({ ...state, medicalDetails: { ...details, date_ordonnance: printedDay(day) } })
+            }
+          />
+        </FormRow>
+        <FormRow>
+          <TextInput
+            {...field(
+              'numero_ordonnance',
+              t('invoiceStep1.medicalDetails.prescription', 'N° de l’ordonnance'),
+            )}
+          />
+          <TextInput {...field('numero_titre', t('invoiceStep1.medicalDetails.title', 'N° du titre'))} />
+        </FormRow>
+        <Textarea
+          {...field(
+            'justification',
+            t('invoiceStep1.medicalDetails.justification', 'Justification médicale'),
+          )}
+          autosize
+          minRows={3}
+        />
+        <TextInput
+          label={t('invoiceStep1Page.customInvoiceNumber', 'N° de la facture')}
+          description={t(
+            'invoiceStep1Page.customInvoiceNumberHint',
+            'Laissé vide, le numéro suit l’ordre habituel.',
+          )}
+          value={state.customInvoiceNumber ?? ''}
+          onChange={(event) => setState({ ...state, customInvoiceNumber: event.currentTarget.value })}
+        />
+      </Form>
+    </Dialog>
+  );
+}

@@ -1,0 +1,112 @@
+import i18next from 'i18next';
+import { useEffect, useLayoutEffect, useRef } from 'react';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
+import {
+  awaitsDistance,
+  isKilometreCode,
+  lookupOf,
+  type OfficialDistanceLookup,
+} from '#shared/billing/travel.ts';
+import { useAnswer } from '../../../data/operations.ts';
+import { type Text, text } from '../../../data/text.ts';
+import type { Patient } from '../../../patients/current-patient.ts';
+import type { ChangeLines } from '../acts/act-lines.ts';
+
+/** The quantities written here, by line. They tell a looked-up quantity from one that the user typed. */
+const officialDistanceCache = new Map<string, { number: string; placesKey: string }>();
+
+/** Fills the kilometres of travel lines whose quantity is still free. Returns the editor's `noteOf`. */
+export function useOfficialDistanceLines(
+  lines: readonly CnsCodeLine[],
+  change: ChangeLines,
+  pricing: Pricing | undefined,
+  card: Patient | null | undefined,
+): (line: CnsCodeLine) => string | undefined {
+  const doctor = useAnswer('get-doctor', {}).data;
+  const places = {
+    cabinet: { locality: doctor?.localite, postalCode: doctor?.codePostal, country: doctor?.codePays },
+    patient: { locality: card?.city, postalCode: card?.postal_code, country: card?.country },
+  };
+  const placesKey = JSON.stringify(places);
+  const enabled = !!doctor && !!card && lines.some(({ code }) => isKilometreCode(code));
+  const { data, error } = useAnswer('get-official-distance', places, { enabled });
+  const lookup = lookupOf(data ?? { status: 'unavailable' });
+  const billed = lookup.status === 'ok' ? String(lookup.billedKm) : '';
+
+  const wasFilled = useRef(false);
+  useEffect(() => {
+    if (!pricing || !doctor || !card) return;
+    for (const line of lines) {
+      const { uuid } = line;
+      const written = officialDistanceCache.get(uuid);
+      if (!isKilometreCode(line.code)) officialDistanceCache.delete(uuid);
+      const isOutdated = written?.number === line.number;
+      if (!isKilometreCode(line.code) || written?.placesKey === placesKey) continue;
+      if (!isOutdated && !(billed && awaitsDistance(line))) continue;
+      wasFilled.current = true;
+      if (billed) officialDistanceCache.set(uuid, { number: billed, placesKey });
+      else officialDistanceCache.delete(uuid);
+      change((all) =>
+        all.map((each) =>
+          each.uuid === uuid && each.number === line.number
+            ? changeLine(each, { number: billed }, pricing)
+            : each,
+        ),
+      );
+    }
+  }, [lines, billed, placesKey, pricing]);
+
+  // The editor waits in the quantity's field: what the user types next must replace the number.
+  const filled = lines.filter(
+    ({ uuid, number }) => officialDistanceCache.get(uuid)?.number === number,
+  ).length;
+  useLayoutEffect(() => {
+    if (filled && wasFilled.current)
+      document.querySelector<HTMLInputElement>('[data-field=number]:focus')?.select();
+    wasFilled.current = false;
+  }, [filled]);
+
+  return (line) => {
+    if (!isKilometreCode(line.code) || !(data || error)) return;
+    return awaitsDistance(line) || line.number === billed ? wordsOf(lookup) : undefined;
+  };
+}
+
+function wordsOf(lookup: OfficialDistanceLookup): string {
+  const { key, french } = words[lookup.status === 'ok' ? 'ok' : lookup.reason];
+  return i18next.t(key, french, { ...lookup });
+}
+
+const words: Record<'ok' | Extract<OfficialDistanceLookup, { status: 'failed' }>['reason'], Text> = {
+  ok: text('officialKm.ok', '{{from}} – {{to}} : {{billedKm}} km aller et retour, distance officielle.'),
+  overLimit: text(
+    'officialKm.overLimit',
+    '{{from}} – {{to}} : {{billedKm}} km, plus que les 99 facturables.',
+  ),
+  sameLocality: text('officialKm.sameLocality', 'Le patient habite la localité du cabinet.'),
+  missingCabinet: text(
+    'officialKm.missingCabinet',
+    'La localité du cabinet manque : saisissez les kilomètres.',
+  ),
+  missingPatient: text(
+    'officialKm.missingPatient',
+    'La localité du patient manque : saisissez les kilomètres.',
+  ),
+  abroadCabinet: text(
+    'officialKm.abroad',
+    'Pas de distance officielle pour l’étranger : saisissez les kilomètres.',
+  ),
+  abroadPatient: text(
+    'officialKm.abroad',
+    'Pas de distance officielle pour l’étranger : saisissez les kilomètres.',
+  ),
+  unknownPlace: text(
+    'officialKm.unknownPlace',
+    '« {{locality}} » n’est pas sur la carte officielle : saisissez les kilomètres.',
+  ),
+  unavailable: text(
+    'officialKm.unavailable',
+    'La distance officielle n’est pas disponible : saisissez les kilomètres.',
+  ),
+};

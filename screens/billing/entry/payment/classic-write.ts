@@ -1,0 +1,125 @@
+import { use, useRef, useState } from 'react';
+import { totalOf } from '#shared/billing/act-line.ts';
+import type { InvoiceAccident } from '#shared/billing/invoices/invoice-data.ts';
+import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
+import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
+import type { Cents } from '#shared/money.ts';
+import { Refusal } from '../../../data/bridge.ts';
+import { notifyError } from '../../../data/notifications.ts';
+import { makeRequest, useAnswer, WindowDoctor } from '../../../data/operations.ts';
+import { useInvoiceDrafts } from '../invoice-draft.ts';
+
+/** `requestKey` is the key the invoice was written under, which may come from an earlier attempt. */
+export type OnWritten = (invoiceId: number, requestKey: string) => void | Promise<void>;
+
+/** How an invoice is settled. An empty settlement means unpaid. */
+export interface Settlement {
+  payment?: { paidByPatient: Cents; method: string; bankAccountId: number | null };
+  payerId?: number;
+  accident?: InvoiceAccident;
+}
+
+/**
+ * Writes a classic invoice exactly once, however often it is retried. The key of an unconfirmed write is persisted
+ * for the patient's next attempt, across navigation and restarts.
+ */
+export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
+  const doctor = use(WindowDoctor);
+  const drafts = useInvoiceDrafts();
+  const unconfirmed = `unconfirmed-invoice/${doctor}/${state.patientId}`;
+  const [requestKey, setRequestKey] = useState(
+    () => localStorage.getItem(unconfirmed) ?? state.requestKey ?? crypto.randomUUID(),
+  );
+  /**
+   * The invoice already written under the key: after a lost answer, or when the user came back to change the payment.
+   */
+  const written = useAnswer('find-invoice-write', { requestKey }, { staleTime: 0, gcTime: 0 });
+  /** True once the user wrote that invoice from here, or confirmed that it is the one to correct. */
+  const [isMeant, setMeant] = useState(false);
+  const [isWriting, setWriting] = useState(false);
+  const [isUnconfirmed, setUnconfirmed] = useState(false);
+  /** The invoice that another workstation has made of the same visit. */
+  const [billedElsewhere, setBilledElsewhere] = useState<number>();
+  const [isAnother, setAnother] = useState(false);
+  const attempts = useRef(0);
+
+  async function write(settlement: Settlement): Promise<void> {
+    if (isWriting) return;
+    setWriting(true);
+    setUnconfirmed(false);
+    try {
+      const known =
+        written.data ?? (await written.refetch({ cancelRefetch: false, throwOnError: true })).data;
+      // The user was quicker than the lookup and hasn't seen the existing invoice yet. Let them decide first.
+      if (known && !isMeant) return;
+      setMeant(true);
+      attempts.current = Math.max(attempts.current, known?.attempt ?? 0) + 1;
+      localStorage.setItem(unconfirmed, requestKey);
+      await finish((await send(settlement)).invoiceId);
+    } catch (error) {
+      const isRefused = error instanceof Refusal && error.code !== 'server_unreachable';
+      if (isRefused && error.code === 'visit_billed') setBilledElsewhere(Number(error.detail.invoiceId));
+      else if (isRefused) notifyError(error);
+      setUnconfirmed(!isRefused);
+      void written.refetch();
+    } finally {
+      setWriting(false);
+    }
+  }
+
+  function send({ payment, payerId, accident }: Settlement) {
+    const lines = state.codesCNS ?? [];
+    const invoice = {
+      patient_id: state.patientId!,
+      data: writeClassicData(lines, accident),
+      totalAmount: totalOf(lines),
+      v2: state.v2 ?? false,
+      details: state.medicalDetails ? JSON.stringify(state.medicalDetails) : null,
+      customInvoiceNumber: state.customInvoiceNumber || null,
+      requestKey,
+      requestAttempt: attempts.current,
+      estimationId: state.estimationId,
+      latestInvoiceId: isAnother ? null : state.latestInvoiceId,
+    };
+    if (payment) return makeRequest('add-invoice-as-paid-by-patient', { ...invoice, ...payment }, doctor);
+    if (payerId) return makeRequest('add-invoice-as-other-payer', { ...invoice, payerId }, doctor);
+    return makeRequest('add-facture-classique', invoice, doctor);
+  }
+
+  async function finish(invoiceId: number): Promise<void> {
+    localStorage.removeItem(unconfirmed);
+    if (drafts.holds(state.patientId!, state.codesCNS)) drafts.set(state.patientId!, {});
+    if (state.invoicePreviewId) {
+      await makeRequest('delete-invoice-preview', { ids: [state.invoicePreviewId] }, doctor).catch(
+        notifyError,
+      );
+    }
+    await onWritten(invoiceId, requestKey);
+  }
+
+  const invoiceId = billedElsewhere ?? written.data?.invoiceId;
+  return {
+    write,
+    isWriting,
+    isUnconfirmed,
+    written,
+    /** The invoice that exists already, here or from another workstation. */
+    invoiceId,
+    isBilledElsewhere: !!billedElsewhere,
+    /** An invoice exists, and the user hasn't said whether it is this one. */
+    isUndecided: !!billedElsewhere || (!!written.data && !isMeant),
+    correct: () => setMeant(true),
+    /** Continues with the existing invoice. */
+    takeWritten: () => invoiceId && finish(invoiceId),
+    /** Leaves the existing invoice alone and starts another. */
+    startAnew: () => {
+      localStorage.removeItem(unconfirmed);
+      setBilledElsewhere(undefined);
+      setAnother(true);
+      setMeant(false);
+      attempts.current = 0;
+      setUnconfirmed(false);
+      setRequestKey(crypto.randomUUID());
+    },
+  };
+}

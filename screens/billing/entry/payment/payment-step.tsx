@@ -1,0 +1,200 @@
+import { Button, Menu, TextInput } from '@mantine/core';
+import { IconChevronDown } from '@tabler/icons-react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { totalOf } from '#shared/billing/act-line.ts';
+import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
+import {
+  AAA_PAYER_ID,
+  isAmountBeingTyped,
+  type OtherPayer,
+  type PaymentChoice,
+  paymentChoices,
+  typedAmount,
+} from '#shared/billing/payments.ts';
+import { euros } from '#shared/money.ts';
+import { useAnswer } from '../../../data/operations.ts';
+import { moveFocus } from '../../../ui/arrow-keys.ts';
+import { Failed, Loading } from '../../../ui/states.tsx';
+import { shownAmount } from '../../history/amounts.ts';
+import { usePaymentName } from '../../payment-names.ts';
+import { BilledActs } from '../acts/billed-acts.tsx';
+import { AccidentModal } from '../details/accident-modal.tsx';
+import { type OnWritten, useClassicWrite } from './classic-write.ts';
+import classes from './payment-step.module.css';
+import { WriteNotice } from './write-notice.tsx';
+
+interface Props {
+  state: InvoiceStepState;
+  onWritten: OnWritten;
+  /** Blocks leaving while the invoice is being written. */
+  setLocked?(isLocked: boolean): void;
+}
+
+/** The second step of a classic invoice: who pays, and how. Choosing writes the invoice. */
+export function PaymentStep(props: Props) {
+  return (
+    <div className={classes.step} data-fills-page>
+      <BilledActs acts={props.state.codesCNS ?? []} />
+      <PaymentChoices {...props} />
+    </div>
+  );
+}
+
+function PaymentChoices({ state, onWritten, setLocked }: Props) {
+  const { t } = useTranslation();
+  const nameOf = usePaymentName();
+  const methods = useAnswer('get-payment-methods-interface-settings', {});
+  const accounts = useAnswer('get-doctor-bank-accounts', {});
+  const payers = useAnswer('get-other-payers', {});
+  // Prefetch the printers for the next step.
+  useAnswer('get-printers', {});
+  const writing = useClassicWrite(state, onWritten);
+  const { write, isWriting, isUndecided } = writing;
+  useEffect(() => setLocked?.(isWriting), [isWriting, setLocked]);
+
+  const total = totalOf(state.codesCNS ?? []);
+  /** The amount of a partial payment. */
+  const [deposit, setDeposit] = useState<string | null>(null);
+  const buttons = useRef<HTMLFieldSetElement>(null);
+  const [isAccident, setAccident] = useState(false);
+  const paidByPatient = deposit === null ? total : typedAmount(deposit);
+  const isPossible = paidByPatient <= total && (paidByPatient > 0 || total === 0);
+
+  const goToChoices = () => buttons.current?.querySelector<HTMLElement>('button:enabled')?.focus();
+  const isReady = !!methods.data && !!accounts.data && !!payers.data;
+  useEffect(() => {
+    if (isReady && !isUndecided) goToChoices();
+  }, [isReady, isUndecided]);
+
+  const reads = [methods, accounts, payers];
+  if (!methods.data || !accounts.data || !payers.data) {
+    const failed = reads.filter(({ error }) => error);
+    if (!failed[0]?.error) return <Loading />;
+    return <Failed error={failed[0].error} retry={() => failed.map(({ refetch }) => refetch())} />;
+  }
+  const choices = paymentChoices(methods.data, accounts.data, 'new_classic');
+  const buttonOf = ({ method, bankAccountId, label }: PaymentChoice, index: number) => (
+    <Button
+      key={`${method} ${bankAccountId}`}
+      variant="default"
+      size="lg"
+      data-autofocus={(index === 0 && !isUndecided) || undefined}
+      disabled={!isPossible}
+      data-disabled={isWriting || undefined}
+      onClick={() => write({ payment: { paidByPatient, method, bankAccountId } })}
+    >
+      {nameOf(method, label)}
+    </Button>
+  );
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the buttons inside
+    <div className={classes.payment} onKeyDown={moveBetweenButtons}>
+      <output className={classes.total} aria-label={t('invoiceStep1.total', 'Total')}>
+        {shownAmount(total)} €
+      </output>
+      {deposit !== null && (
+        <TextInput
+          label={t('invoiceClassicStep2.deposit', 'Acompte reçu')}
+          rightSection="€"
+          className={classes.deposit}
+          autoFocus
+          value={deposit}
+          error={paidByPatient > total && t('invoiceClassicStep2.depositTooMuch', 'C’est plus que le total.')}
+          description={
+            isPossible && paidByPatient < total
+              ? t('invoiceClassicStep2.rest', 'Il restera {{amount}} € à payer.', {
+                  amount: shownAmount(total - paidByPatient),
+                })
+              : undefined
+          }
+          onFocus={(event) => event.currentTarget.select()}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter') return;
+            // Otherwise the newly focused button would get the same keystroke.
+            event.preventDefault();
+            goToChoices();
+          }}
+          onChange={({ currentTarget }) =>
+            isAmountBeingTyped(currentTarget.value) && setDeposit(currentTarget.value)
+          }
+        />
+      )}
+      <fieldset
+        ref={buttons}
+        className={classes.choices}
+        aria-label={t('invoiceClassicStep2.how', 'Moyen de paiement')}
+        disabled={isUndecided}
+      >
+        {choices.filter(({ bankAccountId }) => bankAccountId === null).map(buttonOf)}
+        {deposit === null && (
+          <Button
+            variant="default"
+            size="lg"
+            data-disabled={isWriting || undefined}
+            onClick={() => write({})}
+          >
+            {t('invoiceClassicStep2.notPaid', 'Non payé')}
+          </Button>
+        )}
+        {choices.filter(({ bankAccountId }) => bankAccountId !== null).map(buttonOf)}
+      </fieldset>
+      <div className={classes.others}>
+        <Menu position="bottom">
+          <Menu.Target>
+            <Button
+              variant="subtle"
+              disabled={isWriting || isUndecided || deposit !== null}
+              rightSection={<IconChevronDown size={14} />}
+            >
+              {t('invoiceClassicStep2.otherPayer', 'Un autre paie')}
+            </Button>
+          </Menu.Target>
+          <Menu.Dropdown>
+            {offeredPayers(payers.data).map(({ id, short_name }) => (
+              <Menu.Item
+                key={id}
+                onClick={() => (id === AAA_PAYER_ID ? setAccident(true) : write({ payerId: id }))}
+              >
+                {short_name}
+              </Menu.Item>
+            ))}
+          </Menu.Dropdown>
+        </Menu>
+        <Button
+          variant="subtle"
+          disabled={isWriting || isUndecided}
+          onClick={() => setDeposit(deposit === null ? euros(total) : null)}
+        >
+          {deposit === null
+            ? t('invoiceClassicStep2.menuAcompte', 'Un acompte')
+            : t('invoiceClassicStep2.wholeAmount', 'La somme entière')}
+        </Button>
+      </div>
+      <WriteNotice {...writing} />
+      <AccidentModal
+        opened={isAccident}
+        onClose={() => setAccident(false)}
+        onConfirm={(accident) => write({ payerId: AAA_PAYER_ID, accident })}
+      />
+    </div>
+  );
+}
+
+/**
+ * The accident insurance, "Social" and "R", then the practice's own payers. The other CNS payers are never chosen by
+ * hand.
+ */
+function offeredPayers(payers: readonly OtherPayer[]): OtherPayer[] {
+  const ofCns = [AAA_PAYER_ID, 1, 5].flatMap((id) => payers.filter((payer) => payer.id === id));
+  return [...ofCns, ...payers.filter(({ is_cns }) => !is_cns)];
+}
+
+/** The arrow keys move between the choices. A key still held from the previous step is ignored. */
+export function moveBetweenButtons(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key === 'Enter' && event.repeat) event.preventDefault();
+  // The menu and the dialog that open from here handle their own keys.
+  if (event.target instanceof HTMLButtonElement && event.currentTarget.contains(event.target))
+    moveFocus(event);
+}

@@ -1,0 +1,90 @@
+import { Alert, Button, Group, Text } from '@mantine/core';
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
+import { useAnswer } from '../../../data/operations.ts';
+import { shownAmount } from '../../history/amounts.ts';
+import { useInvoiceNumber } from '../../history/history-rows.ts';
+import type { useClassicWrite } from './classic-write.ts';
+
+type Writing = ReturnType<typeof useClassicWrite>;
+
+/** Warns that the invoice exists already: after a lost answer, or when the user has come back. */
+export function WriteNotice(writing: Writing) {
+  const { isWriting, isUnconfirmed, written, invoiceId } = writing;
+  const { t } = useTranslation();
+  if (isWriting) return null;
+  if (invoiceId) return <Written {...writing} invoiceId={invoiceId} />;
+  if (!isUnconfirmed) return null;
+  return (
+    <Alert color="red" role="alert">
+      <Text fw={600}>
+        {t('invoiceClassicStep2.writeNotConfirmed', 'Il n’est pas sûr que la facture soit enregistrée.')}
+      </Text>
+      <Text>
+        {written.isSuccess && !written.isFetching
+          ? t('invoiceClassicStep2.notWritten', 'Rien n’est enregistré. Choisissez à nouveau le paiement.')
+          : t(
+              'invoiceClassicStep2.writtenOnce',
+              'Choisissez à nouveau le paiement : la facture ne sera enregistrée qu’une fois.',
+            )}
+      </Text>
+    </Alert>
+  );
+}
+
+function Written({
+  invoiceId,
+  isUndecided,
+  isBilledElsewhere,
+  takeWritten,
+  correct,
+  startAnew,
+}: Writing & { invoiceId: number }) {
+  const { t } = useTranslation();
+  const { numberOf } = useInvoiceNumber();
+  const row = useAnswer('get-invoice-rows', { keys: [invoiceId] }).data?.[0];
+  // The notice takes the focus, so that a habitual Enter decides nothing.
+  const notice = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isUndecided) notice.current?.focus();
+  }, [isUndecided]);
+  return (
+    <Alert ref={notice} tabIndex={-1} data-autofocus color="yellow" role="alert">
+      <Text fw={600}>
+        {isBilledElsewhere
+          ? t('invoiceClassicStep2.billedElsewhere', 'Un autre poste vient de facturer cette visite.')
+          : t('invoiceClassicStep2.isWritten', 'Une facture est déjà enregistrée.')}
+      </Text>
+      <Text mih="1lh">
+        {row &&
+          t('invoiceClassicStep2.written', 'N° {{number}} du {{day}}, {{amount}} €', {
+            number: numberOf(row),
+            day: printedDay(row.invoice_created_at),
+            amount: shownAmount(row.invoice_total_amount),
+          })}
+      </Text>
+      {!isUndecided && (
+        <Text>
+          {t(
+            'invoiceClassicStep2.corrects',
+            'Si vous choisissez un paiement, ses actes et son paiement seront corrigés.',
+          )}
+        </Text>
+      )}
+      <Group gap="sm" mt="sm" justify="center">
+        <Button variant="default" onClick={takeWritten}>
+          {t('invoiceClassicStep2.printWritten', 'L’imprimer telle quelle')}
+        </Button>
+        {isUndecided && !isBilledElsewhere && (
+          <Button variant="default" onClick={correct}>
+            {t('invoiceClassicStep2.correct', 'La corriger')}
+          </Button>
+        )}
+        <Button variant="default" onClick={startAnew}>
+          {t('invoiceClassicStep2.another', 'C’est une autre facture')}
+        </Button>
+      </Group>
+    </Alert>
+  );
+}

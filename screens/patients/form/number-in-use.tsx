@@ -1,0 +1,77 @@
+import { Alert, Button, Group, Stack, Text } from '@mantine/core';
+import { IconAlertTriangle } from '@tabler/icons-react';
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { joined } from '#shared/documents/people.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { type AnswerOf, useAnswer, useRequest } from '../../data/operations.ts';
+import { numberOf } from '../search/patient-line.tsx';
+
+type Holder = Extract<AnswerOf<'create-patient'>, object>['conflicts'][0];
+
+/** Shows whose card already has the number. For a new patient, it usually is the card that was wanted. */
+export function NumberInUse(props: {
+  holders: readonly Holder[];
+  isNumbered: boolean;
+  onChosen?(patientId: number): void;
+  /** None of them is meant. */
+  onNamesake?(): void;
+}) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const ids = props.holders.flatMap(({ doctorCode, patientId }) => (doctorCode ? [] : patientId));
+  const cards = useAnswer('get-patients-by-ids', { ids }).data;
+  /** What tells a card of this doctor from its namesakes. */
+  const detailsOf = ({ doctorCode, patientId }: Holder) => {
+    const card = doctorCode ? undefined : cards?.find(({ id }) => id === patientId);
+    return card ? [numberOf(card), card.phone, card.city] : [];
+  };
+  // Focus the notice, not a button, so that a second Enter chooses nothing.
+  const notice = useRef<HTMLDivElement>(null);
+  useEffect(() => notice.current?.focus(), [props.holders]);
+  const choose = async ({ doctorCode: fromDoctor, patientId }: Holder) => {
+    try {
+      const card = fromDoctor ? await request('bring-patient', { fromDoctor, patientId }) : { patientId };
+      props.onChosen?.(card.patientId);
+    } catch (error) {
+      notifyError(error);
+    }
+  };
+  return (
+    <Alert ref={notice} tabIndex={-1} color="orange" icon={<IconAlertTriangle />} role="alert">
+      <Text fw={600}>
+        {props.isNumbered
+          ? t('patient.duplicateMatriculeError', 'Ce matricule a déjà une fiche')
+          : t(
+              'patient.duplicateUniqueNumberError',
+              'Une personne de ce nom, née le même jour, a déjà une fiche',
+            )}
+      </Text>
+      <Stack gap="xs" mt="xs" align="start">
+        {props.holders.map((holder) => (
+          <Group key={`${holder.doctorCode} ${holder.patientId}`} gap="sm">
+            <Text>
+              {joined(
+                ' · ',
+                joined(' ', holder.surname, holder.name),
+                holder.doctorName,
+                ...detailsOf(holder),
+              )}
+              {holder.deleted && ` · ${t('patient.removedCard', 'fiche supprimée')}`}
+            </Text>
+            {props.onChosen && !holder.deleted && (
+              <Button size="compact-sm" variant="default" onClick={() => choose(holder)}>
+                {t('patient.takeCard', 'Utiliser cette fiche')}
+              </Button>
+            )}
+          </Group>
+        ))}
+        {props.onNamesake && (
+          <Button size="compact-sm" variant="default" onClick={props.onNamesake}>
+            {t('patient.isNamesake', 'Créer la fiche d’une autre personne')}
+          </Button>
+        )}
+      </Stack>
+    </Alert>
+  );
+}

@@ -1,0 +1,239 @@
+import { Checkbox } from '@mantine/core';
+import { useDisclosure } from '@mantine/hooks';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { Answered } from '../../ui/states.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
+import { usePatient } from '../current-patient.ts';
+import { CardFields } from './card-fields.tsx';
+import {
+  addressOf,
+  type CardValues,
+  emptyCard,
+  isSameAddress,
+  valuesFromSearch,
+  valuesOf,
+} from './card-values.ts';
+import { NewRelative } from './new-relative.tsx';
+import { NumberInUse } from './number-in-use.tsx';
+import { PayersField } from './payers-field.tsx';
+import { RelativesField, relativeOf, relativeOfValues, withRelative } from './relatives-field.tsx';
+import { type FullCard, type Holders, useSaveCard } from './save-card.ts';
+
+interface Start {
+  /** The card to change; without one, a new card begins with the given values. */
+  patientId?: number;
+  values?: Partial<CardValues>;
+}
+
+/**
+ * The card of a patient, to be made or changed: `const [form, openForm] = usePatientForm((patientId) => …)`, with
+ * `form` somewhere in the page. Inside another `WindowDoctor` it is a card of that doctor.
+ */
+export function usePatientForm(onSaved?: (patientId: number) => void): [ReactNode, (start: Start) => void] {
+  const [start, setStart] = useState<Start>({});
+  const [isOpen, { open, close }] = useDisclosure();
+  const openForm = (next: Start) => {
+    setStart(next);
+    open();
+  };
+  const saved = (patientId: number) => {
+    close();
+    onSaved?.(patientId);
+  };
+  return [
+    <PatientFormModal key="form" {...start} opened={isOpen} onClose={close} onSaved={saved} />,
+    openForm,
+  ];
+}
+
+interface Props extends Start {
+  opened: boolean;
+  onClose(): void;
+  onSaved(patientId: number): void;
+}
+
+export function PatientFormModal(props: Props) {
+  const { t } = useTranslation();
+  const [isChanged, setChanged] = useState(false);
+  const unsaved = useUnsaved(props.opened && isChanged);
+  const close = async () => {
+    if (await unsaved.giveUp()) props.onClose();
+  };
+  const saved = (patientId: number) => {
+    unsaved.forget();
+    props.onSaved(patientId);
+  };
+  return (
+    <Dialog
+      opened={props.opened}
+      onClose={close}
+      onExitTransitionEnd={() => setChanged(false)}
+      centered={false}
+      yOffset="6vh"
+      size="60rem"
+      title={
+        props.patientId
+          ? t('addOrUpdatePatient.updateTitle', 'Fiche du patient')
+          : t('addOrUpdatePatient.addTitle', 'Nouveau patient')
+      }
+    >
+      {props.patientId ? (
+        <StoredCard
+          key={props.patientId}
+          {...props}
+          patientId={props.patientId}
+          onSaved={saved}
+          onCancel={close}
+          onChanged={setChanged}
+        />
+      ) : (
+        <CardForm
+          {...props}
+          start={{ ...emptyCard, ...props.values, relatives: [], payers: [] }}
+          onSaved={saved}
+          onCancel={close}
+          onChanged={setChanged}
+        />
+      )}
+    </Dialog>
+  );
+}
+
+type FormProps = Props & { onCancel(): void; onChanged(isChanged: boolean): void };
+
+function StoredCard(props: FormProps & { patientId: number }) {
+  const input = { id: props.patientId };
+  const card = usePatient(props.patientId);
+  const relations = useAnswer('get-patient-relations', input);
+  const payers = useAnswer('get-patient-payer-organizations', input);
+  return (
+    <Answered by={card}>
+      {(stored) => (
+        <Answered by={relations}>
+          {(family) => (
+            <Answered by={payers}>
+              {(organizations) => (
+                <CardForm
+                  {...props}
+                  start={{
+                    ...valuesOf(stored),
+                    relatives: family.map(relativeOf),
+                    payers: [...organizations],
+                  }}
+                />
+              )}
+            </Answered>
+          )}
+        </Answered>
+      )}
+    </Answered>
+  );
+}
+
+function CardForm({
+  start: stored,
+  patientId,
+  onCancel,
+  onSaved,
+  onChanged,
+}: FormProps & { start: FullCard }) {
+  const { t } = useTranslation();
+  const saveCard = useSaveCard(patientId);
+  const [isSaving, setSaving] = useState(false);
+  const [inUse, setInUse] = useState<Holders | null>(null);
+  const [movesFamily, setMovesFamily] = useState(false);
+  const [isChecked, setChecked] = useState(false);
+  const [newRelative, setNewRelative] = useState<Partial<CardValues> | null>(null);
+  const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
+  // The card as it was when editing began. Others may change it meanwhile.
+  const [start] = useState<FullCard>({
+    ...stored,
+    additionalInsurance: additionalInsuranceLabel(stored.additionalInsurance, other),
+  });
+  const [values, setValues] = useState(start);
+  const change = (changed: Partial<FullCard>) => {
+    setValues((before) => ({ ...before, ...changed }));
+    onChanged(true);
+    setInUse(null);
+  };
+  const hasMoved = !isSameAddress(values, start);
+  const family = values.relatives.flatMap(({ relatedPatientId }) => relatedPatientId ?? []);
+
+  const save = async (isNamesake = false) => {
+    setChecked(true);
+    if (isSaving || values.relatives.some(({ relationType }) => !relationType)) return;
+    setSaving(true);
+    const movers = hasMoved && movesFamily ? family : [];
+    const saved = await saveCard({ start, values, movers, isNamesake }).catch(notifyError);
+    setSaving(false);
+    if (typeof saved === 'number') onSaved(saved);
+    else if (saved) setInUse(saved);
+  };
+  return (
+    <>
+      <Form
+        submit={t('ui.save', 'Enregistrer')}
+        onSubmit={() => save()}
+        isBusy={isSaving}
+        onCancel={onCancel}
+      >
+        <CardFields
+          values={values}
+          onChange={change}
+          stored={patientId ? start : undefined}
+          underNumber={
+            inUse && (
+              <NumberInUse
+                holders={inUse}
+                isNumbered={values.matricule !== ''}
+                onChosen={patientId ? undefined : onSaved}
+                onNamesake={patientId || values.matricule ? undefined : () => save(true)}
+              />
+            )
+          }
+          underAddress={
+            patientId &&
+            hasMoved &&
+            family.length > 0 && (
+              <Checkbox
+                label={t(
+                  'addOrUpdatePatient.moveFamily',
+                  'Donner aussi cette adresse aux proches qui ont une fiche',
+                )}
+                checked={movesFamily}
+                onChange={(event) => setMovesFamily(event.currentTarget.checked)}
+              />
+            )
+          }
+        />
+        <FormRow>
+          <RelativesField
+            value={values.relatives}
+            onChange={(relatives) => change({ relatives })}
+            patientId={patientId}
+            isChecked={isChecked}
+            onCreate={(typed) => setNewRelative({ ...valuesFromSearch(typed), ...addressOf(values) })}
+          />
+          <PayersField value={values.payers} onChange={(payers) => change({ payers })} />
+        </FormRow>
+      </Form>
+      {newRelative && (
+        <NewRelative
+          start={newRelative}
+          onClose={() => setNewRelative(null)}
+          onEntered={(card) => {
+            setNewRelative(null);
+            change({ relatives: withRelative(values.relatives, relativeOfValues(card), patientId) });
+          }}
+        />
+      )}
+    </>
+  );
+}

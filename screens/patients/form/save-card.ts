@@ -1,0 +1,80 @@
+import { useTranslation } from 'react-i18next';
+import { joined } from '#shared/documents/people.ts';
+import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
+import { type AnswerOf, useRequest } from '../../data/operations.ts';
+import { confirm } from '../../ui/confirm.tsx';
+import { type CardValues, cardOfValues } from './card-values.ts';
+import type { Payer } from './payers-field.tsx';
+import type { Relative } from './relatives-field.tsx';
+import { useSaveFamily } from './save-family.ts';
+
+/** A card with what belongs to it. */
+export interface FullCard extends CardValues {
+  relatives: Relative[];
+  payers: Payer[];
+}
+
+/** The cards that already hold a matricule. */
+export type Holders = Extract<AnswerOf<'create-patient'>, object>['conflicts'];
+
+interface Change {
+  start: FullCard;
+  values: FullCard;
+  /** The relatives who get the new address as well. */
+  movers: readonly number[];
+  /** The user has seen those of the same name and birth date: this is somebody else. */
+  isNamesake: boolean;
+}
+
+/**
+ * Saves a new or changed card, then its relatives and payers, which report their own failures. Returns the card's id,
+ * the cards that hold its number, or nothing if the user cancelled.
+ */
+export function useSaveCard(patientId: number | undefined) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  const saveFamily = useSaveFamily();
+  const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
+
+  const save = async (
+    change: Change,
+    confirmSameNumberOwner = false,
+  ): Promise<number | Holders | undefined> => {
+    const { start, values, movers, isNamesake } = change;
+    const card = cardOfValues(values, patientId ? start : null, other);
+    const answer = patientId
+      ? await request('update-patient', { id: patientId, ...card, confirmSameNumberOwner })
+      : await request('create-patient', { ...card, isNamesake });
+    if (typeof answer === 'object' && 'error' in answer) return answer.conflicts;
+    if (typeof answer === 'object' && 'warning' in answer) {
+      const question = {
+        title: t('addOrUpdatePatient.samePersonTitle', 'Est-ce la même personne ?'),
+        message: t('addOrUpdatePatient.samePerson', 'Ce numéro est aussi celui de {{holders}}.', {
+          holders: answer.holders
+            .map((holder) => `${joined(' ', holder.surname, holder.name)} (${holder.doctorName})`)
+            .join(', '),
+        }),
+        yes: t('addOrUpdatePatient.isSamePerson', 'Oui, la même'),
+      };
+      return (await confirm(question)) ? save(change, true) : undefined;
+    }
+    const id = typeof answer === 'number' ? answer : patientId!;
+    const failures = typeof answer === 'number' ? [] : (answer.matriculePropagationFailures ?? []);
+    await saveFamily(id, { before: start, after: values, movers });
+    if (failures.length > 0) {
+      notifyWarning(
+        t('patient.matriculePropagationFailed', 'La fiche n’a pas pu être corrigée chez {{doctors}}.', {
+          doctors: failures.map(({ doctorName, code }) => doctorName ?? code).join(', '),
+        }),
+      );
+    } else {
+      notifySuccess(
+        patientId
+          ? t('patient.updateSuccess', 'Fiche enregistrée.')
+          : t('patient.addSuccess', 'Patient ajouté.'),
+      );
+    }
+    return id;
+  };
+  return (change: Change) => save(change);
+}

@@ -1,0 +1,113 @@
+import { keepPreviousData } from '@tanstack/react-query';
+import { use, useMemo } from 'react';
+import { foldName } from '#shared/patients/names.ts';
+import { type AnswerOf, useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
+
+type Text = string | null | undefined;
+
+/** The fields that tell one person from another. */
+export interface NamedCard {
+  surname: Text;
+  maiden_name: Text;
+  name: Text;
+  matricule: string | number;
+  no_matricule?: number | null;
+  birth_date: Text;
+  phone?: Text;
+  email?: Text;
+  city?: Text;
+}
+
+/** A search result: a card of this doctor, or a colleague's that is newer or the only one. */
+export interface FoundPatient {
+  key: string;
+  card: NamedCard;
+  patientId: number | null;
+  /** The colleague from whom the card must be copied. */
+  from?: { doctor: string; doctorName: string; patientId: number };
+}
+
+/** Searches the whole practice by name, matricule or phone. The previous result stays until the new one arrives. */
+export function usePatientSearch(typed: string) {
+  const q = typed.trim();
+  const { data, error, isPlaceholderData } = useAnswer(
+    'search-practice-patients',
+    { q },
+    { enabled: q !== '', placeholderData: keepPreviousData },
+  );
+  const found = useMemo(
+    () => data && nearestFirst(data.persons, q).slice(0, MOST_SHOWN).map(foundPatient),
+    [data, q],
+  );
+  return {
+    found: q === '' ? [] : found,
+    /** False while the patients found are those of an earlier text. */
+    isCurrent: q === '' || (data !== undefined && !isPlaceholderData),
+    error,
+    failed: q === '' ? [] : (data?.failed ?? []),
+  };
+}
+
+/** Typing another letter is quicker than reading a longer list. */
+const MOST_SHOWN = 30;
+
+type Person = AnswerOf<'search-practice-patients'>['persons'][0];
+
+/** Ranks surname prefixes first, then first names, then maiden names and matches inside a name. */
+function nearestFirst(persons: readonly Person[], typed: string): Person[] {
+  const wanted = foldName(typed);
+  const rankOf = ({ bestRecord: { surname, name } }: Person) =>
+    [`${surname} ${name}`, `${name} ${surname}`, wanted].findIndex((full) =>
+      foldName(full).startsWith(wanted),
+    );
+  const ranks = new Map(persons.map((person) => [person, rankOf(person)]));
+  return persons.toSorted((one, other) => ranks.get(one)! - ranks.get(other)!);
+}
+
+function foundPatient(person: Person): FoundPatient {
+  const { key, bestRecord: card, localPatientId: patientId } = person;
+  if (patientId !== null && !person.needsSync) return { key, card, patientId };
+  const from = { doctor: person.bestDoctorCode, doctorName: person.bestDoctorName, patientId: card.id };
+  return { key, card, patientId, from };
+}
+
+/** The pinned patients, and those opened recently on this computer. */
+export function usePinnedAndRecentPatients(): {
+  pinned: FoundPatient[];
+  recent: FoundPatient[];
+  isComing: boolean;
+} {
+  const doctor = use(WindowDoctor);
+  const { data: pinned = [], isPending: noPinnedYet } = useAnswer('get-pinned-patients', {});
+  const { data: opened = [], isPending: noRecentYet } = useAnswer('get-recent-patients', {});
+  const pinnedIds = pinned.map((patient) => patient.patient_id);
+  const recentIds = opened
+    .filter((patient) => patient.doctorCode === doctor && !pinnedIds.includes(patient.patientId))
+    .slice(0, 8)
+    .map((patient) => patient.patientId);
+  const ids = [...pinnedIds, ...recentIds];
+  const { data: cards = [], isLoading } = useAnswer(
+    'get-patients-by-ids',
+    { ids },
+    { enabled: ids.length > 0, placeholderData: keepPreviousData },
+  );
+  const inOrder = (wanted: readonly number[]): FoundPatient[] =>
+    wanted.flatMap((patientId) => {
+      const card = cards.find(({ id }) => id === patientId);
+      return card ? { key: String(patientId), card, patientId } : [];
+    });
+  return {
+    pinned: inOrder(pinnedIds),
+    recent: inOrder(recentIds),
+    isComing: noPinnedYet || noRecentYet || isLoading,
+  };
+}
+
+/** Returns the id of the person's card at this doctor, after copying the newest card here if need be. */
+export function useResolvePatient(): (found: FoundPatient) => Promise<number> {
+  const request = useRequest();
+  return async ({ patientId, from }) => {
+    if (!from) return patientId!;
+    return (await request('bring-patient', { fromDoctor: from.doctor, patientId: from.patientId })).patientId;
+  };
+}

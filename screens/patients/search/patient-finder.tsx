@@ -1,0 +1,137 @@
+import { Combobox, Group, Loader, TextInput, useCombobox } from '@mantine/core';
+import { useLocalStorage } from '@mantine/hooks';
+import { IconSearch, IconUserPlus } from '@tabler/icons-react';
+import { type KeyboardEvent, use, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { notifyError } from '../../data/notifications.ts';
+import { WindowDoctor } from '../../data/operations.ts';
+import { errorText } from '../../data/refusals.ts';
+import { useFirstFound } from '../../ui/first-found.ts';
+import { usePatientTabContextMenu } from '../open/tab-context-menu.tsx';
+import {
+  type FoundPatient,
+  usePatientSearch,
+  usePinnedAndRecentPatients,
+  useResolvePatient,
+} from './find.ts';
+import { NotAllAnswered } from './not-all-answered.tsx';
+import classes from './patient-finder.module.css';
+import { PatientLine } from './patient-line.tsx';
+
+interface Props {
+  /** The initial search text. */
+  initial?: string;
+  onFound(patientId: number, options?: { inNewTab: boolean }): void;
+  /** Called when the user wants a new patient. `typed` is the search text. */
+  onCreate(typed: string): void;
+  onEscape?(): void;
+}
+
+/** A search field over its results. While it is empty, it lists the pinned and recent patients. */
+export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Props) {
+  const { t } = useTranslation();
+  const [text, setText] = useState(initial);
+  const [isBringing, setBringing] = useState(false);
+  const typed = text.trim();
+  const search = usePatientSearch(typed);
+  const { pinned, recent, isComing } = usePinnedAndRecentPatients();
+  const resolve = useResolvePatient();
+  const list = useCombobox({ opened: true });
+  const first = useFirstFound(list);
+  const { contextMenuFor, menu } = usePatientTabContextMenu();
+
+  const [searches, setSearches] = useLocalStorage<string[]>({
+    key: `patient-searches-${use(WindowDoctor)}`,
+    defaultValue: [],
+  });
+
+  const groups = typed
+    ? [{ label: undefined, patients: search.found ?? [] }]
+    : [
+        { label: t('patients.pinned', 'Épinglés'), patients: pinned },
+        { label: t('patients.recent', 'Ouverts récemment'), patients: recent },
+      ];
+  const listed = groups.flatMap(({ patients }) => patients.map(({ key }) => key));
+  useEffect(() => first.settle(search.isCurrent, listed.length), [search.isCurrent, listed.join()]);
+
+  const open = async (patient: FoundPatient, options?: { inNewTab: boolean }) => {
+    setBringing(true);
+    try {
+      onFound(await resolve(patient), options);
+      if (typed) setSearches([typed, ...searches.filter((search) => search !== typed)].slice(0, 5));
+    } catch (error) {
+      notifyError(error);
+    } finally {
+      setBringing(false);
+    }
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    if (onEscape) onEscape();
+    else setText('');
+  };
+  return (
+    <Combobox store={list}>
+      <Combobox.EventsTarget>
+        <TextInput
+          data-autofocus
+          autoFocus
+          aria-label={t('patients.find', 'Rechercher un patient')}
+          placeholder={t('patients.searchBy', 'Nom, matricule ou téléphone')}
+          autoComplete="off"
+          classNames={{ input: classes.field }}
+          leftSection={<IconSearch size={18} />}
+          rightSection={isBringing && <Loader size="xs" />}
+          value={text}
+          onChange={(event) => setText(event.currentTarget.value)}
+          onKeyDownCapture={first.onKeyDownCapture}
+          onKeyDown={onKeyDown}
+        />
+      </Combobox.EventsTarget>
+      <Combobox.Options
+        aria-label={t('pages.patientSearch', 'Patients')}
+        className={classes.list}
+        aria-busy={!search.isCurrent}
+        hidden={!typed && isComing}
+      >
+        {groups.map(({ label, patients }) => (
+          <Combobox.Group key={label ?? ''} label={patients.length > 0 && label}>
+            {patients.map((patient) => (
+              <Combobox.Option
+                key={patient.key}
+                value={patient.key}
+                onClick={() => open(patient)}
+                onContextMenu={contextMenuFor(() => open(patient, { inNewTab: true }))}
+              >
+                <PatientLine {...patient} />
+              </Combobox.Option>
+            ))}
+          </Combobox.Group>
+        ))}
+        {!typed && searches.length > 0 && (
+          <Combobox.Group label={t('patients.searches', 'Recherches récentes')}>
+            {searches.map((before) => (
+              <Combobox.Option key={before} value={before} onClick={() => setText(before)}>
+                {before}
+              </Combobox.Option>
+            ))}
+          </Combobox.Group>
+        )}
+        {typed && search.found?.length === 0 && (
+          <Combobox.Empty>{t('patients.noneFound', 'Aucun patient trouvé')}</Combobox.Empty>
+        )}
+        {typed && search.error && <Combobox.Empty role="alert">{errorText(search.error)}</Combobox.Empty>}
+        <NotAllAnswered failed={search.failed} />
+        <Combobox.Option value="new" onClick={() => onCreate(typed)}>
+          <Group gap="sm" c="var(--accent-text)">
+            <IconUserPlus size={16} />
+            {typed
+              ? t('patients.newNamed', 'Nouveau patient « {{typed}} »', { typed })
+              : t('patients.new', 'Nouveau patient')}
+          </Group>
+        </Combobox.Option>
+      </Combobox.Options>
+      {menu}
+    </Combobox>
+  );
+}

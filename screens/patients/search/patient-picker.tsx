@@ -1,0 +1,66 @@
+import { Loader, type TextInputProps } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { fullName } from '#shared/documents/people.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { SearchSelect } from '../../ui/search-select.tsx';
+import { usePatient } from '../current-patient.ts';
+import {
+  type FoundPatient,
+  usePatientSearch,
+  usePinnedAndRecentPatients,
+  useResolvePatient,
+} from './find.ts';
+import { PatientLine } from './patient-line.tsx';
+
+interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
+  /** The id of a card. */
+  value: number | null;
+  onChange(patientId: number | null): void;
+  /** Offers to make a card of what was typed. */
+  onCreate?(typed: string): void;
+}
+
+/**
+ * Chooses a patient of the practice by name, number or phone. One whom only a colleague knows gets his card here
+ * first, so that the choice always is a card of the window's doctor, or of the one whom a `WindowDoctor` names.
+ */
+export function PatientPicker({ value, onChange, ...input }: Props) {
+  const { t } = useTranslation();
+  const [isBringing, setBringing] = useState(false);
+  const card = usePatient(value).data;
+  const resolve = useResolvePatient();
+
+  const choose = async (patient: FoundPatient | null) => {
+    if (!patient) return onChange(null);
+    setBringing(true);
+    try {
+      onChange(await resolve(patient));
+    } catch (error) {
+      notifyError(error);
+    } finally {
+      setBringing(false);
+    }
+  };
+  return (
+    <SearchSelect<FoundPatient>
+      placeholder={t('patients.searchBy', 'Nom, matricule ou téléphone')}
+      rightSection={isBringing && <Loader size="xs" />}
+      {...input}
+      value={card ? { key: String(card.id), card, patientId: card.id } : null}
+      onChange={choose}
+      useFound={useChoices}
+      keyOf={({ key }) => key}
+      nameOf={(patient) => fullName(patient.card)}
+      show={(patient) => <PatientLine {...patient} />}
+    />
+  );
+}
+
+/** The suggestions before anything is typed: pinned and recent patients. */
+function useChoices(typed: string) {
+  const { found, isCurrent, error } = usePatientSearch(typed);
+  const { pinned, recent } = usePinnedAndRecentPatients();
+  if (!typed) return { data: [...pinned, ...recent], error: null };
+  return { data: isCurrent ? found : undefined, error };
+}

@@ -1,0 +1,62 @@
+import { Kbd, UnstyledButton } from '@mantine/core';
+import { useHotkeys } from '@mantine/hooks';
+import { IconSearch } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAnswer } from '../../data/operations.ts';
+
+import { Dialog } from '../../ui/dialog.tsx';
+import { useOpenPatient } from '../current-patient.ts';
+import { valuesFromSearch } from '../form/card-values.ts';
+import { usePatientForm } from '../form/patient-form.tsx';
+import { useHeaderDisplay } from '../open/patient-facts.tsx';
+import { PatientFinder } from './patient-finder.tsx';
+import classes from './search-palette.module.css';
+
+/** Finds a patient from anywhere: a button in the header, and Ctrl+K. */
+export function SearchPalette() {
+  const { t } = useTranslation();
+  const [isOpen, setOpen] = useState(false);
+  const openRecord = useOpenPatient();
+  const { showTabs } = useHeaderDisplay();
+  const openPatient = (patientId: number) => openRecord(patientId, { inNewTab: showTabs });
+  const [form, openForm] = usePatientForm(openPatient);
+  // An empty search warms up the doctors' search indexes.
+  useAnswer('search-practice-patients', { q: '' });
+  const open = () => setOpen(true);
+  const close = () => setOpen(false);
+  useHotkeys([['mod+K', open]], []);
+  return (
+    <>
+      <UnstyledButton className={classes.button} onClick={open}>
+        <IconSearch size={16} />
+        <span>{t('patients.find', 'Rechercher un patient')}</span>
+        <Kbd size="xs">{/Mac/.test(navigator.platform) ? '⌘ K' : t('patients.findKey', 'Ctrl K')}</Kbd>
+      </UnstyledButton>
+      <Dialog
+        opened={isOpen}
+        onClose={close}
+        centered={false}
+        yOffset="10vh"
+        size="52rem"
+        padding="md"
+        withCloseButton={false}
+        closeOnClickOutside
+        aria-label={t('patients.find', 'Rechercher un patient')}
+      >
+        <PatientFinder
+          onFound={(patientId) => {
+            close();
+            void openPatient(patientId);
+          }}
+          onCreate={(typed) => {
+            close();
+            openForm({ values: valuesFromSearch(typed) });
+          }}
+          onEscape={close}
+        />
+      </Dialog>
+      {form}
+    </>
+  );
+}

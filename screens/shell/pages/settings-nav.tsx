@@ -1,0 +1,41 @@
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import { moveFocus } from '../../ui/arrow-keys.ts';
+import { useBreadcrumbs } from '../../ui/breadcrumbs.ts';
+import classes from './settings-nav.module.css';
+import { usePageGroups, useSettingsHub } from './settings-pages.ts';
+
+/** The side list of the settings. It stays mounted from one settings page to the next. */
+export function SettingsNav() {
+  const { t } = useTranslation();
+  const groups = usePageGroups(useSettingsHub());
+  const trail = useBreadcrumbs().map(({ path }) => path);
+  if (!groups.length) return null;
+  return (
+    <nav className={classes.nav} aria-label={t('pages.misc', 'Réglages et outils')} onKeyDown={moveFocus}>
+      {groups.map(({ title: group, pages }) => (
+        <div key={group?.key ?? ''}>
+          {group && <p>{t(group.key, group.french)}</p>}
+          <ul aria-label={group && t(group.key, group.french)}>
+            {pages.map(({ path, title }) => (
+              <li key={path}>
+                <Link
+                  to={path}
+                  ref={trail.includes(path) ? reveal : undefined}
+                  aria-current={trail.includes(path) ? 'page' : undefined}
+                >
+                  {t(title.key, title.french)}
+                </Link>
+              </li>
+            ))}
+          </ul>
+        </div>
+      ))}
+    </nav>
+  );
+}
+
+/** The list is longer than a small window. */
+function reveal(link: HTMLElement | null): void {
+  link?.scrollIntoView({ block: 'nearest' });
+}

@@ -1,0 +1,61 @@
+import Hashids from 'hashids';
+import { printedDay } from '../../dates.ts';
+
+/** How a doctor's invoices are numbered. A yearly number is given at creation, as the custom number. */
+export const invoiceNumberFormats = ['number', 'matricule-date', 'encrypted-number', 'year-number'] as const;
+export type InvoiceNumberFormat = (typeof invoiceNumberFormats)[number];
+
+/** Any row that is joined with its invoice and its patient. */
+export interface NumberedInvoice {
+  invoice_id: number;
+  invoice_custom_number?: string | null;
+  /** The format at the time of writing. Old invoices have none. */
+  invoice_number_format?: string | null;
+  invoice_created_at: string;
+  patient_matricule?: string | number | null;
+}
+
+/** Returns an invoice's number as it is shown on paper, on screen and in e-mails. The stored format beats the setting. */
+export function invoiceNumber(invoice: NumberedInvoice, setting: Setting, healthId: HealthId): string {
+  const format = formatOf(invoice, setting);
+  if (invoice.invoice_custom_number) return invoice.invoice_custom_number;
+  if (format === 'encrypted-number') return encodeNumber(invoice.invoice_id, healthId);
+  if (format === 'matricule-date') return matriculeAndDay(invoice);
+  return String(invoice.invoice_id);
+}
+
+/** The reference that a patient quotes on the transfer, used to match the bank statement. */
+export function transferReference(invoice: NumberedInvoice, setting: Setting): string {
+  return formatOf(invoice, setting) === 'encrypted-number' && !invoice.invoice_custom_number
+    ? matriculeAndDay(invoice)
+    : invoiceNumber(invoice, setting, null);
+}
+
+/** The invoice as the CNS's forms number it: by its id in place of matricule and day, which two invoices can share. */
+export function numberedForCns(invoice: NumberedInvoice, setting: Setting): NumberedInvoice {
+  const format = formatOf(invoice, setting);
+  return { ...invoice, invoice_number_format: format === 'encrypted-number' ? format : 'number' };
+}
+
+type Setting = InvoiceNumberFormat | null | undefined;
+
+const formatOf = (invoice: NumberedInvoice, setting: Setting) => invoice.invoice_number_format || setting;
+
+type HealthId = string | null | undefined;
+
+/** Obfuscates an invoice's id, so that the number doesn't reveal how many there are. */
+export const encodeNumber = (id: number, healthId: HealthId): string => lettersOf(healthId).encode(id);
+
+/** Decodes such a number. Returns undefined for any other text. */
+export function decodeNumber(letters: string, healthId: HealthId): number | undefined {
+  const typed = letters.trim().toUpperCase();
+  return /^[A-Z]{6,}$/.test(typed) ? Number(lettersOf(healthId).decode(typed)[0]) || undefined : undefined;
+}
+
+const lettersOf = (healthId: HealthId) =>
+  new Hashids(String(healthId ?? ''), 6, 'ABCDEFGHIJKLMNOPQRSTUVWXYZ');
+
+function matriculeAndDay({ patient_matricule, invoice_created_at }: NumberedInvoice): string {
+  const [day, month, year] = printedDay(invoice_created_at).split('/');
+  return `${patient_matricule ?? ''}-${day}${month}${year?.slice(2)}`;
+}
