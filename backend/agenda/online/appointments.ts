@@ -56,19 +56,22 @@ async function readRange(
     await askOnlineAgenda(here, `GET appointments/person/${person}`, { query }),
     readAppointment,
   );
+  // An appointment that several persons share may name another of them.
+  return withLiveCards(here, found)
+    .map((each) => ({ ...each, personId: person }))
+    .sort(byStart);
+}
+
+/** The service isn't told of a deleted card, which has its appointments back once it is restored. */
+function withLiveCards(here: DoctorData, found: readonly Appointment[]): Appointment[] {
   const cards = sql.list(found.flatMap(({ externalPatientId }) => externalPatientId ?? []));
   const live = here.db.all<Pick<Appointment, 'externalPatientId'>>`
     SELECT id AS externalPatientId FROM patients WHERE id IN ${cards} AND deleted_at IS NULL`;
   const liveCards = new Set(live.map(({ externalPatientId }) => externalPatientId));
-  return found
-    .map((each) => ({
-      ...each,
-      // An appointment that several persons share may name another of them.
-      personId: person,
-      // The service isn't told of a deleted card, which has its appointments back once it is restored.
-      externalPatientId: liveCards.has(each.externalPatientId) ? each.externalPatientId : null,
-    }))
-    .sort(byStart);
+  return found.map((each) => ({
+    ...each,
+    externalPatientId: liveCards.has(each.externalPatientId) ? each.externalPatientId : null,
+  }));
 }
 
 export async function readOnlineAppointment(here: DoctorData, id: number): Promise<Appointment> {
@@ -81,8 +84,9 @@ export async function getOnlineAppointmentDetails(here: DoctorData, id: number) 
     if (hasStatus(error, 404)) return null;
     throw error;
   });
-  const appointment = readAppointment(answer);
-  if (!appointment) return null;
+  const found = readAppointment(answer);
+  if (!found) return null;
+  const [appointment] = withLiveCards(here, [found]) as [Appointment];
   const { name = null, phone = null } = asObject(asObject(answer).practice) as Record<string, string | null>;
   return {
     ...appointment,

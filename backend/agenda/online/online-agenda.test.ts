@@ -53,6 +53,14 @@ test('a patient is entered, found, booked once, moved in time and shown with his
   expect(history.appointments).toMatchObject([{ id, personId: person.id, personFullName: person.name }]);
 });
 
+test('an appointment leads to no deleted card, wherever it is read', async () => {
+  const { ask, db, book, day } = await onlinePractice();
+  const { appointmentId: id } = await book('08:00', { patientTempId: await ask('add-temp-patient', elise) });
+  await ask('delete-patient', { id: db.value<number>`SELECT id FROM patients`! });
+  const read = [(await day())[0], await ask('agenda-appointment', { id })];
+  expect(read).toMatchObject([{ externalPatientId: null }, { externalPatientId: null }]);
+});
+
 test('an empty answer wipes a filled day only if it is repeated', async () => {
   const { ask, backend, book, day, doctor } = await onlinePractice();
   await book('08:00', { patientTempId: await ask('add-temp-patient', elise) });
