@@ -102,13 +102,18 @@ export async function replaceEntry(
   try {
     await changeAppointment(person, before, { appointmentStatus: 'rejected' });
   } catch {
-    throw new ExplainedError(
-      i18next.t(
-        'calendar.editor.formerStays',
-        'Le nouveau rendez-vous est pris, mais celui de {{patient}} n’a pas pu être annulé. Enregistrez encore une fois.',
-        { patient: before.patientFullName },
-      ),
+    // Only the answer may have been lost.
+    const former = await makeRequest('agenda-appointment', { id: before.id }, person.doctorCode).catch(
+      () => null,
     );
+    if (former?.appointmentStatus !== 'rejected')
+      throw new ExplainedError(
+        i18next.t(
+          'calendar.editor.formerStays',
+          'Le nouveau rendez-vous est pris, mais celui de {{patient}} n’a pas pu être annulé. Enregistrez encore une fois.',
+          { patient: before.patientFullName },
+        ),
+      );
   }
   return earlier;
 }
