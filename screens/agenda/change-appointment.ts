@@ -101,6 +101,9 @@ export const pendingChanges = new PendingChanges({ changes: [] });
 export function withChange(list: Appointment[], change: Change, range: Range): Appointment[] {
   if (range.person !== change.fromPersonId && range.person !== change.toPersonId) return list;
   const listed = list.find(({ id }) => id === change.before.id);
+  const isMove = change.fromPersonId !== change.toPersonId || change.fields.startAt !== undefined;
+  // A colleague has moved it away since it was opened.
+  if (!listed && !isMove) return list;
   const after = { ...(listed ?? change.before), ...change.fields };
   const [start, end] = [Date.parse(after.startAt), Date.parse(after.endAt)];
   const belongs =
