@@ -133,6 +133,8 @@ export class AgendaView extends Observable<ViewState> {
   }
 
   edit(person: CalendarPerson, appointment: Appointment): void {
+    // What opens late, after a slow answer, doesn't replace what is being typed, perhaps for another doctor.
+    if (this.state.editing) return;
     const opened = { person, appointment };
     this.update(this.isReadOnly(person) ? { reading: opened } : { editing: { kind: 'existing', ...opened } });
   }
