@@ -1,4 +1,5 @@
 import { Checkbox, Group, MultiSelect, NativeSelect, Radio, Textarea, TextInput } from '@mantine/core';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isDay } from '#shared/dates.ts';
 import { chosenOf } from '#shared/documents/forms/field-values.ts';
@@ -27,6 +28,7 @@ const OTHER = 'other';
 /** One field's input. */
 export function Control(props: Props) {
   const { t } = useTranslation();
+  const [isTypingOther, setTypingOther] = useState(false);
   const { field, path, otherValue, change, isDisabled, isRequired, problem, isTooLong } = props;
   const { name, type, placeholder, options = [], other, clean = (typed) => typed } = field;
   const say = (label: Option['label']) => (typeof label === 'string' ? label : t(label.key, label.french));
@@ -64,7 +66,8 @@ export function Control(props: Props) {
         />
       );
     case 'choice': {
-      const isOther = other && !options.some((option) => option.value === value);
+      // "12-14" begins like the option "12", which must not take the field away while it is typed.
+      const isOther = other && (isTypingOther || !options.some((option) => option.value === value));
       return (
         <Radio.Group
           className={field.isClearable ? classes.clearable : undefined}
@@ -97,6 +100,8 @@ export function Control(props: Props) {
                     autoComplete="off"
                     value={value}
                     onChange={(event) => set(clean(event.currentTarget.value))}
+                    onFocus={() => setTypingOther(true)}
+                    onBlur={() => setTypingOther(false)}
                   />
                 )}
               </Group>
