@@ -7,14 +7,15 @@ import { emptyState } from '#shared/documents/forms/field-values.ts';
 import type { Field, FormState } from '#shared/documents/forms/form-def.ts';
 import { moveFocus } from '../../ui/arrow-keys.ts';
 import { Form } from '../../ui/form.tsx';
-import { Loading } from '../../ui/states.tsx';
-import { byCode, type ListedAct, searchActs, useActs } from './acts.ts';
+import { byCode, type ListedAct, searchActs } from './acts.ts';
 import { CodeLine } from './code-line.tsx';
 import classes from './form.module.css';
 
 interface Props {
   /** The form's list of acts. */
   list: Field;
+  /** The acts that the nomenclature has for it. */
+  listed: readonly ListedAct[];
   cards: readonly FormState[];
   ticked: readonly string[];
   setTicked(ticked: string[] | undefined, changes?: FormState): void;
@@ -22,19 +23,18 @@ interface Props {
 }
 
 /** The first step of a prescription of acts. A code that the nomenclature lacks can be typed and ticked. */
-export function ActChoice({ list: { name, item }, cards, ticked, setTicked, onCancel }: Props) {
+export function ActChoice({ list: { name, item }, listed, cards, ticked, setTicked, onCancel }: Props) {
   const { t } = useTranslation();
   const { fields, add, max = Infinity, acts: filter } = item!;
-  const { acts } = useActs(filter);
   const [typed, setTyped] = useState('');
   const code = typed.trim().toUpperCase();
   const isCode = /^[A-Z]+\d\w*$/.test(code) && filter!.code.test(code);
   const unlisted = [...new Set([...ticked, ...(isCode ? [code] : [])])]
-    .filter((code) => !acts?.some((act) => act.code === code))
+    .filter((code) => !listed.some((act) => act.code === code))
     .map(
       (code): ListedAct => ({ code, label: String(cards.find((card) => card.code === code)?.label ?? '') }),
     );
-  const all = [...(acts ?? []), ...unlisted].sort(byCode);
+  const all = [...listed, ...unlisted].sort(byCode);
   const shown = searchActs(all, typed, ticked);
   const isFull = ticked.length >= max;
 
@@ -68,7 +68,7 @@ export function ActChoice({ list: { name, item }, cards, ticked, setTicked, onCa
           description={
             isFull
               ? t('soinsInfirmiersModal.maxActes', 'Au plus {{max}} actes par ordonnance', { max })
-              : acts?.length === 0 &&
+              : !listed.length &&
                 t(
                   'recordForms.noActs',
                   'La nomenclature chargée n’a pas ces actes. Tapez le code, puis son libellé.',
@@ -93,7 +93,6 @@ export function ActChoice({ list: { name, item }, cards, ticked, setTicked, onCa
             rows.querySelector(`[data-code="${match.code}"]`)?.scrollIntoView({ block: 'nearest' });
           }}
         />
-        {!acts && <Loading />}
         {shown.map((act) => {
           const isTicked = ticked.includes(act.code);
           return (
@@ -107,7 +106,7 @@ export function ActChoice({ list: { name, item }, cards, ticked, setTicked, onCa
             />
           );
         })}
-        {acts && acts.length > 0 && !shown.length && (
+        {listed.length > 0 && !shown.length && (
           <Text c="dimmed">{t('soinsInfirmiersModal.noActes', 'Aucun acte trouvé.')}</Text>
         )}
       </Stack>

@@ -21,6 +21,7 @@ import { screenOf } from '../kinds.ts';
 import { RecordPrintModal } from '../print/record-print-modal.tsx';
 import { useRendered } from '../print/use-rendered.ts';
 import { ActChoice } from './act-choice.tsx';
+import { useActs } from './acts.ts';
 import { FieldList } from './field-list.tsx';
 import classes from './form.module.css';
 import { SectionMenu } from './section-menu.tsx';
@@ -65,6 +66,9 @@ function DocumentForm({ form, page, context, props }: Props) {
   const cards = acts ? (state[acts.name] as FormState[]) : [];
   /** The acts are chosen first, and again once the last one is removed. */
   const ticked = acts && (draft.ticked ?? (cards.length ? undefined : []));
+  const { acts: listed } = useActs(acts?.item?.acts);
+  // Without the list, a card would get no label.
+  const isReading = isLoading || (!!ticked && !listed);
   const { ref: frame, width } = useElementSize();
   const fields = useRef<HTMLDivElement>(null);
   const [isPreviewing, setPreviewing] = useState(false);
@@ -76,7 +80,7 @@ function DocumentForm({ form, page, context, props }: Props) {
   const id = props.isUpdate ? props.id : undefined;
   const shown = useMemo(() => ({ ...settled, id }), [settled, id]);
   // An edit that can't be loaded shows no empty form, which could be taken for the document.
-  const hasFields = !isLoading && (canSave || props.draft !== undefined);
+  const hasFields = !isReading && (canSave || props.draft !== undefined);
 
   useEffect(() => {
     const find = (selector: string) => fields.current?.querySelector<HTMLInputElement>(selector);
@@ -155,9 +159,9 @@ function DocumentForm({ form, page, context, props }: Props) {
             <Alert color="orange">{say({ text: warning })}</Alert>
           </div>
         )}
-        {isLoading && <Loading />}
-        {hasFields && acts && ticked && (
-          <ActChoice list={acts} {...{ cards, ticked, setTicked }} onCancel={props.cancel} />
+        {isReading && <Loading />}
+        {hasFields && acts && listed && ticked && (
+          <ActChoice list={acts} {...{ listed, cards, ticked, setTicked }} onCancel={props.cancel} />
         )}
         {hasFields && !ticked && (
           <Form

@@ -5,7 +5,7 @@ import type { Field, FormDef, FormState, Problem } from '../../forms/form-def.ts
 import { count, prescribedOn, remarks, toFill } from '../../forms/prescription-fields.ts';
 import { type ActKind, type ActMember, type ActPart, actMembers, actsOf, medicineActs } from './members.ts';
 
-/** The form of a prescription of acts: a card for each act that the code picker adds. */
+/** The form of a prescription of acts: a card for each act that is ticked in the list. */
 export function formOf(kind: ActKind): { form: FormDef } {
   const { acts, parts, disclaimer, most }: ActMember = actMembers[kind];
   const closing = [
