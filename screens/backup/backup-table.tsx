@@ -1,7 +1,7 @@
 import { Alert, Button, Pagination, Table, Text } from '@mantine/core';
-import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { Refusal } from '../data/bridge.ts';
+import { dateInWords } from '../data/date-words.ts';
 import type { AnswerOf } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { useInstallation } from '../shell/context.ts';
@@ -14,10 +14,9 @@ export const pageInput = (page: number) => ({ offset: (page - 1) * PAGE_SIZE, li
 
 export function backupTime(moment: string): string {
   const date = new Date(moment);
-  const locale = i18next.language === 'en' ? 'en-GB' : i18next.language;
   return Number.isNaN(date.getTime())
     ? moment
-    : date.toLocaleString([locale, 'de'], { dateStyle: 'medium', timeStyle: 'short' });
+    : dateInWords(date, { dateStyle: 'medium', timeStyle: 'short' });
 }
 
 interface Chosen {

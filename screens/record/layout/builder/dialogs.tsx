@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { PatientHeaderDisplay } from '#shared/records/header-display.ts';
 import { type PatientLayout, parseStoredLayout } from '#shared/records/layout/layout.ts';
 import { dietitianTemplate, layoutTemplates } from '#shared/records/layout/templates.ts';
+import { dateInWords } from '../../../data/date-words.ts';
 import { notifyError } from '../../../data/notifications.ts';
 import { useAnswer } from '../../../data/operations.ts';
 import { Dialog } from '../../../ui/dialog.tsx';
@@ -56,7 +57,7 @@ export function TemplateDialog(props: Props & { headerDisplay: PatientHeaderDisp
 
 /** Replaces the draft by a layout that the doctor had before. */
 export function LayoutHistoryDialog(props: Props) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const replace = useReplace(props);
   const history = useAnswer('get-layout-history', {}, { gcTime: 0 });
   return (
@@ -98,7 +99,7 @@ export function LayoutHistoryDialog(props: Props) {
                       height={180}
                       vocabulary={props.vocabulary}
                     />
-                    <Text ta="center">{localTime(created_at, i18n.language)}</Text>
+                    <Text ta="center">{localTime(created_at)}</Text>
                   </UnstyledButton>
                 );
               })}
@@ -110,9 +111,7 @@ export function LayoutHistoryDialog(props: Props) {
   );
 }
 
-function localTime(utc: string, language: string): string {
+function localTime(utc: string): string {
   const time = new Date(`${utc.replace(' ', 'T')}Z`);
-  return Number.isNaN(time.getTime())
-    ? utc
-    : time.toLocaleString(language, { dateStyle: 'long', timeStyle: 'short' });
+  return Number.isNaN(time.getTime()) ? utc : dateInWords(time, { dateStyle: 'long', timeStyle: 'short' });
 }
