@@ -79,7 +79,10 @@ export const invitationOperations = {
     largeInput: true,
     input: { contacts: listOf(contact) },
     run: async ({ contacts }, call) =>
-      (await askAgendaService(call, 'POST patient-invites/registered-check', { json: { contacts } })) as {
+      (await askAgendaService(call, 'POST patient-invites/registered-check', {
+        json: { contacts },
+        isRepeatable: true,
+      })) as {
         registeredPatientIds: number[];
       },
   }),

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { addTempPatient } from '#stand-ins/online/agenda.ts';
 import type { AppAccount } from '#stand-ins/online/backend.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
@@ -191,6 +191,15 @@ test('a card stays if the service may have linked it before the line was cut', a
   });
   await expect(bring(0)).rejects.toMatchObject({ code: 'service_outcome_unknown' });
   expect(linked).toEqual({ 1: db.value`SELECT id FROM patients WHERE name = 'Léa'` });
+});
+
+test('a family that can’t be read is no change, after which the pages would ask for it again and again', async () => {
+  const { family, standIn } = await practiceWithFamily();
+  const told: string[] = [];
+  onTestFinished(onChange(({ kind }) => void told.push(kind)));
+  standIn.next('cut', 'POST /patients/family');
+  expect(await family()).toBeUndefined();
+  expect(told).toEqual([]);
 });
 
 test('a card that holds another account is relinked only after a confirmation that still holds', async () => {

@@ -172,7 +172,10 @@ const placeReader =
 
 export const listDoctenaPractices = async (here: DoctorData, apiKey: string) =>
   readList(
-    await askOnlineAgenda(here, 'POST doctena/fetch-practices', { json: { api_key: apiKey } }),
+    await askOnlineAgenda(here, 'POST doctena/fetch-practices', {
+      json: { api_key: apiKey },
+      isRepeatable: true,
+    }),
     placeReader('id', 'practiceId', 'calendarId'),
   );
 
@@ -180,6 +183,7 @@ export const listDoctenaCalendars = async (here: DoctorData, apiKey: string, pra
   readList(
     await askOnlineAgenda(here, 'POST doctena/fetch-calendars', {
       json: { api_key: apiKey, practice_id: practiceId },
+      isRepeatable: true,
     }),
     placeReader('id', 'calendarId'),
   );

@@ -29,6 +29,7 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
   { answer, body, seconds = 30, ...declaration }: ManageCall<Shape, Answer>,
 ): Operation<Shape, Answer> {
   const [method, path] = route.split(' ') as ['GET' | 'POST' | 'PUT' | 'DELETE', string];
+  const isRead = method === 'GET' || path === TRANSLATE;
   const hasOnlyIds = path.includes(':') && (method === 'GET' || method === 'DELETE');
   return operation<Answer, Shape>(route, {
     ...declaration,
@@ -45,8 +46,12 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
         return encodeURIComponent(value);
       });
       const json = method === 'GET' || method === 'DELETE' ? undefined : (body?.(input) ?? rest);
-      const answered = await askOnlineAgenda(call, `${method} ${place}`, { json, timeoutMs: seconds * 1000 });
-      if (method !== 'GET' && path !== TRANSLATE) announce('agendaSetup', call.doctor);
+      const answered = await askOnlineAgenda(call, `${method} ${place}`, {
+        json,
+        timeoutMs: seconds * 1000,
+        isRepeatable: isRead,
+      });
+      if (!isRead) announce('agendaSetup', call.doctor);
       return answer.parse(answered);
     },
   });

@@ -14,11 +14,11 @@ const REPEAT_MS = 500;
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 export type AgendaRoute = `${Method} ${string}`;
-type AgendaRequest = Pick<ServiceRequest, 'query' | 'json' | 'timeoutMs' | 'headers'>;
+type AgendaRequest = Pick<ServiceRequest, 'query' | 'json' | 'timeoutMs' | 'headers' | 'isRepeatable'>;
 
 /**
  * Sends a request to the online agenda in a doctor's name: `askOnlineAgenda(call, 'GET appointments/person/7', …)`.
- * Pass null for a public one. While the service is away, its copy answers, or the request is refused as
+ * Pass null for a public one, and `isRepeatable` with a POST that only reads. While the service is away, its copy answers, or the request is refused as
  * "calendar_no_connection". What the service itself refuses keeps its text and code in the refusal's detail.
  */
 export async function askOnlineAgenda(
@@ -40,7 +40,8 @@ export async function askOnlineAgenda(
     const { status, code } = error instanceof Refusal ? error.detail : {};
     if (status) console.warn('Calendar service request error:', method, path, status, code ?? '');
     // The change may have been made: the pages then show what is there, before anybody repeats it.
-    if (here && method !== 'GET' && error instanceof Refusal && error.code === 'service_outcome_unknown')
+    const isChange = method !== 'GET' && !request.isRepeatable;
+    if (here && isChange && error instanceof Refusal && error.code === 'service_outcome_unknown')
       for (const kind of ['appointments', 'agendaPatients', 'agendaSetup'] as const)
         announce(kind, here.doctor);
     if (!isCopied) throw inOurWords(error, path);
