@@ -234,11 +234,11 @@ export const agendaOperations = {
 
 /**
  * `failed` names the doctors who couldn't be asked. One who has no agenda isn't among them. The online agenda may list a
- * person for several doctors of a practice.
+ * person for several doctors of a practice. He is then the first one's, who is the caller's own doctor.
  */
 async function listPracticePersons(call: Call) {
   const { answers, failed } = await call.ofPractice(agendaCalls['agenda-persons'], {});
-  const persons = answers.flatMap(({ answer }) => answer);
+  const persons = answers.flatMap(({ answer }) => answer).reverse();
   return {
     persons: [...new Map(persons.map((person) => [person.id, person])).values()].sort(byName),
     failed: failed.filter(({ code }) => code !== 'agenda_not_set_up'),

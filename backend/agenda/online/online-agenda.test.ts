@@ -227,7 +227,11 @@ test('a person whom two doctors share is one column of the practice', async () =
   const { backend } = await testOnlineBackend(one, other);
   const [shared, own] = backend.agenda.persons;
   backend.agenda.persons.push({ ...shared!, doctorId: own!.doctorId });
-  expect((await one.ask('agenda-practice-persons')).persons).toHaveLength(2);
+  for (const { ask, doctor } of [one, other]) {
+    const { persons } = await ask('agenda-practice-persons');
+    expect(persons).toHaveLength(2);
+    expect(persons.find(({ id }) => id === shared!.id)!.doctorCode).toBe(doctor);
+  }
 });
 
 test('other programs read a practice’s persons and practices, with the doctors that are here', async () => {
