@@ -181,16 +181,10 @@ test('a link whose answer is lost is made again, so that the card knows of it to
 
 test('a card stays if the service may have linked it before the line was cut', async () => {
   const { db, accounts, bring, standIn } = await practiceWithFamily();
-  let linked: AppAccount['cards'];
-  Object.defineProperty(accounts[1], 'cards', {
-    get: () => linked,
-    set(cards) {
-      linked = cards;
-      void standIn.close();
-    },
-  });
+  // A service that restarts cuts the line, and a proxy then refuses for it.
+  for (const failure of ['cut', 'refuse'] as const) standIn.next(failure, 'POST /calendar/patients');
   await expect(bring(0)).rejects.toMatchObject({ code: 'service_outcome_unknown' });
-  expect(linked).toEqual({ 1: db.value`SELECT id FROM patients WHERE name = 'Léa'` });
+  expect(accounts[1].cards).toEqual({ 1: db.value`SELECT id FROM patients WHERE name = 'Léa'` });
 });
 
 test('a family that can’t be read is no change, after which the pages would ask for it again and again', async () => {

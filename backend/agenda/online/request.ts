@@ -4,7 +4,13 @@ import { announce } from '../../core/events.ts';
 import { Refusal, type RefusalCode, refuse } from '../../core/refusal.ts';
 import type { ServiceRequest } from '../../network/services.ts';
 import { sendBackendRequest } from '../../online/online.ts';
-import { confirmOutage, isCalendarCopyMode, isOutage, keepsCalendarCopy } from './connection.ts';
+import {
+  confirmOutage,
+  isCalendarCopyMode,
+  isConnectionFailure,
+  isOutage,
+  keepsCalendarCopy,
+} from './connection.ts';
 import { type CopiedRequest, isCalendarCopyEndpoint, readCalendarCopy, saveCalendarCopy } from './copy.ts';
 
 /** After this silence a reader asks whether the service is there at all. */
@@ -65,7 +71,9 @@ export async function changeOnlineLink(here: DoctorData, route: AgendaRoute, jso
     if (!(error instanceof Refusal) || error.code !== 'service_outcome_unknown') throw error;
     await wait(REPEAT_MS);
     await ask().catch((again) => {
-      throw again instanceof Refusal && again.code === 'calendar_no_connection' ? error : again;
+      // Nobody knows then whether the first attempt made the link.
+      const isAway = again instanceof Refusal && again.code === 'calendar_no_connection';
+      throw isAway || isConnectionFailure(again) ? error : again;
     });
   }
 }
