@@ -8,6 +8,8 @@ const elise = {
   name: 'Élise',
   matricule: withCheckDigits('19850315123'),
   phone: '621-11 22 33',
+  address: 'rue Haute',
+  houseNumber: '12',
 };
 
 test('the search finds callers and cards, and lists a card once it is booked only as the agenda knows it', async () => {
@@ -33,10 +35,12 @@ test('a caller with a matricule gets a card, unless the number is taken, and fol
   expect(readCard(here.db, cardId)).toMatchObject({ name: 'Élise', remote_temp_id: patientTempId });
   expect(await here.ask('add-temp-patient', { ...elise, name: 'Paul' })).toMatchObject({ error: 'exists' });
 
-  updatePatient(here, cardId, { maidenName: 'Weber', phone: '' });
+  const home = { address: '7, rue Basse', houseNumber: '' };
+  updatePatient(here, cardId, { maidenName: 'Weber', phone: '', ...home });
   expect(await here.read(id)).toMatchObject({
     patientFullName: 'Müller Élise (Weber)',
     patientPhone: elise.phone,
+    ...{ patientStreet: home.address, patientHouseNumber: null },
   });
   expect(resolveAppointmentPatientName(here.db, { name: ' Lise ' }, cardId).patientName).toBe(
     'Lise Müller Weber',

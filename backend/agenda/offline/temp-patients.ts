@@ -21,10 +21,8 @@ export type TempPatient = Record<Field, string | null> & { id: number; external_
 
 const TABLE = 'calendar_temp_patients';
 const TEMP_PATIENT_FIELDS = Object.keys(tempPatientColumns) as Field[];
-const contactFields: Field[] = [
-  ...(['phone', 'additional_phone', 'email', 'language'] as const),
-  ...(['street', 'house_number', 'city', 'postal_code', 'country'] as const),
-];
+const homeFields: Field[] = ['street', 'house_number', 'city', 'postal_code', 'country'];
+const contactFields: Field[] = ['phone', 'additional_phone', 'email', 'language', ...homeFields];
 
 export const findTempPatient = (db: Database, id: number) =>
   db.get<TempPatient>`SELECT * FROM calendar_temp_patients WHERE id = ${id}`;
@@ -96,10 +94,17 @@ export function requireCard(db: Database, id: number): PatientRow {
   return card.deleted_at ? refuse('patient_removed') : card;
 }
 
-/** What a card holds. What it leaves empty stays in the agenda: the caller's number may stand nowhere else. */
+/**
+ * What a card holds. What it leaves empty stays in the agenda: the caller's number may stand nowhere else. Only an
+ * address is taken as a whole, or a new street would get the old house number.
+ */
 export function fieldsOfRow(card: PatientRow): Fields {
   const fields = fieldsOfCard({ ...cardOf(card), matricule: String(card.matricule) });
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
+  const isHome = (name: string) => homeFields.includes(name as Field);
+  const hasHome = Boolean(fields.street || fields.city);
+  return Object.fromEntries(
+    Object.entries(fields).filter(([name, value]) => value || (hasHome && isHome(name))),
+  );
 }
 
 export const fieldsOfCard = (card: PatientCard): Fields => ({
