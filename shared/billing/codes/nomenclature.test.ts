@@ -88,7 +88,7 @@ test('own codes stand in front of official ones', () => {
 
 test('the shipped tables are those of the shipped list, which says that it is an example', () => {
   const read = (name: string) =>
-    readFileSync(new URL(`../../resources/nomenclature/${name}`, import.meta.url), 'utf8');
+    readFileSync(new URL(`../../../resources/nomenclature/${name}`, import.meta.url), 'utf8');
   const { nomenclature, problems } = parseNomenclatureFile(read('nomenclature.csv'));
   expect(problems).toEqual([]);
   expect(nomenclature.acts.every(({ exemple }) => exemple)).toBe(true);
