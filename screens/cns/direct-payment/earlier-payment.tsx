@@ -1,10 +1,8 @@
-import { Alert, Button, Group, Text } from '@mantine/core';
+import { Alert, Button, Group } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { printedDay } from '#shared/dates.ts';
 import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
-import { shownAmount } from '../../billing/history/amounts.ts';
-import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
+import { InvoiceLine } from '../../billing/entry/payment/invoice-line.tsx';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import classes from './direct-payment.module.css';
@@ -71,21 +69,5 @@ export function EarlierPayment({
         </Alert>
       )}
     </div>
-  );
-}
-
-function InvoiceLine({ invoiceId }: { invoiceId: number }) {
-  const { t } = useTranslation();
-  const { numberOf } = useInvoiceNumber();
-  const row = useAnswer('get-invoice-rows', { keys: [invoiceId] }).data?.[0];
-  return (
-    <Text mih="1lh">
-      {row &&
-        t('invoiceClassicStep2.written', 'N° {{number}} du {{day}}, {{amount}} €', {
-          number: numberOf(row),
-          day: printedDay(row.invoice_created_at),
-          amount: shownAmount(row.invoice_total_amount),
-        })}
-    </Text>
   );
 }

@@ -1,11 +1,8 @@
 import { Alert, Button, Group, Text } from '@mantine/core';
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { printedDay } from '#shared/dates.ts';
-import { useAnswer } from '../../../data/operations.ts';
-import { shownAmount } from '../../history/amounts.ts';
-import { useInvoiceNumber } from '../../history/history-rows.ts';
 import type { useClassicWrite } from './classic-write.ts';
+import { InvoiceLine } from './invoice-line.tsx';
 
 type Writing = ReturnType<typeof useClassicWrite>;
 
@@ -42,8 +39,6 @@ function Written({
   startAnew,
 }: Writing & { invoiceId: number }) {
   const { t } = useTranslation();
-  const { numberOf } = useInvoiceNumber();
-  const row = useAnswer('get-invoice-rows', { keys: [invoiceId] }).data?.[0];
   // The notice takes the focus, so that a habitual Enter decides nothing.
   const notice = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -56,14 +51,7 @@ function Written({
           ? t('invoiceClassicStep2.billedElsewhere', 'Un autre poste vient de facturer cette visite.')
           : t('invoiceClassicStep2.isWritten', 'Une facture est déjà enregistrée.')}
       </Text>
-      <Text mih="1lh">
-        {row &&
-          t('invoiceClassicStep2.written', 'N° {{number}} du {{day}}, {{amount}} €', {
-            number: numberOf(row),
-            day: printedDay(row.invoice_created_at),
-            amount: shownAmount(row.invoice_total_amount),
-          })}
-      </Text>
+      <InvoiceLine invoiceId={invoiceId} />
       {!isUndecided && (
         <Text>
           {t(
