@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { isOn } from '#backend/backup/settings.ts';
 import { Database, sql } from '#backend/core/database.ts';
 import { writeJson } from '#backend/core/files.ts';
 import { onlineBackend } from '#stand-ins/online/backend.ts';
@@ -78,10 +79,11 @@ test('the demo is backed up while it is written to, and comes back whole from th
     await go('/settings/local-backups');
     await page.waitForSelector('[role=switch]:checked');
     await turnOn('sur les clés et disques USB', 3);
-    await page.waitForNetworkIdle();
+    const db = databaseIn(practice.data);
+    // Leaving the page would cancel the save.
+    await expect.poll(() => isOn(db, 'isFlashDriveBackupsEnabled'), { timeout: 60_000 }).toBe(true);
 
     await go('/settings/backups');
-    const db = databaseIn(practice.data);
     db.script('CREATE TABLE ticks (at)');
     const writing = setInterval(() => db.run`INSERT INTO ticks VALUES (randomblob(2000))`, 5);
     await page.locator('button:enabled ::-p-text(Sauvegarder maintenant)').click();
