@@ -3,8 +3,8 @@ import type { Appointment, FirstVisitMarks } from '#shared/agenda/appointment.ts
 import type { DayRange } from '#shared/agenda/grid/periods.ts';
 import { DAY_MINUTES, instantAt } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { useSlice } from '../data/observable.ts';
 import { fetchAnswer, useAnswer } from '../data/operations.ts';
-import { useSlice } from '../record/store/observable.ts';
 import type { QueryState } from '../ui/states.tsx';
 import { pendingChanges, withChange } from './change-appointment.ts';
 

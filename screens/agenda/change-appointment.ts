@@ -1,7 +1,7 @@
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { Observable } from '../data/observable.ts';
 import { type InputOf, makeRequest, queryClient } from '../data/operations.ts';
-import { Observable } from '../record/store/observable.ts';
 import { refuseMove } from './move-refusals.ts';
 
 /** The fields that can be changed, with their names in the call. */

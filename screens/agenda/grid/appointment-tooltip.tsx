@@ -2,7 +2,7 @@ import { Tooltip } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
-import { Observable, useSlice } from '../../record/store/observable.ts';
+import { Observable, useSlice } from '../../data/observable.ts';
 import { appointmentFacts } from '../appointment-facts.ts';
 import classes from './grid.module.css';
 import type { Grid } from './grid-context.ts';

@@ -11,7 +11,7 @@ import {
   timesOn,
 } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
-import { useSlice } from '../../record/store/observable.ts';
+import { useSlice } from '../../data/observable.ts';
 import { useAgendaView, useViewSlice } from '../view-store.ts';
 import { ifAt, type Place } from './drag-store.ts';
 import { Entry, entryListeners } from './entry.tsx';

@@ -8,7 +8,7 @@ import {
   type Times,
   timesOn,
 } from '#shared/agenda/grid/wall-clock.ts';
-import { Observable } from '../../record/store/observable.ts';
+import { Observable } from '../../data/observable.ts';
 
 /** One day of one person: a column of the time grid, or a cell of the month. */
 export interface Place {

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { isDayOff } from '#shared/agenda/grid/off-hours.ts';
 import { timesOn } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
-import { useSlice } from '../../record/store/observable.ts';
+import { useSlice } from '../../data/observable.ts';
 import { useToday } from '../../ui/today.ts';
 import { dayText, longDay } from '../day-texts.ts';
 import { useAgendaView, useViewSlice } from '../view-store.ts';

@@ -4,10 +4,10 @@ import { IconSearch } from '@tabler/icons-react';
 import { type CSSProperties, Fragment, type KeyboardEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fold } from '#shared/text.ts';
+import { useSlice } from '../../data/observable.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useComposer } from '../../prescriptions/composer/store.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
-import { useSlice } from '../../record/store/observable.ts';
 import classes from './analyses-picker.module.css';
 import { type Category, catalogue, type Entry, type GroupKey, groups } from './catalogue.ts';
 

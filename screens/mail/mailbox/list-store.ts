@@ -6,8 +6,8 @@ import type {
   MessageSummary,
 } from '#shared/mail/mail.ts';
 import { Refusal } from '../../data/bridge.ts';
+import { Observable } from '../../data/observable.ts';
 import type { makeRequest } from '../../data/operations.ts';
-import { Observable } from '../../record/store/observable.ts';
 
 /** One folder of one mailbox. */
 export interface ListPart {

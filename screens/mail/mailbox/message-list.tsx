@@ -4,7 +4,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
-import { useSlice } from '../../record/store/observable.ts';
+import { useSlice } from '../../data/observable.ts';
 import { Empty, Loading } from '../../ui/states.tsx';
 import { MailFailure } from '../failure.tsx';
 import { folderLabel, formatMailListDate, subjectOf } from '../format.ts';

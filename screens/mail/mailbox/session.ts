@@ -1,5 +1,5 @@
+import { Observable } from '../../data/observable.ts';
 import { makeRequest } from '../../data/operations.ts';
-import { Observable } from '../../record/store/observable.ts';
 import { askBeforeClose } from '../../ui/unsaved.ts';
 import type { Compose } from '../compose/compose.ts';
 import { type ListSpec, MessageListStore, type MessageRow } from './list-store.ts';

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { useSlice } from '../../record/store/observable.ts';
+import { useSlice } from '../../data/observable.ts';
 import { MedicationLines } from '../lines/medication-lines.tsx';
 import classes from './composer.module.css';
 import { textOf, useComposer } from './store.ts';

@@ -1,5 +1,5 @@
 import { Checkbox, type CheckboxProps } from '@mantine/core';
-import { useSlice } from '../../record/store/observable.ts';
+import { useSlice } from '../../data/observable.ts';
 import { isPicked, type Pickable, withoutPicked, withPicked } from './selection.ts';
 import { useComposer } from './store.ts';
 

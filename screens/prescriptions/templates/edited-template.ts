@@ -1,4 +1,4 @@
-import { Observable } from '../../record/store/observable.ts';
+import { Observable } from '../../data/observable.ts';
 
 class EditedTemplate extends Observable<{ key: string | null }> {
   set(key: string | null): void {

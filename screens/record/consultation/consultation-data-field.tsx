@@ -1,10 +1,10 @@
 import { useEffect, useId } from 'react';
 import type { ConsultationDataType } from '#shared/records/consultations.ts';
+import { useSlice } from '../../data/observable.ts';
 import { useRequest } from '../../data/operations.ts';
 import type { BlockProps } from '../extension-points.ts';
 import { Block } from '../page/block.tsx';
 import { consultationTypeOf } from '../page/item-types.ts';
-import { useSlice } from '../store/observable.ts';
 import { useBmiFormula, useRecordData, useRecordStore } from '../store/record.ts';
 import { Icd10Combobox } from './icd10-combobox.tsx';
 import { MeasuresField } from './measures-field.tsx';

@@ -4,8 +4,8 @@ import { notifications } from '@mantine/notifications';
 import { useTranslation } from 'react-i18next';
 import { connectionProblemOf } from '../../data/connection-problem.ts';
 import { notifySuccess } from '../../data/notifications.ts';
+import { useSlice } from '../../data/observable.ts';
 import { errorText } from '../../data/refusals.ts';
-import { useSlice } from '../store/observable.ts';
 import { useRecordStore } from '../store/record.ts';
 import { hasText } from '../store/visit.ts';
 

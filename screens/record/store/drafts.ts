@@ -1,4 +1,4 @@
-import { Observable } from './observable.ts';
+import { Observable } from '../../data/observable.ts';
 import type { Queue } from './queue.ts';
 
 /** Texts by type id. A missing text is an empty one. */

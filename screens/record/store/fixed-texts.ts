@@ -1,7 +1,7 @@
 import type { FixedDataConflict, FixedDataSaveItem } from '#shared/records/fixed-data.ts';
 import { mergeFixedDataTexts } from '#shared/records/text-conflict.ts';
+import { Observable } from '../../data/observable.ts';
 import { Drafts, type Texts, typeIdsOf } from './drafts.ts';
-import { Observable } from './observable.ts';
 import { createQueue, type Queue } from './queue.ts';
 
 export interface FixedField {

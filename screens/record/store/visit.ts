@@ -1,5 +1,5 @@
+import { Observable } from '../../data/observable.ts';
 import { Drafts, type Texts, typeIdsOf } from './drafts.ts';
-import { Observable } from './observable.ts';
 import type { Queue } from './queue.ts';
 
 export interface VisitServices {
