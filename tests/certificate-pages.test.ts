@@ -16,11 +16,11 @@ import { writeBody } from '#shared/documents/forms/form-state.ts';
 import { formOfType, loadForm } from '#shared/documents/forms/load-form.ts';
 import { type DocumentKind, documentKinds, typesOf } from '#shared/documents/kinds/kinds.ts';
 import { requestKinds } from '#shared/documents/kinds/request-kinds.ts';
+import type { PageContext } from '#shared/documents/pages/context.ts';
+import { doctor, patient } from '#shared/documents/pages/people.fixture.ts';
+import { renderRecord } from '#shared/documents/pages/render.ts';
+import { rowOf } from '#shared/documents/pages/row-of.ts';
 import { printable } from '#shared/documents/print.ts';
-import type { PageContext } from '#shared/documents/records/context.ts';
-import { doctor, patient } from '#shared/documents/records/people.fixture.ts';
-import { renderRecord } from '#shared/documents/records/render.ts';
-import { rowOf } from '#shared/documents/records/row-of.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 
 const server = new ScreenServer({ screens: import.meta.dirname, answer: async () => {} });

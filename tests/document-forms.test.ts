@@ -5,7 +5,7 @@ import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databa
 import type { Field } from '#shared/documents/forms/form-def.ts';
 import { loadForm } from '#shared/documents/forms/load-form.ts';
 import { typesOf } from '#shared/documents/kinds/kinds.ts';
-import { numberPrefixOf } from '#shared/documents/records/render.ts';
+import { numberPrefixOf } from '#shared/documents/pages/render.ts';
 import { defaultHistoryActions, historyActionKeys } from '#shared/records/layout/history-actions.ts';
 import { documentScreens } from '../screens/documents/kinds.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { type DocumentKind, documentKinds, typesOf } from '#shared/documents/kinds/kinds.ts';
-import { layoutOf, rowOf } from '#shared/documents/records/row-of.ts';
+import { layoutOf, rowOf } from '#shared/documents/pages/row-of.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
 import { listTableColumns } from '../core/database.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { type DocumentKind, documentKinds, typesOf } from '#shared/documents/kinds/kinds.ts';
-import { type ColumnType, fieldOf } from '#shared/documents/records/columns.ts';
-import { type BodyOf, layoutOf, type StoredRow } from '#shared/documents/records/row-of.ts';
+import { type ColumnType, fieldOf } from '#shared/documents/pages/columns.ts';
+import { type BodyOf, layoutOf, type StoredRow } from '#shared/documents/pages/row-of.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import * as field from '../core/fields.ts';
 import { type Operation, type Operations, operation } from '../core/operation.ts';

@@ -1,8 +1,8 @@
 import { type DocumentKind, isDocumentKind } from '#shared/documents/kinds/kinds.ts';
+import type { PageContext } from '#shared/documents/pages/context.ts';
+import { renderRecord } from '#shared/documents/pages/render.ts';
+import type { StoredRow } from '#shared/documents/pages/row-of.ts';
 import { printable } from '#shared/documents/print.ts';
-import type { PageContext } from '#shared/documents/records/context.ts';
-import { renderRecord } from '#shared/documents/records/render.ts';
-import type { StoredRow } from '#shared/documents/records/row-of.ts';
 import { listedKinds, recordKinds } from '#shared/records/kinds.ts';
 import type { Database } from '../core/database.ts';
 import { refuse } from '../core/refusal.ts';

@@ -1,7 +1,6 @@
 import { localMoment } from '#shared/dates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
-import type { PrintedPatient } from '#shared/documents/people.ts';
-import type { JsonRow } from '#shared/documents/records/columns.ts';
+import type { JsonRow } from '#shared/documents/pages/columns.ts';
 import {
   type BodyOf,
   canDelete,
@@ -10,7 +9,8 @@ import {
   rowOf,
   type StoredRow,
   type Transmission,
-} from '#shared/documents/records/row-of.ts';
+} from '#shared/documents/pages/row-of.ts';
+import type { PrintedPatient } from '#shared/documents/people.ts';
 import { isObject, parseJson } from '#shared/json.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';

@@ -1,5 +1,5 @@
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
-import type { Transmission } from '#shared/documents/records/row-of.ts';
+import type { Transmission } from '#shared/documents/pages/row-of.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { patientStore } from '../record/record.ts';

@@ -1,9 +1,9 @@
 import { isDocumentKind } from '#shared/documents/kinds/kinds.ts';
+import type { PageContext } from '#shared/documents/pages/context.ts';
+import { documentTitle, renderRecord } from '#shared/documents/pages/render.ts';
+import { dateText } from '#shared/documents/pages/values.ts';
 import { joined } from '#shared/documents/people.ts';
 import { type PrintedDocument, printable } from '#shared/documents/print.ts';
-import type { PageContext } from '#shared/documents/records/context.ts';
-import { documentTitle, renderRecord } from '#shared/documents/records/render.ts';
-import { dateText } from '#shared/documents/records/values.ts';
 import { type DossierSelection, dossierSectionKeys } from '#shared/files/dossier.ts';
 import { groupLabRequests } from '#shared/letters/lab-requests.ts';
 import { recipientsOf, renderLetter } from '#shared/letters/letter.ts';

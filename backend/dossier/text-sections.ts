@@ -1,7 +1,7 @@
 import { localDay, printedDay } from '#shared/dates.ts';
+import type { PageContext } from '#shared/documents/pages/context.ts';
+import { dateText } from '#shared/documents/pages/values.ts';
 import { addressLines, doctorName, fullName, joined, type PrintedPatient } from '#shared/documents/people.ts';
-import type { PageContext } from '#shared/documents/records/context.ts';
-import { dateText } from '#shared/documents/records/values.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { fillPrescriptionFreeText } from '#shared/prescriptions/free-text.ts';
 import { particularLabels } from '#shared/prescriptions/pages.ts';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { dayOf } from '#shared/documents/records/values.ts';
+import { dayOf } from '#shared/documents/pages/values.ts';
 import { extensionPoint } from '#shared/extension-point.ts';
 import {
   breastFeedings,

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { defaultCnsAddresses } from '#shared/documents/records/context.ts';
+import { defaultCnsAddresses } from '#shared/documents/pages/context.ts';
 import { defineSetting } from '../core/installation.ts';
 
 /** This software's identifier at the CNS, and the default id of a fee note. */

@@ -1,7 +1,7 @@
 import type { TFunction } from 'i18next';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import { type Summary, summaries } from '#shared/documents/kinds/summaries.ts';
-import { dateText } from '#shared/documents/records/values.ts';
+import { dateText } from '#shared/documents/pages/values.ts';
 import type { DocumentRow } from '#shared/records/aggregate.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
 import type { Text } from '../data/text.ts';

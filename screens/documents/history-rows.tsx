@@ -1,7 +1,7 @@
 import i18next, { type TFunction } from 'i18next';
 import { isCertificateKind } from '#shared/cns/certificates.ts';
 import { type DocumentKind, typeOf } from '#shared/documents/kinds/kinds.ts';
-import { canUpdate, type RowOf, type Transmission } from '#shared/documents/records/row-of.ts';
+import { canUpdate, type RowOf, type Transmission } from '#shared/documents/pages/row-of.ts';
 import type { DocumentRow } from '#shared/records/aggregate.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
 import { useRequest } from '../data/operations.ts';

@@ -1,6 +1,6 @@
 import type { CertificateKind } from '#shared/cns/certificates.ts';
-import type { PageContext, PrintChoices } from '#shared/documents/records/context.ts';
-import type { RowOf, Transmission } from '#shared/documents/records/row-of.ts';
+import type { PageContext, PrintChoices } from '#shared/documents/pages/context.ts';
+import type { RowOf, Transmission } from '#shared/documents/pages/row-of.ts';
 import { extensionPoint, type Slot } from '../shell/extensions.tsx';
 import type { Replacement } from '../ui/print/replacement-paper.ts';
 

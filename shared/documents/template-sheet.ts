@@ -1,9 +1,9 @@
 import { patientPlaceholderMap } from '../prescriptions/free-text.ts';
 import { fill } from './fill.ts';
 import { type Html, html, lines, type Printable, raw } from './html.ts';
+import type { PageContext } from './pages/context.ts';
+import { dateOrToday, dateText, patientIdentifier } from './pages/values.ts';
 import { addressLines, formatProviderCode, joined, recipientNameAndAddress } from './people.ts';
-import type { PageContext } from './records/context.ts';
-import { dateOrToday, dateText, patientIdentifier } from './records/values.ts';
 import { richText } from './rich-text.ts';
 import { signatureSlot } from './signature.ts';
 

@@ -1,5 +1,4 @@
 import { html } from './html.ts';
-import type { PrintedDocument } from './print.ts';
 import {
   blank,
   caption,
@@ -9,7 +8,8 @@ import {
   formTitle,
   isTooLong,
   section,
-} from './records/plain-form.ts';
+} from './pages/plain-form.ts';
+import type { PrintedDocument } from './print.ts';
 
 export const vaccineOrderTitle = 'Commandes de vaccins et produits d’immunisation passive';
 

@@ -1,8 +1,8 @@
 import { formatPostalCode } from '../countries.ts';
 import { html } from '../documents/html.ts';
+import type { PageContext } from '../documents/pages/context.ts';
 import { joined } from '../documents/people.ts';
 import type { PrintedDocument } from '../documents/print.ts';
-import type { PageContext } from '../documents/records/context.ts';
 import { templateSheet } from '../documents/template-sheet.ts';
 import { fillPrescriptionFreeText } from '../prescriptions/free-text.ts';
 import {

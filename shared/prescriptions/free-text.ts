@@ -1,7 +1,7 @@
 import { formatPostalCode } from '../countries.ts';
 import { fill } from '../documents/fill.ts';
+import { dateText } from '../documents/pages/values.ts';
 import { joined, type PrintedDoctor, type PrintedPatient } from '../documents/people.ts';
-import { dateText } from '../documents/records/values.ts';
 
 type Patient = PrintedPatient & { email?: string | null; additional_insurance?: string | null };
 

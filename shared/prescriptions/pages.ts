@@ -10,12 +10,12 @@ import {
   row,
 } from '../documents/form-page.ts';
 import { html, type Printable } from '../documents/html.ts';
+import { band } from '../documents/pages/cns-certificate.ts';
+import type { PageContext } from '../documents/pages/context.ts';
+import { type Act, actCell, actPages, prescriptionSheets } from '../documents/pages/prescription-form.ts';
+import { dateText, dayOf } from '../documents/pages/values.ts';
 import { addressLines, joined } from '../documents/people.ts';
 import type { PrintedDocument } from '../documents/print.ts';
-import { band } from '../documents/records/cns-certificate.ts';
-import type { PageContext } from '../documents/records/context.ts';
-import { type Act, actCell, actPages, prescriptionSheets } from '../documents/records/prescription-form.ts';
-import { dateText, dayOf } from '../documents/records/values.ts';
 import { signatureSlot } from '../documents/signature.ts';
 import type { MedicationBlock } from '../records/chronic-lists.ts';
 import { recordKinds } from '../records/kinds.ts';

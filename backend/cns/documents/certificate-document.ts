@@ -3,9 +3,9 @@ import { type CertificateKind, certificateKinds } from '#shared/cns/certificates
 import { findCountry } from '#shared/countries.ts';
 import { localDay } from '#shared/dates.ts';
 import { patientTypeOf } from '#shared/documents/kinds/certFamiliales/layout.ts';
+import type { RowOf } from '#shared/documents/pages/row-of.ts';
+import { dayOf } from '#shared/documents/pages/values.ts';
 import { joined, type PrintedDoctor, type PrintedPatient } from '#shared/documents/people.ts';
-import type { RowOf } from '#shared/documents/records/row-of.ts';
-import { dayOf } from '#shared/documents/records/values.ts';
 import { type Content, element, type Xml } from '#shared/xml/write.ts';
 import { refuse } from '../../core/refusal.ts';
 import { cnsNamespace } from '../exchange/namespaces.ts';

@@ -1,5 +1,5 @@
 import { type CertificateKind, certificateKinds } from '#shared/cns/certificates.ts';
-import { type BodyOf, canUpdate, type RowOf, rowOf } from '#shared/documents/records/row-of.ts';
+import { type BodyOf, canUpdate, type RowOf, rowOf } from '#shared/documents/pages/row-of.ts';
 import { asObject, parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';

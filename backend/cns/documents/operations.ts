@@ -4,7 +4,7 @@ import { emptyState } from '#shared/documents/forms/field-values.ts';
 import type { FormState } from '#shared/documents/forms/form-def.ts';
 import { writeBody } from '#shared/documents/forms/form-state.ts';
 import { loadForm } from '#shared/documents/forms/load-form.ts';
-import type { BodyOf } from '#shared/documents/records/row-of.ts';
+import type { BodyOf } from '#shared/documents/pages/row-of.ts';
 import { file } from '../../core/bytes.ts';
 import { day, filled, flag, listOf, oneOf, record, rowId, shortText, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';

@@ -1,6 +1,6 @@
 import { addDays } from '#shared/dates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
-import type { BodyOf } from '#shared/documents/records/row-of.ts';
+import type { BodyOf } from '#shared/documents/pages/row-of.ts';
 
 /** The codes have their profession's shape, but only the dietician's are in the sample nomenclature. */
 const oneAct = (code: string, label: string, more: object = {}) => ({

@@ -1,6 +1,6 @@
 import { addDays } from '#shared/dates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
-import type { BodyOf } from '#shared/documents/records/row-of.ts';
+import type { BodyOf } from '#shared/documents/pages/row-of.ts';
 import { samplePrescriptions } from './prescriptions.ts';
 import { requestSamples } from './request-samples.ts';
 

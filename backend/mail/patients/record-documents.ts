@@ -1,9 +1,9 @@
 import { readFile, stat } from 'node:fs/promises';
 import { invoiceNumber } from '#shared/billing/invoices/invoice-number.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import type { PageContext } from '#shared/documents/pages/context.ts';
+import { documentTitle } from '#shared/documents/pages/render.ts';
 import { type PrintedDocument, printable } from '#shared/documents/print.ts';
-import type { PageContext } from '#shared/documents/records/context.ts';
-import { documentTitle } from '#shared/documents/records/render.ts';
 import { fileNameFor, mediaTypeOf, normalizeExtension } from '#shared/files/file-types.ts';
 import { groupLabRequests } from '#shared/letters/lab-requests.ts';
 import { mailLimits, type PatientDocumentGroup, type RecordMark } from '#shared/mail/mail.ts';

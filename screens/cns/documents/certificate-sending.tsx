@@ -3,7 +3,7 @@ import { IconSend } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { canUpdate } from '#shared/documents/records/row-of.ts';
+import { canUpdate } from '#shared/documents/pages/row-of.ts';
 import { notifyWarning } from '../../data/notifications.ts';
 import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';

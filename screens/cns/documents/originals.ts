@@ -1,9 +1,9 @@
 import i18next from 'i18next';
 import { originalNameOf } from '#shared/cns/certificates.ts';
 import { html } from '#shared/documents/html.ts';
+import { defaultCertificateCopies } from '#shared/documents/pages/context.ts';
+import { renderRecord } from '#shared/documents/pages/render.ts';
 import { type PrintedDocument, printable } from '#shared/documents/print.ts';
-import { defaultCertificateCopies } from '#shared/documents/records/context.ts';
-import { renderRecord } from '#shared/documents/records/render.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { fileUrl, makeRequest, queryClient } from '../../data/operations.ts';

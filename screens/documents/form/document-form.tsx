@@ -8,9 +8,9 @@ import type { FormState, Message, Problem } from '#shared/documents/forms/form-d
 import type { KindForm } from '#shared/documents/forms/form-state.ts';
 import { formOfType, loadForm } from '#shared/documents/forms/load-form.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
-import type { Page, PageContext } from '#shared/documents/records/context.ts';
-import { loadPage } from '#shared/documents/records/render.ts';
-import type { RowOf } from '#shared/documents/records/row-of.ts';
+import type { Page, PageContext } from '#shared/documents/pages/context.ts';
+import { loadPage } from '#shared/documents/pages/render.ts';
+import type { RowOf } from '#shared/documents/pages/row-of.ts';
 import { defaultExpiry } from '#shared/prescriptions/settings.ts';
 import { useAnswer } from '../../data/operations.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';

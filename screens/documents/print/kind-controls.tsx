@@ -6,7 +6,7 @@ import {
   type CopyNumber,
   defaultCertificateCopies,
   type PrintChoices,
-} from '#shared/documents/records/context.ts';
+} from '#shared/documents/pages/context.ts';
 
 interface Props {
   choices: PrintChoices;

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import type { PageContext, PrintChoices } from '#shared/documents/pages/context.ts';
+import { renderRecord } from '#shared/documents/pages/render.ts';
+import type { RowOf } from '#shared/documents/pages/row-of.ts';
 import { printable } from '#shared/documents/print.ts';
-import type { PageContext, PrintChoices } from '#shared/documents/records/context.ts';
-import { renderRecord } from '#shared/documents/records/render.ts';
-import type { RowOf } from '#shared/documents/records/row-of.ts';
 
 /** Renders a row's pages. `html` is the last finished render, so it is only for showing. */
 export function useRendered(

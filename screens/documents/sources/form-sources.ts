@@ -1,4 +1,4 @@
-import { defaultCnsAddresses } from '#shared/documents/records/context.ts';
+import { defaultCnsAddresses } from '#shared/documents/pages/context.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { type Text, text } from '../../data/text.ts';
 

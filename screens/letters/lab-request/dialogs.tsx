@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { PageContext } from '#shared/documents/records/context.ts';
+import type { PageContext } from '#shared/documents/pages/context.ts';
 import type { LabRequest } from '#shared/letters/lab-requests.ts';
 import { renderLabPrescription } from '#shared/prescriptions/pages.ts';
 import { type AnalysisBlock, headOf, type PrescriptionHead } from '#shared/prescriptions/prescription.ts';

@@ -1,9 +1,9 @@
 import { Switch, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { PageContext } from '#shared/documents/pages/context.ts';
 import { fullName } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
-import type { PageContext } from '#shared/documents/records/context.ts';
 import { letterJobs, patientAlone, recipientsOf, renderLetter } from '#shared/letters/letter.ts';
 import { prescriptionEntries } from '#shared/prescriptions/pages.ts';
 import { headOf, type PrescriptionHead, type TextEntry } from '#shared/prescriptions/prescription.ts';

@@ -2,7 +2,7 @@ import { Alert, SegmentedControl, Textarea } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { PageContext } from '#shared/documents/records/context.ts';
+import type { PageContext } from '#shared/documents/pages/context.ts';
 import {
   contentOf,
   renderMedicationsPrescription,

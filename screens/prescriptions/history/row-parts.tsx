@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next';
+import { dateText } from '#shared/documents/pages/values.ts';
 import { joined } from '#shared/documents/people.ts';
-import { dateText } from '#shared/documents/records/values.ts';
 import { headOf, type PrescriptionColumns, readMeta } from '#shared/prescriptions/prescription.ts';
 import type { Origin } from '#shared/records/aggregate.ts';
 import { assignTextLineIds } from '#shared/records/text-lines.ts';

@@ -1,8 +1,8 @@
 import { Checkbox, SimpleGrid, Textarea, TextInput } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { localMoment } from '#shared/dates.ts';
-import { remarksFit } from '#shared/documents/records/prescription-form.ts';
-import { dayOf } from '#shared/documents/records/values.ts';
+import { remarksFit } from '#shared/documents/pages/prescription-form.ts';
+import { dayOf } from '#shared/documents/pages/values.ts';
 import { type PrescriptionHead, particulars } from '#shared/prescriptions/prescription.ts';
 import { DateField } from '../../ui/date-field.tsx';
 

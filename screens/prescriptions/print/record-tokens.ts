@@ -1,4 +1,4 @@
-import type { PageContext } from '#shared/documents/records/context.ts';
+import type { PageContext } from '#shared/documents/pages/context.ts';
 import { fillPrescriptionFreeText } from '#shared/prescriptions/free-text.ts';
 import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import { parseConsultationData } from '#shared/records/consultations.ts';

@@ -1,4 +1,4 @@
-import { layoutOf } from '../records/row-of.ts';
+import { layoutOf } from '../pages/row-of.ts';
 import { activeState } from './field-values.ts';
 import type { Field, FormState } from './form-def.ts';
 import { columnOf, type KindForm } from './form-state.ts';

@@ -1,7 +1,7 @@
 import { parseDateInput } from '../../dates.ts';
 import { asArray } from '../../json.ts';
 import { readIcd10Code } from '../../records/icd10.ts';
-import { dayOf } from '../records/values.ts';
+import { dayOf } from '../pages/values.ts';
 import type { Field, FormContext, FormDef, FormState } from './form-def.ts';
 
 export const emptyState = (fields: readonly Field[], context: FormContext): FormState =>

@@ -1,7 +1,7 @@
 import { localDay } from '../../dates.ts';
 import { type Text, text } from '../../screen-text.ts';
+import { dayOf } from '../pages/values.ts';
 import type { PrintedPatient } from '../people.ts';
-import { dayOf } from '../records/values.ts';
 import type { Field, FormContext, FormState, Problem } from './form-def.ts';
 
 type Options = Omit<Field, 'name' | 'type' | 'label'>;

@@ -1,8 +1,8 @@
 import { localDay, localMoment, printedDay } from '../../dates.ts';
 import { type DocumentKind, typesOf } from '../kinds/kinds.ts';
-import { fieldOf } from '../records/columns.ts';
-import { type BodyOf, layoutOf } from '../records/row-of.ts';
-import { dataOf, dayOf, valueAt } from '../records/values.ts';
+import { fieldOf } from '../pages/columns.ts';
+import { type BodyOf, layoutOf } from '../pages/row-of.ts';
+import { dataOf, dayOf, valueAt } from '../pages/values.ts';
 import { activeState, nested, readFields } from './field-values.ts';
 import type { Field, FormContext, FormDef, FormState } from './form-def.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { missingNursingActFields } from '../kinds/acts/form.ts';
 import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
-import { layoutOf, rowOf } from '../records/row-of.ts';
+import { layoutOf, rowOf } from '../pages/row-of.ts';
 import { formFieldSchema } from './field-schema.ts';
 import { activeState, emptyState } from './field-values.ts';
 import { filled } from './filled.fixture.ts';

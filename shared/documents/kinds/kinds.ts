@@ -1,7 +1,7 @@
 import type { RecordDocumentKind } from '../../records/kinds.ts';
 import type { FormDef } from '../forms/form-def.ts';
-import type { Layout } from '../records/columns.ts';
-import type { Page } from '../records/context.ts';
+import type { Layout } from '../pages/columns.ts';
+import type { Page } from '../pages/context.ts';
 import { actsLayout, psychotherapyLayout, reportLayout } from './acts/layouts.ts';
 import type { ActKind } from './acts/members.ts';
 import { layout as aidesVisuelles } from './aidesVisuelles/layout.ts';

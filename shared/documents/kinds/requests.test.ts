@@ -4,9 +4,9 @@ import { activeState, emptyState } from '../forms/field-values.ts';
 import type { FormState } from '../forms/form-def.ts';
 import { readState, writeBody } from '../forms/form-state.ts';
 import { formOfType, loadForm } from '../forms/load-form.ts';
-import { doctor, patient } from '../records/people.fixture.ts';
-import { loadPage, renderRecord } from '../records/render.ts';
-import { rowOf } from '../records/row-of.ts';
+import { doctor, patient } from '../pages/people.fixture.ts';
+import { loadPage, renderRecord } from '../pages/render.ts';
+import { rowOf } from '../pages/row-of.ts';
 import type { DocumentKind } from './kinds.ts';
 import { parseSamplingTime } from './sample-fields.ts';
 

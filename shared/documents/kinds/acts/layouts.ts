@@ -1,4 +1,4 @@
-import type { Layout } from '../../records/columns.ts';
+import type { Layout } from '../../pages/columns.ts';
 
 const common = { remarques: 'text', date_expiration: 'day' } as const;
 

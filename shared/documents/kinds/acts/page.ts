@@ -1,5 +1,5 @@
 import { type RecordKind, recordKinds } from '../../../records/kinds.ts';
-import type { Page } from '../../records/context.ts';
+import type { Page } from '../../pages/context.ts';
 import {
   type Cell,
   cellRow,
@@ -7,8 +7,8 @@ import {
   prescriptionPage,
   tick,
   twoDigits,
-} from '../../records/prescription-cells.ts';
-import { actsTop } from '../../records/prescription-form.ts';
+} from '../../pages/prescription-cells.ts';
+import { actsTop } from '../../pages/prescription-form.ts';
 import { type ActKind, type ActMember, actMembers, actsOf, type ParamedicalAct } from './members.ts';
 
 type Row = Parameters<typeof headOf>[0] & { actes?: string | null; disclaimer?: 0 | 1 | null };

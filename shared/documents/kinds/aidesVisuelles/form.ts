@@ -3,7 +3,7 @@ import { nested } from '../../forms/field-values.ts';
 import { expiry, flag, line } from '../../forms/fields.ts';
 import type { Field, FormDef } from '../../forms/form-def.ts';
 import { accident, prescribedOn, remarks, tickAccident } from '../../forms/prescription-fields.ts';
-import { objectOf } from '../../records/values.ts';
+import { objectOf } from '../../pages/values.ts';
 
 const values = Object.entries({
   sphere: text('aidesVisuellesModal.sphere', 'Sphère'),

@@ -1,7 +1,7 @@
 import { recordKinds } from '../../../records/kinds.ts';
-import type { LayoutRow } from '../../records/columns.ts';
-import { bold, type Cell, cellRow, prescriptionPage, tick } from '../../records/prescription-cells.ts';
-import { objectOf, valueAt } from '../../records/values.ts';
+import type { LayoutRow } from '../../pages/columns.ts';
+import { bold, type Cell, cellRow, prescriptionPage, tick } from '../../pages/prescription-cells.ts';
+import { objectOf, valueAt } from '../../pages/values.ts';
 import type { layout } from './layout.ts';
 
 /** The prescription of glasses and contact lenses. */

@@ -1,10 +1,10 @@
 import { formatMatricule } from '../../../patients/matricule.ts';
 import { type Html, html } from '../../html.ts';
+import type { LayoutRow } from '../../pages/columns.ts';
+import type { PageContext } from '../../pages/context.ts';
+import { entry, formRow, formSheet, formTitle, signing, stacked } from '../../pages/plain-form.ts';
+import { dateOrToday, familyName } from '../../pages/values.ts';
 import { joined } from '../../people.ts';
-import type { LayoutRow } from '../../records/columns.ts';
-import type { PageContext } from '../../records/context.ts';
-import { entry, formRow, formSheet, formTitle, signing, stacked } from '../../records/plain-form.ts';
-import { dateOrToday, familyName } from '../../records/values.ts';
 import type { layout } from './layout.ts';
 
 /** The certificate of fitness for the army test. It holds nothing but its date. */

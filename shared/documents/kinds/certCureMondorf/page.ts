@@ -1,7 +1,7 @@
 import { type Html, html, type Printable } from '../../html.ts';
-import type { JsonRow } from '../../records/columns.ts';
-import type { PageContext } from '../../records/context.ts';
-import { fitTextToLines } from '../../records/fit-lines.ts';
+import type { JsonRow } from '../../pages/columns.ts';
+import type { PageContext } from '../../pages/context.ts';
+import { fitTextToLines } from '../../pages/fit-lines.ts';
 import {
   caption,
   check,
@@ -11,8 +11,8 @@ import {
   formTitle,
   section,
   signing,
-} from '../../records/plain-form.ts';
-import { dataOf, dateOrToday, dateText, familyName, phonesOf, textsOf } from '../../records/values.ts';
+} from '../../pages/plain-form.ts';
+import { dataOf, dateOrToday, dateText, familyName, phonesOf, textsOf } from '../../pages/values.ts';
 
 /** The widths of each text's ruled lines, in millimetres. */
 const lineWidths = {

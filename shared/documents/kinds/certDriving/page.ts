@@ -1,7 +1,6 @@
 import { type Html, html, type Printable } from '../../html.ts';
-import { addressLines, joined } from '../../people.ts';
-import type { LayoutRow } from '../../records/columns.ts';
-import type { PageContext } from '../../records/context.ts';
+import type { LayoutRow } from '../../pages/columns.ts';
+import type { PageContext } from '../../pages/context.ts';
 import {
   blank,
   caption,
@@ -14,8 +13,9 @@ import {
   noOrYes,
   section,
   signing,
-} from '../../records/plain-form.ts';
-import { dateText, formalName, patientIdentifier } from '../../records/values.ts';
+} from '../../pages/plain-form.ts';
+import { dateText, formalName, patientIdentifier } from '../../pages/values.ts';
+import { addressLines, joined } from '../../people.ts';
 import { layout } from './layout.ts';
 
 type Row = LayoutRow<typeof layout>;

@@ -1,5 +1,5 @@
+import { type Columns, type Layout, storedValue } from '../../pages/columns.ts';
 import type { PrintedPatient } from '../../people.ts';
-import { type Columns, type Layout, storedValue } from '../../records/columns.ts';
 
 const columns = {
   patient_type: 'text',

@@ -1,7 +1,6 @@
 import { fitted } from '../../fit.ts';
 import { box, fittedParagraphs, paragraphs } from '../../form-page.ts';
 import { type Html, html, type Printable } from '../../html.ts';
-import { addressLines, fullName, type PrintedPatient } from '../../people.ts';
 import {
   addressesOf,
   band,
@@ -19,10 +18,11 @@ import {
   numbered,
   prolongationRule,
   yesNoCells,
-} from '../../records/cns-certificate.ts';
-import type { LayoutRow } from '../../records/columns.ts';
-import type { CopyNumber, PageContext } from '../../records/context.ts';
-import { dateText } from '../../records/values.ts';
+} from '../../pages/cns-certificate.ts';
+import type { LayoutRow } from '../../pages/columns.ts';
+import type { CopyNumber, PageContext } from '../../pages/context.ts';
+import { dateText } from '../../pages/values.ts';
+import { addressLines, fullName, type PrintedPatient } from '../../people.ts';
 import { type layout, patientTypeOf } from './layout.ts';
 
 type Row = LayoutRow<typeof layout>;

@@ -15,7 +15,7 @@ import {
   weight,
 } from '../../forms/fields.ts';
 import type { Field, FormDef } from '../../forms/form-def.ts';
-import { fieldOf } from '../../records/columns.ts';
+import { fieldOf } from '../../pages/columns.ts';
 import { layout } from './layout.ts';
 
 const exemption = [

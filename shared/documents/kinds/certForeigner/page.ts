@@ -1,8 +1,7 @@
 import { formatMatricule } from '../../../patients/matricule.ts';
 import { type Html, html, type Printable } from '../../html.ts';
-import { joined } from '../../people.ts';
-import type { LayoutRow } from '../../records/columns.ts';
-import type { PageContext } from '../../records/context.ts';
+import type { LayoutRow } from '../../pages/columns.ts';
+import type { PageContext } from '../../pages/context.ts';
 import {
   caption,
   check,
@@ -15,8 +14,9 @@ import {
   section,
   signing,
   stacked,
-} from '../../records/plain-form.ts';
-import { dateOrToday, dateText, dayOf, formalName } from '../../records/values.ts';
+} from '../../pages/plain-form.ts';
+import { dateOrToday, dateText, dayOf, formalName } from '../../pages/values.ts';
+import { joined } from '../../people.ts';
 import { layout } from './layout.ts';
 
 type Row = LayoutRow<typeof layout>;

@@ -1,4 +1,4 @@
-import type { Layout } from '../../records/columns.ts';
+import type { Layout } from '../../pages/columns.ts';
 
 export const layout = {
   columns: {

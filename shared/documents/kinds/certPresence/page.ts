@@ -2,11 +2,11 @@ import { fitted } from '../../fit.ts';
 import { box } from '../../form-page.ts';
 import { type Html, html } from '../../html.ts';
 import { letterHead } from '../../letter.ts';
+import type { LayoutRow } from '../../pages/columns.ts';
+import type { PageContext } from '../../pages/context.ts';
+import { signing } from '../../pages/plain-form.ts';
+import { dateOrToday, patientIdentifier } from '../../pages/values.ts';
 import { addressLines } from '../../people.ts';
-import type { LayoutRow } from '../../records/columns.ts';
-import type { PageContext } from '../../records/context.ts';
-import { signing } from '../../records/plain-form.ts';
-import { dateOrToday, patientIdentifier } from '../../records/values.ts';
 import { templateSheet } from '../../template-sheet.ts';
 import type { layout } from './layout.ts';
 

@@ -3,9 +3,8 @@ import { daysBetween } from '../../../dates.ts';
 import { sexOfTitle } from '../../../patients/card.ts';
 import { fit } from '../../fit.ts';
 import { type Html, html, type Printable } from '../../html.ts';
-import { joined, type PrintedDoctor, type PrintedPatient } from '../../people.ts';
-import type { JsonRow } from '../../records/columns.ts';
-import type { PageContext } from '../../records/context.ts';
+import type { JsonRow } from '../../pages/columns.ts';
+import type { PageContext } from '../../pages/context.ts';
 import {
   formSheet,
   formTitle,
@@ -14,8 +13,9 @@ import {
   section,
   signing,
   stacked,
-} from '../../records/plain-form.ts';
-import { dataOf, dateOrToday, dateText, dayOf, familyName, textsOf } from '../../records/values.ts';
+} from '../../pages/plain-form.ts';
+import { dataOf, dateOrToday, dateText, dayOf, familyName, textsOf } from '../../pages/values.ts';
+import { joined, type PrintedDoctor, type PrintedPatient } from '../../people.ts';
 
 const [third, half, whole] = [48.28, 72.74, 159.62].map((width) => ({ width, smallest: 7 })) as [
   Room,

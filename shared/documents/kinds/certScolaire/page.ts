@@ -1,8 +1,7 @@
 import { box } from '../../form-page.ts';
 import { type Html, html, type Printable } from '../../html.ts';
-import { doctorName } from '../../people.ts';
-import type { LayoutRow } from '../../records/columns.ts';
-import type { PageContext } from '../../records/context.ts';
+import type { LayoutRow } from '../../pages/columns.ts';
+import type { PageContext } from '../../pages/context.ts';
 import {
   blank,
   check,
@@ -13,8 +12,9 @@ import {
   formTitle,
   section,
   signing,
-} from '../../records/plain-form.ts';
-import { dateText, formalName, patientIdentifier } from '../../records/values.ts';
+} from '../../pages/plain-form.ts';
+import { dateText, formalName, patientIdentifier } from '../../pages/values.ts';
+import { doctorName } from '../../people.ts';
 import { richText } from '../../rich-text.ts';
 import { layout } from './layout.ts';
 

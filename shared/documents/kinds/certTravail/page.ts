@@ -1,7 +1,6 @@
 import { fit, fitted } from '../../fit.ts';
 import { accidentNumberFits, formBlockPatient, formBlockReceiver, paragraphs } from '../../form-page.ts';
 import { type Html, html, type Printable } from '../../html.ts';
-import { addressLines } from '../../people.ts';
 import {
   addressesOf,
   band,
@@ -23,10 +22,11 @@ import {
   prolongationRule,
   wideCell,
   yesNoCells,
-} from '../../records/cns-certificate.ts';
-import type { LayoutRow } from '../../records/columns.ts';
-import type { PageContext } from '../../records/context.ts';
-import { dateText, dayOf } from '../../records/values.ts';
+} from '../../pages/cns-certificate.ts';
+import type { LayoutRow } from '../../pages/columns.ts';
+import type { PageContext } from '../../pages/context.ts';
+import { dateText, dayOf } from '../../pages/values.ts';
+import { addressLines } from '../../people.ts';
 import type { layout } from './layout.ts';
 
 type Row = LayoutRow<typeof layout>;

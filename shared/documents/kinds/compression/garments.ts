@@ -1,7 +1,7 @@
 import { isObject } from '../../../json.ts';
 import { type Text, text } from '../../../screen-text.ts';
+import { objectOf } from '../../pages/values.ts';
 import { joined } from '../../people.ts';
-import { objectOf } from '../../records/values.ts';
 
 const lower = text('compressionModal.inferieur', 'Membre inférieur');
 const upper = text('compressionModal.superieur', 'Membre supérieur');

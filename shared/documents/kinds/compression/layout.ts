@@ -1,4 +1,4 @@
-import type { Layout } from '../../records/columns.ts';
+import type { Layout } from '../../pages/columns.ts';
 
 /** Older versions stored one garment in columns. A write clears them, so that `body_parts` alone counts. */
 const olderColumns = {

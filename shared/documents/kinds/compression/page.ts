@@ -1,7 +1,6 @@
 import { recordKinds } from '../../../records/kinds.ts';
 import type { Text } from '../../../screen-text.ts';
-import { countPages } from '../../print.ts';
-import type { LayoutRow } from '../../records/columns.ts';
+import type { LayoutRow } from '../../pages/columns.ts';
 import {
   bold,
   type Cell,
@@ -9,9 +8,10 @@ import {
   headOf,
   prescriptionPage,
   twoDigits,
-} from '../../records/prescription-cells.ts';
-import { actsTop } from '../../records/prescription-form.ts';
-import { dateText } from '../../records/values.ts';
+} from '../../pages/prescription-cells.ts';
+import { actsTop } from '../../pages/prescription-form.ts';
+import { dateText } from '../../pages/values.ts';
+import { countPages } from '../../print.ts';
 import { type GarmentLine, garmentLinesOf, garmentModels, hasSide, knits, sides } from './garments.ts';
 import type { layout } from './layout.ts';
 

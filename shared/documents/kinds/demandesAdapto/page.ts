@@ -1,6 +1,6 @@
-import { newSheet, titleBlock } from '../../records/field-blocks.ts';
-import { patientBlocks, personSigning, signingBlock } from '../../records/identity-blocks.ts';
-import { requestPage } from '../../records/request-page.ts';
+import { newSheet, titleBlock } from '../../pages/field-blocks.ts';
+import { patientBlocks, personSigning, signingBlock } from '../../pages/identity-blocks.ts';
+import { requestPage } from '../../pages/request-page.ts';
 import { form } from './form.ts';
 
 const title = 'Demande de carte ADAPTO';

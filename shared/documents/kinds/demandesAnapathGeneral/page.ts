@@ -1,4 +1,4 @@
-import { requestPage } from '../../records/request-page.ts';
+import { requestPage } from '../../pages/request-page.ts';
 import { printedSamplingTime } from '../sample-fields.ts';
 import { form } from './form.ts';
 

@@ -1,7 +1,7 @@
 import { verbatim } from '../../../screen-text.ts';
-import { newSheet, titleBlock } from '../../records/field-blocks.ts';
-import { doctorBlocks, patientBlocks, personSigning, signingBlock } from '../../records/identity-blocks.ts';
-import { requestPage } from '../../records/request-page.ts';
+import { newSheet, titleBlock } from '../../pages/field-blocks.ts';
+import { doctorBlocks, patientBlocks, personSigning, signingBlock } from '../../pages/identity-blocks.ts';
+import { requestPage } from '../../pages/request-page.ts';
 import { applicationFields, feeFields, form, reportFields } from './form.ts';
 
 const diagnoses = ['probleme', 'hospitalisationRecente', 'cognitif', 'moteur', 'autresPathologies'];

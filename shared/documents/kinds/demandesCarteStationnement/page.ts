@@ -1,5 +1,5 @@
-import { personSigning } from '../../records/identity-blocks.ts';
-import { requestPage } from '../../records/request-page.ts';
+import { personSigning } from '../../pages/identity-blocks.ts';
+import { requestPage } from '../../pages/request-page.ts';
 import { form } from './form.ts';
 
 export const { render, tooLong, identityTooLong } = requestPage({

@@ -1,5 +1,5 @@
-import { sideBySide } from '../../records/field-blocks.ts';
-import { requestPage } from '../../records/request-page.ts';
+import { sideBySide } from '../../pages/field-blocks.ts';
+import { requestPage } from '../../pages/request-page.ts';
 import { catalogueFields, form, headFields, otherFields } from './form.ts';
 
 const catalogueRooms = catalogueFields.flatMap(({ indications, analyses }) =>

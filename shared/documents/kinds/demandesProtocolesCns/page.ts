@@ -1,7 +1,7 @@
-import type { JsonRow } from '../../records/columns.ts';
-import type { PageContext } from '../../records/context.ts';
-import type { Room } from '../../records/plain-form.ts';
-import { requestPage } from '../../records/request-page.ts';
+import type { JsonRow } from '../../pages/columns.ts';
+import type { PageContext } from '../../pages/context.ts';
+import type { Room } from '../../pages/plain-form.ts';
+import { requestPage } from '../../pages/request-page.ts';
 import { cnsProtocolCatalogue } from './catalogue.ts';
 import { form } from './form.ts';
 import { isProtocol, protocolTitles } from './titles.ts';

@@ -1,6 +1,6 @@
-import { paragraphBlock } from '../../records/field-blocks.ts';
-import { personSigning } from '../../records/identity-blocks.ts';
-import { requestPage } from '../../records/request-page.ts';
+import { paragraphBlock } from '../../pages/field-blocks.ts';
+import { personSigning } from '../../pages/identity-blocks.ts';
+import { requestPage } from '../../pages/request-page.ts';
 import { form } from './form.ts';
 
 export const { render, tooLong, identityTooLong } = requestPage({

@@ -1,4 +1,4 @@
-import { requestPage } from '../../records/request-page.ts';
+import { requestPage } from '../../pages/request-page.ts';
 import { form } from './form.ts';
 
 export const { render, tooLong, identityTooLong } = requestPage({

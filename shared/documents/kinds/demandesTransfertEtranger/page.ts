@@ -1,9 +1,9 @@
 import { recordKinds } from '../../../records/kinds.ts';
 import { chosenOf, icd10CodesOf } from '../../forms/field-values.ts';
 import { digits } from '../../forms/fields.ts';
-import type { JsonRow } from '../../records/columns.ts';
-import { bold, type Cell, cellRow, prescriptionPage, tick } from '../../records/prescription-cells.ts';
-import { dataOf, dateText, textsOf, valueAt } from '../../records/values.ts';
+import type { JsonRow } from '../../pages/columns.ts';
+import { bold, type Cell, cellRow, prescriptionPage, tick } from '../../pages/prescription-cells.ts';
+import { dataOf, dateText, textsOf, valueAt } from '../../pages/values.ts';
 import {
   attestationHeading,
   attestations,

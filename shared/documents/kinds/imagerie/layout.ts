@@ -1,4 +1,4 @@
-import { type Layout, storedValue } from '../../records/columns.ts';
+import { type Layout, storedValue } from '../../pages/columns.ts';
 
 /** The body's fields by their keys in the column `information`. */
 export const riskFlags = {

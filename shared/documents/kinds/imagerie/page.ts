@@ -1,6 +1,6 @@
 import type { Html } from '../../html.ts';
-import type { LayoutRow } from '../../records/columns.ts';
-import type { PageContext } from '../../records/context.ts';
+import type { LayoutRow } from '../../pages/columns.ts';
+import type { PageContext } from '../../pages/context.ts';
 import {
   blank,
   caption,
@@ -11,9 +11,9 @@ import {
   isTooLong,
   section,
   signing,
-} from '../../records/plain-form.ts';
-import { accidentRow, patientRows, prescriberRows } from '../../records/request-head.ts';
-import { dateOrToday } from '../../records/values.ts';
+} from '../../pages/plain-form.ts';
+import { accidentRow, patientRows, prescriberRows } from '../../pages/request-head.ts';
+import { dateOrToday } from '../../pages/values.ts';
 import type { layout } from './layout.ts';
 import { risksOf } from './risks.ts';
 

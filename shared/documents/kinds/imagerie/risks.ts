@@ -1,4 +1,4 @@
-import { objectOf, textsOf } from '../../records/values.ts';
+import { objectOf, textsOf } from '../../pages/values.ts';
 import { riskFlags, riskTexts } from './layout.ts';
 
 type Risks = Record<string, string | boolean>;

@@ -1,5 +1,5 @@
 import { parseJson } from '../../../json.ts';
-import type { LayoutRow } from '../../records/columns.ts';
+import type { LayoutRow } from '../../pages/columns.ts';
 import type { layout } from './layout.ts';
 
 export type Row = LayoutRow<typeof layout>;

@@ -1,8 +1,8 @@
 import { recordKinds } from '../../../records/kinds.ts';
 import type { Html } from '../../html.ts';
-import type { PageContext } from '../../records/context.ts';
-import { cellRow, headOf, prescriptionPage } from '../../records/prescription-cells.ts';
-import { dateText } from '../../records/values.ts';
+import type { PageContext } from '../../pages/context.ts';
+import { cellRow, headOf, prescriptionPage } from '../../pages/prescription-cells.ts';
+import { dateText } from '../../pages/values.ts';
 import { physiotherapyModel, type Row, treatments, treatmentTypes } from './model.ts';
 import { renderPhysiotherapyPages, validationNotice } from './two-pages.ts';
 

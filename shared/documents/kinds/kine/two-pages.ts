@@ -1,5 +1,5 @@
 import { type Html, html } from '../../html.ts';
-import type { PageContext } from '../../records/context.ts';
+import type { PageContext } from '../../pages/context.ts';
 import {
   blank,
   check,
@@ -9,9 +9,9 @@ import {
   formTitle,
   section,
   signing,
-} from '../../records/plain-form.ts';
-import { accidentRow, patientRows, prescriberRows } from '../../records/request-head.ts';
-import { dateOrToday, dateText, formalName } from '../../records/values.ts';
+} from '../../pages/plain-form.ts';
+import { accidentRow, patientRows, prescriberRows } from '../../pages/request-head.ts';
+import { dateOrToday, dateText, formalName } from '../../pages/values.ts';
 import { hasCount, physiotherapyModel, type Row, treatments } from './model.ts';
 
 export const validationNotice =

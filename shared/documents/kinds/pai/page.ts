@@ -1,9 +1,9 @@
-import type { JsonRow } from '../../records/columns.ts';
-import type { PageContext } from '../../records/context.ts';
-import { titleBlock } from '../../records/field-blocks.ts';
-import { personSigning, signingBlock } from '../../records/identity-blocks.ts';
-import { boxes } from '../../records/plain-form.ts';
-import { requestPage } from '../../records/request-page.ts';
+import type { JsonRow } from '../../pages/columns.ts';
+import type { PageContext } from '../../pages/context.ts';
+import { titleBlock } from '../../pages/field-blocks.ts';
+import { personSigning, signingBlock } from '../../pages/identity-blocks.ts';
+import { boxes } from '../../pages/plain-form.ts';
+import { requestPage } from '../../pages/request-page.ts';
 import { form } from './form.ts';
 import type { PaiType } from './titles.ts';
 

@@ -2,8 +2,8 @@ import { text, verbatim } from '../../../screen-text.ts';
 import { area, choice, flag, line, today } from '../../forms/fields.ts';
 import type { Field, FormContext } from '../../forms/form-def.ts';
 import { printedDayField } from '../../forms/request-fields.ts';
+import { dateText } from '../../pages/values.ts';
 import { joined } from '../../people.ts';
-import { dateText } from '../../records/values.ts';
 
 /** Gives the first field its heading. */
 export const section = (title: string, [first, ...others]: Field[]): Field[] => [
