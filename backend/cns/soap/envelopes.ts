@@ -1,7 +1,7 @@
 import { element, type Xml } from '#shared/xml/write.ts';
 import type { NetworkTime } from '../../network/network-time.ts';
 import { serviceAddress } from '../../network/services.ts';
-import { type Envelope, freshId, WSS } from './signature.ts';
+import { type Envelope, freshId, WSS } from '../../network/soap/signature.ts';
 
 export const paths = {
   esante: '/SAML2Server/AuthenticationService',

@@ -1,6 +1,7 @@
-import { X509Certificate } from 'node:crypto';
+import { createPrivateKey, sign, X509Certificate } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import type { CnsStage } from '#shared/cns/failure.ts';
 import { asObject } from '#shared/json.ts';
 import { childrenOf, findElement, parseXml, toData } from '#shared/xml/read.ts';
@@ -8,14 +9,14 @@ import { verbatim, type Xml } from '#shared/xml/write.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { readResource, resourcesFolder } from '../../core/resources.ts';
-import { getDoctorKeysAndCert, getDoctorRow } from '../../doctors/doctors.ts';
+import { type DoctorKeys, getDoctorKeysAndCert, getDoctorRow } from '../../doctors/doctors.ts';
 import { getNetworkTime } from '../../network/network-time.ts';
 import { callService, type ServiceRequest } from '../../network/services.ts';
+import { type Signer, signedEnvelope } from '../../network/soap/signature.ts';
 import { type ExchangeRow, exchanges, type Transport } from '../exchange/exchange.ts';
 import { writeExchangeLog } from '../exchange/exchange-log.ts';
 import { ExchangeError, networkFailure } from '../exchange/failure.ts';
 import { addressOf, businessRequest, loginRequest, paths, tokenRequest } from './envelopes.ts';
-import { keySigner, signedEnvelope } from './signature.ts';
 
 type Stage = Exclude<CnsStage, 'certificate'>;
 
@@ -95,6 +96,11 @@ export function soapTransport({ db, doctor }: DoctorData, generation: 'v1' | 'v2
       return readAnswer(await post('cns', envelope, { timeoutMs, isRepeatable: !acts }));
     },
   };
+}
+
+function keySigner({ privateKey, cert }: DoctorKeys): Signer {
+  const key = createPrivateKey(privateKey);
+  return { certificate: cert, sign: (data) => promisify(sign)('sha256', data, key) };
 }
 
 /** The only authority that the trust service and the exchange may be signed by. */

@@ -1,9 +1,7 @@
-import { createHash, createPrivateKey, randomUUID, sign } from 'node:crypto';
-import { promisify } from 'node:util';
+import { createHash, randomUUID } from 'node:crypto';
 import { ExclusiveCanonicalization } from 'xml-crypto';
 import { childrenOf, findElement, parseXml, type XmlElement } from '#shared/xml/read.ts';
 import { type Attributes, type Content, element, type Xml } from '#shared/xml/write.ts';
-import type { DoctorKeys } from '../../doctors/doctors.ts';
 
 /** Whoever holds a private key: the doctor's stored one, or a smart card. */
 export interface Signer {
@@ -11,11 +9,6 @@ export interface Signer {
   certificate: string;
   /** RSA with SHA-256. */
   sign(data: Buffer): Promise<Buffer>;
-}
-
-export function keySigner({ privateKey, cert }: DoctorKeys): Signer {
-  const key = createPrivateKey(privateKey);
-  return { certificate: cert, sign: (data) => promisify(sign)('sha256', data, key) };
 }
 
 export interface Envelope {
