@@ -1,9 +1,12 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
+import { cardOperations } from './cards/operations.ts';
 import { type PatientTable, patientTables } from './cards/patient-tables.ts';
 import { seedDemo } from './demo/demo.ts';
-import { patientOperations } from './operations.ts';
+import { familyOperations } from './family/operations.ts';
 import { propagateCardTask } from './practice/colleagues.ts';
+import { practiceOperations } from './practice/operations.ts';
+import { searchOperations } from './search/operations.ts';
 import { setCurrentPatient } from './search/recent-patients.ts';
 
 const tables: PatientTable[] = [
@@ -20,7 +23,7 @@ const tables: PatientTable[] = [
 ];
 
 export const patients = defineFeature({
-  operations: patientOperations,
+  operations: { ...searchOperations, ...cardOperations, ...familyOperations, ...practiceOperations },
   outbox: [propagateCardTask],
   extensions: tables.map(patientTables.add),
   demo: { step: 'patients', weight: 1, seed: seedDemo },
