@@ -14,7 +14,7 @@ import { doctenaBookingTask, doctenaChangeTask } from './doctena/mirror.ts';
 import { liveAgendaChanges } from './live.ts';
 import { finishMoveTask } from './offline/move.ts';
 import { followCard, followMerge } from './offline/temp-patients.ts';
-import { startCalendarCopyJob, stopCalendarCopyJob } from './online/refresh.ts';
+import { startCalendarCopyJob, stopCalendarCopyJob } from './online/copy/refresh.ts';
 import { agendaOperations } from './operations.ts';
 import { recoverInterruptedCalendarTransfer } from './transfer/transfer.ts';
 

@@ -30,7 +30,7 @@ import {
   isDoctorOnline,
 } from './mode.ts';
 import { offlineMoveAppointmentToPerson, refusedMove } from './offline/move.ts';
-import { getCalendarConnection } from './online/copy.ts';
+import { getCalendarConnection } from './online/copy/doctors.ts';
 import { onlineMoveAppointmentToPerson } from './online/move.ts';
 import { getPracticesByDoctorIds, listPublicPracticePersons } from './online/practices.ts';
 import { transferOperations } from './transfer/transfer.ts';

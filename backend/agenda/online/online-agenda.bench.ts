@@ -11,7 +11,7 @@ import { addDoctor, openInstallation } from '../../app/testing.ts';
 import { setDesktop } from '../../core/desktop.ts';
 import { testMigrationContext } from '../../db/testing.ts';
 import { activateInStandIn } from '../../online/testing.ts';
-import { copyPeriods, refreshCalendarCopy } from './refresh.ts';
+import { copyPeriods, refreshCalendarCopy } from './copy/refresh.ts';
 
 /** Refreshes the copy of five persons with thirty appointments a day each: from nothing, and after all have changed. */
 export async function bench() {

@@ -1,5 +1,5 @@
 import { onlineDoctorId } from '../../online/online.ts';
-import { listCopyDoctors } from './copy.ts';
+import { listCopyDoctors } from './copy/doctors.ts';
 import { Fields, readList } from './fields.ts';
 import { askOnlineAgenda } from './request.ts';
 

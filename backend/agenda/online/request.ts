@@ -11,7 +11,8 @@ import {
   isOutage,
   keepsCalendarCopy,
 } from './connection.ts';
-import { type CopiedRequest, isCalendarCopyEndpoint, readCalendarCopy, saveCalendarCopy } from './copy.ts';
+import { readCalendarCopy, saveCalendarCopy } from './copy/copy.ts';
+import { type CopiedRequest, isCalendarCopyEndpoint } from './copy/requests.ts';
 
 /** After this silence a reader asks whether the service is there at all. */
 const SILENCE_MS = 5_000;

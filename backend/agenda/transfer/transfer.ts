@@ -17,7 +17,7 @@ import {
 import { replaceRemoteTempIds } from '../../patients/patients.ts';
 import { doctorsInMode, listOfflineAgendaDoctors, setCalendarPracticeModeOnAllDbs } from '../mode.ts';
 import { finishPendingMoves } from '../offline/move.ts';
-import { scheduleCalendarCopyRefresh } from '../online/refresh.ts';
+import { scheduleCalendarCopyRefresh } from '../online/copy/refresh.ts';
 import { transferDoctorAgenda } from './import.ts';
 import { hasChangedPatients } from './items.ts';
 import { getCalendarTransferStatus, setCalendarTransferStatus } from './progress.ts';

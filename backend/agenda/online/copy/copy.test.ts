@@ -2,9 +2,9 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { addAppointment } from '#stand-ins/online/agenda.ts';
 import { openAgenda } from '#stand-ins/online/agenda-setup.ts';
-import { testPractice } from '../../app/testing.ts';
-import { onChange } from '../../core/events.ts';
-import { testOnlineBackend } from '../../online/testing.ts';
+import { testPractice } from '../../../app/testing.ts';
+import { onChange } from '../../../core/events.ts';
+import { testOnlineBackend } from '../../../online/testing.ts';
 import { refreshCalendarCopy, stopCalendarCopyJob } from './refresh.ts';
 
 afterEach(stopCalendarCopyJob);

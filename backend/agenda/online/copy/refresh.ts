@@ -1,18 +1,20 @@
-import type { DoctorData } from '../../core/database.ts';
-import { storeSetting } from '../../db/settings.ts';
-import { onlineDoctorId } from '../../online/online.ts';
-import { addMinutesDb, dbToIso } from '../offline/rows.ts';
+import type { DoctorData } from '../../../core/database.ts';
+import { storeSetting } from '../../../db/settings.ts';
+import { onlineDoctorId } from '../../../online/online.ts';
+import { addMinutesDb, dbToIso } from '../../offline/rows.ts';
 import {
   countOutages,
   isCalendarCopyMode,
   keepsCalendarCopy,
   onReconnected,
   stopConnection,
-} from './connection.ts';
-import { cleanCalendarCopy, copyWindow, listCopyDoctors, SAVED_AT } from './copy.ts';
-import { Fields, readList } from './fields.ts';
-import { getPracticesByDoctorIds } from './practices.ts';
-import { askOnlineAgenda } from './request.ts';
+} from '../connection.ts';
+import { Fields, readList } from '../fields.ts';
+import { getPracticesByDoctorIds } from '../practices.ts';
+import { askOnlineAgenda } from '../request.ts';
+import { copyWindow } from './appointments.ts';
+import { cleanCalendarCopy } from './copy.ts';
+import { listCopyDoctors, SAVED_AT } from './doctors.ts';
 
 const SECOND = 1_000;
 /** In minutes. */
