@@ -1,5 +1,5 @@
-import { useSyncExternalStore } from 'react';
 import { ConnectionLostError, Refusal } from './bridge.ts';
+import { Observable, useSlice } from './observable.ts';
 
 /**
  * Why this window can't reach its data. It is shown once for the whole window, whichever call met it, and clears
@@ -7,22 +7,18 @@ import { ConnectionLostError, Refusal } from './bridge.ts';
  */
 export type ConnectionProblem = 'server' | 'backEnd' | 'password' | 'token';
 
-let present: ConnectionProblem | null = null;
-const listeners = new Set<() => void>();
-
-export function setConnectionProblem(problem: ConnectionProblem | null): void {
-  present = problem;
-  for (const listener of listeners) listener();
+class Connection extends Observable<{ problem: ConnectionProblem | null }> {
+  set(problem: ConnectionProblem | null): void {
+    this.update({ problem });
+  }
 }
 
+const connection = new Connection({ problem: null });
+
+export const setConnectionProblem = (problem: ConnectionProblem | null): void => connection.set(problem);
+
 export const useConnectionProblem = (): ConnectionProblem | null =>
-  useSyncExternalStore(
-    (listener) => {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
-    () => present,
-  );
+  useSlice(connection, ({ problem }) => problem);
 
 const ofRefusals: Record<string, ConnectionProblem> = {
   server_unreachable: 'server',

@@ -1,15 +1,21 @@
 import type { Mutation } from '@tanstack/react-query';
-import { useEffect, useRef, useSyncExternalStore } from 'react';
+import { useEffect, useRef } from 'react';
 import { onBackEndEvent } from '../data/bridge.ts';
 import { notifyError } from '../data/notifications.ts';
+import { Observable, useSlice } from '../data/observable.ts';
 import { makeRequest, queryClient } from '../data/operations.ts';
 import { discardForClose, discardForReload } from './unsaved.ts';
 
-type State = 'open' | 'saving' | 'failed';
+type Step = 'open' | 'saving' | 'failed';
 
+class Closing extends Observable<{ step: Step }> {
+  set(step: Step): void {
+    this.update({ step });
+  }
+}
+
+const closing = new Closing({ step: 'open' });
 const drafts = new Set<() => Promise<unknown>>();
-const listeners = new Set<() => void>();
-let state: State = 'open';
 
 /** Registers a function that saves the page's unsaved texts. The window doesn't close before it has run. */
 export function useSaveBeforeClose(save: () => Promise<unknown>): void {
@@ -43,17 +49,17 @@ async function saveAndReload(): Promise<void> {
 
 export async function saveAndClose(): Promise<void> {
   void makeRequest('data-saved', { outcome: 'saving' });
-  if (state === 'saving') return;
+  if (closing.state.step === 'saving') return;
   if (!(await discardForClose(() => makeRequest('show-window', {}).catch(() => {})))) return stayOpen();
-  setState('saving');
+  closing.set('saving');
   try {
     await saveAll();
     // Another window may cancel the quit, and then this one stays in use.
-    setState('open');
+    closing.set('open');
     await closeWindow();
   } catch (error) {
     console.error('[close]', error);
-    setState('failed');
+    closing.set('failed');
   }
 }
 
@@ -85,20 +91,8 @@ export const closeWindow = () => makeRequest('data-saved', { outcome: 'close' })
 
 export async function stayOpen(): Promise<void> {
   failed = [];
-  setState('open');
+  closing.set('open');
   await makeRequest('data-saved', { outcome: 'stay' });
 }
 
-export const useClosingState = (): State =>
-  useSyncExternalStore(
-    (listener) => {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
-    () => state,
-  );
-
-function setState(next: State): void {
-  state = next;
-  for (const listener of listeners) listener();
-}
+export const useClosingState = (): Step => useSlice(closing, ({ step }) => step);

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { Observable, useSlice } from '../../data/observable.ts';
 import { upload } from '../../data/operations.ts';
 import { askBeforeClose } from '../../ui/unsaved.ts';
 
@@ -22,47 +22,48 @@ interface Listeners {
 }
 
 /** The running and the failed uploads. They outlive the page, so leaving a record loses none. */
-let uploads: readonly Upload[] = [];
-let lastKey = 0;
-const subscribers = new Set<() => void>();
+class Uploads extends Observable<{ all: readonly Upload[] }> {
+  add(added: readonly Upload[]): void {
+    this.update({ all: [...this.state.all, ...added] });
+  }
 
-askBeforeClose(() => uploads.some(({ error }) => !error));
+  change({ key }: Upload, changes: Partial<Upload>): void {
+    this.update({ all: this.state.all.map((each) => (each.key === key ? { ...each, ...changes } : each)) });
+  }
+
+  remove({ key }: Upload): void {
+    this.update({ all: this.state.all.filter((each) => each.key !== key) });
+  }
+}
+
+const uploads = new Uploads({ all: [] });
+let lastKey = 0;
+
+askBeforeClose(() => uploads.state.all.some(({ error }) => !error));
 
 /** Stores files with a patient, one after the other. One that fails doesn't hold back the rest. */
 export async function uploadFiles(target: UploadTarget, files: readonly File[], listeners: Listeners) {
   const { doctor, patientId } = target;
   const added = files.map((file) => ({ doctor, patientId, file, key: ++lastKey, progress: 0 }));
-  publish([...uploads, ...added]);
+  uploads.add(added);
   const stored: number[] = [];
   for (const one of added) {
-    const update = (changes: Partial<Upload>) =>
-      publish(uploads.map((each) => (each.key === one.key ? { ...each, ...changes } : each)));
     try {
       const input = { patientId, fileName: one.file.name, source: 'upload' } as const;
-      const onProgress = (progress: number) => update({ progress });
+      const onProgress = (progress: number) => uploads.change(one, { progress });
       stored.push((await upload('upload-patient-file', input, one.file, { doctor, onProgress })).id);
       dismissUpload(one);
     } catch (error) {
-      update({ error: error as Error });
+      uploads.change(one, { error: error as Error });
       listeners.onFailed({ ...one, error: error as Error });
     }
   }
   listeners.onStored(stored);
 }
 
-export const dismissUpload = ({ key }: Upload): void => publish(uploads.filter((each) => each.key !== key));
+export const dismissUpload = (upload: Upload): void => uploads.remove(upload);
 
 export const useUploads = ({ doctor, patientId }: UploadTarget): Upload[] =>
-  useSyncExternalStore(subscribe, () => uploads).filter(
+  useSlice(uploads, ({ all }) => all).filter(
     (each) => each.doctor === doctor && each.patientId === patientId,
   );
-
-function subscribe(subscriber: () => void): () => void {
-  subscribers.add(subscriber);
-  return () => subscribers.delete(subscriber);
-}
-
-function publish(next: readonly Upload[]): void {
-  uploads = next;
-  for (const subscriber of subscribers) subscriber();
-}

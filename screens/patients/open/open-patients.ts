@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { Observable, useSlice } from '../../data/observable.ts';
 import type { Text } from '../../data/text.ts';
 import { useInstallation } from '../../shell/context.ts';
 
@@ -38,39 +38,28 @@ export const hasDrafts = (tab: PatientTab): boolean => unsavedDrafts(tab).length
  * The patients that one person has open at one doctor, with their drafts. They are persisted in the window's session
  * storage, so they survive a reload and a lost server, and end with the window.
  */
-export class OpenPatients {
+export class OpenPatients extends Observable<State> {
   readonly #storageKey: string;
-  readonly #listeners = new Set<() => void>();
-  #state: State;
   #saving: ReturnType<typeof setTimeout> | undefined;
 
   constructor(storageKey: string) {
+    super(JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? { tabs: [], activeId: null });
     this.#storageKey = storageKey;
     addEventListener('pagehide', () => this.#save());
-    this.#state = JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? { tabs: [], activeId: null };
   }
-
-  get state(): State {
-    return this.#state;
-  }
-
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
-  };
 
   tabOf(patientId: number | null): PatientTab | undefined {
-    return this.#state.tabs.find((tab) => tab.patientId === patientId);
+    return this.state.tabs.find((tab) => tab.patientId === patientId);
   }
 
   /** Makes a patient the active one. A new patient takes the active tab's place, unless that holds a draft. */
   show(patientId: number, page: PatientTab['page'], { inNewTab = false } = {}): void {
-    const { tabs, activeId } = this.#state;
+    const { tabs, activeId } = this.state;
     const active = this.tabOf(activeId);
     const own = this.tabOf(patientId);
     const replaced = own ?? (active && !inNewTab && !hasDrafts(active) ? active : undefined);
     const shown = { patientId, page, drafts: own?.drafts ?? {} };
-    this.#set({
+    this.update({
       tabs: replaced ? tabs.map((tab) => (tab === replaced ? shown : tab)) : [...tabs, shown],
       activeId: patientId,
     });
@@ -86,31 +75,29 @@ export class OpenPatients {
     const { [key]: _, ...others } = own?.drafts ?? {};
     const page = own?.page ?? { path: RECORD_PATH, state: { patientId } };
     const changed = { patientId, page, drafts: draft ? { ...others, [key]: draft } : others };
-    const { tabs, activeId } = this.#state;
-    this.#set({
+    const { tabs } = this.state;
+    this.update({
       tabs: own ? tabs.map((tab) => (tab === own ? changed : tab)) : [...tabs, changed],
-      activeId,
     });
   }
 
   /** Closes a tab and discards its drafts. */
   close(patientId: number): void {
-    const { tabs, activeId } = this.#state;
-    this.#set({
+    const { tabs, activeId } = this.state;
+    this.update({
       tabs: tabs.filter((tab) => tab.patientId !== patientId),
       activeId: activeId === patientId ? null : activeId,
     });
   }
 
   closeAll(): void {
-    this.#set({ tabs: [], activeId: null });
+    this.update({ tabs: [], activeId: null });
   }
 
-  #set(state: State): void {
-    this.#state = state;
+  protected override update(changes: Partial<State>): void {
     // All drafts are written together. Before the next frame, that would hold up the key that was just typed.
     this.#saving ??= setTimeout(() => this.#save(), SAVE_DELAY);
-    for (const listener of this.#listeners) listener();
+    super.update(changes);
   }
 
   #save(): void {
@@ -118,7 +105,7 @@ export class OpenPatients {
     clearTimeout(this.#saving);
     this.#saving = undefined;
     try {
-      sessionStorage.setItem(this.#storageKey, JSON.stringify(this.#state));
+      sessionStorage.setItem(this.#storageKey, JSON.stringify(this.state));
     } catch (error) {
       console.error('[patients] the drafts will not survive a reload:', error);
     }
@@ -138,5 +125,5 @@ export function useOpenPatients(): OpenPatients {
 /** Subscribes to a slice of the open patients. `select` must not build a new object. */
 export function useOpenPatientsSlice<Slice>(select: (patients: OpenPatients) => Slice): Slice {
   const patients = useOpenPatients();
-  return useSyncExternalStore(patients.subscribe, () => select(patients));
+  return useSlice(patients, () => select(patients));
 }
