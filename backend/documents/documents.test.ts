@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { type DocumentKind, documentKinds, typesOf } from '#shared/documents/kinds/kinds.ts';
 import { layoutOf, rowOf } from '#shared/documents/pages/row-of.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
-import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
+import { type TestDoctor, testPractice } from '../app/testing.ts';
 import { listTableColumns } from '../core/database.ts';
 import { insertRow } from '../core/demo-practice.ts';
 import { onChange } from '../core/events.ts';
@@ -212,17 +212,14 @@ test('unreadable JSON is no empty form, prints nothing, and leaves the other doc
   expect(await ask('update-certificate-schengen', { id: rows[0]!.id, data: {} })).toEqual({ changes: 0 });
 });
 
-test('a colleague’s database is written and read only with the right there', async () => {
-  const { ask } = testPractice();
-  const colleague = addDoctor();
-  const body = { doctorCode: colleague.doctor, patientId: addCard(colleague) };
-  await ask('add-certificate-travail-for-doctor', body);
-  const list = () => ask('get-certificate-travail-by-matricule-for-doctor', { ...body, matricule });
-  expect(await list()).toHaveLength(1);
-  await colleague.userWithout('patients.profile');
-  await expect(ask('add-certificate-travail-for-doctor', body)).rejects.toThrow();
-  await expect(list()).rejects.toThrow();
-  expect(colleague.db.value`SELECT count(*) FROM certificates_travail`).toBe(1);
+test('documents are listed by the patient’s number, to those who may read records', async () => {
+  const { ask, patientId, userWithout } = withPatient();
+  await ask('add-certificate-travail-by-patient-id', { patientId });
+  expect(await ask('get-certificate-travail-by-matricule', { matricule })).toHaveLength(1);
+  const secretary = await userWithout('patients.profile');
+  await expect(secretary('get-certificate-travail-by-matricule', { matricule })).rejects.toThrow(
+    'permission_denied',
+  );
 });
 
 test('a protocol request keeps its protocol unless told another, and a care plan its type and date', async () => {

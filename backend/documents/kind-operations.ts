@@ -5,7 +5,7 @@ import { type BodyOf, layoutOf, type StoredRow } from '#shared/documents/pages/r
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import * as field from '../core/fields.ts';
 import { type Operation, type Operations, operation } from '../core/operation.ts';
-import { atColleague, byMatricule, byPatient, localTime, patientIdsOf } from '../record/record.ts';
+import { byMatricule, byPatient, localTime, patientIdsOf } from '../record/record.ts';
 import { type Changes, documentStore, isSent, type SentBody } from './store.ts';
 
 const columnInputs: Record<ColumnType, z.ZodType> = {
@@ -48,40 +48,29 @@ function operationsOf(kind: DocumentKind): Operations {
     ...(types && { [types.field]: field.filled }),
     ...(isSentToCns && sent),
   };
-  // The CNS's answer carries its signed PDFs.
-  const size = isSentToCns && ({ largeInput: true } as const);
-
-  const add = operation(`POST ${route}/patient/:patientId`, {
-    needs,
-    ...(!answerKey && { status: 201 }),
-    ...size,
-    input: added,
-    run(input, call) {
-      const added = { lastInsertRowId: store.add(call, input.patientId, input as SentBody), changes: 1 };
-      return answerKey ? { ...added, [answerKey]: added } : added;
-    },
-  });
-  const listByMatricule = operation(`GET ${route}/by-matricule/:matricule`, {
-    needs,
-    reads,
-    input: byMatricule,
-    run: (identity, { db }) => store.list(db, patientIdsOf(db, identity)),
-  });
   return {
-    [`add-${stem}-by-patient-id`]: add,
+    [`add-${stem}-by-patient-id`]: operation(`POST ${route}/patient/:patientId`, {
+      needs,
+      ...(!answerKey && { status: 201 }),
+      // The CNS's answer carries its signed PDFs.
+      ...(isSentToCns && { largeInput: true }),
+      input: added,
+      run(input, call) {
+        const added = { lastInsertRowId: store.add(call, input.patientId, input as SentBody), changes: 1 };
+        return answerKey ? { ...added, [answerKey]: added } : added;
+      },
+    }),
     [`get-${stem}-by-patient-id`]: operation(`GET ${route}/patient/:patientId`, {
       needs,
       reads,
       input: byPatient,
       run: ({ patientId }, { db }) => store.list(db, [patientId]),
     }),
-    [`get-${stem}-by-matricule`]: listByMatricule,
-    [`get-${stem}-by-matricule-for-doctor`]: operation('local', {
-      needs: 'delegated',
+    [`get-${stem}-by-matricule`]: operation(`GET ${route}/by-matricule/:matricule`, {
+      needs,
       reads,
-      others: true,
-      input: { ...atColleague, ...byMatricule },
-      run: ({ doctorCode, ...identity }, call) => call.ask(listByMatricule, identity, doctorCode),
+      input: byMatricule,
+      run: (identity, { db }) => store.list(db, patientIdsOf(db, identity)),
     }),
     [`get-${stem}`]: operation(`GET ${route}/:id`, {
       needs,
@@ -112,12 +101,6 @@ function operationsOf(kind: DocumentKind): Operations {
         reads,
         input: byPatient,
         run: ({ patientId }, { db }) => store.list(db, [patientId]).filter(isSent),
-      }),
-      [`add-${stem}-for-doctor`]: operation('local', {
-        needs: 'delegated',
-        ...size,
-        input: { ...atColleague, ...added },
-        run: ({ doctorCode, ...input }, call) => call.ask(add, input, doctorCode),
       }),
     }),
   };
@@ -168,19 +151,12 @@ type KindOperations = {
 } & {
   [Kind in DocumentKind as `add-${Stem<Kind>}-by-patient-id`]: Operation<AddInput<Kind>, Added>;
 } & {
-  [Kind in CnsKind as `add-${Stem<Kind>}-for-doctor`]: Operation<AddInput<Kind> & typeof atColleague, Added>;
-} & {
   [Kind in DocumentKind as `get-${Stem<Kind>}-by-patient-id`]: Operation<typeof byPatient, StoredRow<Kind>[]>;
 } & {
   [Kind in CnsKind as `get-sent-${Kinds[Kind]['route']}`]: Operation<typeof byPatient, StoredRow<Kind>[]>;
 } & {
   [Kind in DocumentKind as `get-${Stem<Kind>}-by-matricule`]: Operation<
     typeof byMatricule,
-    StoredRow<Kind>[]
-  >;
-} & {
-  [Kind in DocumentKind as `get-${Stem<Kind>}-by-matricule-for-doctor`]: Operation<
-    typeof byMatricule & typeof atColleague,
     StoredRow<Kind>[]
   >;
 } & { [Kind in DocumentKind as `get-${Stem<Kind>}`]: Operation<ById, StoredRow<Kind> | null> } & {

@@ -4,7 +4,7 @@ import { type Database, type DoctorData, sql } from '../core/database.ts';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { headInput, notUploaded, prescriptionStore, replaceLines } from '../prescriptions/prescriptions.ts';
-import { atColleague, byMatricule, byPatient, patientIdsOf } from '../record/record.ts';
+import { byMatricule, byPatient, patientIdsOf } from '../record/record.ts';
 
 const requests = prescriptionStore('analyses_list');
 const details = { table: 'analyse_details', parentColumn: 'analyse_list_id', itemColumn: 'cns_code_id' };
@@ -38,13 +38,6 @@ export const insertLabRequest = (here: DoctorData, patientId: number, request: B
 
 const needs = 'patients.profile';
 
-const listByMatricule = operation('GET analyses-list/by-matricule/:matricule', {
-  needs,
-  reads: 'record',
-  input: byMatricule,
-  run: (identity, { db }) => getAnalysesList(db, patientIdsOf(db, identity)),
-});
-
 export const labRequestOperations = {
   'get-analyses-list-by-patient-id': operation('GET analyses-list/patient/:patientId', {
     needs,
@@ -52,12 +45,11 @@ export const labRequestOperations = {
     input: byPatient,
     run: ({ patientId }, { db }) => getAnalysesList(db, [patientId]),
   }),
-  'get-analyses-list-by-matricule': listByMatricule,
-  'get-analyses-list-by-matricule-for-doctor': operation('local', {
-    needs: 'delegated',
-    input: { ...byMatricule, doctorCode: atColleague.doctorCode.nullish() },
-    run: ({ doctorCode, ...identity }, call) =>
-      doctorCode ? call.ask(listByMatricule, identity, doctorCode) : [],
+  'get-analyses-list-by-matricule': operation('GET analyses-list/by-matricule/:matricule', {
+    needs,
+    reads: 'record',
+    input: byMatricule,
+    run: (identity, { db }) => getAnalysesList(db, patientIdsOf(db, identity)),
   }),
   'get-analyses-list-next-id': operation('GET analyses-list/next-id', {
     needs,

@@ -5,7 +5,6 @@ import { type Database, type DoctorData, sql } from '../core/database.ts';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import {
-  atColleague,
   byMatricule,
   byPatient,
   ensureMedicationInstruction,
@@ -119,13 +118,6 @@ const body = {
   attached_text: z.string().nullish(),
 };
 
-const listsByMatricule = operation('GET medications-list/by-matricule/:matricule', {
-  needs,
-  reads: 'record',
-  input: byMatricule,
-  run: (identity, { db }) => getMedicationsList(db, patientIdsOf(db, identity)),
-});
-
 export const medicationOperations = {
   'get-medications-list-by-patient-id': operation('GET medications-list/patient/:patientId', {
     needs,
@@ -133,12 +125,11 @@ export const medicationOperations = {
     input: byPatient,
     run: ({ patientId }, { db }) => getMedicationsList(db, [patientId]),
   }),
-  'get-medications-list-by-matricule': listsByMatricule,
-  'get-medications-list-by-matricule-for-doctor': operation('local', {
-    needs: 'delegated',
-    input: { ...byMatricule, doctorCode: atColleague.doctorCode.nullish() },
-    run: ({ doctorCode, ...identity }, call) =>
-      doctorCode ? call.ask(listsByMatricule, identity, doctorCode) : [],
+  'get-medications-list-by-matricule': operation('GET medications-list/by-matricule/:matricule', {
+    needs,
+    reads: 'record',
+    input: byMatricule,
+    run: (identity, { db }) => getMedicationsList(db, patientIdsOf(db, identity)),
   }),
   'get-medications-list-next-id': operation('GET medications-list/next-id', {
     needs,

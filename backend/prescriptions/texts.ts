@@ -4,7 +4,7 @@ import { logActivity } from '../core/activity-log.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
-import { atColleague, byMatricule, byPatient, NOW, patientIdsOf } from '../record/record.ts';
+import { byMatricule, byPatient, NOW, patientIdsOf } from '../record/record.ts';
 import { headInput, notUploaded, prescriptionStore } from './store.ts';
 
 /* Free texts: prescriptions, lab requests written as text, letters, and the text attached to medicines. */
@@ -48,13 +48,6 @@ const columnsOf = ({ text, is_letter, is_analys }: TextBody) => ({
 
 const needs = 'patients.profile';
 
-const textsByMatricule = operation('GET texts/by-matricule/:matricule', {
-  needs,
-  reads: 'record',
-  input: byMatricule,
-  run: (identity, { db }) => getTexts(db, patientIdsOf(db, identity)),
-});
-
 export const textOperations = {
   'get-texts-by-patient-id': operation('GET texts/patient/:patientId', {
     needs,
@@ -62,12 +55,11 @@ export const textOperations = {
     input: byPatient,
     run: ({ patientId }, { db }) => getTexts(db, [patientId]),
   }),
-  'get-texts-by-matricule': textsByMatricule,
-  'get-texts-by-matricule-for-doctor': operation('local', {
-    needs: 'delegated',
-    input: { ...byMatricule, doctorCode: atColleague.doctorCode.nullish() },
-    run: ({ doctorCode, ...identity }, call) =>
-      doctorCode ? call.ask(textsByMatricule, identity, doctorCode) : {},
+  'get-texts-by-matricule': operation('GET texts/by-matricule/:matricule', {
+    needs,
+    reads: 'record',
+    input: byMatricule,
+    run: (identity, { db }) => getTexts(db, patientIdsOf(db, identity)),
   }),
   'get-texts-next-id': operation('GET texts/next-id', {
     needs,
