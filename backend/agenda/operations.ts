@@ -111,7 +111,6 @@ export const agendaOperations = {
   }),
 
   /** The practice at the online agenda that this computer shows. */
-  'get-practice': operation('local', { needs: 'user', reads: 'installation', run: () => getPractice() }),
   'set-practice': operation('local', {
     needs: 'settings.access',
     input: { practiceId: rowId, practiceName: shortText.nullable() },

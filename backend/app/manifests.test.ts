@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { valuesOf } from '#shared/extension-point.ts';
 import type { Feature } from '../core/feature.ts';
@@ -28,4 +29,29 @@ test('every table with a patient_id is declared by exactly one manifest', () => 
     manifests.flatMap(({ extensions = [] }) => extensions),
   );
   expect(declared.map(({ table }) => table).sort()).toEqual(inSchema.map(({ name }) => name).sort());
+});
+
+/** What no screen asks yet. Remove a line when its feature is built. */
+const waiting = {
+  'get-duty': 'the settings of on-duty mode',
+  'set-is-duty': 'the settings of on-duty mode',
+  'set-is-on-duty-now': 'the settings of on-duty mode',
+  'get-handle-stats': 'diagnostics',
+  'get-machine-information': 'diagnostics',
+  'open-bytes-with-system': 'chat',
+  'save-bytes': 'chat',
+  'open-folder': 'the folder of the CNS logs',
+};
+
+test('a screen or the back end asks every local operation', () => {
+  const [screens, backEnd] = ['screens', 'backend'].map((folder) =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' })
+      .filter((file) => /(?<!\.(test|fixture))\.tsx?$/.test(file))
+      .map((file) => readFileSync(`${folder}/${file}`, 'utf8'))
+      .join(),
+  );
+  const unasked = operations
+    .filter(([name, { route }]) => route === 'local' && !screens!.includes(`'${name}'`))
+    .filter(([name]) => !backEnd!.includes(`perations['${name}']`));
+  expect(unasked.map(([name]) => name).sort()).toEqual(Object.keys(waiting).sort());
 });

@@ -11,7 +11,7 @@ import { languages } from '#shared/languages.ts';
 import { desktop } from '../core/desktop.ts';
 import { filled, flag, oneOf, text } from '../core/fields.ts';
 import { writeFileAtomic } from '../core/files.ts';
-import { getLang, setIsClient, setIsFull, setIsMulti, setLang } from '../core/installation.ts';
+import { setIsClient, setIsFull, setIsMulti, setLang } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { convertToSeveralDoctors } from '../db/data-folder.ts';
@@ -23,7 +23,6 @@ import { getOpenAtLogin, setOpenAtLogin } from './settings.ts';
 
 /** The operations that concern the user's own computer. */
 export const workstationOperations = {
-  'get-lang': operation('local', { needs: 'nothing', reads: 'installation', run: () => getLang() }),
   'set-lang': operation('local', {
     needs: 'nothing',
     input: { lang: oneOf(...languages) },

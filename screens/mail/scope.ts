@@ -92,7 +92,14 @@ export function useDoctorName(): (doctor: string) => string {
     scope.doctor ? '' : (doctors.find(({ codePrestataire }) => codePrestataire === doctor)?.name ?? doctor);
 }
 
-type Spread = 'mail-unread' | 'mail-match' | 'mail-recipients' | 'mail-patients-search';
+/** What asks the same question of all doctors. */
+const ofPractice = {
+  'mail-unread': 'practice-mail-unread',
+  'mail-match': 'practice-mail-match',
+  'mail-recipients': 'practice-mail-recipients',
+  'mail-patients-search': 'practice-mail-patients-search',
+} as const;
+type Spread = keyof typeof ofPractice;
 type Answers<Of extends Spread> = { doctor: string; answer: AnswerOf<Of> }[];
 
 async function askScope<Of extends Spread>(
@@ -101,7 +108,7 @@ async function askScope<Of extends Spread>(
   input: InputOf<Of>,
 ): Promise<Answers<Of>> {
   if (doctor) return [{ doctor, answer: await makeRequest(name, input, doctor) }];
-  const { answers } = await makeRequest(`practice-${name}` as 'practice-mail-unread', input as never);
+  const { answers } = await makeRequest(ofPractice[name] as 'practice-mail-unread', input as never);
   return answers as unknown as Answers<Of>;
 }
 
@@ -110,7 +117,7 @@ export function useScopeAnswers<Of extends Spread>(name: Of, inputs: InputOf<Of>
   const { doctor } = use(ScopeContext);
   return useQuery({
     // Named like an answer of the operation, so that it is refetched after the same changes.
-    queryKey: [doctor ? name : `practice-${name}`, { inputs }, doctor ?? null],
+    queryKey: [doctor ? name : ofPractice[name], { inputs }, doctor ?? null],
     queryFn: async () => (await Promise.all(inputs.map((input) => askScope(doctor, name, input)))).flat(),
     placeholderData: keepPreviousData,
   });

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import * as field from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { saveFixedData } from '../fixed-data/fixed-data-operations.ts';
-import { atColleague, byMatricule, byPatient, localTime, optionalText } from '../inputs.ts';
+import { byMatricule, byPatient, localTime, optionalText } from '../inputs.ts';
 import { patientIdsOf } from '../patient-store.ts';
 import {
   consultations,
@@ -26,12 +26,6 @@ const needs = 'patients.profile';
 const visit = { data: z.record(z.string(), z.unknown()).optional(), createdAt: localTime.nullish() };
 const template = { consultation_data_type_id: field.rowId, name: field.filled, text: field.text('') };
 const typeId = field.whole.nullish();
-
-const updateConsultation = operation('PUT consultation-data/:id', {
-  needs,
-  input: { id: field.rowId, ...visit },
-  run: ({ id, ...changes }, call) => updateConsultationData(call, id, changes),
-});
 
 export const consultationOperations = {
   'get-consultation-data-by-patient-id': operation('GET consultation-data/patient/:patientId', {
@@ -71,12 +65,10 @@ export const consultationOperations = {
       }),
   }),
   /** `changes` is 0 if the consultation was deleted meanwhile. */
-  'update-consultation-data': updateConsultation,
-  'update-consultation-data-for-doctor': operation('local', {
-    needs: 'delegated',
-    input: { ...atColleague, consultationId: field.rowId, ...visit },
-    run: ({ doctorCode, consultationId, ...changes }, call) =>
-      call.ask(updateConsultation, { id: consultationId, ...changes }, doctorCode),
+  'update-consultation-data': operation('PUT consultation-data/:id', {
+    needs,
+    input: { id: field.rowId, ...visit },
+    run: ({ id, ...changes }, call) => updateConsultationData(call, id, changes),
   }),
   'delete-consultation-data': operation('DELETE consultation-data/:id', {
     needs,

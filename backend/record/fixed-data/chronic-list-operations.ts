@@ -26,14 +26,6 @@ const withoutMedicationIds = (list: ChronicListBody): ChronicListBody => ({
   blocks: list.blocks?.map((each) => ({ ...each, medicationId: null })),
 });
 
-const createByMatricule = operation('POST chronic-treatment-lists/by-matricule/:matricule', {
-  needs,
-  status: 201,
-  input: { ...byMatricule, ...body },
-  run: (input, call) =>
-    createChronicTreatmentList(call, requirePatientOf(call.db, input), withoutMedicationIds(input)),
-});
-
 const updateList = operation('PUT chronic-treatment-lists/:id', {
   needs,
   input: { id: field.rowId, matricule: optionalText, ...body },
@@ -84,16 +76,19 @@ export const chronicListOperations = {
     input: { ...byPatient, ...body },
     run: ({ patientId, ...list }, call) => createChronicTreatmentList(call, patientId, list),
   }),
-  'create-chronic-treatment-list-by-matricule': createByMatricule,
+  'create-chronic-treatment-list-by-matricule': operation(
+    'POST chronic-treatment-lists/by-matricule/:matricule',
+    {
+      needs,
+      status: 201,
+      input: { ...byMatricule, ...body },
+      run: (input, call) =>
+        createChronicTreatmentList(call, requirePatientOf(call.db, input), withoutMedicationIds(input)),
+    },
+  ),
   'update-chronic-treatment-list': updateList,
   'delete-chronic-treatment-list': deleteList,
 
-  'create-chronic-treatment-list-for-doctor': operation('local', {
-    needs: 'delegated',
-    input: { ...ofColleague, data: z.object(body) },
-    run: ({ doctorCode, matricule, data }, call) =>
-      call.ask(createByMatricule, { matricule, ...data }, doctorCode),
-  }),
   'update-chronic-treatment-list-for-doctor': operation('local', {
     needs: 'delegated',
     input: { ...ofColleague, id: field.rowId, data: z.object(body) },
