@@ -1,6 +1,4 @@
-import { Alert, Button, Stack } from '@mantine/core';
-import { IconDeviceFloppy } from '@tabler/icons-react';
-import { useMutation } from '@tanstack/react-query';
+import { Stack } from '@mantine/core';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CertificateKind, isCertificateKind } from '#shared/cns/certificates.ts';
@@ -10,8 +8,6 @@ import { documentTitle, numberPrefixOf, renderRecord } from '#shared/documents/p
 import type { RowOf } from '#shared/documents/pages/row-of.ts';
 import { pdfFileNameForPatient } from '#shared/documents/pdf-file-name.ts';
 import { printable } from '#shared/documents/print.ts';
-import { notifySuccess } from '../../data/notifications.ts';
-import { errorText } from '../../data/refusals.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
@@ -22,6 +18,7 @@ import { screenOf } from '../kinds.ts';
 import { certificateSending } from '../transmission-points.ts';
 import { KindControl } from './kind-controls.tsx';
 import { useSignatureChoice } from './signature-choice.tsx';
+import { useStoreAndPrint } from './store-and-print.tsx';
 import { useRendered } from './use-rendered.ts';
 
 interface Props {
@@ -45,90 +42,58 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
   const [isFrozen, setFrozen] = useState(false);
   const [isSending, setSending] = useState(false);
   const { replacement, replacedHtml, replacePaper } = useReplacementPaper();
-  const save = isFrozen ? undefined : props.save;
   const [choices, setChoices] = useState<PrintChoices>({});
-  const { signature, control } = useSignatureChoice(context.doctor);
+  const { signature, control: signatureChoice } = useSignatureChoice(context.doctor);
   const signed = useMemo(() => ({ ...context, signature }), [context, signature]);
-  const [storedId, setStoredId] = useState<number>();
-  const numbered = useMemo(() => ({ ...row, id: storedId ?? id }), [row, storedId, id]);
-  const preview = useMemo(() => ({ ...signed, isPreview: true }), [signed]);
-  const { html, error } = useRendered(kind, numbered, preview, choices);
-  const [isPrinting, setPrinting] = useState(false);
-  const savedText = t('recordForms.saved', 'Le document est enregistré dans le dossier.');
-  const finish = () => {
-    if (save) notifySuccess(savedText);
-    onDone();
-  };
-  const saving = useMutation({ mutationFn: async () => save?.(), onSuccess: finish });
   const { label } = screenOf[kind];
   const fileName = pdfFileNameForPatient({
     patient: context.patient,
     documentId: id,
     label: documentTitle(kind, row) + (signature ? ' signé' : ''),
   });
-  const store =
-    save &&
-    (() =>
-      save().then((stored) => {
-        setStoredId(stored);
-        return stored;
-      }));
-  const isNumbered = !!numberPrefixOf(kind);
-  /** A numbered document is stored before it leaves, even as a PDF: its number is the stored row's id. */
-  async function paper() {
-    const record = isNumbered && store ? { ...row, id: await store() } : numbered;
-    return { html: printable(await renderRecord(kind, record, { ...signed, ...choices })), fileName };
-  }
+  const { storedId, store, isBusy, panel, controls } = useStoreAndPrint({
+    save: isFrozen ? undefined : props.save,
+    isNumbered: !!numberPrefixOf(kind),
+    async paper(storedId) {
+      const replaced = await replacement;
+      if (replaced) return replaced;
+      const record = { ...row, id: storedId ?? id };
+      return { html: printable(await renderRecord(kind, record, { ...signed, ...choices })), fileName };
+    },
+    isDisabled: isSending,
+    onDone,
+  });
+  const numbered = useMemo(() => ({ ...row, id: storedId ?? id }), [row, storedId, id]);
+  const preview = useMemo(() => ({ ...signed, isPreview: true }), [signed]);
+  const { html, error } = useRendered(kind, numbered, preview, choices);
   return (
     <Dialog
       size="68rem"
       title={t(label.key, label.french)}
-      onClose={() => isPrinting || isSending || saving.isPending || (isFrozen ? onDone() : onClose())}
+      onClose={() => isBusy || isSending || (isFrozen ? onDone() : onClose())}
     >
       {error ? (
         <Failed error={error} />
       ) : (
         <SheetsWithPanel>
           <SheetPreview html={replacedHtml ?? html} />
-          <PrintPanel
-            paper={async () => (await replacement) ?? paper()}
-            prepare={isNumbered ? undefined : store}
-            onPrinted={finish}
-            isDisabled={saving.isPending || isSending}
-            setLocked={setPrinting}
-          >
+          <PrintPanel {...panel}>
             {isCertificateKind(kind) && !isColleagues && (
               // The button comes last, and must not push the one below it under the mouse.
               <Stack gap="md" mih="2rem">
                 <Slots
                   point={certificateSending}
                   props={{
-                    ...{ kind, context, choices, fileName, id, save, replacePaper, setFrozen },
+                    ...{ kind, context, choices, fileName, id, save: store, replacePaper, setFrozen },
                     row: row as RowOf<CertificateKind>,
                     setLocked: setSending,
                   }}
                 />
               </Stack>
             )}
-            {save && (
-              <Button
-                variant="default"
-                leftSection={<IconDeviceFloppy size={16} />}
-                disabled={isPrinting || isSending}
-                loading={saving.isPending}
-                onClick={() => saving.mutate()}
-              >
-                {t('printOrdonnanceModal.save', 'Enregistrer sans imprimer')}
-              </Button>
-            )}
-            {storedId && !isPrinting && <Alert role="status">{savedText}</Alert>}
-            {saving.error && (
-              <Alert color="red" role="alert">
-                {errorText(saving.error)}
-              </Alert>
-            )}
+            {controls}
             <KindControl kind={kind} choices={choices} onChange={setChoices} />
-            {control}
+            {signatureChoice}
           </PrintPanel>
         </SheetsWithPanel>
       )}

@@ -13,8 +13,6 @@ interface Props<Prepared> {
   paper(): Promise<Paper>;
   /** Runs before the print, such as storing the document. Nothing is printed if it rejects. */
   prepare?(): Promise<Prepared>;
-  /** For a document that prints what `prepare` returned, such as its number. */
-  htmlAfter?(prepared: Prepared): string;
   /** For a document that goes out as several jobs, each with its own copies, in place of `paper`. */
   jobs?(): readonly PrintJob[];
   onPrinted(outcome: 'printed' | 'perhaps', prepared?: Prepared): unknown;
@@ -27,7 +25,7 @@ interface Props<Prepared> {
 
 /** Prints a document or saves it as a PDF. It starts with the focus on "Imprimer", and shows what the printer refuses. */
 export function PrintPanel<Prepared>(props: Props<Prepared>) {
-  const { paper, prepare, htmlAfter, jobs, onPrinted, isDisabled, setLocked, children } = props;
+  const { paper, prepare, jobs, onPrinted, isDisabled, setLocked, children } = props;
   const { t } = useTranslation();
   const printing = useFastPrint();
   const [isBusy, setBusy] = useState(false);
@@ -47,11 +45,10 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
     setPartlyPrinted(false);
     setBusy(true);
     try {
-      const { html } = await paper();
+      const own = await paper();
       const prepared = await prepare?.();
-      const final = prepared !== undefined && htmlAfter ? htmlAfter(prepared) : html;
       let outcome: 'printed' | 'perhaps' = 'printed';
-      for (const [index, { html, ...options }] of (jobs?.() ?? [{ html: final }]).entries()) {
+      for (const [index, { html, ...options }] of (jobs?.() ?? [{ html: own.html }]).entries()) {
         setPartlyPrinted(index > 0);
         outcome = await printing.printHtml(html, options);
       }

@@ -1,0 +1,84 @@
+import { Alert, Button } from '@mantine/core';
+import { IconDeviceFloppy } from '@tabler/icons-react';
+import { useMutation } from '@tanstack/react-query';
+import { type ReactNode, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { notifySuccess } from '../../data/notifications.ts';
+import { errorText } from '../../data/refusals.ts';
+import type { Paper } from '../../ui/print/replacement-paper.ts';
+
+interface Options {
+  /** For a new document: stores it and returns its id. From the second time on it gets that id, to update the row. */
+  save?(storedId: number | null): Promise<number>;
+  /** The pages bear the stored row's id, so the document is stored before it leaves, even as a PDF. */
+  isNumbered: boolean;
+  /** Returns the pages of the document, under the id that it got if it was stored here. */
+  paper(storedId: number | null): Paper | Promise<Paper>;
+  /** Nothing can be stored now. */
+  isDisabled?: boolean;
+  /** Called once the document is printed or stored, and by `finish`. */
+  onDone(isStored: boolean): void;
+}
+
+/** The print step of a document that may not be stored yet: pass `panel` to its `PrintPanel`, with `controls` in it. */
+export function useStoreAndPrint({ save, isNumbered, paper, isDisabled, onDone }: Options) {
+  const { t } = useTranslation();
+  const [storedId, setStoredId] = useState<number | null>(null);
+  const [isPrinting, setPrinting] = useState(false);
+  const isStored = useRef(false);
+  const lastSave = useRef<Promise<number | null>>(Promise.resolve(null));
+  const savedText = t('recordForms.saved', 'Le document est enregistré dans le dossier.');
+
+  /** Saves wait for each other, or a print during a download would store the document twice. */
+  const store =
+    save &&
+    (async () => {
+      const before = lastSave.current;
+      const saved = before.then(save);
+      lastSave.current = saved.catch(() => before);
+      const id = await saved;
+      isStored.current = true;
+      setStoredId(id);
+      return id;
+    });
+  function finish() {
+    if (save && isStored.current) notifySuccess(savedText);
+    onDone(isStored.current);
+  }
+  const saving = useMutation({ mutationFn: async () => store?.(), onSuccess: finish });
+
+  const controls: ReactNode = save && (
+    <>
+      <Button
+        variant="default"
+        leftSection={<IconDeviceFloppy size={16} />}
+        disabled={isPrinting || isDisabled}
+        loading={saving.isPending}
+        onClick={() => saving.mutate()}
+      >
+        {t('printOrdonnanceModal.save', 'Enregistrer sans imprimer')}
+      </Button>
+      {storedId && !isPrinting && <Alert role="status">{savedText}</Alert>}
+      {saving.error && (
+        <Alert color="red" role="alert">
+          {errorText(saving.error)}
+        </Alert>
+      )}
+    </>
+  );
+  return {
+    storedId,
+    store,
+    finish,
+    controls,
+    /** The dialog must stay open. */
+    isBusy: isPrinting || saving.isPending,
+    panel: {
+      paper: async () => paper(isNumbered && store ? await store() : storedId),
+      prepare: isNumbered ? undefined : store,
+      onPrinted: finish,
+      isDisabled: saving.isPending || isDisabled,
+      setLocked: setPrinting,
+    },
+  };
+}
