@@ -2,27 +2,8 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parentPort, Worker } from 'node:worker_threads';
 import { RawJson } from '#desktop/raw-json.ts';
-import { Refusal } from './refusal.ts';
 import { resourcesFolder } from './resources.ts';
-
-/** The functions that a worker offers, by name. */
-type Tasks = Record<string, (...input: never[]) => unknown>;
-type Asked<Program extends Tasks> = {
-  [Task in keyof Program]: (
-    ...input: Parameters<Program[Task]>
-  ) => Promise<Awaited<ReturnType<Program[Task]>>>;
-};
-
-interface Question {
-  id: number;
-  task: string;
-  input: never[];
-}
-interface Answer {
-  id: number;
-  value?: unknown;
-  error?: { code?: Refusal['code']; detail?: Refusal['detail']; message: string; stack?: string };
-}
+import { type Asked, answerTasks, askedTasks, TaskChannel, type Tasks } from './tasks.ts';
 
 const IDLE_MS = 60_000;
 
@@ -32,24 +13,19 @@ const IDLE_MS = 60_000;
  * minute.
  */
 export function askWorker<Program extends Tasks>(name: string): Asked<Program> {
-  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   let thread: Worker | undefined;
   let idle: NodeJS.Timeout | undefined;
-  let asked = 0;
+  const channel = new TaskChannel((message) => thread?.postMessage(message));
 
   const fail = (error: Error) => {
     thread = undefined;
-    for (const { reject } of waiting.values()) reject(error);
-    waiting.clear();
+    channel.fail(error);
   };
   const start = () => {
     const started = new Worker(programFile(`${name}.worker.mjs`));
-    started.on('message', ({ id, value, error }: Answer) => {
-      const question = waiting.get(id);
-      waiting.delete(id);
-      if (error) question?.reject(errorOf(error));
-      else question?.resolve(value);
-      if (waiting.size) return;
+    started.on('message', (message) => {
+      channel.receive(message);
+      if (!channel.isIdle) return;
       // An idle thread must not keep the process alive.
       started.unref();
       idle = setTimeout(() => {
@@ -63,19 +39,11 @@ export function askWorker<Program extends Tasks>(name: string): Asked<Program> {
     return started;
   };
 
-  const ask = (task: string, input: unknown[]) =>
-    new Promise((resolve, reject) => {
-      clearTimeout(idle);
-      thread ??= start();
-      thread.ref();
-      waiting.set(++asked, { resolve, reject });
-      thread.postMessage({ id: asked, task, input });
-    });
-  return new Proxy({} as Asked<Program>, {
-    get:
-      (_, task: string) =>
-      (...input: unknown[]) =>
-        ask(task, input),
+  return askedTasks((task, input) => {
+    clearTimeout(idle);
+    thread ??= start();
+    thread.ref();
+    return channel.ask(task, input);
   });
 }
 
@@ -87,24 +55,11 @@ export const rawJsonAnswer = <Answer>(json: Uint8Array): Answer => new RawJson(j
 
 /** Called in the worker: serves the calls of `askWorker`. */
 export function serveTasks<Program extends Tasks>(tasks: Program): Program {
-  parentPort?.on('message', async ({ id, task, input }: Question) => {
-    try {
-      const value = await tasks[task]!(...input);
-      parentPort?.postMessage(
-        { id, value },
-        value instanceof Uint8Array ? [value.buffer as ArrayBuffer] : [],
-      );
-    } catch (thrown) {
-      const { message, stack } = thrown as Error;
-      const refusal = thrown instanceof Refusal ? { code: thrown.code, detail: thrown.detail } : undefined;
-      parentPort?.postMessage({ id, error: { ...refusal, message, stack } });
-    }
-  });
+  parentPort?.on(
+    'message',
+    answerTasks(tasks, (message, transfer) => parentPort?.postMessage(message, transfer)),
+  );
   return tasks;
-}
-
-function errorOf({ code, detail, message, stack }: NonNullable<Answer['error']>): Error {
-  return code ? new Refusal(code, detail) : Object.assign(new Error(message), { stack });
 }
 
 /** The bundle of a worker or child process is beside the built back end, or in dist/ when running from the sources. */

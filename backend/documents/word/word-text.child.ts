@@ -1,13 +1,14 @@
-import { buffer } from 'node:stream/consumers';
 import WordExtractor from 'word-extractor';
-import type { WordText } from './word-text.ts';
+import { serveProcess } from '../../core/process.ts';
 
-const document = await new WordExtractor().extract(await buffer(process.stdin));
-const texts: WordText = {
-  body: document.getBody().trim(),
-  headers: document.getHeaders().trim(),
-  footnotes: document.getFootnotes().trim(),
-  textboxes: document.getTextboxes().trim(),
-};
-if (Object.values(texts).some(Boolean)) process.stdout.write(JSON.stringify(texts));
-else process.exitCode = 1;
+export const wordTasks = serveProcess({
+  async read(file: Buffer) {
+    const document = await new WordExtractor().extract(file);
+    return {
+      body: document.getBody().trim(),
+      headers: document.getHeaders().trim(),
+      footnotes: document.getFootnotes().trim(),
+      textboxes: document.getTextboxes().trim(),
+    };
+  },
+});
