@@ -12,6 +12,7 @@ export type Answer = (
   input: unknown,
   doctor?: string,
   transfer?: Transfer,
+  key?: string,
 ) => Promise<unknown>;
 
 interface Call {
@@ -20,6 +21,8 @@ interface Call {
   call: string;
   input: unknown;
   doctor?: string;
+  /** The idempotency key of a call that creates something. */
+  key?: string;
 }
 
 /** A page in an external browser counts as closed after this long without a connection. */
@@ -76,10 +79,10 @@ export class Bridge {
   }
 
   async #receive(caller: string, socket: WebSocket, text: string): Promise<void> {
-    const { id, call, input, doctor } = JSON.parse(text) as Call;
+    const { id, call, input, doctor, key } = JSON.parse(text) as Call;
     let frame: string | Buffer;
     try {
-      const answer = await this.#answer(caller, call, input, doctor);
+      const answer = await this.#answer(caller, call, input, doctor, undefined, key);
       frame =
         answer instanceof RawJson
           ? Buffer.concat([Buffer.from(`{"id":${id},"answer":`), answer.json, Buffer.from('}')])

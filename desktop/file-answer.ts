@@ -28,6 +28,12 @@ export const UPLOAD_TYPE = 'application/octet-stream';
 /** Carries an upload's input as URL-encoded JSON. Not the query: it may hold a password, and addresses are logged. */
 export const INPUT_HEADER = 'x-input';
 
+/** Carries the idempotency key of a request that creates something. */
+export const KEY_HEADER = 'idempotency-key';
+
+export const keyOf = ({ headersDistinct }: IncomingMessage): string | undefined =>
+  headersDistinct[KEY_HEADER]?.[0] || undefined;
+
 export function transferOf(request: IncomingMessage): Transfer {
   const { range, 'content-type': type, 'content-length': length } = request.headers;
   if (type !== UPLOAD_TYPE) return { range };

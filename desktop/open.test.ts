@@ -27,17 +27,18 @@ class Refusal extends Error {
 
 const operations: Record<
   string,
-  (input: never, caller: string, doctor?: string, transfer?: Transfer) => unknown
+  (input: never, caller: string, doctor?: string, transfer?: Transfer, key?: string) => unknown
 > = {
   greet: ({ name }: { name: string }, _caller, doctor) => `Bonjour ${name}, chez ${doctor}`,
   refuse: () => Promise.reject(new Refusal('patient-missing')),
   break: () => Promise.reject(new Error('disk full')),
   wait: () => new Promise(() => {}),
+  create: (_input, _caller, _doctor, _transfer, key) => key,
   whoAmI: (_input, caller) => caller,
-  weigh: async (input: object, caller, doctor, transfer) => {
+  weigh: async (input: object, caller, doctor, transfer, key) => {
     const { length: size } = await buffer(transfer!.upload!);
     if (size === 0) throw new Refusal('empty-file');
-    return { ...input, size, caller, doctor };
+    return { ...input, size, caller, doctor, key };
   },
   show: ({ text = '' }: { text?: string }) => file(Buffer.from(text), { type: 'text/plain' }),
 };
@@ -61,9 +62,9 @@ beforeAll(async () => {
     screens: folder,
     dataFolder: join(folder, 'data'),
     headless: true,
-    answer: async (caller, call, input, doctor, transfer) => {
+    answer: async (caller, call, input, doctor, transfer, key) => {
       if (call === 'tell') return void told.push(input);
-      return operations[call]?.(input as never, caller, doctor, transfer);
+      return operations[call]?.(input as never, caller, doctor, transfer, key);
     },
   });
   browser = await puppeteer.launch({ executablePath: findBrowser(), pipe: true, args: sandboxArguments });
@@ -90,6 +91,7 @@ describe('a page in a browser', () => {
     expect(await page.evaluate(() => bridge.callBackEnd('greet', { name: 'Anne' }, '90123456'))).toBe(
       'Bonjour Anne, chez 90123456',
     );
+    expect(await page.evaluate(() => bridge.callBackEnd('create', {}, '7', 'k1'))).toBe('k1');
     const failures = await page.evaluate(async () => {
       const caught = (error: Error) => ({ ...error, message: error.message });
       return [
@@ -134,7 +136,7 @@ it('carries files both ways, and reports the progress of an upload', async () =>
   expect(
     await page.evaluate(async () => {
       let sent = 0;
-      const options = { doctor: '7', onProgress: (share: number) => (sent = share) };
+      const options = { doctor: '7', key: 'k1', onProgress: (share: number) => (sent = share) };
       const part = { headers: { range: 'bytes=3-' } };
       return [
         await bridge.uploadToBackEnd('weigh', { name: 'é€' }, new Blob([new Uint8Array(5_000_000)]), options),
@@ -144,7 +146,13 @@ it('carries files both ways, and reports the progress of an upload', async () =>
         await (await fetch(bridge.callUrl('show', { text: 'Bonjour' }), part)).text(),
       ];
     }),
-  ).toEqual([{ name: 'é€', size: 5_000_000, caller: key, doctor: '7' }, 1, 'empty-file', 'made', 'jour']);
+  ).toEqual([
+    { name: 'é€', size: 5_000_000, caller: key, doctor: '7', key: 'k1' },
+    1,
+    'empty-file',
+    'made',
+    'jour',
+  ]);
 });
 
 it('fails the calls that lose their connection, and connects again by itself', async () => {

@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { type Answer, Bridge, failure } from './bridge.ts';
 import { Callers } from './callers.ts';
-import { FileAnswer, sendFile, transferOf, uploadInputOf } from './file-answer.ts';
+import { FileAnswer, keyOf, sendFile, transferOf, uploadInputOf } from './file-answer.ts';
 import { RawJson } from './raw-json.ts';
 import { serveScreens } from './screen-files.ts';
 
@@ -102,7 +102,7 @@ export class ScreenServer {
       const query = new URL(request.url ?? '/', ORIGIN).searchParams;
       const input = isRead ? JSON.parse(query.get('input') ?? '{}') : uploadInputOf(request);
       const doctor = query.get('doctor') ?? undefined;
-      const answer = await this.#answer(caller, name, input, doctor, transferOf(request));
+      const answer = await this.#answer(caller, name, input, doctor, transferOf(request), keyOf(request));
       if (answer instanceof FileAnswer) return await sendFile(answer, request, response);
       const json = answer instanceof RawJson ? answer.json : JSON.stringify(answer);
       response.writeHead(200, { 'Content-Type': 'application/json' }).end(json);

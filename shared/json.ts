@@ -19,3 +19,14 @@ export const asObject = (value: unknown): Record<string, unknown> => (isObject(v
 
 /** Returns an empty array for anything but an array. */
 export const asArray = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+/** Compact JSON with sorted keys, so that equal values have equal hashes. */
+export function canonicalJson(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`;
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';
+  const members = Object.entries(value)
+    .filter(([, member]) => member !== undefined)
+    .sort(([a], [b]) => (a < b ? -1 : 1))
+    .map(([key, member]) => `${JSON.stringify(key)}:${canonicalJson(member)}`);
+  return `{${members.join(',')}}`;
+}

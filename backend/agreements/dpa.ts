@@ -8,7 +8,7 @@ import {
   MIN_SCROLL_PERCENTAGE,
   readConfirmations,
 } from '#shared/agreements/agreements.ts';
-import { parseJson } from '#shared/json.ts';
+import { canonicalJson, parseJson } from '#shared/json.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';
@@ -17,7 +17,6 @@ import { getDoctorRow } from '../doctors/doctors.ts';
 import { sendBackendRequest } from '../online/online.ts';
 import { buildAgreementProof } from './proof.ts';
 import {
-  canonicalJson,
   describeEnvironment,
   normalizeLineEndings,
   renderAgreementTemplate,

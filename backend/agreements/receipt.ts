@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { areAllConfirmed, confirmationsOf, MIN_SCROLL_PERCENTAGE } from '#shared/agreements/agreements.ts';
-import { parseJson } from '#shared/json.ts';
+import { canonicalJson, parseJson } from '#shared/json.ts';
 import { sha256Hex } from '../core/sha256.ts';
 import type { Signer, SigningPreparation } from './preparation.ts';
-import { canonicalJson, fromBase64 } from './texts.ts';
+import { fromBase64 } from './texts.ts';
 
 const hash = z.string().regex(/^[\da-f]{64}$/);
 const instant = z.string().refine((text) => !Number.isNaN(Date.parse(text)));

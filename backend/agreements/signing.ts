@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { areAllConfirmed, confirmationsOf, MIN_SCROLL_PERCENTAGE } from '#shared/agreements/agreements.ts';
 import { isEmail } from '#shared/email.ts';
+import { canonicalJson } from '#shared/json.ts';
 import type { DoctorData } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
@@ -10,7 +11,7 @@ import { appendAgreementAudit } from './documents.ts';
 import { prepareSigning, type SigningPreparation } from './preparation.ts';
 import { buildAgreementProof } from './proof.ts';
 import { type Archive, checkReceipt, email } from './receipt.ts';
-import { canonicalJson, describeEnvironment, fromBase64, toBase64 } from './texts.ts';
+import { describeEnvironment, fromBase64, toBase64 } from './texts.ts';
 
 /* Signing takes three steps: request a code, verify it, archive the acceptance. Nothing is stored before the last. */
 

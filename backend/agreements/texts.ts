@@ -65,17 +65,6 @@ export const normalizeLineEndings = (text: string): string => text.replace(/\r\n
 export const toBase64 = (text: string): string => Buffer.from(text).toString('base64');
 export const fromBase64 = (text: string): string => Buffer.from(text, 'base64').toString();
 
-/** Compact JSON with sorted keys, so that equal values have equal hashes. */
-export function canonicalJson(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(canonicalJson).join(',')}]`;
-  if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';
-  const members = Object.entries(value)
-    .filter(([, member]) => member !== undefined)
-    .sort(([a], [b]) => (a < b ? -1 : 1))
-    .map(([key, member]) => `${JSON.stringify(key)}:${canonicalJson(member)}`);
-  return `{${members.join(',')}}`;
-}
-
 export const describeEnvironment = () => ({
   platform: platform(),
   release: release(),

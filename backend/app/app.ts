@@ -113,13 +113,14 @@ export async function answerWindow(
   input: unknown,
   doctor?: string,
   transfer?: Transfer,
+  key?: string,
 ) {
   await passwordsSettled();
   const { doctor: own, password: typed } = sessionOf(window);
   const asked = resolveDoctorOfCall(own, doctor);
   const password = asked && asked !== own ? (getStoredUserPassword(asked) ?? typed) : typed;
   const session = sessionKeyOf(window);
-  return dispatch(call, input, { window, address: null, doctor: asked, password, session, transfer });
+  return dispatch(call, input, { window, address: null, doctor: asked, password, session, transfer, key });
 }
 
 export function leaveWindow(window: string): void {

@@ -9,6 +9,7 @@ import { getIsClient, getLang, getStoredUserPassword } from '../core/installatio
 import type { Call, Caller, Operation, Operations, RequestUser } from '../core/operation.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { FailedRequest, reportError } from '../core/reports.ts';
+import { createOnce, keyOfNestedCall } from '../db/create-once.ts';
 import { isDiskFull } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { askPracticeServer } from '../network/client.ts';
@@ -71,13 +72,13 @@ export async function runOperation<Answer>(
       runCall(
         operations['get-signed-in-user'],
         {},
-        { ...caller, doctor, password, transfer: undefined },
+        { ...caller, doctor, password, key: undefined, transfer: undefined },
       ) as Promise<RequestUser | null>,
   );
   try {
     const parsed = readInput(operation, input);
     const answer = await withUpload(operation.upload, caller.transfer, (upload) =>
-      operation.run(parsed, callOf(caller, user, upload)),
+      operation.run(parsed, callOf(caller, { operation, input, user, upload })),
     );
     // An action that was acknowledged must be in the log, even if the process is killed now.
     await flushActivityLog();
@@ -97,7 +98,15 @@ export function readInput(operation: Operation, input: unknown): z.output<typeof
   return refuse('invalid_input', { field: path.join('.'), message });
 }
 
-function callOf(caller: Caller, user: RequestUser | null, upload: Readable | undefined): Call {
+interface Running {
+  operation: Operation;
+  /** As it was sent: it must be the same for each attempt, and defaults or parsed dates may not be. */
+  input: unknown;
+  user: RequestUser | null;
+  upload: Readable | undefined;
+}
+
+function callOf(caller: Caller, { operation: running, input: sent, user, upload }: Running): Call {
   const doctor = () => caller.doctor ?? refuse('no_doctor');
   const passwordsAt = (asked: DoctorCode) => passwordsOf(caller, asked);
   const passwordAt = (asked: DoctorCode) =>
@@ -106,7 +115,8 @@ function callOf(caller: Caller, user: RequestUser | null, upload: Readable | und
     (session: string | undefined): Call['ask'] =>
     async (operation, input, asked = doctor(), password = passwordAt(asked)) => {
       if (asked !== caller.doctor) await caller.others?.authorise(asked, password);
-      const as = { ...caller, doctor: asked, password, session, transfer: undefined };
+      const key = caller.key && operation.once && keyOfNestedCall(caller.key, operation.route, asked, input);
+      const as = { ...caller, doctor: asked, password, session, key, transfer: undefined };
       return runCall(operation, input, as) as Promise<never>;
     };
   // A password that the operation names may be a guess, so it doesn't share the sign-in's exemption from pauses.
@@ -129,6 +139,11 @@ function callOf(caller: Caller, user: RequestUser | null, upload: Readable | und
     address: caller.address,
     language: getLang() ?? 'fr',
     passwordsAt,
+    once(write) {
+      if (!running.once) throw new Error('The operation does not declare `once`.');
+      const request = { key: caller.key, operation: running.route, input: declaredInput(running, sent) };
+      return createOnce(databaseOf(doctor()), request, write);
+    },
     ask,
     ofPractice: ofPractice(caller, { ask: askIn(caller.session), passwordsAt }),
   };

@@ -29,6 +29,8 @@ export interface Caller {
   password: string | null;
   /** The secret key of the window's sign-in. Set only when the password is a held one, never one just typed. */
   session?: string;
+  /** The idempotency key of a request that creates something, the same for all its attempts. */
+  key?: string;
   transfer?: Transfer;
   /** For a call over HTTP: the workstation's access to the other doctors of this practice server. */
   others?: {
@@ -54,9 +56,18 @@ export interface Call {
   /** The address of the calling workstation, for a call over HTTP. */
   readonly address: string | null;
   readonly language: Language;
+  /**
+   * Writes what the call creates, for an operation that declares `once`. It is one transaction, which a repetition of
+   * the call skips: it gets the first answer. With another input the repetition is refused as "already_stored", with
+   * that answer. Do whatever must be awaited before.
+   */
+  once<Answer>(write: () => Answer): Answer;
   /** Returns the caller's candidate passwords for a doctor, the likeliest first. Never send them to a page. */
   passwordsAt(doctor: DoctorCode): string[];
-  /** Calls another operation, wherever that doctor's database is, as this call's user or with another password. */
+  /**
+   * Calls another operation, wherever that doctor's database is, as this call's user or with another password. If both
+   * calls are repeated with the same input, the other one creates nothing twice either.
+   */
   ask<Shape extends z.ZodRawShape, Answer>(
     operation: Operation<Shape, Answer>,
     input: z.input<z.ZodObject<Shape>>,
@@ -115,6 +126,11 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
     /** The file fields of a form with several. They are joined in this order, and each size is given as "FIELDSize". */
     files?: readonly string[];
   };
+  /**
+   * The operation creates something, inside `call.once`. A repetition after a lost answer then stores nothing twice,
+   * provided that the caller sends the same key.
+   */
+  once?: true;
   /** The input carries a whole file or document as text or list, so the usual size limits don't apply. */
   largeInput?: true;
   /** The client's time-out. The default is 30 seconds. */

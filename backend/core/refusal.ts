@@ -9,6 +9,7 @@ export interface Refusals {
     | 'Database is not initialized'
     | 'Invalid doctor code'
     | 'No doctor found or code_prestataire missing'
+    | 'already_stored'
     | 'cancelled'
     | 'database_damaged'
     | 'database_missing'

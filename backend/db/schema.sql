@@ -771,6 +771,16 @@ CREATE TABLE consultation_data_types (
   is_icd10 INTEGER
 );
 
+CREATE TABLE created_once (
+  request_key TEXT NOT NULL,
+  operation TEXT NOT NULL,
+  input_digest TEXT NOT NULL,
+  answer TEXT,
+  created_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
+  PRIMARY KEY (request_key, operation)
+);
+CREATE INDEX idx_created_once_created_at ON created_once (created_at);
+
 CREATE TABLE custom_invoice_recipients (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   name TEXT NOT NULL,

@@ -2,7 +2,7 @@ import { type IncomingMessage, type RequestOptions, request } from 'node:http';
 import type { Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
-import { FileAnswer, INPUT_HEADER, type Transfer, UPLOAD_TYPE } from '#desktop/file-answer.ts';
+import { FileAnswer, INPUT_HEADER, KEY_HEADER, type Transfer, UPLOAD_TYPE } from '#desktop/file-answer.ts';
 import { withUpload } from '../core/bytes.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getDoctorClientToken, getStoredUserPassword } from '../core/installation.ts';
@@ -16,6 +16,7 @@ export interface Asking {
   doctor: DoctorCode | null;
   password: string | null;
   session?: string;
+  key?: string;
   transfer?: Transfer;
 }
 
@@ -41,6 +42,7 @@ async function forward(
   if (asking.transfer?.range) headers.range = asking.transfer.range;
   if (asking.password) headers['x-user-password'] = passwordHeader(asking.password);
   if (asking.session) headers['x-session'] = asking.session;
+  if (asking.key && operation.once) headers[KEY_HEADER] = asking.key;
   if (path.startsWith('mail/')) headers['x-mail-doctor'] = doctor;
   if (operation.others) headers['x-other-doctors'] = othersHeader(doctorsBeside(doctor));
   const options = { ...server, method, path: `/api/${path}`, headers };

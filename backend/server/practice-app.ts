@@ -3,7 +3,7 @@ import compress from '@fastify/compress';
 import cors from '@fastify/cors';
 import { type FastifyReply, type FastifyRequest, fastify } from 'fastify';
 import { failure } from '#desktop/bridge.ts';
-import { FileAnswer, sendFile, transferOf } from '#desktop/file-answer.ts';
+import { FileAnswer, keyOf, sendFile, transferOf } from '#desktop/file-answer.ts';
 import { RawJson } from '#desktop/raw-json.ts';
 import { type Caller, type Operation, type Operations, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
@@ -66,7 +66,7 @@ export async function createPracticeApp(
     const answer = await run(
       operation,
       { ...inputOfQuery(query), ...body, ...form?.fields, ...params },
-      { ...callerOf(request), transfer: form?.transfer ?? transferOf(request.raw) },
+      { ...callerOf(request), key: keyOf(request.raw), transfer: form?.transfer ?? transferOf(request.raw) },
     ).finally(() => form?.transfer.upload?.destroy());
     if (answer instanceof FileAnswer) {
       for (const [name, value] of Object.entries(reply.getHeaders())) reply.raw.setHeader(name, value ?? '');

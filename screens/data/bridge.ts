@@ -44,11 +44,17 @@ let lastId = 0;
 let socket: WebSocket | null = null;
 let failures = 0;
 
-export function callBackEnd<Answer>(call: string, input?: unknown, doctor?: string): Promise<Answer> {
+/** `key` is the same for all attempts to create one thing; see `RequestKey`. */
+export function callBackEnd<Answer>(
+  call: string,
+  input?: unknown,
+  doctor?: string,
+  key?: string,
+): Promise<Answer> {
   connect();
   const id = ++lastId;
   return new Promise<Answer>((resolve, reject) => {
-    const frame = JSON.stringify({ id, call, input, doctor });
+    const frame = JSON.stringify({ id, call, input, doctor, key });
     const waitingCall = { frame, sent: false, resolve: resolve as (answer: unknown) => void, reject };
     waiting.set(id, waitingCall);
     if (socket?.readyState === WebSocket.OPEN) return post(waitingCall);
@@ -92,6 +98,8 @@ export async function fetchFile(url: string, signal?: AbortSignal): Promise<Blob
 
 export interface UploadOptions {
   doctor?: string;
+  /** The same for all attempts to store this file; see `RequestKey`. */
+  key?: string;
   /** Gets the share that has been sent, from 0 to 1. */
   onProgress?(share: number): void;
 }
@@ -101,7 +109,7 @@ export async function uploadToBackEnd(
   call: string,
   input: unknown,
   file: Blob,
-  { doctor, onProgress }: UploadOptions = {},
+  { doctor, key, onProgress }: UploadOptions = {},
 ): Promise<unknown> {
   // `fetch` doesn't report the progress of an upload.
   const request = new XMLHttpRequest();
@@ -109,6 +117,7 @@ export async function uploadToBackEnd(
   request.responseType = 'blob';
   request.setRequestHeader('content-type', 'application/octet-stream');
   request.setRequestHeader('x-input', encodeURIComponent(JSON.stringify(input)));
+  if (key) request.setRequestHeader('idempotency-key', key);
   request.upload.onprogress = ({ loaded, total }) => onProgress?.(total ? loaded / total : 1);
   await new Promise((resolve, reject) => {
     request.onload = resolve;

@@ -8,7 +8,7 @@ import {
   useQueries,
   useQuery,
 } from '@tanstack/react-query';
-import { createContext, use } from 'react';
+import { createContext, use, useState } from 'react';
 import type { z } from 'zod';
 import type { operations } from '#backend/app/operations.ts';
 import type { FileAnswer } from '#backend/core/bytes.ts';
@@ -18,6 +18,7 @@ import { callBackEnd, callUrl, onBackEndEvent, type UploadOptions, uploadToBackE
 import { invalidate, touches } from './changes.ts';
 import { connectionProblemOf, setConnectionProblem } from './connection-problem.ts';
 import { notifyError, notifySuccess } from './notifications.ts';
+import { RequestKey } from './request-key.ts';
 
 type All = typeof operations;
 export type Name = keyof All;
@@ -25,13 +26,17 @@ export type InputOf<Of extends Name> =
   All[Of] extends Operation<infer Shape, unknown> ? z.input<z.ZodObject<Shape>> : never;
 export type AnswerOf<Of extends Name> = Awaited<ReturnType<All[Of]['run']>>;
 
-/** Calls the back end once, without caching. A refusal is thrown as a `Refusal` with its code. */
+/**
+ * Calls the back end once, without caching. A refusal is thrown as a `Refusal` with its code. For an operation that
+ * creates something, pass the key of a `RequestKey`.
+ */
 export function makeRequest<Of extends Name>(
   name: Of,
   input: InputOf<Of>,
   doctor?: string,
+  key?: string,
 ): Promise<AnswerOf<Of>> {
-  return watchConnection(callBackEnd<AnswerOf<Of>>(name, input, doctor), doctor);
+  return watchConnection(callBackEnd<AnswerOf<Of>>(name, input, doctor, key), doctor);
 }
 
 /** The address of the file that an operation returns, for an image, a frame, a link or `fetch`. */
@@ -70,9 +75,13 @@ async function watchConnection<Answer>(answer: Promise<Answer>, doctor: string |
 export const WindowDoctor = createContext<string | undefined>(undefined);
 
 /** `makeRequest` bound to the window's doctor, for event handlers. */
-export function useRequest(): <Of extends Name>(name: Of, input: InputOf<Of>) => Promise<AnswerOf<Of>> {
+export function useRequest(): <Of extends Name>(
+  name: Of,
+  input: InputOf<Of>,
+  key?: string,
+) => Promise<AnswerOf<Of>> {
   const doctor = use(WindowDoctor);
-  return (name, input) => makeRequest(name, input, doctor);
+  return (name, input, key) => makeRequest(name, input, doctor, key);
 }
 
 /** Returns an operation's answer. It is cached, shared between components, and refetched when its data change. */
@@ -107,14 +116,27 @@ const question = <Of extends Name>(name: Of, input: InputOf<Of>, doctor: string 
 /**
  * An operation that the user triggers: `const save = useAction('update-patient'); save.mutate(card)`. It shows `done`
  * on success, and an error notice on failure unless `onError` is given.
+ *
+ * What it creates is stored once, however often the user clicks before an answer has come. If the user may change the
+ * input in between, `onStored` gets the answer of the attempt that was stored, and saves the difference as an edit.
  */
 export function useAction<Of extends Name>(
   name: Of,
-  options: { doctor?: string; done?: string } & UseMutationOptions<AnswerOf<Of>, Error, InputOf<Of>> = {},
+  options: {
+    doctor?: string;
+    done?: string;
+    onStored?(answer: AnswerOf<Of>, input: InputOf<Of>): Promise<unknown>;
+  } & UseMutationOptions<AnswerOf<Of>, Error, InputOf<Of>> = {},
 ): UseMutationResult<AnswerOf<Of>, Error, InputOf<Of>> {
-  const { doctor = use(WindowDoctor), done, onSuccess, ...mutation } = options;
+  const { doctor = use(WindowDoctor), done, onStored, onSuccess, ...mutation } = options;
+  const [key] = useState(() => new RequestKey());
   return useMutation({
-    mutationFn: (input: InputOf<Of>) => makeRequest(name, input, doctor),
+    mutationFn: (input: InputOf<Of>) =>
+      key.create(
+        input,
+        (key) => makeRequest(name, input, doctor, key),
+        onStored && ((answer) => onStored(answer, input)),
+      ),
     onError: notifyError,
     onSuccess: (...outcome) => {
       if (done) notifySuccess(done);

@@ -54,6 +54,10 @@ export const commonRefusals = {
   ),
   'Invalid doctor code': text('refusals.invalidDoctorCode', 'Ce code prestataire n’est pas valable.'),
   invalid_doctor_code: text('refusals.invalidDoctorCode', 'Ce code prestataire n’est pas valable.'),
+  already_stored: text(
+    'refusals.alreadyStored',
+    'C’était déjà enregistré, avec un autre contenu. Vérifiez-le avant de recommencer.',
+  ),
   cancelled: text('refusals.cancelled', 'L’opération a été annulée.'),
   documents_disk_mismatch: text(
     'refusals.documentsDiskMismatch',

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+import { rowId } from '../core/fields.ts';
+import { operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { runOperation } from './dispatch.ts';
+import { addDoctor, testPractice } from './testing.ts';
+
+const addMemo = operation('POST memos-once', {
+  needs: 'user',
+  once: true,
+  input: { patientId: rowId, text: z.string() },
+  run: ({ patientId, text }, call) =>
+    call.once(() => {
+      const { id } = call.db.run`INSERT INTO patient_memos (patient_id, text, created_at, updated_at)
+        VALUES (${patientId}, ${text}, '', '')`;
+      return text ? { id } : refuse('invalid_input', { field: 'text' });
+    }),
+});
+
+/** Runs the operations as one window, which sends a key. */
+function practice() {
+  const { doctor, db } = testPractice();
+  const caller = { window: 'w', address: null, doctor, password: null };
+  const count = (here = db) => here.value<number>`SELECT count(*) FROM patient_memos`;
+  const add = (text: string, key?: string) =>
+    runOperation(addMemo, { patientId: 1, text }, { ...caller, key });
+  return { caller, db, count, add };
+}
+
+test('a repetition stores nothing, and gets the first answer', async () => {
+  const { add, count, db } = practice();
+  const first = await add('rappeler', 'a');
+  expect(await add('rappeler', 'a')).toEqual(first);
+  expect(count()).toBe(1);
+  expect(await add('rappeler', 'b')).not.toEqual(first);
+  await add('rappeler');
+  await add('rappeler');
+  expect(count()).toBe(4);
+
+  db.run`UPDATE created_once SET created_at = datetime('now', '-1 year') WHERE request_key = 'a'`;
+  await add('autre', 'c');
+  expect(db.value`SELECT count(*) FROM created_once`).toBe(2);
+});
+
+test('another input under a stored key is refused with what was stored', async () => {
+  const { add, count } = practice();
+  const answer = await add('rappeler', 'a');
+  await expect(add('rappeler demain', 'a')).rejects.toMatchObject({
+    code: 'already_stored',
+    detail: { answer },
+  });
+  expect(count()).toBe(1);
+});
+
+test('a refusal stores neither row nor key', async () => {
+  const { add, count } = practice();
+  await expect(add('', 'a')).rejects.toMatchObject({ code: 'invalid_input' });
+  expect(count()).toBe(0);
+  await add('rappeler', 'a');
+  expect(count()).toBe(1);
+});
+
+test('a call that creates at several doctors does so once at each, under keys of their own', async () => {
+  const { caller, count } = practice();
+  const colleague = addDoctor();
+  const everywhere = operation('POST memos-everywhere', {
+    needs: 'user',
+    async run(_, call) {
+      await call.ask(addMemo, { patientId: 1, text: 'un' });
+      await call.ask(addMemo, { patientId: 1, text: 'deux' });
+      await call.ofPractice(addMemo, { patientId: 1, text: 'trois' });
+    },
+  });
+  const request = { ...caller, key: 'a' };
+  await runOperation(everywhere, {}, request);
+  await runOperation(everywhere, {}, request);
+  expect([count(), count(colleague.db)]).toEqual([3, 1]);
+  await runOperation(everywhere, {}, caller);
+  expect([count(), count(colleague.db)]).toEqual([6, 2]);
+});
