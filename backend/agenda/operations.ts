@@ -111,7 +111,7 @@ export const agendaOperations = {
   }),
 
   /** The practice at the online agenda that this computer shows. */
-  'set-practice': operation('local', {
+  'set-practice': operation('desktop', {
     needs: 'settings.access',
     input: { practiceId: rowId, practiceName: shortText.nullable() },
     run: (practice) => setPractice(practice),
@@ -121,7 +121,7 @@ export const agendaOperations = {
    * The persons of every doctor to whom the user has access, on whichever server. If they work in several practices of
    * the online agenda, only those of the chosen one.
    */
-  'agenda-practice-persons': operation('local', {
+  'agenda-practice-persons': operation('desktop', {
     needs: 'delegated',
     others: true,
     reads: ['agendaSetup', 'agendaMode', 'installation'],
@@ -140,7 +140,7 @@ export const agendaOperations = {
     },
   }),
   /** The practices of the online agenda in which the doctors work. */
-  'agenda-own-practices': operation('local', {
+  'agenda-own-practices': operation('desktop', {
     needs: 'delegated',
     others: true,
     reads: 'agendaMode',

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { allPermissions } from '#shared/permissions.ts';
 import { setDoctorName, setIsClient } from '../core/installation.ts';
-import type { Needs, Operation, Operations } from '../core/operation.ts';
+import { isLocal, type Needs, type Operation, type Operations } from '../core/operation.ts';
 import { requestOf } from '../network/routes.ts';
 import { record } from '../record/feature.ts';
 import { startTestServer } from '../server/testing.ts';
@@ -74,7 +74,7 @@ test.each(Object.keys(ways).flatMap((way) => people.map((person) => [way, person
   async (way, person) => {
     const wrong: string[] = [];
     for (const [name, operation] of declared) {
-      if (way === 'HTTP' && operation.route === 'local') continue;
+      if (way === 'HTTP' && isLocal(operation.route)) continue;
       const isAllowed =
         people.indexOf(person) >= people.indexOf(weakestAllowed(operation.needs, way)) ||
         (operation.needs === 'start-page' && way === 'window' && person === 'nobody');
@@ -91,7 +91,7 @@ test.each(Object.keys(ways).flatMap((way) => people.map((person) => [way, person
 test('over the network, only reads are open to strangers, and nothing relies on a later check', () => {
   const open = declared.filter(
     ([, { route, needs }]) =>
-      route !== 'local' && (needs === 'delegated' || (needs === 'nothing' && !route.startsWith('GET '))),
+      !isLocal(route) && (needs === 'delegated' || (needs === 'nothing' && !route.startsWith('GET '))),
   );
   expect(open.map(([name]) => name)).toEqual([]);
 });

@@ -6,7 +6,7 @@ import {
   getStoredUserPassword,
   knownDoctors,
 } from '../core/installation.ts';
-import type { Caller, Needs, Operation, RequestUser } from '../core/operation.ts';
+import { type Caller, isLocal, type Needs, type Operation, type RequestUser } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { asRefusal } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
@@ -30,12 +30,12 @@ export async function authorise(
   if (needs === 'first-start' && !address && getIsClientWithNullForSetuppingProcess() === null) return null;
   const right = needs === 'first-start' ? 'settings.access' : needs === 'start-page' ? 'user' : needs;
 
-  const isLocal = route === 'local';
-  const concernsComputer = isLocal ? right === 'settings.access' || !doctor : needs === 'first-start';
+  const runsHere = isLocal(route);
+  const concernsComputer = runsHere ? right === 'settings.access' || !doctor : needs === 'first-start';
   if (concernsComputer && !address) return authoriseAtComputer(right, caller, findUserAnywhere, needs);
 
   if (!doctor) refuse('no_doctor');
-  const user = await (isLocal ? findUserAnywhere(doctor, password) : authenticate(doctor, caller));
+  const user = await (runsHere ? findUserAnywhere(doctor, password) : authenticate(doctor, caller));
   return holds(user, right) ? user : refuseRight(right, user);
 }
 

@@ -6,7 +6,14 @@ import { withUpload } from '../core/bytes.ts';
 import type { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getIsClient, getLang, getStoredUserPassword } from '../core/installation.ts';
-import type { Call, Caller, Operation, Operations, RequestUser } from '../core/operation.ts';
+import {
+  type Call,
+  type Caller,
+  isLocal,
+  type Operation,
+  type Operations,
+  type RequestUser,
+} from '../core/operation.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { FailedRequest, reportError } from '../core/reports.ts';
 import { createOnce, keyOfNestedCall } from '../db/create-once.ts';
@@ -40,7 +47,7 @@ const requestFailures: RefusalCode[] = [
 ];
 
 function reportFailure(error: Error, name: string, { route }: Operation, doctor: DoctorCode | null): void {
-  const isRequest = route !== 'local' && getIsClient();
+  const isRequest = !isLocal(route) && getIsClient();
   const errorCode = error instanceof Refusal ? error.code : undefined;
   if (errorCode && !(isRequest && requestFailures.includes(errorCode))) return;
   if (!isRequest) reportError(error, name, doctor);
@@ -54,7 +61,7 @@ function reportFailure(error: Error, name: string, { route }: Operation, doctor:
 
 /** Runs a call locally, or forwards it to the practice server. */
 export async function runCall(operation: Operation, input: unknown, caller: Caller): Promise<unknown> {
-  if (operation.route !== 'local' && getIsClient())
+  if (!isLocal(operation.route) && getIsClient())
     return askPracticeServer(operation, declaredInput(operation, input), caller);
   return runOperation(operation, input, caller);
 }

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { valuesOf } from '#shared/extension-point.ts';
 import type { Feature } from '../core/feature.ts';
+import { isLocal } from '../core/operation.ts';
 import { testDatabase } from '../db/testing.ts';
 import { features } from '../features.ts';
 import { patientTables } from '../patients/patients.ts';
@@ -12,7 +13,7 @@ const operations = manifests.flatMap(({ operations = {} }) => Object.entries(ope
 test.each([
   ['operation name', operations.map(([name]) => name)],
   // Two routes that differ only in the names of their parameters are the same route.
-  ['route', operations.flatMap(([, { route }]) => (route === 'local' ? [] : route.replace(/:\w+/g, ':')))],
+  ['route', operations.flatMap(([, { route }]) => (isLocal(route) ? [] : route.replace(/:\w+/g, ':')))],
   ['kind of change', manifests.flatMap(({ changes = [] }) => changes)],
   ['outbox task', manifests.flatMap(({ outbox = [] }) => outbox.map(({ kind }) => kind))],
   ['job', manifests.flatMap(({ jobs = [] }) => jobs.map(({ name }) => name))],
@@ -51,7 +52,7 @@ test('a screen or the back end asks every local operation', () => {
       .join(),
   );
   const unasked = operations
-    .filter(([name, { route }]) => route === 'local' && !screens!.includes(`'${name}'`))
+    .filter(([name, { route }]) => isLocal(route) && !screens!.includes(`'${name}'`))
     .filter(([name]) => !backEnd!.includes(`perations['${name}']`));
   expect(unasked.map(([name]) => name).sort()).toEqual(Object.keys(waiting).sort());
 });

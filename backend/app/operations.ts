@@ -1,6 +1,6 @@
 import type { ChangeKind } from '../core/events.ts';
 import type { Feature } from '../core/feature.ts';
-import { type Operations, operation } from '../core/operation.ts';
+import { isLocal, type Operations, operation } from '../core/operation.ts';
 import { features } from '../features.ts';
 
 type Merged<Manifests> = Manifests extends readonly [infer First, ...infer Rest]
@@ -13,13 +13,13 @@ const ofFeatures: Operations = Object.assign({}, ...features.map(({ operations }
 export const operations = {
   ...(ofFeatures as Merged<typeof features>),
   /** For each kind of change, the operations whose answers it invalidates. */
-  'get-readers-of-changes': operation('local', { needs: 'nothing', run: readersOfChanges }),
+  'get-readers-of-changes': operation('desktop', { needs: 'nothing', run: readersOfChanges }),
 };
 
 function readersOfChanges() {
   const readers: Partial<Record<ChangeKind, { name: string; spansDoctors: boolean }[]>> = {};
   for (const [name, { reads = [], route, others }] of Object.entries(ofFeatures)) {
-    const reader = { name, spansDoctors: route === 'local' || others === true };
+    const reader = { name, spansDoctors: isLocal(route) || others === true };
     for (const kind of [reads].flat()) readers[kind] = [...(readers[kind] ?? []), reader];
   }
   return readers;

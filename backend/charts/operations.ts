@@ -52,7 +52,7 @@ export const chartOperations = {
     run: ({ patientId }, call) => collectLabTrendSources(call, [patientId]),
   }),
   'get-lab-trend-sources-by-matricule': labSourcesByMatricule,
-  'get-colleagues-lab-trend-sources': operation('local', {
+  'get-colleagues-lab-trend-sources': operation('desktop', {
     ...readsFiles,
     needs: 'delegated',
     input: byPatient,

@@ -9,8 +9,17 @@ import type { ChangeKind } from './events.ts';
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
-/** The HTTP route, such as "GET patients/search", or "local" for an operation that runs on the user's own computer. */
-export type Route = `${Method} ${string}` | 'local';
+export type HttpRoute = `${Method} ${string}`;
+
+/**
+ * The HTTP route, such as "GET patients/search", for what happens in a doctor's database. Two kinds have none, since
+ * the window's own back end runs them: "desktop" concerns the person at this screen (dialogs, printers, scanner,
+ * sign-in), "computer" what this computer does for everybody (its role, ports, lab collector).
+ */
+export type Route = HttpRoute | 'desktop' | 'computer';
+
+export const isLocal = (route: Route): route is 'desktop' | 'computer' =>
+  route === 'desktop' || route === 'computer';
 
 /** The practice user on whose behalf a call runs; every field is empty while a database has no users. */
 export interface RequestUser {

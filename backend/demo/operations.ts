@@ -7,15 +7,15 @@ import { readPeople } from './people.ts';
 /** The demo practice, for trying the application. */
 export const demoOperations = {
   /** The demo's users and their passwords, once they exist. */
-  'get-demo-people': operation('local', {
+  'get-demo-people': operation('computer', {
     needs: 'nothing',
     reads: ['installation', 'doctors'],
     run: readPeople,
   }),
   /** Returns the doctor to open first. */
-  'create-demo-practice': operation('local', { needs: 'first-start', run: createDemoPractice }),
+  'create-demo-practice': operation('computer', { needs: 'first-start', run: createDemoPractice }),
   /** Returns the removed doctors. Without a demo, doctors with these codes aren't the demo's and stay. */
-  'remove-demo-doctors': operation('local', {
+  'remove-demo-doctors': operation('computer', {
     needs: 'nothing',
     run: async () => {
       if (!getIsDemo()) return [];

@@ -113,7 +113,7 @@ export const doctorOperations = {
     reads: ['doctors', 'invoices'],
     run: (_, { db }) => activation.getCnsActivation(db.file),
   }),
-  'send-setup-instructions': operation('local', {
+  'send-setup-instructions': operation('desktop', {
     needs: 'settings.access',
     input: { email: z.email() },
     run: ({ email }) => sendSetupInstructions(email),
@@ -131,14 +131,14 @@ export const doctorOperations = {
     input: { q: text('') },
     run: ({ q }) => (getDoctorDirectory().length ? searchDoctorDirectory(q) : null),
   }),
-  'get-esante-portal': operation('local', { needs: 'nothing', run: () => esantePortal() }),
-  'fetch-esante-doctor-id': operation('local', {
+  'get-esante-portal': operation('desktop', { needs: 'nothing', run: () => esantePortal() }),
+  'fetch-esante-doctor-id': operation('desktop', {
     needs: 'nothing',
     input: { name: text(), surname: text() },
     run: ({ name, surname }) => lookupEsanteDirectoryId(`${name} ${surname}`.trim()),
   }),
   /** Removes a practice server's doctor from this workstation. */
-  'forget-doctor': operation('local', {
+  'forget-doctor': operation('desktop', {
     needs: 'nothing',
     input: { codePrestataire: filled },
     run: ({ codePrestataire }) => {

@@ -46,12 +46,12 @@ export const documentOperations = {
     reads: ['doctors', 'documentTemplates', 'installation'],
     run: (_, { db }) => blankContext(db),
   }),
-  'get-document-context-for-doctor': operation('local', {
+  'get-document-context-for-doctor': operation('desktop', {
     needs: 'delegated',
     input: { ...atColleague, ...byPatient },
     run: ({ doctorCode, patientId }, call) => call.ask(getContext, { patientId }, doctorCode),
   }),
-  'read-word-document-text': operation('local', {
+  'read-word-document-text': operation('desktop', {
     needs: 'user',
     upload: { maxBytes: 100 * 1024 * 1024 },
     run: (_, { upload }) => readWordDocumentText(upload),

@@ -10,7 +10,7 @@ import { work } from '../core/work.ts';
 /** Exports a patient's record. It needs the databases and the save dialog on one computer. */
 export const dossier = defineFeature({
   operations: {
-    'export-patient-dossier': operation('local', {
+    'export-patient-dossier': operation('desktop', {
       needs: 'patients.profile',
       input: {
         /** The key of its progress. Each export has its own, so that none joins another patient's. */

@@ -28,20 +28,20 @@ const heldBytes = { name: shortText.optional(), type: shortText };
 
 /** Copies for other programs are made on the user's own computer, wherever the document is stored. */
 export const copyOperations = {
-  'open-file-with-system': operation('local', {
+  'open-file-with-system': operation('desktop', {
     needs: 'delegated',
     input: { fileId: rowId },
     run: async ({ fileId }, call) => openWithSystem(await copyOfStored(call, fileId)),
   }),
 
-  'download-file': operation('local', {
+  'download-file': operation('desktop', {
     needs: 'delegated',
     input: { fileId: rowId },
     run: async ({ fileId }, call) => saveAs(await copyOfStored(call, fileId), call.language),
   }),
 
   /** For bytes that a window holds, such as a mail's attachment. They count as a stranger's. */
-  'open-bytes-with-system': operation('local', {
+  'open-bytes-with-system': operation('desktop', {
     needs,
     upload: documentUpload,
     input: heldBytes,
@@ -53,7 +53,7 @@ export const copyOperations = {
       }),
   }),
 
-  'save-bytes': operation('local', {
+  'save-bytes': operation('desktop', {
     needs,
     upload: documentUpload,
     input: heldBytes,

@@ -46,7 +46,7 @@ export const getInviteSender = operation('GET patient-invites/sender', {
 
 export const senderOperations = {
   'get-invite-sender': getInviteSender,
-  'get-practice-invite-senders': operation('local', {
+  'get-practice-invite-senders': operation('desktop', {
     needs: 'delegated',
     others: true,
     run: (_, call) => call.ofPractice(getInviteSender, {}),

@@ -83,14 +83,14 @@ export const typeRuleOperations = {
   'get-regibox-type-rules-copy': getCopy,
   'save-regibox-type-rules-copy': saveCopy,
 
-  'get-regibox-type-rules': operation('local', {
+  'get-regibox-type-rules': operation('desktop', {
     needs: 'delegated',
     reads: 'settings',
     others: true,
     run: (_, call) => readOfPractice(call),
   }),
 
-  'change-regibox-type-rules': operation('local', {
+  'change-regibox-type-rules': operation('desktop', {
     needs: 'delegated',
     input: { change },
     run: (input, call) =>

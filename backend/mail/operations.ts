@@ -235,32 +235,32 @@ export const mailOperations = {
 
 /** A doctor at whom the user has no mail right is among the failed, with "permission_denied". */
 export const practiceMailOperations = {
-  'practice-mail-accounts': operation('local', {
+  'practice-mail-accounts': operation('desktop', {
     needs: 'delegated',
     others: true,
     reads: 'mail-accounts',
     run: (_, call) => call.ofPractice(mailOperations['mail-accounts'], { scope: 'practice' }),
   }),
-  'practice-mail-unread': operation('local', {
+  'practice-mail-unread': operation('desktop', {
     needs: 'delegated',
     others: true,
     reads: ['mail', 'mail-accounts'],
     run: (_, call) => call.ofPractice(mailOperations['mail-unread'], { scope: 'practice' }),
   }),
-  'practice-mail-match': operation('local', {
+  'practice-mail-match': operation('desktop', {
     needs: 'delegated',
     others: true,
     reads: 'patients',
     input: { addresses },
     run: (input, call) => call.ofPractice(mailOperations['mail-match'], input),
   }),
-  'practice-mail-recipients': operation('local', {
+  'practice-mail-recipients': operation('desktop', {
     needs: 'delegated',
     others: true,
     input: { query: shortText },
     run: (input, call) => call.ofPractice(mailOperations['mail-recipients'], input),
   }),
-  'practice-mail-patients-search': operation('local', {
+  'practice-mail-patients-search': operation('desktop', {
     needs: 'delegated',
     others: true,
     input: { query: shortText },

@@ -23,7 +23,7 @@ export const printingOperations = {
   'get-patient-label-print-settings': getLabelSettings,
   'set-patient-label-print-settings': setLabelSettings,
 
-  'get-printers': operation('local', {
+  'get-printers': operation('desktop', {
     needs: 'user',
     run: () => {
       desktop().hidden.prepare();
@@ -31,13 +31,13 @@ export const printingOperations = {
     },
   }),
 
-  'get-printers-config': operation('local', {
+  'get-printers-config': operation('desktop', {
     needs: 'user',
     reads: 'installation',
     run: () => getPrintersConfig(),
   }),
 
-  'set-printers-config': operation('local', {
+  'set-printers-config': operation('desktop', {
     needs: 'user',
     input: {
       regular: text().optional(),
@@ -62,7 +62,7 @@ export const printingOperations = {
   }),
 
   /** Turns the uploaded HTML document into a PDF. `pageHeader` puts the date and the page number on each page. */
-  'render-pdf': operation('local', {
+  'render-pdf': operation('desktop', {
     needs: 'user',
     upload: { maxBytes: 200 * 1024 * 1024 },
     input: { pageHeader: flag.optional() },
@@ -76,7 +76,7 @@ export const printingOperations = {
   }),
 
   /** Sends the uploaded PDF to the regular printer as it is. The system's dialog is left to the window. */
-  'print-pdf': operation('local', {
+  'print-pdf': operation('desktop', {
     needs: 'user',
     upload: { maxBytes: 200 * 1024 * 1024 },
     async run(_, { upload }) {
@@ -92,7 +92,7 @@ export const printingOperations = {
    * Sends a document to the spooler. For the printer "system" it prints nothing, and returns the prepared document for
    * the window's print dialog. Screens call it through `useFastPrint`, which handles both.
    */
-  'fast-print': operation('local', {
+  'fast-print': operation('desktop', {
     needs: 'user',
     input: {
       html: text(),

@@ -58,7 +58,7 @@ export const memoOperations = {
       memos.update(call, memoId, { text, updated_at: NOW }).changes ? { success: true } : refuse('not_found'),
   }),
   'delete-memo': deleteMemo,
-  'delete-memo-for-doctor': operation('local', {
+  'delete-memo-for-doctor': operation('desktop', {
     needs: 'delegated',
     input: { ...atColleague, memoId: field.rowId },
     run: ({ doctorCode, memoId }, call) => call.ask(deleteMemo, { memoId }, doctorCode),

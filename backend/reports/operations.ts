@@ -43,8 +43,8 @@ export const reportOperations = {
     },
   }),
   'report-error-of-workstation': reportErrorOfWorkstation,
-  'get-alert-message': operation('local', { needs: 'start-page', run: () => fetchAlertMessage() }),
-  'report-error': operation('local', {
+  'get-alert-message': operation('desktop', { needs: 'start-page', run: () => fetchAlertMessage() }),
+  'report-error': operation('desktop', {
     needs: 'nothing',
     input: { type: filled, message: text(), stack: text('') },
     run: (fault, { doctorIfAny }) => {

@@ -48,14 +48,14 @@ const pageIds = listOf(z.uuid(), 1000);
 
 /** A scanner belongs to the user's own computer, also on a client. */
 export const scannerOperations = {
-  'get-scanner-config': operation('local', {
+  'get-scanner-config': operation('desktop', {
     needs: 'user',
     reads: 'installation',
     run: () => ({ ...getScannerConfig(), isSupported: findDriver() !== null }),
   }),
 
   /** Pass null, "" or "-" as the device for the automatic choice. */
-  'set-scanner-config': operation('local', {
+  'set-scanner-config': operation('desktop', {
     needs: 'user',
     input: { deviceId: shortText.nullish(), settings: settings.optional() },
     run({ deviceId = getStored().deviceId, settings }) {
@@ -67,19 +67,19 @@ export const scannerOperations = {
     },
   }),
 
-  'get-scanners': operation('local', {
+  'get-scanners': operation('desktop', {
     needs: 'user',
     run: async () => (await findDriver()?.list().catch(logFailure)) ?? [],
   }),
 
-  'get-scanner-capabilities': operation('local', {
+  'get-scanner-capabilities': operation('desktop', {
     needs: 'user',
     input: { deviceId: shortText.min(1) },
     run: async ({ deviceId }) => (await findDriver()?.capabilities(deviceId).catch(logFailure)) ?? null,
   }),
 
   /** The stamp is scanned too, which needs no right to medical data. */
-  'scan-document': operation('local', {
+  'scan-document': operation('desktop', {
     needs: 'user',
     run(_, { window }) {
       const driver = findDriver() ?? refuse('scanner_unsupported');
@@ -89,14 +89,14 @@ export const scannerOperations = {
     },
   }),
 
-  'read-scanned-page': operation('local', {
+  'read-scanned-page': operation('desktop', {
     needs: 'user',
     input: { pageId: z.uuid() },
     run: ({ pageId }) => file({ path: pagePath(pageId) }, { type: 'image/jpeg' }),
   }),
 
   /** The ids are uploaded as lines of text: those of a full feeder wouldn't fit into an address. */
-  'build-scanned-pdf': operation('local', {
+  'build-scanned-pdf': operation('desktop', {
     needs: 'patients.profile',
     upload: { maxBytes: 100_000 },
     async run(_, { upload }) {
@@ -105,7 +105,7 @@ export const scannerOperations = {
     },
   }),
 
-  'discard-scanned-pages': operation('local', {
+  'discard-scanned-pages': operation('desktop', {
     needs: 'user',
     input: { pageIds },
     run: ({ pageIds }) => discardPages(pageIds),

@@ -42,19 +42,19 @@ export const serverOperations = {
     run: () => ({ dataPath: userDataFile() }),
   }),
 
-  'set-is-server': operation('local', {
+  'set-is-server': operation('computer', {
     needs: 'settings.access',
     input: { value: flag },
     run: ({ value }) => setIsServer(value),
   }),
   /** The port and token of each served doctor. Empty unless this is a practice server. */
-  'get-multi-ports': operation('local', {
+  'get-multi-ports': operation('computer', {
     needs: 'settings.access',
     reads: ['server', 'installation', 'session'],
     run: () =>
       getIsServer() ? getMultiPorts().filter(({ codePrestataire }) => !isDemoDoctor(codePrestataire)) : [],
   }),
-  'get-server-start-failures': operation('local', {
+  'get-server-start-failures': operation('computer', {
     needs: 'nothing',
     reads: 'server',
     run: () => serverStartFailures(),

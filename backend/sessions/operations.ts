@@ -25,7 +25,7 @@ export const sessionOperations = {
   ...signedInPeopleOperations,
   ...practicePeopleOperations,
   /** Everything that the window's shell needs to render. */
-  'get-installation': operation('local', {
+  'get-installation': operation('desktop', {
     needs: 'nothing',
     reads: ['installation', 'doctors', 'session'],
     run: (_, { window }) => {

@@ -11,12 +11,12 @@ import { whoAmI } from './signed-in-people.ts';
 
 /** The people of the whole practice, for a window. It needs no account open, and no password goes back to its page. */
 export const practicePeopleOperations = {
-  'get-practice-users': operation('local', {
+  'get-practice-users': operation('desktop', {
     needs: 'delegated',
     reads: ['users', 'doctors', 'session'],
     run: async (_, call) => (await askPractice('list', {}, call)).view,
   }),
-  'get-sign-in-log': operation('local', {
+  'get-sign-in-log': operation('desktop', {
     needs: 'delegated',
     input: practiceUserSteps.log.input,
     run: async (data, call) => (await askPractice('log', data, call)).entries,
@@ -36,7 +36,7 @@ type Change = Exclude<PracticeUserStep, 'list' | 'log'>;
 
 /** Updates the passwords held on this computer before any window calls again. */
 function changeOperation<Op extends Change>(op: Op) {
-  return operation<void, Steps[Op]['input'] & z.ZodRawShape>('local', {
+  return operation<void, Steps[Op]['input'] & z.ZodRawShape>('desktop', {
     needs: 'delegated',
     input: practiceUserSteps[op].input,
     run: (data, call) =>

@@ -25,7 +25,7 @@ const chosenIn = new Map<string | null, DoctorCode>();
 export const signInOperations = {
   'sign-in': signIn,
   /** Without a typed password, those that this computer holds are tried. */
-  'open-doctor': operation('local', {
+  'open-doctor': operation('desktop', {
     needs: 'nothing',
     input: { doctor: filled, password: text().optional(), remember: flag.optional() },
     run: async ({ doctor: code, password: typed, remember }, call) => {
@@ -48,7 +48,7 @@ export const signInOperations = {
     },
   }),
   /** Back to the choice of a doctor. The person stays known to the other doctors he may work for. */
-  'leave-doctor': operation('local', {
+  'leave-doctor': operation('desktop', {
     needs: 'nothing',
     run: (_, { window }) => {
       const { password } = sessionOf(window ?? '');

@@ -10,7 +10,7 @@ export const whoAmI = operation('GET users/signed-in', { needs: 'user', run: (_,
 /** Who is known at this computer: by what he typed in this window, or left here to be remembered. */
 export const signedInPeopleOperations = {
   'get-signed-in-user': whoAmI,
-  'get-signed-in-people': operation('local', {
+  'get-signed-in-people': operation('desktop', {
     needs: 'nothing',
     reads: ['session', 'users'],
     run: async (_, call) => {
@@ -26,7 +26,7 @@ export const signedInPeopleOperations = {
     },
   }),
   /** Takes a person's passwords from this computer, and closes the accounts that he has open here. */
-  'sign-out': operation('local', {
+  'sign-out': operation('desktop', {
     needs: 'nothing',
     input: { key: filled },
     run: async ({ key }, call) => {
@@ -36,7 +36,7 @@ export const signedInPeopleOperations = {
     },
   }),
   /** For the practice-wide pages, while no account is open: the password applies wherever it is valid. */
-  'enter-password': operation('local', {
+  'enter-password': operation('desktop', {
     needs: 'nothing',
     input: { password: filled, remember: flag },
     run: async ({ password, remember }, call) => {

@@ -20,14 +20,14 @@ const cancelServerWork = operation('DELETE work', {
 export const backgroundWorkOperations = {
   'get-server-work': getServerWork,
   'cancel-server-work': cancelServerWork,
-  'get-work': operation('local', {
+  'get-work': operation('desktop', {
     needs: 'start-page',
     input: { key: filled },
     reads: 'work',
     run: ({ key }, { doctorIfAny, ask }) =>
       workState(key, doctorIfAny) ?? (getIsClient() && doctorIfAny ? ask(getServerWork, { key }) : null),
   }),
-  'cancel-work': operation('local', {
+  'cancel-work': operation('desktop', {
     needs: 'start-page',
     input: { key: filled },
     run: ({ key }, { doctorIfAny, ask }) =>

@@ -23,14 +23,14 @@ import { getOpenAtLogin, setOpenAtLogin } from './settings.ts';
 
 /** The operations that concern the user's own computer. */
 export const workstationOperations = {
-  'set-lang': operation('local', {
+  'set-lang': operation('desktop', {
     needs: 'nothing',
     input: { lang: oneOf(...languages) },
     run: ({ lang }) => setLang(lang),
   }),
-  'delete-lang': operation('local', { needs: 'nothing', run: () => setLang(null) }),
+  'delete-lang': operation('desktop', { needs: 'nothing', run: () => setLang(null) }),
   /** A new installation always has one database per doctor. */
-  'choose-role': operation('local', {
+  'choose-role': operation('computer', {
     needs: 'first-start',
     input: { isClient: flag },
     run: ({ isClient }) => {
@@ -38,17 +38,17 @@ export const workstationOperations = {
       setIsClient(isClient);
     },
   }),
-  'get-lan-addresses': operation('local', { needs: 'nothing', run: lanAddresses }),
-  'get-machine-information': operation('local', { needs: 'user', run: getMachineInformation }),
-  'get-training-video': operation('local', { needs: 'nothing', run: () => trainingVideo()?.href ?? null }),
-  'get-handle-stats': operation('local', { needs: 'user', run: getHandleStatistics }),
-  'get-secure-storage-kind': operation('local', { needs: 'nothing', run: () => desktop().secure.kind }),
-  'get-open-at-login': operation('local', {
+  'get-lan-addresses': operation('computer', { needs: 'nothing', run: lanAddresses }),
+  'get-machine-information': operation('computer', { needs: 'user', run: getMachineInformation }),
+  'get-training-video': operation('desktop', { needs: 'nothing', run: () => trainingVideo()?.href ?? null }),
+  'get-handle-stats': operation('computer', { needs: 'user', run: getHandleStatistics }),
+  'get-secure-storage-kind': operation('computer', { needs: 'nothing', run: () => desktop().secure.kind }),
+  'get-open-at-login': operation('desktop', {
     needs: 'nothing',
     reads: 'installation',
     run: () => getOpenAtLogin(),
   }),
-  'set-open-at-login': operation('local', {
+  'set-open-at-login': operation('desktop', {
     needs: 'settings.access',
     input: { value: flag },
     run: async ({ value }) => {
@@ -57,13 +57,13 @@ export const workstationOperations = {
     },
   }),
   /** True shows the record-keeping edition, false the billing edition. */
-  'set-is-full': operation('local', {
+  'set-is-full': operation('desktop', {
     needs: 'settings.access',
     input: { isFull: flag },
     run: ({ isFull }) => setIsFull(isFull),
   }),
   /** Returns the settings without the password. */
-  'get-external-system': operation('local', {
+  'get-external-system': operation('computer', {
     needs: 'settings.access',
     reads: 'installation',
     run: () => {
@@ -72,7 +72,7 @@ export const workstationOperations = {
       return { name, settings: settings as ExternalSystemSettings, hasPassword: Boolean(password) };
     },
   }),
-  'save-external-system': operation('local', {
+  'save-external-system': operation('computer', {
     needs: 'settings.access',
     input: {
       name: z.enum(Object.keys(externalSystems) as ExternalSystem[]).nullable(),
@@ -80,11 +80,11 @@ export const workstationOperations = {
     },
     run: ({ name, settings }) => setExternalSystem(name, settings),
   }),
-  'convert-to-several-doctors': operation('local', {
+  'convert-to-several-doctors': operation('computer', {
     needs: 'settings.access',
     run: (_, { doctor }) => convertToSeveralDoctors(doctor),
   }),
-  'open-folder': operation('local', {
+  'open-folder': operation('desktop', {
     needs: 'user',
     input: { path: filled },
     run: ({ path }) => {
@@ -94,7 +94,7 @@ export const workstationOperations = {
     },
   }),
   /** Returns the chosen path, or null if the user cancelled. */
-  'save-csv': operation('local', {
+  'save-csv': operation('desktop', {
     needs: 'user',
     largeInput: true,
     input: { csvContent: text(), fileName: text('report.csv') },
@@ -112,13 +112,13 @@ export const workstationOperations = {
       return path;
     },
   }),
-  'data-saved': operation('local', {
+  'data-saved': operation('desktop', {
     needs: 'nothing',
     input: { outcome: oneOf('saving', 'close', 'stay') },
     run: ({ outcome }, { window }) => answerSaveBeforeClose(window, outcome),
   }),
   /** Raises the calling window, so that its question is seen. */
-  'show-window': operation('local', {
+  'show-window': operation('desktop', {
     needs: 'nothing',
     run: (_, { window }) =>
       desktop()
@@ -126,11 +126,11 @@ export const workstationOperations = {
         .find(({ key }) => key === window)
         ?.show(),
   }),
-  'quit-application': operation('local', {
+  'quit-application': operation('desktop', {
     needs: 'nothing',
     run: () => (desktop().hasDisplay ? quitApplication() : refuse('no_window')),
   }),
-  'restart-application': operation('local', {
+  'restart-application': operation('desktop', {
     needs: 'nothing',
     run: () => {
       // A headless restart would print its new address where nobody sees it.

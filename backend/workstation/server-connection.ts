@@ -28,25 +28,25 @@ import { alternativeServerPort } from '../network/ports.ts';
 /** The operations by which a client workstation connects to its doctors' practice servers. */
 export const serverConnectionOperations = {
   /** True when the doctor's practice server answers, at its known address or, `everywhere`, at a new one. */
-  'find-server': operation('local', {
+  'find-server': operation('desktop', {
     needs: 'nothing',
     input: { everywhere: flag },
     run: ({ everywhere }, { doctor }) => findServerAgain(doctor, everywhere),
   }),
   /** The state of a doctor's practice server, for the choice of an account. It sends no token and no password. */
-  'check-doctor-server': operation('local', {
+  'check-doctor-server': operation('desktop', {
     needs: 'nothing',
     reads: 'installation',
     run: (_, { doctor }) => checkDoctorServer(doctor),
   }),
   /** Scans the local network, or one host, for served doctors. */
-  'find-served-doctors': operation('local', {
+  'find-served-doctors': operation('desktop', {
     needs: 'nothing',
     input: { host: text('') },
     run: ({ host }) => findServedDoctors(hostIn(host)),
   }),
   /** Tries the addresses in turn, then the one known so far. A `host` replaces them and keeps their port. */
-  'connect-doctor': operation('local', {
+  'connect-doctor': operation('desktop', {
     needs: 'nothing',
     input: {
       doctor: filled,
@@ -60,7 +60,7 @@ export const serverConnectionOperations = {
       return connectDoctor(doctor, token, hostIn(host) && port ? [`${hostIn(host)}:${port}`] : addresses);
     },
   }),
-  'add-manual-doctor': operation('local', {
+  'add-manual-doctor': operation('desktop', {
     needs: 'nothing',
     input: {
       name: filled,

@@ -5,7 +5,7 @@ import { hasText } from '#shared/agenda/translated-text.ts';
 import { languages } from '#shared/languages.ts';
 import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
-import { type Operation, operation, type Route } from '../../core/operation.ts';
+import { type HttpRoute, type Operation, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { agendaCalls } from '../calls.ts';
 import { bookingRules, color, type Parsed, translatedText } from '../inputs.ts';
@@ -25,7 +25,7 @@ interface ManageCall<Shape extends z.ZodRawShape, Answer> {
 
 /** Declares a call that the online agenda answers itself, at the same route. */
 function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
-  route: Exclude<Route, 'local'>,
+  route: HttpRoute,
   { answer, body, seconds = 30, ...declaration }: ManageCall<Shape, Answer>,
 ): Operation<Shape, Answer> {
   const [method, path] = route.split(' ') as ['GET' | 'POST' | 'PUT' | 'DELETE', string];

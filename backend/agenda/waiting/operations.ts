@@ -26,13 +26,13 @@ export const waitingOperations = {
   'waiting-appointments': waitingAppointments,
   'waiting-counts': counts,
   /** What a window shows: of the doctor whose account is open, or else of the whole practice. */
-  'shown-waiting-appointments': operation('local', {
+  'shown-waiting-appointments': operation('desktop', {
     needs: 'delegated',
     others: true,
     reads: ofRequests,
     run: (_, call) => askShownDoctors(waitingAppointments, call),
   }),
-  'shown-waiting-counts': operation('local', {
+  'shown-waiting-counts': operation('desktop', {
     needs: 'delegated',
     others: true,
     reads: ofCounts,

@@ -151,7 +151,7 @@ export const restoreOperations = {
       }),
   }),
 
-  'choose-backup-folder': operation('local', {
+  'choose-backup-folder': operation('desktop', {
     needs: 'first-start',
     run: () => desktop().dialogs.folder({}),
   }),

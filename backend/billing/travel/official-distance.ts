@@ -17,7 +17,7 @@ const place = z.object({
 type Place = z.output<typeof place>;
 
 export const distanceOperations = {
-  'get-official-distance': operation('local', {
+  'get-official-distance': operation('desktop', {
     needs: 'user',
     input: { cabinet: place, patient: place },
     run: (places) => getOfficialDistance(places),

@@ -146,7 +146,7 @@ export const documentOperations = {
     },
   }),
   /** On the user's own computer. One PDF alone is an ordinary download. */
-  'save-cns-original-pdfs': operation('local', {
+  'save-cns-original-pdfs': operation('desktop', {
     needs: 'user',
     largeInput: true,
     input: { documents: listOf(z.object({ fileName: filled, data: z.base64() }), 10) },

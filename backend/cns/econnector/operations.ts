@@ -87,7 +87,7 @@ export const econnectorOperations = {
       ),
   }),
 
-  'econnector-download-address': operation('local', {
+  'econnector-download-address': operation('desktop', {
     needs: 'user',
     run: () =>
       isServiceSetUp('econnectorDownloads')
@@ -123,7 +123,7 @@ export const econnectorOperations = {
       return { status: 'stopped' };
     },
   }),
-  'begin-econnector-sign-in': operation('local', {
+  'begin-econnector-sign-in': operation('desktop', {
     needs: 'user',
     async run(_, call) {
       const callback = await listenForSignIn(call.language);
@@ -133,7 +133,7 @@ export const econnectorOperations = {
     },
   }),
   /** Answers once the user has signed in in the browser. */
-  'finish-econnector-sign-in': operation('local', {
+  'finish-econnector-sign-in': operation('desktop', {
     needs: 'user',
     async run(_, call) {
       const code = await callbacks.get(call.doctor)?.code;

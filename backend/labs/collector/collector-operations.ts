@@ -20,13 +20,13 @@ const needs = 'settings.access';
 
 /** The settings of this computer's collector. A client answers them itself. */
 export const collectorOperations = {
-  'get-regibox-collection': operation('local', {
+  'get-regibox-collection': operation('computer', {
     needs: 'start-page',
     reads: 'installation',
     run: collectionView,
   }),
 
-  'set-regibox-collection': operation('local', {
+  'set-regibox-collection': operation('computer', {
     needs,
     input: {
       enabled: flag.optional(),
@@ -37,7 +37,7 @@ export const collectorOperations = {
     run: change,
   }),
 
-  'set-regibox-doctor-excluded': operation('local', {
+  'set-regibox-doctor-excluded': operation('computer', {
     needs,
     input: { code: shortText, excluded: flag },
     run({ code, excluded }) {
@@ -47,19 +47,19 @@ export const collectorOperations = {
   }),
 
   /** The paths of failed files may hold patients' names. */
-  'get-regibox-last-round': operation('local', { needs, reads: 'lab-collector', run: getLastRound }),
+  'get-regibox-last-round': operation('computer', { needs, reads: 'lab-collector', run: getLastRound }),
 
-  'is-regibox-failing': operation('local', {
+  'is-regibox-failing': operation('computer', {
     needs: 'start-page',
     reads: ['lab-collector', 'installation'],
     run: () => getRegiboxConfig().enabled && Boolean(getLastRound()?.problems.length),
   }),
 
-  'choose-regibox-folder': operation('local', { needs, run: () => desktop().dialogs.folder({}) }),
+  'choose-regibox-folder': operation('desktop', { needs, run: () => desktop().dialogs.folder({}) }),
 
-  'get-regibox-launch': operation('local', { needs: 'start-page', reads: 'installation', run: launchView }),
+  'get-regibox-launch': operation('desktop', { needs: 'start-page', reads: 'installation', run: launchView }),
 
-  'set-regibox-launch': operation('local', {
+  'set-regibox-launch': operation('desktop', {
     needs,
     input: { enabled: flag.optional(), exePath: shortText.trim().optional() },
     run(changes) {
@@ -68,7 +68,7 @@ export const collectorOperations = {
     },
   }),
 
-  'choose-regibox-program': operation('local', {
+  'choose-regibox-program': operation('desktop', {
     needs,
     async run() {
       const filters = [
@@ -80,8 +80,8 @@ export const collectorOperations = {
     },
   }),
 
-  'get-regibox-exchange': operation('local', { needs: 'start-page', run: getLabExchange }),
-  'open-regibox-exchange-form': operation('local', { needs: 'start-page', run: openExchangeForm }),
+  'get-regibox-exchange': operation('desktop', { needs: 'start-page', run: getLabExchange }),
+  'open-regibox-exchange-form': operation('desktop', { needs: 'start-page', run: openExchangeForm }),
 };
 
 function change(changes: Partial<RegiboxConfig>) {

@@ -146,7 +146,7 @@ export const accountOperations = {
    * Signs in with this computer's browser, then adds the account, or renews the one with this `id`. The tokens never
    * reach the page.
    */
-  'connect-oauth-email-account': operation('local', {
+  'connect-oauth-email-account': operation('desktop', {
     needs,
     input: { provider, loginHint: shortText.optional(), id: rowId.optional() },
     async run({ provider, loginHint, id }, call) {
@@ -159,7 +159,7 @@ export const accountOperations = {
       return call.ask(stored['reauthorize-email-account'], { id, oauth });
     },
   }),
-  'cancel-oauth-sign-in': operation('local', { needs, run: cancelOAuthSignIn }),
+  'cancel-oauth-sign-in': operation('desktop', { needs, run: cancelOAuthSignIn }),
 };
 
 /** Signs in afresh and records the outcome. A failure is the account's status, not a refusal. */

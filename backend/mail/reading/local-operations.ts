@@ -14,7 +14,7 @@ const needs = 'user';
 const upload = { maxBytes: 100 * 1024 * 1024 };
 
 export const localMailOperations = {
-  'save-mail-attachment': operation('local', {
+  'save-mail-attachment': operation('desktop', {
     needs,
     upload,
     input: { name: shortText },
@@ -25,7 +25,7 @@ export const localMailOperations = {
       return save(name, bytes, call);
     },
   }),
-  'save-mail-source': operation('local', {
+  'save-mail-source': operation('desktop', {
     needs,
     upload,
     input: { name: shortText },
@@ -35,7 +35,7 @@ export const localMailOperations = {
     },
   }),
   /** Returns false for anything but a web address, or if no browser opens. */
-  'open-mail-link': operation('local', {
+  'open-mail-link': operation('desktop', {
     needs,
     input: { url: text('') },
     async run({ url }) {

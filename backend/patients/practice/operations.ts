@@ -16,7 +16,7 @@ const comparison = askWorker<typeof comparisonTasks>('patients-comparison');
 
 /** These span all doctors of the practice, wherever their data are. */
 export const practiceOperations = {
-  'search-practice-patients': operation('local', {
+  'search-practice-patients': operation('desktop', {
     needs: 'delegated',
     reads: 'patients',
     input: { q: shortText.default('') },
@@ -26,13 +26,13 @@ export const practiceOperations = {
     },
   }),
   /** How many numbers go by several names, and names by several numbers; and the id under which to ask for the rows. */
-  'compare-practice-patients': operation('local', {
+  'compare-practice-patients': operation('desktop', {
     needs: 'delegated',
     reads: 'patients',
     run: (_, call) => comparePractice(call),
   }),
   /** The id is a digest of the compared cards, known only to whoever was allowed to read them. */
-  'get-compared-patients': operation('local', {
+  'get-compared-patients': operation('desktop', {
     needs: 'delegated',
     input: {
       id: filled,
@@ -48,7 +48,7 @@ export const practiceOperations = {
       (await comparison.read((await comparePractice(call)).id, search, from))!,
   }),
   /** Cards of several doctors side by side, each with its usage. Null in place of one that can't be read. */
-  'get-practice-cards': operation('local', {
+  'get-practice-cards': operation('desktop', {
     needs: 'delegated',
     reads: usageReads,
     input: { cards: listOf(z.object({ doctorCode: filled, patientId: rowId })) },
@@ -66,7 +66,7 @@ export const practiceOperations = {
       ),
   }),
   /** Copies the newest card of a colleague's patient to the calling doctor. Returns its id there. */
-  'bring-patient': operation('local', {
+  'bring-patient': operation('desktop', {
     needs: 'delegated',
     // A card with another first name is overwritten only after the user has compared both.
     input: { fromDoctor: filled, patientId: rowId, isCompared: flag.default(false) },

@@ -98,7 +98,7 @@ export const searchOperations = {
     run: (_, call) => unpinPatients(call),
   }),
   /** Only of the doctors who know the person. */
-  'get-recent-patients': operation('local', {
+  'get-recent-patients': operation('desktop', {
     needs: 'user',
     reads: 'recentPatients',
     run: async (_, call) => {
@@ -108,13 +108,13 @@ export const searchOperations = {
       );
     },
   }),
-  'add-recent-patient': operation('local', {
+  'add-recent-patient': operation('desktop', {
     needs: 'user',
     input: { patientId: rowId, patientName: filled },
     run: ({ patientId, patientName }, { doctor }) => addRecentPatient(doctor, patientId, patientName),
   }),
   /** Which record the window shows, or null for none. */
-  'set-current-patient': operation('local', {
+  'set-current-patient': operation('desktop', {
     needs: 'nothing',
     input: { patientId: rowId.nullable() },
     run: ({ patientId }, { doctorIfAny: doctorCode, window }) =>

@@ -89,12 +89,12 @@ export const chronicListOperations = {
   'update-chronic-treatment-list': updateList,
   'delete-chronic-treatment-list': deleteList,
 
-  'update-chronic-treatment-list-for-doctor': operation('local', {
+  'update-chronic-treatment-list-for-doctor': operation('desktop', {
     needs: 'delegated',
     input: { ...ofColleague, id: field.rowId, data: z.object(body) },
     run: ({ doctorCode, data, ...list }, call) => call.ask(updateList, { ...list, ...data }, doctorCode),
   }),
-  'delete-chronic-treatment-list-for-doctor': operation('local', {
+  'delete-chronic-treatment-list-for-doctor': operation('desktop', {
     needs: 'delegated',
     input: { ...ofColleague, id: field.rowId },
     run: ({ doctorCode, ...list }, call) => call.ask(deleteList, list, doctorCode),

@@ -122,7 +122,7 @@ export const fixedDataOperations = {
   'save-fixed-data-by-patient-id': saveFixedData,
   'save-fixed-data-by-matricule': saveByMatricule,
   /** `patientId` is the patient's id in the colleague's database. */
-  'save-colleague-fixed-data': operation('local', {
+  'save-colleague-fixed-data': operation('desktop', {
     needs: 'delegated',
     input: { ...atColleague, patientId: field.rowId.nullish(), matricule: optionalText, data: saveItems },
     run({ doctorCode, patientId, matricule, data }, call) {

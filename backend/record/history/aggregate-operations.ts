@@ -57,14 +57,14 @@ export const aggregateOperations = {
   'get-patient-aggregate-fixed-data-by-matricule': fixedDataByMatricule,
 
   /** Each colleague's history of the same person, with its origin. */
-  'get-colleagues-history': operation('local', {
+  'get-colleagues-history': operation('desktop', {
     needs: 'delegated',
     reads: ['record', 'patients'],
     input: byPatient,
     run: ({ patientId }, call) => askColleagues(call, patientId, historyByMatricule),
   }),
   /** Each colleague's fixed texts and chronic lists. The texts of the patient's home doctor are among them. */
-  'get-colleagues-fixed-data': operation('local', {
+  'get-colleagues-fixed-data': operation('desktop', {
     needs: 'delegated',
     reads: ['fixedData', 'patients'],
     input: byPatient,
