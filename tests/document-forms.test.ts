@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import type { Field } from '#shared/documents/forms/form-def.ts';
 import { loadForm } from '#shared/documents/forms/load-form.ts';
@@ -242,6 +243,22 @@ test.each(documentScreens)(
     }
   },
 );
+
+test('a document that is saved as a PDF and printed at the same moment is stored once', async () => {
+  await (await page.createCDPSession()).send('Page.setDownloadBehavior', { behavior: 'deny' });
+  const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
+  const count = () => db.get<{ count: number }>`SELECT count(*) count FROM ordonnance_dietetique`!.count;
+  const before = count();
+  await reopen('Diététique', 'Copier');
+  await click('button[type=submit]:enabled', 'Aperçu');
+  await until('[role=dialog] button:enabled', { words: 'Enregistrer en PDF' });
+  await page.$$eval('[role=dialog] button', (buttons) => {
+    for (const button of buttons) if (/Imprimer|en PDF/.test(button.textContent)) button.click();
+  });
+  await formIsClosed();
+  expect(count()).toBe(before + 1);
+  db.close();
+});
 
 test('going back to the list of acts keeps the filled cards, and adds those of newly ticked acts', async () => {
   await click('[aria-keyshortcuts=F3]');

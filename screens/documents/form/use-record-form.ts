@@ -75,10 +75,13 @@ export function useRecordForm(
     return rows.find(({ created_at }) => created_at && attempts.includes(created_at))?.id;
   }
 
-  /** Adds the document, or updates the edited one. Returns its id, and rejects unless it is stored. */
-  async function save(): Promise<number> {
+  /**
+   * Adds the document, or updates the edited one or the one that the open print step has stored. Returns its id, and
+   * rejects unless it is stored.
+   */
+  async function save(storedId: number | null): Promise<number> {
     const body = writeBody(form, state, moment);
-    const editedId = isUpdate ? id : await findAdded();
+    const editedId = isUpdate ? id : (storedId ?? (await findAdded()));
     if (!isUpdate)
       setDraft({ ...draft, attempts: [...(draft.attempts ?? []), body.createdAt!] } satisfies Draft);
     if (editedId === undefined) return (await request(names.add, { ...body, patientId })).lastInsertRowId;

@@ -27,8 +27,8 @@ interface Props {
   context: PageContext;
   /** A stored document's id, which numbers it and names its PDF file. */
   id?: number;
-  /** For a form: stores the document. Nothing is printed if it rejects. */
-  save?(): Promise<number>;
+  /** For a form: stores the document. From the second time on it gets its id. Nothing is printed if it rejects. */
+  save?(storedId: number | null): Promise<number>;
   /** A colleague's certificate is neither sent nor shown with the CNS's pages. */
   isColleagues?: boolean;
   /** Called once the document is printed, or stored without printing. */
