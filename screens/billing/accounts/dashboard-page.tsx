@@ -1,5 +1,3 @@
-import { BarChart } from '@mantine/charts';
-import '@mantine/charts/styles.css';
 import {
   Anchor,
   Badge,
@@ -23,6 +21,7 @@ import {
   unpaidStages,
 } from '#shared/billing/accounts/dashboard.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
+import { BarChart } from '../../charts/chart/bar-chart.tsx';
 import { dateInWords } from '../../data/date-words.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { WorkspacePage } from '../../ui/layouts.tsx';
@@ -114,9 +113,9 @@ function Chart({ days, today }: { days: readonly DayFigures[]; today: string }) 
   };
   const bars = chartBuckets(days, kind, period, today).map(({ label, amount }) => ({
     label: dateInWords(new Date(label), written),
-    amount,
+    value: amount,
   }));
-  const label = kind === 'payments' ? t('dashboard.revenue', 'Recettes') : t('dashboard.invoiced', 'Facturé');
+  const title = kind === 'payments' ? t('dashboard.revenue', 'Recettes') : t('dashboard.invoiced', 'Facturé');
   return (
     <Card p="md">
       <Group justify="space-between" mb="md">
@@ -138,15 +137,7 @@ function Chart({ days, today }: { days: readonly DayFigures[]; today: string }) 
           ]}
         />
       </Group>
-      <BarChart
-        h="clamp(12rem, 28vh, 19rem)"
-        data={bars}
-        dataKey="label"
-        series={[{ name: 'amount', label, color: 'var(--mantine-primary-color-filled)' }]}
-        valueFormatter={inEuros}
-        maxBarWidth={56}
-        yAxisProps={{ width: 72 }}
-      />
+      <BarChart title={title} bars={bars} format={inEuros} height="clamp(12rem, 28vh, 19rem)" />
     </Card>
   );
 }
