@@ -1,16 +1,21 @@
-/** The callbacks of each open transaction, outermost first. Transactions are synchronous, so one stack serves all. */
-const pending: (() => void)[][] = [];
+type Callbacks = Map<unknown, () => void>;
 
-/** Runs the callback when the current transaction has committed, or at once if none is open. A rollback drops it. */
-export function afterCommit(callback: () => void): void {
+/** The callbacks of each open transaction, outermost first. Transactions are synchronous, so one stack serves all. */
+const pending: Callbacks[] = [];
+
+/**
+ * Runs the callback when the current transaction has committed, or at once if none is open. A rollback drops it. Of
+ * several with the same key, one runs.
+ */
+export function afterCommit(callback: () => void, key: unknown = callback): void {
   const innermost = pending.at(-1);
-  if (innermost) innermost.push(callback);
+  if (innermost) innermost.set(key, callback);
   else callback();
 }
 
 /** Wraps a transaction. The callbacks of a savepoint pass to the transaction around it. */
 export function withAfterCommit<Result>(isSavepoint: boolean, transaction: () => Result): Result {
-  const callbacks: (() => void)[] = [];
+  const callbacks: Callbacks = new Map();
   let result: Result;
   pending.push(callbacks);
   try {
@@ -18,8 +23,8 @@ export function withAfterCommit<Result>(isSavepoint: boolean, transaction: () =>
   } finally {
     pending.pop();
   }
-  for (const callback of callbacks) {
-    if (isSavepoint) afterCommit(callback);
+  for (const [key, callback] of callbacks) {
+    if (isSavepoint) afterCommit(callback, key);
     else runLogged(callback);
   }
   return result;

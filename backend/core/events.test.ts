@@ -31,6 +31,24 @@ test('only committed changes are announced, and not before the outermost commit'
   expect(changes.map(({ scope }) => scope)).toEqual([{ key: 'committed' }]);
 });
 
+test('equal changes of one transaction are announced once, however many rows were written', () => {
+  const changes = recordChanges();
+  const db = new Database(':memory:');
+  const [one, other] = ['1', '2'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
+  db.transaction(() => {
+    for (let visit = 0; visit < 20_000; visit++)
+      db.transaction(() => announce('settings', one, { key: `patient-${visit % 2}` }));
+    announce('settings', other, { key: 'patient-0' });
+    announce('outbox', one);
+  });
+  expect(changes).toEqual([
+    { kind: 'settings', doctor: one, scope: { key: 'patient-0' } },
+    { kind: 'settings', doctor: one, scope: { key: 'patient-1' } },
+    { kind: 'settings', doctor: other, scope: { key: 'patient-0' } },
+    { kind: 'outbox', doctor: one, scope: undefined },
+  ]);
+});
+
 test('two doctors run the same work separately, and each start is announced', async () => {
   const changes = recordChanges();
   const doctors = ['1', '2'].map(DoctorCode.from);

@@ -30,15 +30,21 @@ export interface Change<Of extends ChangeKind = ChangeKind> {
 type Listener = (change: Change) => void;
 const listeners = new Set<Listener>();
 
-/** Publishes a change to this installation's windows and to the other workstations, once it is committed. */
+/**
+ * Publishes a change to this installation's windows and to the other workstations, once it is committed. Equal changes
+ * of one transaction are published once.
+ */
 export function announce<Of extends ChangeKind>(
   kind: Of,
   doctor: DoctorCode | null,
   scope?: Changes[Of],
 ): void {
-  afterCommit(() => {
-    for (const listener of listeners) listener({ kind, doctor, scope });
-  });
+  afterCommit(
+    () => {
+      for (const listener of listeners) listener({ kind, doctor, scope });
+    },
+    JSON.stringify([kind, doctor, scope]),
+  );
 }
 
 /** Returns an unsubscribe function. */
