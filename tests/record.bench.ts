@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { CDPSession, Page } from 'puppeteer-core';
-import { insertRow } from '#backend/core/demo-practice.ts';
+import { insert } from '#backend/core/database.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { testMigrationContext } from '#backend/db/testing.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
@@ -28,7 +28,7 @@ export async function bench(): Promise<Figure[]> {
         data: JSON.stringify({ 1: `Visite de ${surname}` }),
         created_at: `${localDay()} 00:00:01`,
       };
-      insertRow(db, 'consultation_data', { patient_id: id, ...latest });
+      insert(db, 'consultation_data', { patient_id: id, ...latest });
     }
     closeAllDatabases();
   });

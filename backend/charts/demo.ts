@@ -1,6 +1,7 @@
 import { addDays, localDay } from '#shared/dates.ts';
 import { allTeeth, isInterdental, newChart, type PerioChartData, siteKeys } from '#shared/perio/chart.ts';
-import { type DemoSeed, Dice, insertRow } from '../core/demo-practice.ts';
+import { insert } from '../core/database.ts';
+import { type DemoSeed, Dice } from '../core/demo-practice.ts';
 
 /** Two exams of the patient who waits for a crown: before the periodontal treatment, and six months after it. */
 export const seedDemo: DemoSeed = function* ({ doctors: [{ db }] }) {
@@ -11,7 +12,7 @@ export const seedDemo: DemoSeed = function* ({ doctors: [{ db }] }) {
   ] as const) {
     const day = addDays(localDay(), -daysAgo);
     const times = { created_at: `${day} 09:00:00`, updated_at: `${day} 09:00:00` };
-    insertRow(db, 'perio_exams', {
+    insert(db, 'perio_exams', {
       patient_id: patientId,
       exam_date: day,
       data_json: JSON.stringify(chartOf(severity)),

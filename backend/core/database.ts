@@ -45,6 +45,17 @@ sql.join = (pieces: readonly Sql[], separator: string): Sql =>
 sql.list = (values: readonly (string | number)[]): Sql =>
   new Sql('(SELECT value FROM json_each(?))', [JSON.stringify(values)]);
 
+/** ``SET ${sql.set(values)}``: the columns with their new values. An undefined one stays as it is. */
+sql.set = (values: Columns): Sql =>
+  sql.join(
+    written(values).map(([column, value]) => sql`${sql.named(column)} = ${value}`),
+    ', ',
+  );
+
+/** Values by column. An undefined one isn't written. */
+export type Columns = Readonly<Record<string, Value | Sql>>;
+const written = (values: Columns) => Object.entries(values).filter(([, value]) => value !== undefined);
+
 const CACHED_STATEMENTS = 500;
 
 /** One open SQLite file. All values are bound, and prepared statements are cached. */
@@ -121,6 +132,20 @@ export class Database {
 export interface DoctorData {
   readonly doctor: DoctorCode;
   readonly db: Database;
+}
+
+/** Inserts a row, in which absent and undefined columns get their defaults. Returns its id. */
+export function insert(db: Database, table: string, values: Columns): number {
+  const row = written(values);
+  const columns = row.map(([column]) => sql.named(column));
+  const bound = row.map(([, value]) => sql`${value}`);
+  return db.run`INSERT INTO ${sql.named(table)} (${sql.join(columns, ', ')}) VALUES (${sql.join(bound, ', ')})`
+    .id;
+}
+
+/** Returns false if there is no such row. */
+export function update(db: Database, table: string, id: number, values: Columns): boolean {
+  return db.run`UPDATE ${sql.named(table)} SET ${sql.set(values)} WHERE id = ${id}`.changes > 0;
 }
 
 /** Returns the table's column names, or an empty list if there is no such table. */

@@ -1,5 +1,4 @@
 import type { DoctorData } from './database.ts';
-import { type Database, sql } from './database.ts';
 import { DoctorCode } from './doctor-code.ts';
 
 /** The demo doctors' codes can't collide with real ones: no profession's provider codes begin with 99. */
@@ -30,16 +29,6 @@ export interface DemoShare {
   /** How long it takes, relative to the other shares. */
   weight: number;
   seed: DemoSeed;
-}
-
-export type Row = Record<string, string | number | null | undefined>;
-
-/** Inserts a row directly, for back-dated data that no data function can write. Returns the row's id. */
-export function insertRow(db: Database, table: string, row: Row): number {
-  const columns = Object.keys(row).map(sql.named);
-  const values = Object.values(row).map((value) => sql`${value}`);
-  return db.run`INSERT INTO ${sql.named(table)} (${sql.join(columns, ', ')}) VALUES (${sql.join(values, ', ')})`
-    .id;
 }
 
 /**

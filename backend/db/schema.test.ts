@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Database, listTableColumns, sql } from '../core/database.ts';
+import { type Database, insert, listTableColumns, sql } from '../core/database.ts';
 import { runMigrations } from './migrations.ts';
 import { databaseAt, testDatabase, testMigrationContext } from './testing.ts';
 
@@ -52,12 +52,7 @@ function fillEveryTable(db: Database): [table: string, row: Row][] {
           return [column.name, { [column.name]: value, ...needed[name] }[column.name]];
         }),
       );
-      db.run`
-        INSERT INTO ${sql.named(name)} (${sql.join(Object.keys(row).map(sql.named), ', ')})
-        VALUES (${sql.join(
-          Object.values(row).map((value) => sql`${value}`),
-          ', ',
-        )})`;
+      insert(db, name, row);
       return [name, row];
     });
   });

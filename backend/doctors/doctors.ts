@@ -165,13 +165,15 @@ function setUpDatabase(doctor: DoctorCode): Database {
 }
 
 function writeCard(db: Database, card: DoctorCard): number {
-  const changes = Object.entries(columns).flatMap(([field, column]) => {
-    const value = card[field as keyof DoctorCard];
-    if (value === undefined) return [];
-    return sql`${sql.named(column)} = ${typeof value === 'string' ? value.trim() : value}`;
-  });
-  if (!changes.length) return 0;
-  return db.run`UPDATE doctors SET ${sql.join(changes, ', ')} WHERE id = ${current}`.changes;
+  const changes = sql.set(
+    Object.fromEntries(
+      Object.entries(columns).map(([field, column]) => {
+        const value = card[field as keyof DoctorCard];
+        return [column, typeof value === 'string' ? value.trim() : value];
+      }),
+    ),
+  );
+  return changes.text ? db.run`UPDATE doctors SET ${changes} WHERE id = ${current}`.changes : 0;
 }
 
 /** Updates the name in the installation's list of doctors. */

@@ -5,7 +5,7 @@ import { launchBrowser } from '#desktop/shared-browser.ts';
 import { localDay, localMoment } from '#shared/dates.ts';
 import { compare, type Figure, timed } from '../../tools/compare.ts';
 import { addDoctor, openInstallation } from '../app/testing.ts';
-import { insertRow } from '../core/demo-practice.ts';
+import { insert } from '../core/database.ts';
 import { sampleBodies } from './demo/samples.ts';
 import { documentStore, patientDocumentRegistry } from './documents.ts';
 
@@ -19,7 +19,7 @@ export async function bench(): Promise<Figure[]> {
   try {
     const here = addDoctor();
     const card = { matricule: '1893120105732', title: '', name: 'Jean', surname: 'Muller', address: '' };
-    const patientId = insertRow(here.db, 'patients', card);
+    const patientId = insert(here.db, 'patients', card);
     const body = { ...sampleBodies(localDay()).certTravail, createdAt: localMoment() };
     const id = documentStore('certTravail').add(here, patientId, body);
     const { load, render } = patientDocumentRegistry.get('certTravail')!;

@@ -3,8 +3,7 @@ import { type DocumentKind, documentKinds, typesOf } from '#shared/documents/kin
 import { layoutOf, rowOf } from '#shared/documents/pages/row-of.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { type TestDoctor, testPractice } from '../app/testing.ts';
-import { listTableColumns } from '../core/database.ts';
-import { insertRow } from '../core/demo-practice.ts';
+import { insert, listTableColumns } from '../core/database.ts';
 import { onChange } from '../core/events.ts';
 import { sampleBodies } from './demo/samples.ts';
 import { patientDocumentRegistry } from './documents.ts';
@@ -13,7 +12,7 @@ import { printedPatient } from './store.ts';
 const kinds = Object.keys(documentKinds) as DocumentKind[];
 const matricule = '1893120105732';
 const addCard = ({ db }: Pick<TestDoctor, 'db'>, card: object = {}) =>
-  insertRow(db, 'patients', { matricule, title: '', name: 'Jean', surname: 'Muller', address: '', ...card });
+  insert(db, 'patients', { matricule, title: '', name: 'Jean', surname: 'Muller', address: '', ...card });
 
 function withPatient(card?: object) {
   const here = testPractice();
@@ -129,7 +128,7 @@ test.each([
   ],
 ])('a certificate with %j is frozen', async (columns, { status, isSent, deleted }) => {
   const { ask, db, patientId } = withPatient();
-  const id = insertRow(db, 'certificates_maternite', { patient_id: patientId, ...columns });
+  const id = insert(db, 'certificates_maternite', { patient_id: patientId, ...columns });
   const before = await ask('get-certificate-maternite', { id });
   expect(before).toMatchObject({ cns_send_status: status });
   expect(await ask('update-certificate-maternite', { id, estimatedDueDate: '2026-09-01' })).toEqual({
@@ -142,7 +141,7 @@ test.each([
 
 test('a certificate that is being sent takes no other identifier', async () => {
   const { ask, db, patientId } = withPatient();
-  const id = insertRow(db, 'certificates_travail', { patient_id: patientId, cns_send_state: 'sending' });
+  const id = insert(db, 'certificates_travail', { patient_id: patientId, cns_send_state: 'sending' });
   const body = { id, identifiantExterneDocument: 'other' };
   expect(await ask('update-certificate-travail-identifiant-externe', body)).toEqual({ changes: 0 });
 });
@@ -204,7 +203,7 @@ test.each([
 test('unreadable JSON is no empty form, prints nothing, and leaves the other documents listed', async () => {
   const { ask, db, patientId } = withPatient();
   for (const data_json of [JSON.stringify('{"nationalite":"belge"}'), '{"nation'])
-    insertRow(db, 'certificates_schengen', { patient_id: patientId, data_json });
+    insert(db, 'certificates_schengen', { patient_id: patientId, data_json });
   const { list, render } = patientDocumentRegistry.get('certSchengen')!;
   const rows = list(db, patientId);
   expect(rows).toMatchObject([{ data: undefined }, { data: { nationalite: 'belge' } }]);

@@ -4,14 +4,14 @@ import { serverCertificate } from '../../stand-ins/cns/certificates.ts';
 import { testStandIn } from '../../stand-ins/testing.ts';
 import { monographs, prescriptionCheck } from '../../stand-ins/vidal.ts';
 import { testPractice } from '../app/testing.ts';
-import { insertRow } from '../core/demo-practice.ts';
+import { insert } from '../core/database.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { testPkcs12 } from '../doctors/testing.ts';
 
 function withPatient() {
   const here = testPractice();
   const card = { matricule: '1893120105732', title: '', name: 'Ana', surname: 'Muller', address: '' };
-  const patientId = insertRow(here.db, 'patients', { ...card, sex: 'female', birth_date: '1993-12-01' });
+  const patientId = insert(here.db, 'patients', { ...card, sex: 'female', birth_date: '1993-12-01' });
   const prescribe = (medicationBlocks: { line1: string; line2?: string }[], more = {}) =>
     here.ask('add-medications-list', { patientId, medicationBlocks, ...more });
   const rows = () => here.ask('get-medications-list-by-patient-id', { patientId });
@@ -63,7 +63,7 @@ test('a write that fails half-way leaves nothing behind', async () => {
 test('an edit keeps what it does not name, but neither the patient app’s copy nor an unknown date that was changed', async () => {
   const { ask, db, patientId, texts } = withPatient();
   const meta = '{"date_unknown":true,"letter_recipients":{"patient_copies":2}}';
-  const id = insertRow(db, 'texts', {
+  const id = insert(db, 'texts', {
     patient_id: patientId,
     created_at: '2020-01-01 00:00:00',
     meta,

@@ -1,21 +1,26 @@
 import { trustOfNumber } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { areStrangers, type PersonName } from '#shared/patients/names.ts';
-import { type Database, type DoctorData, listTableColumns, type Sql, sql } from '../core/database.ts';
+import {
+  type Columns,
+  type Database,
+  type DoctorData,
+  insert,
+  listTableColumns,
+  type Sql,
+  sql,
+} from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';
 import { cardOfMatricule, personOf, readCard } from '../patients/patients.ts';
-
-/** Values by column. An undefined one isn't written. */
-type Values = Record<string, string | number | boolean | null | undefined | Sql>;
 
 export interface PatientStore<Row> {
   /** Returns the rows that aren't deleted. For a read by matricule, pass `patientIdsOf`. */
   list(db: Database, patientIds: readonly number[]): Row[];
   /** Returns the new row's id. */
-  insert(here: DoctorData, patientId: number, values: Values): number;
+  insert(here: DoctorData, patientId: number, values: Columns): number;
   /** Changes nothing if the row is missing or deleted. */
-  update(here: DoctorData, id: number, values: Values): { changes: number };
+  update(here: DoctorData, id: number, values: Columns): { changes: number };
   /** Marks the row as deleted. */
   remove(here: DoctorData, id: number): { changes: number };
 }
@@ -45,9 +50,8 @@ export function patientStore<Row>(tableName: string, options: StoreOptions = {})
     return sql`SELECT ${sql.join(columns.map(sql.named), ', ')} FROM ${table}`;
   }
 
-  function update({ db, doctor }: DoctorData, id: number, values: Values) {
-    const changes = given(values).map(([column, value]) => sql`${column} = ${value}`);
-    const patientId = db.value<number>`UPDATE ${table} SET ${sql.join(changes, ', ')}
+  function update({ db, doctor }: DoctorData, id: number, values: Columns) {
+    const patientId = db.value<number>`UPDATE ${table} SET ${sql.set(values)}
       WHERE id = ${id} AND deleted_at IS NULL RETURNING patient_id`;
     if (patientId === undefined) return { changes: 0 };
     announce(change, doctor, { patientId });
@@ -62,10 +66,7 @@ export function patientStore<Row>(tableName: string, options: StoreOptions = {})
     },
     insert({ db, doctor }, patientId, values) {
       requirePatient(db, patientId);
-      const row = given({ ...values, patient_id: patientId });
-      const [columns, bound] = [row.map(([column]) => column), row.map(([, value]) => value)];
-      const { id } =
-        db.run`INSERT INTO ${table} (${sql.join(columns, ', ')}) VALUES (${sql.join(bound, ', ')})`;
+      const id = insert(db, tableName, { ...values, patient_id: patientId });
       announce(change, doctor, { patientId });
       return id;
     },
@@ -73,11 +74,6 @@ export function patientStore<Row>(tableName: string, options: StoreOptions = {})
     remove: (here, id) => update(here, id, { deleted_at: NOW }),
   };
 }
-
-const given = (values: Values): [column: Sql, value: Sql][] =>
-  Object.entries(values).flatMap(([column, value]) =>
-    value === undefined ? [] : [[sql.named(column), sql`${value}`]],
-  );
 
 /** Text written for a card that was merged or removed meanwhile would never be seen again. */
 export function requirePatient(db: Database, patientId: number): void {

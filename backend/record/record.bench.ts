@@ -2,8 +2,7 @@ import { addDays, localDay } from '#shared/dates.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { addDoctor, openInstallation } from '../app/testing.ts';
 import { figure } from '../app/testing-figures.ts';
-import { type Database, sql } from '../core/database.ts';
-import { insertRow } from '../core/demo-practice.ts';
+import { type Database, insert, sql } from '../core/database.ts';
 import { followUps, turningPoints } from './demo/visits.ts';
 
 const kinds = Object.values<RecordKind>(recordKinds).filter(({ storage }) => storage !== 'own');
@@ -20,13 +19,13 @@ export function seedLargeRecord(db: Database, patientId: number): void {
       const [reason, findings, diagnosis, treatment, icd10] = visits[index % visits.length]!;
       const measures = JSON.stringify({ sys: `${120 + (index % 30)}`, dia: '80', tai: '170', poi: '82' });
       const data = { 1: reason, 2: findings, 3: diagnosis, 4: measures, 5: treatment, 11: icd10 };
-      insertRow(db, 'consultation_data', { ...rowAt(index * 5), data: JSON.stringify(data) });
+      insert(db, 'consultation_data', { ...rowAt(index * 5), data: JSON.stringify(data) });
     }
     for (let index = 0; index < 300; index++) {
       const { table, storage } = kinds[index % kinds.length]!;
       const required = db.all<{ name: string }>`SELECT name FROM pragma_table_info(${table})
         WHERE "notnull" AND dflt_value IS NULL AND NOT pk`;
-      insertRow(db, table, {
+      insert(db, table, {
         ...Object.fromEntries(required.map(({ name }) => [name, ''])),
         ...rowAt(index * 16),
         ...(storage === 'json' && { data_json: JSON.stringify({ remarks: visits[0]![1].repeat(8) }) }),
@@ -34,7 +33,7 @@ export function seedLargeRecord(db: Database, patientId: number): void {
     }
     for (let index = 0; index < 200; index++) {
       const file = { name: `rapport-${index}.pdf`, type: 'pdf', title: `Rapport ${index}` };
-      insertRow(db, 'files', { ...rowAt(index * 25), ...file, content: visits[0]![1].repeat(100) });
+      insert(db, 'files', { ...rowAt(index * 25), ...file, content: visits[0]![1].repeat(100) });
     }
   });
 }
@@ -45,7 +44,7 @@ export async function bench() {
   try {
     const { db, ask } = addDoctor();
     for (let id = 1; id <= 20; id++) {
-      insertRow(db, 'patients', {
+      insert(db, 'patients', {
         id,
         matricule: id,
         title: '',

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
-import { insertRow } from '../core/demo-practice.ts';
+import { insert } from '../core/database.ts';
 import { onChange } from '../core/events.ts';
 import { installHooks, onHook } from '../core/hooks.ts';
 import { startTestServer } from '../server/testing.ts';
@@ -8,7 +8,7 @@ import { consultationExists, writeTaskConsultation } from './consultations/task-
 
 const matricule = '1893120105732';
 const addCard = ({ db }: Pick<TestDoctor, 'db'>, card: object = {}) =>
-  insertRow(db, 'patients', { matricule, title: '', name: 'Jean', surname: 'Muller', address: '', ...card });
+  insert(db, 'patients', { matricule, title: '', name: 'Jean', surname: 'Muller', address: '', ...card });
 
 function withPatient(card?: object) {
   const here = testPractice();
@@ -201,15 +201,15 @@ test('a line written into a colleague’s list doesn’t take our medication id 
 test('the history leaves out bulky texts, and names a part that can’t be read', async () => {
   const { ask, db, patientId } = withPatient();
   const patient_id = patientId;
-  insertRow(db, 'certificates_maternite', {
+  insert(db, 'certificates_maternite', {
     patient_id,
     estimated_due_date: '2027-03-01',
     cns_response: 'BULK',
   });
-  insertRow(db, 'demandes_adapto', { patient_id, data_json: '{"a":1}' });
-  insertRow(db, 'demandes_adapto', { patient_id, data_json: '{}', deleted_at: '2026-01-01' });
-  const parent_id = insertRow(db, 'files', { patient_id, name: 'scan.pdf', content: 'BULK' });
-  insertRow(db, 'files', { patient_id, parent_id, name: 'scan.txt', content: 'BULK' });
+  insert(db, 'demandes_adapto', { patient_id, data_json: '{"a":1}' });
+  insert(db, 'demandes_adapto', { patient_id, data_json: '{}', deleted_at: '2026-01-01' });
+  const parent_id = insert(db, 'files', { patient_id, name: 'scan.pdf', content: 'BULK' });
+  insert(db, 'files', { patient_id, parent_id, name: 'scan.txt', content: 'BULK' });
   db.script('DROP TABLE patient_memos');
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const history = await ask('get-patient-aggregate-history', { patientId });
@@ -265,14 +265,14 @@ test.each([
   ['a change beside a kept field', 'Asthme', 'Goutte', 'Goutte', 'Latex', 0],
 ])('the incident report on %s', async (_, before, after, current, otherField, count) => {
   const { ask, db, patientId } = withPatient();
-  const fixed_data_id = insertRow(db, 'fixed_data', {
+  const fixed_data_id = insert(db, 'fixed_data', {
     patient_id: patientId,
     fixed_data_type_id: 1,
     text: current,
   });
-  insertRow(db, 'fixed_data', { patient_id: patientId, fixed_data_type_id: 3, text: otherField });
-  insertRow(db, 'fixed_data_history', { fixed_data_id, text: before, changed_at: '2025-01-01 10:00:00' });
-  insertRow(db, 'fixed_data_history', { fixed_data_id, text: after, changed_at: '2025-02-01 10:00:00' });
+  insert(db, 'fixed_data', { patient_id: patientId, fixed_data_type_id: 3, text: otherField });
+  insert(db, 'fixed_data_history', { fixed_data_id, text: before, changed_at: '2025-01-01 10:00:00' });
+  insert(db, 'fixed_data_history', { fixed_data_id, text: after, changed_at: '2025-02-01 10:00:00' });
   const { incidents } = await ask('get-fixed-data-incident-report');
   const incident = { matricule, changes: [{ oldText: before, newText: after }], laterChanges: [{}] };
   expect(incidents).toMatchObject(count ? [incident] : []);

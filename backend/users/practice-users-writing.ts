@@ -108,13 +108,12 @@ export function writePersonEverywhere(entries: readonly PracticeDoctorEntry[], w
 /** A repetition finds nothing to change, and leaves no second trace in the log. */
 function writePersonAt(at: DoctorData & { by: number | null }, write: PersonWrite): void {
   const { uuid, joined = uuid, name, password } = write;
-  const wanted = Object.entries({ practice_user_uuid: uuid, name, password }).filter(
-    ([, value]) => value !== undefined,
+  const wanted = { practice_user_uuid: uuid, name, password };
+  const differences = Object.entries(wanted).flatMap(([column, value]) =>
+    value === undefined ? [] : sql`${sql.named(column)} IS NOT ${value}`,
   );
-  const changes = wanted.map(([column, value]) => sql`${sql.named(column)} = ${value}`);
-  const differences = wanted.map(([column, value]) => sql`${sql.named(column)} IS NOT ${value}`);
   const [changed] = at.db.all<{ id: number; name: string | null }>`
-    UPDATE users SET ${sql.join(changes, ', ')}
+    UPDATE users SET ${sql.set(wanted)}
     WHERE practice_user_uuid IN (${uuid}, ${joined}) AND (${sql.join(differences, ' OR ')})
     RETURNING id, name`;
   if (!changed) return;

@@ -3,17 +3,17 @@ import { chartBuckets } from '#shared/billing/accounts/dashboard.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { statementsOf } from '#shared/billing/cns-statements.ts';
 import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
-import { insertRow, type Row } from '../../core/demo-practice.ts';
+import { type Columns, insert } from '../../core/database.ts';
 import { findInvoices } from '../history/find-invoices.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
 import { getDashboard } from './dashboard.ts';
 import { exportedReport, reportTotals } from './report.ts';
 import { countBilledCodes, getDayOverview } from './tracking.ts';
 
-function practiceWith(...invoices: Row[]) {
+function practiceWith(...invoices: Columns[]) {
   const practice = billingPractice();
   for (const invoice of invoices) {
-    insertRow(practice.db, 'invoices', {
+    insert(practice.db, 'invoices', {
       ...{
         doctor_id: 1,
         patient_id: 1,
@@ -25,7 +25,7 @@ function practiceWith(...invoices: Row[]) {
     });
   }
   const column = (name: string) =>
-    practice.db.all<Row>`SELECT * FROM invoices ORDER BY id`.map((row) => row[name]);
+    practice.db.all<Columns>`SELECT * FROM invoices ORDER BY id`.map((row) => row[name]);
   return { ...practice, column };
 }
 
@@ -130,7 +130,7 @@ test('paying a statement fills the empty dates of the invoices that it lists', a
     ...ofCns,
     paid_by_cns_at: '2025-03-20',
   });
-  insertRow(db, 'cns_releves', {
+  insert(db, 'cns_releves', {
     type: 'tp',
     other_payer_ids: '[1,2]',
     from_at: '2025-01-01',

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { type CustomInvoice, customTotal } from '#shared/billing/invoices/custom-invoices.ts';
 import { logActivity } from '../../core/activity-log.ts';
-import { type Database, type Sql, sql } from '../../core/database.ts';
+import { type Database, insert, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { day, filled, listOf, moment, rowId } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
@@ -89,18 +89,11 @@ export const customInvoiceOperations = {
     input: invoice,
     run: (given, call) => {
       const { db } = call;
-      const columns = Object.entries(columnsOf(db, given));
-      // Deleted invoices count too, so that no number is given twice.
-      const { id } = db.run`
-        INSERT INTO custom_invoices (invoice_number, ${sql.join(
-          columns.map(([name]) => sql.named(name)),
-          ', ',
-        )})
-        SELECT coalesce(max(invoice_number), 0) + 1, ${sql.join(
-          columns.map(([, value]) => sql`${value}`),
-          ', ',
-        )}
-        FROM custom_invoices`;
+      const id = insert(db, 'custom_invoices', {
+        ...columnsOf(db, given),
+        // Deleted invoices count too, so that no number is given twice.
+        invoice_number: sql`(SELECT coalesce(max(invoice_number), 0) + 1 FROM custom_invoices)`,
+      });
       announce(reads, call.doctor);
       logActivity(call, 'invoices', 'createCustomInvoice', { customInvoiceId: id });
       return getCustomInvoice(db, id);
@@ -110,10 +103,7 @@ export const customInvoiceOperations = {
     needs: 'user',
     input: { id: rowId, ...invoice },
     run: ({ id, ...given }, call) => {
-      const set = Object.entries(columnsOf(call.db, given)).map(
-        ([name, value]) => sql`${sql.named(name)} = ${value}`,
-      );
-      change(call, 'updateCustomInvoice', id, sql.join(set, ', '));
+      change(call, 'updateCustomInvoice', id, sql.set(columnsOf(call.db, given)));
       return getCustomInvoice(call.db, id);
     },
   }),

@@ -20,8 +20,8 @@ import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
 import { addDays, daysBetween, localDay, utcMoment } from '#shared/dates.ts';
 import { cents, euros, times } from '#shared/money.ts';
 import { isPublicHoliday } from '#shared/public-holidays.ts';
-import type { Database, DoctorData } from '../../core/database.ts';
-import { Dice, insertRow, type Row } from '../../core/demo-practice.ts';
+import { type Columns, type Database, type DoctorData, insert } from '../../core/database.ts';
+import { Dice } from '../../core/demo-practice.ts';
 import { getCnsIndexes } from '../codes/cns-indexes.ts';
 import { nomenclatureTables } from '../codes/nomenclature.ts';
 import { listOwnCodes } from '../codes/own-codes.ts';
@@ -112,7 +112,7 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
     const visit = { doctor_id: doctorId, patient_id: id, created_at: utcMoment(at) };
     const answer = () => simulation(lines, matricule, day, isChild ? 0 : 0.12);
     if (mode === 'refused') {
-      insertRow(db, 'pid_history', { ...visit, ...refusedPayment(lines, answer()) });
+      insert(db, 'pid_history', { ...visit, ...refusedPayment(lines, answer()) });
       return;
     }
     const invoice = {
@@ -121,7 +121,7 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
       employer: () => ({ ...classic(lines, employer), ...course.classic(at, totalOf(lines), false) }),
       classic: () => ({ ...classic(lines), ...course.classic(at, totalOf(lines)) }),
     }[mode]();
-    insertRow(db, 'invoices', { ...visit, ...always, ...invoice });
+    insert(db, 'invoices', { ...visit, ...always, ...invoice });
   }
 
   return (day) => {
@@ -150,7 +150,7 @@ const amounts = ({ patientAmount, cnsAmount, totalAmount }: InvoiceShares) => ({
   total_amount: totalAmount,
 });
 
-function classic(lines: CnsCodeLine[], payer?: OtherPayer, accident?: InvoiceAccident): Row {
+function classic(lines: CnsCodeLine[], payer?: OtherPayer, accident?: InvoiceAccident): Columns {
   return {
     is_pid: 0,
     data: writeClassicData(lines, accident),
@@ -193,7 +193,7 @@ function simulation(
   return { total, lines: answers };
 }
 
-function directPayment(lines: CnsCodeLine[], answer: PidSimulation): Row {
+function directPayment(lines: CnsCodeLine[], answer: PidSimulation): Columns {
   return {
     is_pid: 1,
     data: writeDirectPaymentData(lines, answer),
@@ -202,7 +202,7 @@ function directPayment(lines: CnsCodeLine[], answer: PidSimulation): Row {
 }
 
 /** The CNS may take a simulation and then refuse the payment. */
-function refusedPayment(lines: CnsCodeLine[], { total }: PidSimulation): Row {
+function refusedPayment(lines: CnsCodeLine[], { total }: PidSimulation): Columns {
   const anomalies = [{ type: 'Refus', code: 'EXEMPLE', id: '1', motif: 'Exemple de refus' }];
   return {
     invoice_id: 0,

@@ -1,8 +1,7 @@
 import { statementPayerKinds } from '#shared/billing/cns-statements.ts';
 import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
 import { addDays, localDay } from '#shared/dates.ts';
-import type { DoctorData } from '../../core/database.ts';
-import { insertRow } from '../../core/demo-practice.ts';
+import { type DoctorData, insert } from '../../core/database.ts';
 
 /** The statements and the on-call invoices of the last six months. This month's statement is still to be made. */
 export function seedMonthEnds({ db }: DoctorData): void {
@@ -13,7 +12,7 @@ export function seedMonthEnds({ db }: DoctorData): void {
   while (ends.length < 7) ends.unshift(addDays(`${ends[0]!.slice(0, 8)}01`, -1));
   for (const [index, end] of ends.slice(1).entries()) {
     const closedAt = `${end} 19:00:00`;
-    insertRow(db, 'cns_releves', {
+    insert(db, 'cns_releves', {
       type: 'tp',
       other_payer_ids: JSON.stringify(statementPayerKinds.tp.payerIds),
       created_at: closedAt,
@@ -26,7 +25,7 @@ export function seedMonthEnds({ db }: DoctorData): void {
       unitPrice: 15,
       amount: 180,
     }));
-    insertRow(db, 'custom_invoices', {
+    insert(db, 'custom_invoices', {
       ...customInvoiceDefaults,
       recipient_id,
       bank_account_id: 101,

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type HistoryKey, invoiceHistoryRowKey } from '#shared/billing/invoices/invoice-history.ts';
-import { type Database, sql } from '../../core/database.ts';
+import { type Columns, type Database, insert } from '../../core/database.ts';
 import { testDatabase } from '../../db/testing.ts';
 import { fillPractice } from '../testing.ts';
 import { findInvoices, getInvoiceRows, newestInvoices } from './find-invoices.ts';
@@ -9,17 +9,6 @@ import type { HistoryFilter } from './history-filter.ts';
 
 const find = (db: Database, ...filters: HistoryFilter[]): HistoryKey[] =>
   findInvoices(db, { filters, order: 'date', descending: true }).keys;
-
-type Values = Record<string, string | number | null>;
-
-function insert(db: Database, table: string, values: Values): number {
-  return db.run`
-    INSERT INTO ${sql.named(table)} (${sql.join(Object.keys(values).map(sql.named), ', ')})
-    VALUES (${sql.join(
-      Object.values(values).map((value) => sql`${value}`),
-      ', ',
-    )})`.id;
-}
 
 const invoice = {
   doctor_id: 1,
@@ -45,7 +34,7 @@ const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISO
 const recent = daysAgo(30);
 const old = `${daysAgo(31)} 23:59:59`;
 
-test.each<[status: string, row: Values]>([
+test.each<[status: string, row: Columns]>([
   ['invoice_not_sent', invoice],
   ['invoice_sent', { ...invoice, mail_at: recent }],
   ['ready_for_rappel1', { ...invoice, mail_at: old }],

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { fold } from '#shared/text.ts';
-import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { type Database, type DoctorData, insert, type Sql, sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -84,12 +84,12 @@ export function insertPayerOrganization(
   { uuid, ...card }: PayerOrganizationCard & { uuid?: string },
 ): PayerOrganization {
   const hex = normalizeUuidHex(uuid ?? randomUUID()) ?? refuse('invalid_input', { field: 'uuid' });
-  const isHex = sql`uuid = ${Buffer.from(hex, 'hex')}`;
+  const bytes = Buffer.from(hex, 'hex');
+  const isHex = sql`uuid = ${bytes}`;
   const [known] = readOrganizations(db, isHex);
   if (known) return known;
-  db.run`
-    INSERT INTO payer_organizations (uuid, ${sql.join(fields.map(sql.named), ', ')}, created_at, updated_at)
-    VALUES (${Buffer.from(hex, 'hex')}, ${sql.join(valuesOf(card), ', ')}, datetime('now'), datetime('now'))`;
+  const now = sql`datetime('now')`;
+  insert(db, 'payer_organizations', { uuid: bytes, ...valuesOf(card), created_at: now, updated_at: now });
   announce('payers', doctor);
   return readOrganizations(db, isHex)[0]!;
 }
@@ -102,10 +102,7 @@ export function updatePayerOrganizationEverywhere(
 ): PayerOrganization {
   const update = (there: DoctorData, which: Sql) => {
     const { changes } = there.db.run`
-      UPDATE payer_organizations SET ${sql.join(
-        valuesOf(card).map((value, index) => sql`${sql.named(fields[index]!)} = ${value}`),
-        ', ',
-      )}, updated_at = datetime('now') WHERE ${which}`;
+      UPDATE payer_organizations SET ${sql.set(valuesOf(card))}, updated_at = datetime('now') WHERE ${which}`;
     if (changes) announce('payers', there.doctor);
   };
   update({ db, doctor }, sql`id = ${id}`);
@@ -133,7 +130,8 @@ function atColleagues<Result>(
   });
 }
 
-const valuesOf = (card: PayerOrganizationCard) => fields.map((field) => sql`${card[field]?.trim() || null}`);
+const valuesOf = (card: PayerOrganizationCard) =>
+  Object.fromEntries(fields.map((field) => [field, card[field]?.trim() || null]));
 
 /** Who pays for a patient, the first in line first. */
 export function getPatientPayerOrganizations(db: Database, patientId: number): PayerOrganization[] {

@@ -1,6 +1,6 @@
 import { readResource } from '#backend/core/resources.ts';
 import type { SecureStorage } from '#desktop/desktop.ts';
-import { Database, listTableColumns, sql } from '../../core/database.ts';
+import { Database, insert, listTableColumns, sql } from '../../core/database.ts';
 
 /**
  * One numbered change of the schema. It runs once on every database, inside the transaction of the whole run;
@@ -103,14 +103,7 @@ function makeAnew(db: Database, table: string, additions: string): void {
   workshop.close();
 
   db.script(`DROP TABLE ${table}; ${altered}`);
-  for (const row of rows) {
-    const columns = sql.join(Object.keys(row).map(sql.named), ', ');
-    const values = sql.join(
-      Object.values(row).map((value) => sql`${value}`),
-      ', ',
-    );
-    db.run`INSERT INTO ${name} (${columns}) VALUES (${values})`;
-  }
+  for (const row of rows) insert(db, table, row);
   db.script(indexesAndTriggers.join(';'));
 }
 

@@ -2,7 +2,7 @@ import { parseMoment, utcMoment } from '#shared/dates.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import type { PersonName } from '#shared/patients/names.ts';
 import { normalizePhoneList } from '#shared/phones.ts';
-import { type Database, sql } from '../../core/database.ts';
+import { type Database, insert, sql, update } from '../../core/database.ts';
 
 /** A card's fields: the column, its key in the exchanged records, and the group that an import may choose. */
 const fields = [
@@ -75,15 +75,11 @@ interface Policy {
 export function writeCard(db: Database, id: number | null, card: PatientCard, policy: Policy = {}): number {
   const values = { updated_at: utcMoment(), ...columnsOf(card, policy.keep), ...policy.also };
   if (id !== null) {
-    const changes = Object.entries(values).map(([column, value]) => sql`${sql.named(column)} = ${value}`);
-    db.run`UPDATE patients SET ${sql.join(changes, ', ')} WHERE id = ${id}`;
+    update(db, 'patients', id, values);
     return id;
   }
-  const row = Object.entries({ matricule: '', title: '', name: '', surname: '', address: '', ...values });
-  const columns = row.map(([column]) => sql.named(column));
-  const given = row.map(([, value]) => sql`${value}`);
-  return db.run`INSERT INTO patients (uuid, ${sql.join(columns, ', ')})
-    VALUES (make_uuid(), ${sql.join(given, ', ')})`.id;
+  const empty = { matricule: '', title: '', name: '', surname: '', address: '' };
+  return insert(db, 'patients', { uuid: sql`make_uuid()`, ...empty, ...values });
 }
 
 function columnsOf(card: PatientCard, keep: readonly CardKey[] = []): Record<string, string | number | null> {
