@@ -5,7 +5,6 @@ import { cancelOAuthSignIn } from './accounts/sign-in.ts';
 import type { MailErrorCode } from './mail-error.ts';
 import { closeMailboxes } from './mailboxes/open-mailboxes.ts';
 import { mailOperations, practiceMailOperations } from './operations.ts';
-import { stopSpareDisplay } from './reading/display.ts';
 import { localMailOperations } from './reading/local-operations.ts';
 import { documentEmailOperations } from './sending/document-emails.ts';
 import { invoiceEmailOperations } from './sending/invoice-emails.ts';
@@ -23,7 +22,6 @@ export const mail = defineFeature({
   changes: ['mail', 'mail-accounts', 'document-emails'],
   stop() {
     cancelOAuthSignIn();
-    stopSpareDisplay();
     closeMailboxes();
   },
 });

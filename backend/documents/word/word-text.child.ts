@@ -1,9 +1,16 @@
 import WordExtractor from 'word-extractor';
 import { serveProcess } from '../../core/process.ts';
 
+interface Upload {
+  /** Returns undefined at the end. */
+  next(): Promise<Buffer | undefined>;
+}
+
 export const wordTasks = serveProcess({
-  async read(file: Buffer) {
-    const document = await new WordExtractor().extract(file);
+  async read(upload: Upload) {
+    const chunks: Buffer[] = [];
+    for (let chunk = await upload.next(); chunk; chunk = await upload.next()) chunks.push(chunk);
+    const document = await new WordExtractor().extract(Buffer.concat(chunks));
     return {
       body: document.getBody().trim(),
       headers: document.getHeaders().trim(),

@@ -1,5 +1,4 @@
 import type { Readable } from 'node:stream';
-import { buffer } from 'node:stream/consumers';
 import { askProcess } from '../../core/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { wordTasks } from './word-text.child.ts';
@@ -9,8 +8,9 @@ const word = askProcess<typeof wordTasks>('documents-word-text', { timeoutMs: 20
 
 /** Reads the text of a legacy ".doc" file. */
 export async function readWordDocumentText(bytes: Readable) {
-  const file = await buffer(bytes);
-  const texts = await word.read(file).catch(() => null);
+  // In chunks: 100 MB in one message would hold up the back end for half a second.
+  const chunks: AsyncIterator<Buffer, undefined> = bytes[Symbol.asyncIterator]();
+  const texts = await word.read({ next: async () => (await chunks.next()).value }).catch(() => null);
   return texts && Object.values(texts).some(Boolean)
     ? texts
     : refuse('invalid_input', { field: 'upload', message: UNREADABLE });

@@ -1,12 +1,11 @@
-import { afterAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { buildMailViewDocument } from '#shared/mail/view.ts';
 import { segmentOf } from '../mailboxes/mailbox.ts';
 import { classifyAttachment, cleanAttachmentName } from './attachments.ts';
 import { decodeTextPart, decodeTransfer } from './decode.ts';
-import { renderMessageContent, stopSpareDisplay } from './display.ts';
+import { renderMessageContent } from './display.ts';
 import { isSenderVerified } from './sender-trust.ts';
 
-afterAll(stopSpareDisplay);
 const render = (html: string) => renderMessageContent([segmentOf(html, true)]);
 
 test('nothing that runs, loads, submits or covers is left of a message', async () => {
