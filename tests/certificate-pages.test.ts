@@ -108,7 +108,6 @@ test.each(Object.keys(documentKinds).filter((kind) => !(kind in requestKinds)) a
   async (kind) => {
     const full = await overfilled(kind);
     const cases = [await pageOf(kind, short), await pageOf(kind, long, full)];
-    if (kind === 'kine') cases.push(await pageOf(kind, { ...long, isAttachment: true }, full));
     for (const html of cases) expect(await hidden.evaluate(html, `(${overflowing})()`)).toEqual([]);
     const printed = await PDFDocument.load(await hidden.pdf(cases[1]!));
     expect(printed.getPageCount()).toBe(cases[1]!.split('<section class="sheet">').length - 1);

@@ -38,11 +38,7 @@ function register(kind: DocumentKind): RegisteredKind {
       return row?.patient_id === patientId ? row : null;
     },
     async render(db, row) {
-      const context = {
-        ...pageContext(db, row.patient_id),
-        signature: documentSignature(db),
-        isAttachment: true,
-      };
+      const context = { ...pageContext(db, row.patient_id), signature: documentSignature(db) };
       return printable(await renderRecord(kind, row, context));
     },
   };

@@ -22,8 +22,6 @@ export interface PageContext extends PrintChoices {
 export interface PrintChoices {
   /** The pages are only shown, so a document that isn't stored yet may lack its number. */
   isPreview?: boolean;
-  /** The back end renders it for an attachment or an export. */
-  isAttachment?: boolean;
   /** The copies ("volets") of a CNS certificate. The default is all three. */
   copies?: readonly CopyNumber[];
   /** Where the school certificate stands on the sheet. */

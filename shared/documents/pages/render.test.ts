@@ -105,7 +105,6 @@ const conditions: Record<string, object> = {
   avis_specialise_details: { avisSpecialise: true },
   aptitude: { aptitude: 'inapte' },
   data: { data: '{"remarque":"Z"}' },
-  type_ordonnance: { typeOrdonnance: 3 },
   pathologie: { typeTraitement: 2 },
   traitement: { traitement: 'ZK12' },
   date_intervention: { typeTraitement: 3 },
@@ -129,10 +128,11 @@ test.each(Object.keys(documentKinds) as DocumentKind[])(
       list: [],
     };
     for (const [column, type] of Object.entries(layout.columns)) {
+      if (column === 'type_ordonnance') continue; // The CNS's form has no place for it.
       const field = fieldOf(layout, column);
       const sections = { melanocytaireActive: true, inflammatoireActive: true };
       const body = { ...sections, [field]: values[type], ...conditions[column] };
-      const print = (body: object) => sheetsOf(kind, body, { copies: [1], isAttachment: true });
+      const print = (body: object) => sheetsOf(kind, body, { copies: [1] });
       expect(await print(body), column).not.toEqual(await print({ ...body, [field]: null }));
     }
   },
@@ -142,12 +142,8 @@ test('a prescription bears its stored id, and is not printed without one', async
   const row = rowOf('kine', {});
   await expect(renderRecord('kine', row, { patient, doctor })).rejects.toThrow('no number');
   const stored = { ...row, id: 12 };
-  for (const isAttachment of [false, true]) {
-    const { sheets } = await renderRecord('kine', stored, { patient, doctor, isAttachment });
-    expect(sheets.map((sheet) => String(sheet).includes('000000KI12'))).toEqual(
-      isAttachment ? [true, true] : [true],
-    );
-  }
+  const { sheets } = await renderRecord('kine', stored, { patient, doctor });
+  expect(sheets.map((sheet) => String(sheet).includes('000000KI12'))).toEqual([true]);
 });
 
 test('a generated matricule is never printed', async () => {

@@ -27,7 +27,7 @@ export function bodyPartsOf(stored: unknown): string[] | undefined {
   return Array.isArray(parts) ? parts.map(String) : undefined;
 }
 
-/** What both pages print: only the values that belong to the chosen types. */
+/** What the page prints: only the values that belong to the chosen types. */
 export function physiotherapyModel(row: Row) {
   const typeTraitement = treatmentTypes[Number(row.type_traitement) - 1] ?? treatmentTypes[0]!;
   const treatmentType = row.traitement ?? '';
@@ -36,7 +36,6 @@ export function physiotherapyModel(row: Row) {
     ZK11: bodyPartsOf(row.zk11_body_parts)?.join(', '),
   };
   return {
-    typeOrdonnance: prescriptionTypes[Number(row.type_ordonnance) - 1] ?? prescriptionTypes[0]!,
     typeTraitement,
     treatmentType,
     pathologie: (typeTraitement === 'heavy-pathology' && row.pathologie) || '',

@@ -1,18 +1,9 @@
 import { recordKinds } from '../../../records/kinds.ts';
-import type { Html } from '../../html.ts';
-import type { PageContext } from '../../pages/context.ts';
 import { cellRow, headOf, prescriptionPage } from '../../pages/prescription-cells.ts';
 import { dateText } from '../../pages/values.ts';
 import { physiotherapyModel, type Row, treatments, treatmentTypes } from './model.ts';
-import { renderPhysiotherapyPages, validationNotice } from './two-pages.ts';
 
-/** The screens print the CNS's form. An attachment or an export is the form of two pages. */
-export const render = (row: Row, context: PageContext): Html[] =>
-  context.isAttachment ? renderPhysiotherapyPages(row, context) : cnsForm.render(row, context);
-
-const yesOrNo = (isSet: unknown) => (isSet ? 'Oui' : 'Non');
-
-const cnsForm = prescriptionPage((row: Row) => {
+export const { render, tooLong } = prescriptionPage((row: Row) => {
   const model = physiotherapyModel(row);
   const bodyField = model.treatmentType === 'ZK10' ? 'zk10BodyPart' : 'partiesDuCorps';
   const cells = [
@@ -42,4 +33,7 @@ const cnsForm = prescriptionPage((row: Row) => {
   return { ...headOf(row), formCode: recordKinds.kine.formCode, title: 'Kinésithérapie', pages: [cells] };
 });
 
-export const { tooLong } = cnsForm;
+const yesOrNo = (isSet: unknown) => (isSet ? 'Oui' : 'Non');
+
+const validationNotice =
+  'Sous peine d’inopposabilité à l’assurance maladie, l’ordonnance médicale doit être validée auprès de la Caisse nationale de santé dans le délai de 31 jours à partir de la date d’établissement de l’ordonnance. Afin d’assurer un traitement rapide, la validation est idéalement demandée par le masseur-kinésithérapeute.';
