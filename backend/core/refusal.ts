@@ -11,6 +11,7 @@ export interface Refusals {
     | 'No doctor found or code_prestataire missing'
     | 'already_stored'
     | 'cancelled'
+    | 'changed_meanwhile'
     | 'database_damaged'
     | 'database_missing'
     | 'database_newer'

@@ -65,6 +65,40 @@ test('a task’s note goes under the notes, else under the main text, and is del
   expect(await ask('update-consultation-data', { id, data: { 1: 'Late' } })).toEqual({ changes: 0 });
 });
 
+test('two people correct one visit: both texts are there, or the second one gets both versions', async () => {
+  const { ask, db, patientId } = withPatient();
+  const texts = { 1: 'Toux\nFièvre', 2: 'Repos', 4: '{"tai":"172"}' };
+  const { lastInsertRowid: id } = (await ask('insert-consultation-data', { patientId, data: texts }))!;
+  db.run`UPDATE consultation_data SET data = json_insert(data, '$.7', json('{"imported":1}'))`;
+  const correct = (start: Record<string, string>, data: Record<string, string | null>) =>
+    ask('update-consultation-data', { id, data, base: { data: start } });
+  const stored = () => JSON.parse(db.value<string>`SELECT data FROM consultation_data`!);
+
+  await correct({ 1: texts[1], 4: texts[4] }, { 1: 'Toux grasse\nFièvre', 4: '{"tai":"175"}' });
+  await correct({ 1: texts[1], 4: texts[4] }, { 1: 'Toux\nFièvre 39', 4: '{"tai":"172","poi":"70"}' });
+  const both = {
+    1: 'Toux grasse\nFièvre 39',
+    2: 'Repos',
+    4: '{"tai":"175","poi":"70","imc":"22.86"}',
+    7: { imported: 1 },
+  };
+  expect(stored()).toEqual(both);
+
+  await expect(
+    correct({ 1: texts[1], 2: 'Repos' }, { 1: 'Toux sèche\nFièvre', 2: null }),
+  ).rejects.toMatchObject({
+    code: 'changed_meanwhile',
+    detail: { conflicts: [{ field: 'data.1', theirs: both[1], mine: 'Toux sèche\nFièvre' }] },
+  });
+  expect(stored()).toEqual(both);
+
+  // Other programs name no start: what they send is written, and what they leave out stays.
+  await ask('update-consultation-data', { id, createdAt: '2026-01-05 08:30' });
+  expect(stored()).toEqual(both);
+  await ask('update-consultation-data', { id, data: { 1: 'Rhume' } });
+  expect(stored()).toEqual({ 1: 'Rhume', 7: { imported: 1 } });
+});
+
 test.each([
   ['  ', ['  ']],
   ['', []],

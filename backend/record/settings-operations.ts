@@ -1,12 +1,13 @@
 import { z } from 'zod';
-import { normalizeHistoryActions } from '#shared/records/layout/history-actions.ts';
 import { normalizePatientLayout, parseStoredLayout } from '#shared/records/layout/layout.ts';
+import { editInput } from '../core/edit.ts';
 import { operation } from '../core/operation.ts';
 import {
   getLayoutHistory,
   getPatientHeaderDisplay,
   getPatientPageSettings,
   saveLayoutHistory,
+  setHistoryActions,
   setPatientHeaderDisplay,
   writeRecordSetting,
 } from './settings.ts';
@@ -39,8 +40,8 @@ export const recordSettingsOperations = {
   }),
   'set-patient-history-actions': operation('PUT settings/patient-history-actions', {
     needs: 'settings.access',
-    input: { value: anyObject },
-    run: ({ value }, call) => writeRecordSetting(call, 'historyActions', normalizeHistoryActions(value)),
+    input: { value: anyObject, ...editInput },
+    run: (edit, call) => setHistoryActions(call, edit),
   }),
   // Forms are switched between panel and dialog on the record page itself, by whoever works there.
   'set-patient-history-action-display': operation('PUT settings/patient-history-action-display', {

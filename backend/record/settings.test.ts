@@ -44,3 +44,28 @@ test('an older header record is completed when it is read, and a partial change 
     showAge: false,
   });
 });
+
+test('two people change the history’s actions, and each keeps the other’s change', async () => {
+  const { db, doctor, ask } = testPractice();
+  const start = { showInMenu: ['letter', 'cve'], showInPanel: ['text'] };
+  writeSetting(
+    db,
+    doctor,
+    'patientHistoryActionsConfig',
+    JSON.stringify({ version: 2, ...start, ofNewerVersion: 1 }),
+  );
+  const save = (value: object, base: object) =>
+    ask('set-patient-history-actions', { value, base: { value: base } });
+  await save({ showInMenu: ['letter', 'cve', 'dsp'] }, { showInMenu: start.showInMenu });
+  await save({ showInMenu: ['cve'], composerRows: 3 }, { showInMenu: start.showInMenu, composerRows: null });
+  await save({ saveConsultationWithoutAsking: true }, {});
+  expect(readJsonSetting(db, 'patientHistoryActionsConfig')).toEqual({
+    version: 2,
+    showInMenu: ['cve', 'dsp'],
+    showInPanel: ['text'],
+    composerRows: 3,
+    saveConsultationWithoutAsking: true,
+    ofNewerVersion: 1,
+  });
+  await expect(save({ composerRows: 5 }, { composerRows: 1 })).rejects.toThrow('changed_meanwhile');
+});

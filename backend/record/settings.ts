@@ -1,9 +1,11 @@
-import { isObject } from '#shared/json.ts';
+import { carryOver, type Fields, type MergeField, mergeTexts } from '#shared/changes.ts';
+import { asObject, isObject } from '#shared/json.ts';
 import { normalizePatientHeaderDisplay, type PatientHeaderDisplay } from '#shared/records/header-display.ts';
 import { defaultHistoryActions, normalizeHistoryActions } from '#shared/records/layout/history-actions.ts';
 import { normalizePatientLayout } from '#shared/records/layout/layout.ts';
 import { parseLayoutNumber, positiveLayoutNumber } from '#shared/records/layout/stored-values.ts';
 import type { Database, DoctorData } from '../core/database.ts';
+import { mergeEdit } from '../core/edit.ts';
 import { readJsonSetting, readSetting, writeSetting } from '../db/settings.ts';
 
 /** The keys of the record page's settings. All values are JSON. */
@@ -37,7 +39,7 @@ export function getPatientPageSettings(data: DoctorData) {
     inputDataHight: positiveLayoutNumber(read('inputDataHight')) ?? 45,
     historyIconColors: readObject('historyIconColors') as Record<string, string>,
     topCnsCodesLimit: parseLayoutNumber(read('topCnsCodesLimit')) ?? 5,
-    bmiFormula: readSetting(data.db, keys.bmiFormula) ?? null,
+    bmiFormula: getBmiFormula(data.db),
     hasDoctorActivity: activityOrNull(data),
     isLayoutTemplateSelected: read('isLayoutTemplateSelected') === true,
     isDietitianLayoutApplied: read('isDietitianLayoutApplied') === true,
@@ -57,6 +59,29 @@ function activityOrNull({ db }: DoctorData): boolean | null {
 export function writeRecordSetting({ db, doctor }: DoctorData, name: Name, value: unknown): void {
   writeSetting(db, doctor, keys[name], JSON.stringify(value));
 }
+
+/** With a `base`, `value` holds only the changed members. What a newer version stored beside them stays. */
+export function setHistoryActions(data: DoctorData, edit: { value: object; base?: Fields | null }): void {
+  data.db.transaction(() => {
+    const raw = asObject(readJsonSetting(data.db, keys.historyActions));
+    const stored = normalizeHistoryActions(raw) ?? defaultHistoryActions;
+    const { value } = mergeEdit({ value: stored }, edit, mergeKeys);
+    if (value) {
+      const config = carryOver(raw, stored, normalizeHistoryActions(value)!);
+      writeRecordSetting(data, 'historyActions', config);
+    }
+  });
+}
+
+/** Two people may add and remove different actions of a list. */
+const mergeKeys: MergeField = (_, { start, theirs, mine }) => {
+  const lists = [start, theirs, mine];
+  if (!lists.every(Array.isArray)) return undefined;
+  const [before, stored, wanted] = lists.map((keys) => keys.join('\n')) as [string, string, string];
+  return mergeTexts(before, stored, wanted)?.split('\n').filter(Boolean);
+};
+
+export const getBmiFormula = (db: Database): string | null => readSetting(db, keys.bmiFormula);
 
 /** A record from before the print button existed is completed and written back, once. */
 export function getPatientHeaderDisplay(data: DoctorData): PatientHeaderDisplay {

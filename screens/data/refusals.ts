@@ -58,6 +58,10 @@ export const commonRefusals = {
     'refusals.alreadyStored',
     'C’était déjà enregistré, avec un autre contenu. Vérifiez-le avant de recommencer.',
   ),
+  changed_meanwhile: text(
+    'refusals.changedMeanwhile',
+    'Quelqu’un d’autre a modifié cela entre-temps. Rien n’a été enregistré.',
+  ),
   cancelled: text('refusals.cancelled', 'L’opération a été annulée.'),
   documents_disk_mismatch: text(
     'refusals.documentsDiskMismatch',

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { editInput } from '../../core/edit.ts';
 import * as field from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { saveFixedData } from '../fixed-data/fixed-data-operations.ts';
@@ -67,7 +68,7 @@ export const consultationOperations = {
   /** `changes` is 0 if the consultation was deleted meanwhile. */
   'update-consultation-data': operation('PUT consultation-data/:id', {
     needs,
-    input: { id: field.rowId, ...visit },
+    input: { id: field.rowId, ...visit, ...editInput },
     run: ({ id, ...changes }, call) => updateConsultationData(call, id, changes),
   }),
   'delete-consultation-data': operation('DELETE consultation-data/:id', {

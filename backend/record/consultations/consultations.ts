@@ -1,13 +1,18 @@
+import type { Fields } from '#shared/changes.ts';
 import { localMoment } from '#shared/dates.ts';
+import { asObject, parseJson } from '#shared/json.ts';
 import {
   type Consultation,
   type ConsultationDataType,
   normalizeConsultationData,
+  parseConsultationData,
 } from '#shared/records/consultations.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
+import { mergeEdit } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
 import { runHooks } from '../../core/hooks.ts';
 import { NOW, patientStore } from '../patient-store.ts';
+import { mergeMeasures } from './merge-measures.ts';
 
 export const consultations = patientStore<Consultation>('consultation_data', {
   omit: ['deleted_at', 'batch_id'],
@@ -34,12 +39,38 @@ export function insertConsultationData(here: DoctorData, patientId: number, visi
   });
 }
 
-export function updateConsultationData(here: DoctorData, id: number, { data, createdAt }: Visit) {
-  return consultations.update(here, id, {
-    data: JSON.stringify(normalizeConsultationData(data)),
-    created_at: createdAt ?? undefined,
+/** What isn't given stays. With a `base`, `data` holds only the changed texts. */
+export function updateConsultationData(
+  here: DoctorData,
+  id: number,
+  { base, data, createdAt }: Pick<Visit, 'data' | 'createdAt'> & { base?: Fields | null },
+): { changes: number } {
+  const { db } = here;
+  return db.transaction(() => {
+    const row = db.get<{ data: string; createdAt: string | null }>`SELECT data, created_at AS createdAt
+      FROM consultation_data WHERE id = ${id} AND deleted_at IS NULL`;
+    if (!row) return { changes: 0 };
+    const stored = { data: parseConsultationData(row.data), createdAt: row.createdAt };
+    const edit = mergeEdit(stored, { base, data, createdAt: createdAt ?? undefined }, mergeMeasures(db));
+    if (!Object.keys(edit).length) return { changes: 1 };
+    return consultations.update(here, id, {
+      data:
+        edit.data && JSON.stringify({ ...unreadEntries(row.data), ...normalizeConsultationData(edit.data) }),
+      created_at: edit.createdAt,
+    });
   });
 }
+
+/** The entries of a stored visit that aren't texts. They were written elsewhere, and stay as they are. */
+const unreadEntries = (json: string): Fields =>
+  Object.fromEntries(
+    Object.entries(asObject(parseJson(json))).filter(
+      ([key, entry]) =>
+        typeof entry === 'object' &&
+        entry &&
+        !Object.keys(normalizeConsultationData({ [key]: entry })).length,
+    ),
+  );
 
 export function deleteConsultationData(here: DoctorData, id: number): { changes: number } {
   return here.db.transaction(() => {

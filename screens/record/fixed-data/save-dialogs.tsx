@@ -1,15 +1,11 @@
-import { Alert, Button, Group, Radio, Stack, Text, Textarea, Title } from '@mantine/core';
-import { modals } from '@mantine/modals';
+import { Alert, Button, Group, Stack, Text, Title } from '@mantine/core';
 import i18next from 'i18next';
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { formatConflictTime, mergeFixedDataTexts } from '#shared/records/text-conflict.ts';
 import { connectionProblemOf } from '../../data/connection-problem.ts';
-import { makeRequest } from '../../data/operations.ts';
-import { Form } from '../../ui/form.tsx';
+import { openUntilAnswered, requireConflictChoice, VersionText } from '../../ui/edit/conflict-dialog.tsx';
 import type { Texts } from '../store/drafts.ts';
 import type { Conflict } from '../store/fixed-texts.ts';
-import classes from './fixed-data.module.css';
 
 type NamedConflict = Conflict & { name: string };
 
@@ -18,10 +14,15 @@ export const openFixedDataConflictsDialog = (
   patientName: string,
   conflicts: NamedConflict[],
 ): Promise<Texts> =>
-  openUntilAnswered(
-    i18next.t('fixedDataConflicts.title', 'Données fixes modifiées sur un autre poste'),
-    (answer) => <FixedDataConflictsDialog patientName={patientName} conflicts={conflicts} onDone={answer} />,
-  );
+  requireConflictChoice({
+    title: i18next.t('fixedDataConflicts.title', 'Données fixes modifiées sur un autre poste'),
+    intro: i18next.t(
+      'fixedDataConflicts.intro',
+      'Quelqu’un a modifié ce texte pendant que vous écriviez. Choisissez ce qui doit rester.',
+    ),
+    subject: patientName,
+    conflicts: conflicts.map((conflict) => ({ ...conflict, field: String(conflict.typeId) })),
+  }) as Promise<Texts>;
 
 interface NotSaved {
   patientName: string;
@@ -42,118 +43,6 @@ export const saveErrorText = (error: unknown): string =>
   connectionProblemOf(error)
     ? i18next.t('fixedDataSave.error', 'Non enregistré (connexion au serveur). Réessayez.')
     : i18next.t('fixedDataSave.errorGeneric', 'Non enregistré. Réessayez.');
-
-/** These dialogs belong to the window, not to the page: a save can outlive the record that began it. */
-function openUntilAnswered<Answer>(
-  title: string,
-  content: (answer: (value: Answer) => void) => ReactNode,
-): Promise<Answer> {
-  if (!document.hasFocus()) makeRequest('show-window', {}).catch(() => {});
-  return new Promise((resolve) => {
-    const id = modals.open({
-      title,
-      size: 'lg',
-      withCloseButton: false,
-      closeOnEscape: false,
-      closeOnClickOutside: false,
-      children: content((value) => {
-        modals.close(id);
-        resolve(value);
-      }),
-    });
-  });
-}
-
-function FixedDataConflictsDialog(props: {
-  patientName: string;
-  conflicts: NamedConflict[];
-  onDone(texts: Texts): void;
-}) {
-  const { t } = useTranslation();
-  const [answers, setAnswers] = useState(() =>
-    props.conflicts.map((conflict) => ({
-      ...conflict,
-      choice: 'merge',
-      merged: mergeFixedDataTexts(conflict.theirs, conflict.mine),
-    })),
-  );
-  const change = (typeId: number, changes: { choice?: string; merged?: string }) =>
-    setAnswers(answers.map((answer) => (answer.typeId === typeId ? { ...answer, ...changes } : answer)));
-  const finish = () => {
-    const texts = answers.map(({ typeId, choice, theirs, mine, merged }) => [
-      typeId,
-      { accept: theirs, refuse: mine }[choice] ?? merged,
-    ]);
-    props.onDone(Object.fromEntries(texts));
-  };
-  return (
-    <Form submit={t('fixedDataConflicts.save', 'Enregistrer')} onSubmit={finish}>
-      <div>
-        <Text fw={600}>{props.patientName}</Text>
-        <Text>
-          {t(
-            'fixedDataConflicts.intro',
-            'Quelqu’un a modifié ce texte pendant que vous écriviez. Choisissez ce qui doit rester.',
-          )}
-        </Text>
-      </div>
-      {answers.map(({ typeId, name, choice, theirs, mine, merged, changedHere, changedAt }) => {
-        const time = formatConflictTime(changedAt);
-        const keepTheirs = t('fixedDataConflicts.keepTheirs', 'Garder l’autre version');
-        const keepMine = changedHere
-          ? t('fixedDataConflicts.keepMine', 'Garder ma version')
-          : t('fixedDataConflicts.restoreBefore', 'Rétablir le texte d’avant');
-        const merge = t('fixedDataConflicts.merge', 'Fusionner les deux');
-        return (
-          <Radio.Group
-            key={typeId}
-            label={name}
-            value={choice}
-            onChange={(choice) => change(typeId, { choice })}
-          >
-            <div className={classes.choices}>
-              <Choice value="accept" label={time ? `${keepTheirs} (${time})` : keepTheirs}>
-                <StoredText text={theirs} />
-              </Choice>
-              <Choice value="refuse" label={keepMine}>
-                <StoredText text={mine} />
-              </Choice>
-              <Choice value="merge" label={merge}>
-                {choice === 'merge' && (
-                  <Textarea
-                    autosize
-                    minRows={2}
-                    aria-label={merge}
-                    value={merged}
-                    onChange={({ currentTarget }) => change(typeId, { merged: currentTarget.value })}
-                  />
-                )}
-              </Choice>
-            </div>
-          </Radio.Group>
-        );
-      })}
-    </Form>
-  );
-}
-
-function Choice({ value, label, children }: { value: string; label: string; children: ReactNode }) {
-  return (
-    <div className={classes.choice}>
-      <Radio value={value} label={label} data-autofocus={value === 'merge' || undefined} />
-      {children}
-    </div>
-  );
-}
-
-function StoredText({ text }: { text: string }) {
-  const { t } = useTranslation();
-  return text.trim() ? (
-    <Text className={classes.text}>{text}</Text>
-  ) : (
-    <Text c="dimmed">{t('fixedDataConflicts.empty', '(vide)')}</Text>
-  );
-}
 
 function FixedDataNotSavedDialog(props: NotSaved & { onDone(outcome: Outcome): void }) {
   const { t } = useTranslation();
@@ -180,7 +69,7 @@ function FixedDataNotSavedDialog(props: NotSaved & { onDone(outcome: Outcome): v
       {props.fields.map(({ typeId, name, text }) => (
         <div key={typeId}>
           <Title order={3}>{name}</Title>
-          <StoredText text={text} />
+          <VersionText text={text} />
         </div>
       ))}
       <Alert color="red">{saveErrorText(error)}</Alert>

@@ -2,6 +2,7 @@ import { Alert, Input, Textarea } from '@mantine/core';
 import { TimePicker } from '@mantine/dates';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { printedMoment } from '#shared/dates.ts';
 import {
   type Consultation,
   type ConsultationDataType,
@@ -12,11 +13,13 @@ import { useAction } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useEdit } from '../../ui/edit/use-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
 import { Icd10Combobox } from '../consultation/icd10-combobox.tsx';
 import { MeasuresField } from '../consultation/measures-field.tsx';
+import { measuresLine } from '../consultation/measures-line.ts';
 import { useIsDietitian } from '../layout/record-layout.ts';
 import { hasField } from '../page/item-types.ts';
 import { useOwnHistory } from '../store/history.ts';
@@ -41,7 +44,24 @@ export function ConsultationDialog({
   const types = (useOwnHistory(consultation.patient_id).data?.consultationDataTypes ?? [])
     .filter((type) => hasField(type) || stored.texts[type.id])
     .sort((a, b) => (a.position ?? 0) - (b.position ?? 0));
+  const bmiFormula = useBmiFormula();
+  const describe = (field: string) => {
+    if (field === 'createdAt')
+      return {
+        name: t('historyColumn.date', 'Date'),
+        show: (moment: unknown) => printedMoment(String(moment ?? '')),
+      };
+    const type = types.find(({ id }) => field === `data.${id}`);
+    return {
+      name: type?.name ?? '',
+      show: type?.is_health_parameters
+        ? (text: unknown) => measuresLine(String(text ?? ''), { t, bmiFormula })
+        : undefined,
+    };
+  };
+  const loaded = { data: stored.texts, createdAt: consultation.created_at };
   const save = useAction('update-consultation-data', {
+    mutationFn: useEdit('update-consultation-data', { loaded, describe }),
     onError: () => {},
     onSuccess: ({ changes }) => {
       if (!changes) return;
@@ -55,7 +75,7 @@ export function ConsultationDialog({
     save.mutate({
       id: consultation.id,
       data: texts,
-      createdAt: isMoved ? `${day} ${time || '00:00'}:00` : undefined,
+      createdAt: isMoved ? `${day} ${time || '00:00'}:00` : consultation.created_at,
     });
   };
   const cancel = async () => !save.isPending && (await giveUp()) && onClose();

@@ -4,9 +4,8 @@ import {
   parseConsultationData,
 } from '#shared/records/consultations.ts';
 import { CONSULTATIONS, consultationCategory } from '#shared/records/layout/categories.ts';
-import { computeBmi, measures, parseMeasurements } from '#shared/records/measures.ts';
 import { useRequest } from '../../data/operations.ts';
-import { measureLabels } from '../consultation/measure-labels.ts';
+import { measuresLine } from '../consultation/measures-line.ts';
 import { useRestoreConsultation } from '../store/record.ts';
 import { ConsultationDialog } from './consultation-dialog.tsx';
 import type { HistoryLine, HistoryRows, RowContext } from './history-kind.ts';
@@ -51,14 +50,4 @@ function consultationDataLines(
       text: type.is_health_parameters ? measuresLine(text, context) : text.replaceAll('\\n', '\n'),
     };
   });
-}
-
-/** A text without a readable measure is shown as it is stored. */
-function measuresLine(text: string, { t, bmiFormula }: RowContext): string {
-  const stored = parseMeasurements(text);
-  const values = { ...stored, imc: computeBmi(stored, bmiFormula) ?? stored.imc };
-  const parts = measures.flatMap(({ key }) =>
-    values[key] ? `${t(measureLabels[key].key, measureLabels[key].french)}:\u00a0${values[key]}` : [],
-  );
-  return parts.length || text.trim().startsWith('{') ? parts.join(', ') : text;
 }

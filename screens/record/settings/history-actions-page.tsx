@@ -1,4 +1,4 @@
-import { Button, Divider, Group, Paper, SimpleGrid, Stack, Switch, Text } from '@mantine/core';
+import { Button, ColorSwatch, Divider, Group, Paper, SimpleGrid, Stack, Switch, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
@@ -11,15 +11,17 @@ import {
 import {
   composerTabKeys,
   type HistoryActionsConfig,
+  normalizeHistoryActions,
   shownComposerTabs,
 } from '#shared/records/layout/history-actions.ts';
-import { useAction, useRequest } from '../../data/operations.ts';
+import { useAction } from '../../data/operations.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
 import { useAutosave } from '../../ui/autosave.ts';
+import { useEdit } from '../../ui/edit/use-edit.ts';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
 import { Answered, Failed } from '../../ui/states.tsx';
-import { historyActions } from '../extension-points.ts';
+import { type HistoryAction, historyActions } from '../extension-points.ts';
 import { useRecordSettings } from '../layout/record-layout.ts';
 import { ActionRow, type ActionsProps, ActionZones } from './history-action-zones.tsx';
 
@@ -36,18 +38,23 @@ export function PrescriptionActionsSettingsPage() {
 
 function Editor({ stored }: { stored: HistoryActionsConfig }) {
   const { t } = useTranslation();
-  const request = useRequest();
   const registered = useExtensions(historyActions);
   const [config, setConfig] = useState(stored);
-  const autosave = useAutosave((value: HistoryActionsConfig) =>
-    request('set-patient-history-actions', { value }),
-  );
+  const save = useEdit('set-patient-history-actions', {
+    loaded: { value: stored },
+    describe: useDescription(registered),
+    onChosen: ({ value }) => setConfig(normalizeHistoryActions(value) ?? stored),
+  });
+  const autosave = useAutosave((value: HistoryActionsConfig) => save({ value }));
   const onChange = (changed: HistoryActionsConfig) => {
     setConfig(changed);
     autosave.schedule(changed);
   };
   const navigate = useNavigate();
-  const finish = useAction('set-patient-history-actions', { onSuccess: () => navigate('/patients/patient') });
+  const finish = useAction('set-patient-history-actions', {
+    mutationFn: save,
+    onSuccess: () => navigate('/patients/patient'),
+  });
   const tabs = registered.filter(({ key }) => composerTabKeys.includes(key));
   return (
     <Stack gap="lg">
@@ -76,6 +83,26 @@ function Editor({ stored }: { stored: HistoryActionsConfig }) {
       {tabs.length > 0 && <ComposerTabs actions={tabs} config={config} onChange={onChange} />}
     </Stack>
   );
+}
+
+/** Names the lists and colours that somebody else may have changed at the same time. */
+function useDescription(actions: readonly HistoryAction[]) {
+  const { t } = useTranslation();
+  const nameOf = (key: unknown) => {
+    const label = actions.find((action) => action.key === key)?.label;
+    return label ? t(label.key, label.french) : '';
+  };
+  const names: Record<string, string> = {
+    'value.showInMenu': t('patientLayoutBuilder.historyActions.mode.menu', 'Dans le menu'),
+    'value.showInPanel': t('patientLayoutBuilder.historyActions.mode.icons', 'En icônes'),
+  };
+  return (field: string) => ({
+    name: names[field] ?? nameOf(field.split('.').at(-1)),
+    show: (value: unknown) =>
+      Array.isArray(value)
+        ? value.map(nameOf).filter(Boolean).join(', ')
+        : !!value && <ColorSwatch size={16} color={String(value)} />,
+  });
 }
 
 /** The shown tabs in their order, then the hidden ones. */

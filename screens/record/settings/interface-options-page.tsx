@@ -22,6 +22,9 @@ export function InterfaceOptionsSettingsPage() {
   );
 }
 
+/** A single switch needs no starting value: it says what the user wants. */
+const otherMembersStay = { value: {} };
+
 function Options({ settings }: { settings: RecordSettings }) {
   const { t } = useTranslation();
   const [display, change] = useEditedHeaderDisplay(settings.headerDisplay);
@@ -64,7 +67,8 @@ function Options({ settings }: { settings: RecordSettings }) {
           checked={settings.historyActions.saveConsultationWithoutAsking ?? false}
           onChange={({ currentTarget }) =>
             saveActions.mutate({
-              value: { ...settings.historyActions, saveConsultationWithoutAsking: currentTarget.checked },
+              value: { saveConsultationWithoutAsking: currentTarget.checked },
+              base: otherMembersStay,
             })
           }
         />
@@ -80,10 +84,8 @@ function Options({ settings }: { settings: RecordSettings }) {
           hideControls
           onBlur={({ currentTarget }) =>
             saveActions.mutate({
-              value: {
-                ...settings.historyActions,
-                letterPreviewChars: Number(currentTarget.value) || undefined,
-              },
+              value: { letterPreviewChars: Number(currentTarget.value) || null },
+              base: otherMembersStay,
             })
           }
         />

@@ -1,0 +1,74 @@
+import { use, useRef } from 'react';
+import { type Conflict, changesOf, type Fields, isSame } from '#shared/changes.ts';
+import { asObject } from '#shared/json.ts';
+import { Refusal } from '../../data/bridge.ts';
+import { type AnswerOf, type InputOf, makeRequest, type Name, WindowDoctor } from '../../data/operations.ts';
+import { openConflictDialog, type ShownConflict } from './conflict-dialog.tsx';
+
+interface Options<Of extends Name> {
+  /** The fields as the form got them. Only their changes are sent; the rest of the input goes as it is. */
+  loaded: Partial<InputOf<Of>>;
+  /** Names a field that somebody else changed too, such as "data.2", and shows a value that isn't a plain text. */
+  describe(field: string): Pick<ShownConflict, 'name' | 'show'>;
+  /** For a form that stays open: gets its fields with the versions that the user chose. */
+  onChosen?(fields: Partial<InputOf<Of>>): void;
+}
+
+/**
+ * Saves a record that somebody else may be editing too: `const save = useEdit('update-note', { loaded, describe })`,
+ * then `save({ id, ...fields })`. If both changed the same field, the user sees both versions and chooses. To report
+ * the outcome, make it the `mutationFn` of `useAction`. The operation declares `editInput`.
+ */
+export function useEdit<Of extends Name>(
+  name: Of,
+  { loaded, describe, onChosen }: Options<Of>,
+): (input: InputOf<Of>) => Promise<AnswerOf<Of>> {
+  const doctor = use(WindowDoctor);
+  const start = useRef<Fields>(loaded);
+  /** What was sent last, if its outcome isn't known. */
+  const unsure = useRef<Fields>({});
+  const send = makeRequest as (name: Of, input: Fields, doctor?: string) => Promise<AnswerOf<Of>>;
+  return async (input): Promise<AnswerOf<Of>> => {
+    const given = Object.entries(input);
+    const isEdited = ([field]: [string, unknown]) => Object.hasOwn(start.current, field);
+    const rest = Object.fromEntries(given.filter((entry) => !isEdited(entry)));
+    let edited: Fields = Object.fromEntries(given.filter(isEdited));
+    for (;;) {
+      const { changes, base } = changesOf(start.current, edited);
+      try {
+        const answer = await send(name, { ...rest, ...changes, base }, doctor);
+        start.current = edited;
+        return answer;
+      } catch (error) {
+        if (!(error instanceof Refusal)) unsure.current = edited;
+        if (!(error instanceof Refusal) || error.code !== 'changed_meanwhile') throw error;
+        const conflicts = error.detail.conflicts as Conflict[];
+        const others = conflicts.filter(
+          ({ field, theirs }) => !isSame(valueAt(unsure.current, field), theirs),
+        );
+        const chosen = others.length
+          ? await openConflictDialog({
+              conflicts: others.map((each) => ({ ...each, ...describe(each.field) })),
+            })
+          : {};
+        if (!chosen) throw error;
+        for (const { field, theirs } of conflicts) {
+          start.current = withValue(start.current, field, theirs);
+          if (field in chosen) edited = withValue(edited, field, chosen[field]);
+        }
+        onChosen?.(edited as Partial<InputOf<Of>>);
+      }
+    }
+  };
+}
+
+const valueAt = (record: Fields, field: string): unknown =>
+  field.split('.').reduce<unknown>((value, key) => asObject(value)[key], record);
+
+function withValue(record: Fields, field: string, value: unknown): Fields {
+  const [key = '', ...inner] = field.split('.');
+  return {
+    ...record,
+    [key]: inner.length ? withValue(asObject(record[key]), inner.join('.'), value) : value,
+  };
+}

@@ -1,0 +1,227 @@
+import { isObject } from './json.ts';
+import { alignLines } from './records/align-lines.ts';
+import { mergeFixedDataTexts } from './records/text-conflict.ts';
+
+/** An edit as it travels: the changed fields, and the values that they started from. Null stands for a removed one. */
+export interface Edit {
+  changes: Fields;
+  base: Fields;
+}
+
+export type Fields = Record<string, unknown>;
+
+/** A field that two people changed. A field of an inner record is named "data.2". */
+export interface Conflict {
+  field: string;
+  theirs: unknown;
+  mine: unknown;
+}
+
+/** Returns what was changed in a record since it was loaded. An inner record holds its changed fields, if any. */
+export function changesOf(loaded: object, current: object): Edit {
+  const edit: Edit = { changes: {}, base: {} };
+  const [before, after] = [loaded as Fields, current as Fields];
+  for (const key of new Set([...Object.keys(before), ...Object.keys(after)])) {
+    const [start, mine] = [before[key], after[key]];
+    const inner = isObject(start) && isObject(mine) ? changesOf(start, mine) : null;
+    if (!inner && isSame(start, mine)) continue;
+    edit.changes[key] = inner?.changes ?? mine ?? null;
+    edit.base[key] = inner?.base ?? start ?? null;
+  }
+  return edit;
+}
+
+/** Merges the two changes of one field, such as the measures in a text. Undefined leaves it to the general rule. */
+export type MergeField = (
+  field: string,
+  versions: { start: unknown; theirs: unknown; mine: unknown },
+) => unknown;
+
+/**
+ * Merges an edit with what is stored by now. `merged` holds the fields to write, and only those. A field still as it
+ * started takes the new value; in a text, a line that only one person changed is taken from that person. Without a
+ * base, a field is written as it was sent.
+ */
+export function mergeChanges(
+  stored: object,
+  changes: Fields,
+  base: Fields | null | undefined,
+  mergeField: MergeField = () => undefined,
+): { merged: Fields; conflicts: Conflict[] } {
+  const merged: Fields = {};
+  const conflicts: Conflict[] = [];
+  for (const [key, mine] of Object.entries(changes)) {
+    const theirs = (stored as Fields)[key];
+    const isGuarded = base && Object.hasOwn(base, key);
+    const start = isGuarded ? base[key] : theirs;
+    if (mine === undefined) continue;
+    if (isGuarded && isObject(start) && isObject(mine)) {
+      const present = isObject(theirs) ? theirs : {};
+      const inner = mergeChanges(present, mine, start, (field, versions) =>
+        mergeField(`${key}.${field}`, versions),
+      );
+      if (Object.keys(inner.merged).length) merged[key] = { ...present, ...inner.merged };
+      conflicts.push(...inner.conflicts.map((each) => ({ ...each, field: `${key}.${each.field}` })));
+      continue;
+    }
+    if (isSame(theirs, mine)) continue;
+    const value = isSame(theirs, start)
+      ? mine
+      : (mergeField(key, { start, theirs, mine }) ?? mergeIfTexts(start, theirs, mine));
+    if (value === undefined) conflicts.push({ field: key, theirs: theirs ?? null, mine });
+    else if (!isSame(value, theirs)) merged[key] = value;
+  }
+  return { merged, conflicts };
+}
+
+/** Returns the record to store: what was written, and what the stored one holds beyond the fields that we read. */
+export function carryOver(stored: Fields, read: object, written: object): Fields {
+  const unknown = Object.entries(stored).filter(([key]) => !Object.hasOwn(read, key));
+  return { ...Object.fromEntries(unknown), ...written };
+}
+
+/** Compares two JSON values. A missing value equals null and an empty text. */
+export function isSame(left: unknown, right: unknown): boolean {
+  if ((left ?? '') === (right ?? '')) return true;
+  if (typeof left !== 'object' || typeof right !== 'object' || !left || !right) return false;
+  if (Array.isArray(left) !== Array.isArray(right)) return false;
+  const [one, other] = [left as Fields, right as Fields];
+  return [...new Set([...Object.keys(one), ...Object.keys(other)])].every((key) =>
+    isSame(one[key], other[key]),
+  );
+}
+
+function mergeIfTexts(...versions: [start: unknown, theirs: unknown, mine: unknown]): string | undefined {
+  const [start, theirs, mine] = versions.map((version) => version ?? '');
+  const areTexts = typeof start === 'string' && typeof theirs === 'string' && typeof mine === 'string';
+  return areTexts ? (mergeTexts(start, theirs, mine) ?? undefined) : undefined;
+}
+
+/** Merges two versions of a text line by line. Returns null if both changed the same line. */
+export function mergeTexts(start: string, theirs: string, mine: string): string | null {
+  return mergeLines(start, theirs, mine, () => null);
+}
+
+/** The same for a text that nobody is asked about: where both changed a line, both versions stay. */
+export function mergeDrafts(start: string, theirs: string, mine: string): string {
+  return mergeLines(start, theirs, mine, (left, right) => {
+    // What somebody typed on from the other's version holds it already.
+    if (right.includes(left)) return right;
+    return left.includes(right) ? left : mergeFixedDataTexts(left, right);
+  })!;
+}
+
+/** Some neighbouring lines of the starting text, from `start` up to `end`, and what one person put there. */
+interface Hunk {
+  start: number;
+  end: number;
+  lines: readonly string[];
+}
+
+function mergeLines(
+  startText: string,
+  theirText: string,
+  myText: string,
+  settle: (theirs: string, mine: string) => string | null,
+): string | null {
+  const start = linesOf(startText);
+  const waiting = [theirText, myText].map((text) => hunksOf(start, linesOf(text)));
+  const merged: string[] = [];
+  let at = 0;
+  for (;;) {
+    const first = waiting.flatMap(([next]) => next ?? []).sort(byPlace)[0];
+    if (!first) return [...merged, ...start.slice(at)].join('\n');
+    const place = { start: first.start, end: first.end };
+    const taken: Hunk[][] = [[], []];
+    for (let grew = true; grew; ) {
+      grew = false;
+      waiting.forEach((hunks, person) => {
+        if (!hunks[0] || !meet(hunks[0], place)) return;
+        place.end = Math.max(place.end, hunks[0].end);
+        taken[person]!.push(hunks.shift()!);
+        grew = true;
+      });
+    }
+    merged.push(...start.slice(at, place.start));
+    at = place.end;
+    const [theirs, mine] = taken.map((hunks) => hunks.length > 0 && applied(start, place, hunks));
+    if (!theirs || !mine) merged.push(...(theirs || mine || []));
+    else {
+      const isInsertion = place.start === place.end;
+      const settled = together(theirs, mine, isInsertion) ?? settleLines(theirs, mine, settle);
+      if (!settled) return null;
+      merged.push(...settled);
+    }
+  }
+}
+
+const linesOf = (text: string): string[] => (text ? text.split(/\r?\n/) : []);
+
+const byPlace = (one: Hunk, other: Hunk): number => one.start - other.start || one.end - other.end;
+
+/** Whether two changes touch the same lines, or insert at the same place. */
+const meet = (hunk: Hunk, place: Omit<Hunk, 'lines'>): boolean =>
+  (hunk.start < place.end && hunk.end > place.start) ||
+  (hunk.start === place.start && hunk.end === place.end);
+
+/** One person's changes. Where as many lines came as went, each line is a change of its own. */
+function hunksOf(start: readonly string[], text: readonly string[]): Hunk[] {
+  const hunks: { start: number; end: number; lines: string[] }[] = [];
+  let isOpen = false;
+  let at = 0;
+  for (const { before, after } of alignLines(start, text)) {
+    const isKept = before !== null && after !== null;
+    if (before !== null) at = before + 1;
+    if (!isKept) {
+      if (!isOpen) {
+        const from = before ?? at;
+        hunks.push({ start: from, end: from, lines: [] });
+      }
+      const hunk = hunks.at(-1)!;
+      hunk.end = at;
+      if (after !== null) hunk.lines.push(text[after]!);
+    }
+    isOpen = !isKept;
+  }
+  return hunks.flatMap((hunk) =>
+    hunk.lines.length === hunk.end - hunk.start
+      ? hunk.lines.map((line, index) => ({
+          start: hunk.start + index,
+          end: hunk.start + index + 1,
+          lines: [line],
+        }))
+      : [hunk],
+  );
+}
+
+/** What one person made of these lines. */
+function applied(start: readonly string[], place: Omit<Hunk, 'lines'>, hunks: readonly Hunk[]): string[] {
+  const lines: string[] = [];
+  let at = place.start;
+  for (const hunk of hunks) {
+    lines.push(...start.slice(at, hunk.start), ...hunk.lines);
+    at = hunk.end;
+  }
+  return [...lines, ...start.slice(at, place.end)];
+}
+
+/** The lines on which both agree. Of two insertions, the one that holds the other, as after a save sent again. */
+function together(
+  theirs: readonly string[],
+  mine: readonly string[],
+  isInsertion: boolean,
+): readonly string[] | null {
+  const pairs = alignLines(theirs, mine);
+  const isWhole = (side: 'before' | 'after') => pairs.every((pair) => pair[side] !== null);
+  if (isWhole('after') && (isInsertion || isWhole('before'))) return mine;
+  return isInsertion && isWhole('before') ? theirs : null;
+}
+
+function settleLines(
+  theirs: readonly string[],
+  mine: readonly string[],
+  settle: (theirs: string, mine: string) => string | null,
+): string[] | null {
+  const settled = settle(theirs.join('\n'), mine.join('\n'));
+  return settled === null ? null : linesOf(settled);
+}
