@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { Database } from '#backend/core/database.ts';
+import { Database, sql } from '#backend/core/database.ts';
 import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
@@ -69,7 +69,7 @@ const composerHolds = (count: number) =>
 function count(table: 'medications_list' | 'auto_savings') {
   const db = new Database(databaseIn(application.data), { readonly: true });
   try {
-    return db.connection.prepare(`SELECT count(*) FROM ${table}`).pluck().get();
+    return db.value`SELECT count(*) FROM ${sql.named(table)}`;
   } finally {
     db.close();
   }

@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { buildAll } from './build.mjs';
 import { needBrowser, setUp, top, wantTestTools } from './setup.mjs';
 
-setUp();
+await setUp();
 await buildAll();
 await needBrowser();
 await wantTestTools();

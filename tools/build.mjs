@@ -72,7 +72,7 @@ export async function buildAll() {
         ssr: true,
         outDir: join(out, 'backend'),
         emptyOutDir: true,
-        target: 'node20',
+        target: 'node26',
         sourcemap: true,
         rolldownOptions: {
           input: programs(),
@@ -85,7 +85,7 @@ export async function buildAll() {
       build: {
         ssr: join(top, 'stand-ins', 'demo.ts'),
         outDir: join(out, 'stand-ins'),
-        target: 'node20',
+        target: 'node26',
         rolldownOptions: { output: { entryFileNames: '[name].mjs' } },
       },
     }),

@@ -1,26 +1,66 @@
-// Brings a fresh clone to the point where it can run: packages, a Chromium-based browser, the tools of the tests.
-import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, statSync } from 'node:fs';
+// Brings a fresh clone to the point where it can run: packages, Node.js, a Chromium-based browser, the tools of the tests.
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 export const top = join(import.meta.dirname, '..');
 
-/** Installs the npm packages. Call `needBrowser` after the build, which produces the code that finds one. */
-export function setUp() {
+/**
+ * Installs the npm packages, and goes on in the Node.js that is pinned among them: the caller's file starts again there,
+ * and this call never returns. Call `needBrowser` after the build, which produces the code that finds one.
+ */
+export async function setUp() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     stop(`Vuzo needs Node.js 20.19 or later; this is ${process.versions.node}.`);
   }
   installPackages();
+  const pinned = pinnedRuntime();
+  if (process.versions.node === pinned?.version) return;
+  if (pinned && existsSync(pinned.program))
+    await runInstead(pinned.program, [...process.execArgv, ...process.argv.slice(1)]);
+  if (major < 26) {
+    stop(
+      `npm has installed no Node.js for this system (${process.platform}, ${process.arch}).\nInstall Node.js 26 or later: https://nodejs.org`,
+    );
+  }
 }
 
+/**
+ * Runs a program in place of this process: it gets the terminal and the signals, and its exit code becomes ours. It
+ * ends when npm does.
+ */
+export function runInstead(program, options, env = process.env) {
+  const child = spawn(program, options, { stdio: 'inherit', env });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
+  // npm forwards a signal only to the shell between us, which dies without passing it on.
+  const parent = process.ppid;
+  setInterval(() => process.ppid !== parent && child.kill(), 500).unref();
+  return new Promise(() => child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0))));
+}
+
+/** The Node.js among the optional packages that fits this system, or undefined. */
+function pinnedRuntime() {
+  const packages = readPackages(wanted);
+  const path = Object.keys(packages[''].optionalDependencies)
+    .map((name) => `node_modules/${name}`)
+    .find(
+      (path) => packages[path].os.includes(process.platform) && packages[path].cpu.includes(process.arch),
+    );
+  const program = process.platform === 'win32' ? 'node.exe' : 'node';
+  return path && { path, version: packages[path].version, program: join(top, path, 'bin', program) };
+}
+
+const installed = join(top, 'node_modules', '.package-lock.json');
+const wanted = join(top, 'package-lock.json');
+const readPackages = (file) => JSON.parse(readFileSync(file, 'utf8')).packages;
+
 function installPackages() {
-  const installed = join(top, 'node_modules', '.package-lock.json');
-  const wanted = join(top, 'package-lock.json');
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(wanted).mtimeMs) return;
-  if (existsSync(installed) && samePackages(installed, wanted)) return;
+  if (existsSync(installed) && samePackages()) return;
   console.log('Installing packages …');
+  if (process.platform === 'win32') moveRuntimeAside();
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
   const done = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: top,
@@ -31,12 +71,20 @@ function installPackages() {
 }
 
 /** A new checkout gives the lock file a new date without changing what it asks for. */
-function samePackages(installed, wanted) {
-  const read = (file) => JSON.parse(readFileSync(file, 'utf8')).packages;
-  const [there, asked] = [read(installed), read(wanted)];
-  return Object.entries(asked).every(
-    ([path, { version, optional }]) => path === '' || optional || there[path]?.version === version,
+function samePackages() {
+  const there = readPackages(installed);
+  const runtime = pinnedRuntime()?.path;
+  return Object.entries(readPackages(wanted)).every(
+    ([path, { version, optional }]) =>
+      path === '' || (optional && path !== runtime) || there[path]?.version === version,
   );
+}
+
+/** Windows can't delete a running program, as npm would, but it can move one. */
+function moveRuntimeAside() {
+  for (const file of readdirSync(top)) if (/^node-\d+\.tmp$/.test(file)) tryTo(() => rmSync(join(top, file)));
+  const { program } = pinnedRuntime() ?? {};
+  if (program && existsSync(program)) tryTo(() => renameSync(program, join(top, `node-${Date.now()}.tmp`)));
 }
 
 export async function needBrowser() {
@@ -102,9 +150,19 @@ async function installOnDebian(packages, isThere) {
   return false;
 }
 
+function tryTo(work) {
+  try {
+    work();
+  } catch {
+    // The program still runs, and goes the next time.
+  }
+}
+
 const has = (program) => !spawnSync(program, ['--version']).error;
 
 function stop(message) {
   console.error(message);
   process.exit(1);
 }
+
+if (process.argv[1] === import.meta.filename) await setUp();

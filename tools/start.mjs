@@ -1,12 +1,11 @@
 // npm start: sets up what is missing, builds what changed, and opens the application.
-import { spawn } from 'node:child_process';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { buildAll } from './build.mjs';
-import { needBrowser, setUp, top } from './setup.mjs';
+import { needBrowser, runInstead, setUp, top } from './setup.mjs';
 
-setUp();
+await setUp();
 const out = await buildAll();
 await needBrowser();
 const options = process.argv.slice(2);
@@ -27,12 +26,7 @@ const standIns =
       )
     : {};
 if (Object.keys(standIns).length) console.log(`Stand-ins answer for ${Object.keys(standIns).join(', ')}.`);
-const application = spawn(process.execPath, [join(out, 'backend', 'main.mjs'), ...options], {
-  stdio: 'inherit',
-  env: { ...process.env, ...standIns },
+await runInstead(process.execPath, [join(out, 'backend', 'main.mjs'), ...options], {
+  ...process.env,
+  ...standIns,
 });
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => application.kill(signal));
-// npm forwards a signal only to the shell between us, which dies without passing it on.
-const parent = process.ppid;
-setInterval(() => process.ppid !== parent && application.kill(), 500).unref();
-application.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { needBrowser, setUp, top, wantTestTools } from './setup.mjs';
 
-setUp();
+await setUp();
 const { buildAll } = await import('./build.mjs');
 
 const bin = (name) => join(top, 'node_modules', name);

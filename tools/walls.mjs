@@ -63,7 +63,6 @@ function problemOf(file, { target, typeOnly }) {
 
 /** The packages that the back end would load before the first window shows, besides those that it must. */
 function slowStarts() {
-  const allowed = [...startUpPackages, 'better-sqlite3'];
   const loaded = new Set(['backend/main.ts', 'backend/app/app.ts']);
   const found = [];
   // The loop also reaches the files that are added meanwhile.
@@ -71,7 +70,7 @@ function slowStarts() {
     for (const { target, typeOnly, isLazy, isPackage } of importsOf(file)) {
       if (typeOnly || isLazy) continue;
       if (/\.ts$/.test(target)) loaded.add(target);
-      if (isPackage && !allowed.includes(target))
+      if (isPackage && !startUpPackages.includes(target))
         found.push(`${file} imports ${target}: every start would load it, so import it at its first use`);
     }
   }

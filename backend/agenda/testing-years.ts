@@ -39,7 +39,7 @@ export function seedLargeAgenda(here: DoctorData): number[] {
           utcMoment(new Date(+opening + index * 20 * 60_000)),
         );
         for (const person of persons) {
-          insert.run(++id, patients[(id * 7919) % PATIENTS], reason, start, end, start, start);
+          insert.run(++id, patients[(id * 7919) % PATIENTS]!, reason, start!, end!, start!, start!);
           link.run(id, person);
         }
       }

@@ -3,8 +3,8 @@ import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import Sqlite from 'better-sqlite3';
 import { sha256Hex } from '../core/sha256.ts';
+import { Connection } from '../core/sqlite.ts';
 
 export interface InstanceLock {
   /** Marks this back end as shutting down: a new start waits for it to exit, then takes over. */
@@ -43,10 +43,10 @@ export async function acquireInstanceLock(
 }
 
 /** Locks an empty SQLite file: such a lock is portable, and a killed process never leaves it behind. */
-function takeLock(file: string): Sqlite.Database | null {
-  let lock: Sqlite.Database | undefined;
+function takeLock(file: string): Connection | null {
+  let lock: Connection | undefined;
   try {
-    lock = new Sqlite(file, { timeout: 0 });
+    lock = new Connection(file, { create: true, timeout: 0, unsafe: true });
     lock.exec('PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE');
     return lock;
   } catch (error) {

@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, createHmac, type Decipher, type Hmac } from 'node:crypto';
+import { createCipheriv, createDecipheriv, createHmac, type Decipheriv, type Hmac } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { Readable, Transform } from 'node:stream';
@@ -55,7 +55,7 @@ export function createBackupPayloadDecipher(key: Buffer, name: string): Transfor
   const hash = startHash(key, name);
   let held = Buffer.alloc(0);
   let vector = Buffer.alloc(16);
-  let decipher: Decipher | undefined;
+  let decipher: Decipheriv | undefined;
 
   function begin(): Buffer {
     const hasHeader = held.length > HEADER_LENGTH && MAGIC.equals(held.subarray(0, MAGIC.length));

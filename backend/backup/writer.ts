@@ -72,9 +72,8 @@ async function takeSnapshot(databaseFile: string, workFolder: string): Promise<s
   await rm(workFolder, { recursive: true, force: true });
   await mkdir(workFolder, { mode: 0o700 });
   const file = join(workFolder, 'db.db');
-  const live = new Database(databaseFile, { readonly: true, fileMustExist: true });
-  // In one step: a copy in several starts again after each write by another connection.
-  await live.connection.backup(file, { progress: () => 0x7fffffff }).finally(() => live.close());
+  const live = new Database(databaseFile, { readonly: true });
+  await live.connection.backup(file).finally(() => live.close());
   const copy = new Database(file);
   try {
     // The full check, which a restore runs too: a backup that it would refuse must not replace good ones.
@@ -92,7 +91,7 @@ async function copyNewDocuments(
   key: Buffer,
 ): Promise<Outcome> {
   const saved = await space.listDocuments();
-  const db = new Database(databaseFile, { readonly: true, fileMustExist: true });
+  const db = new Database(databaseFile, { readonly: true });
   const queue = listStoredDocuments(db, doctor).filter(({ uuid }) => !saved.has(uuid));
   db.close();
   const deadline = performance.now() + documentsMs;

@@ -1,6 +1,6 @@
-import Sqlite from 'better-sqlite3';
 import { withAfterCommit } from './after-commit.ts';
 import type { DoctorCode } from './doctor-code.ts';
+import { Connection, type ConnectionOptions, type Statement } from './sqlite.ts';
 
 type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
 type Template = TemplateStringsArray;
@@ -60,43 +60,43 @@ const CACHED_STATEMENTS = 500;
 
 /** One open SQLite file. All values are bound, and prepared statements are cached. */
 export class Database {
-  readonly #connection: Sqlite.Database;
-  readonly #statements = new Map<string, Sqlite.Statement<unknown[]>>();
+  readonly #connection: Connection;
+  readonly #statements = new Map<string, Statement>();
 
   readonly file: string;
 
   /** `source` is a file, ":memory:", or the serialised bytes of an in-memory database. */
-  constructor(source: string | Buffer, options: Sqlite.Options = {}) {
-    this.#connection = new Sqlite(source, options);
+  constructor(source: string | Buffer, options?: ConnectionOptions) {
+    this.#connection = new Connection(source, options);
     this.file = typeof source === 'string' ? source : ':memory:';
   }
 
   /** The driver's own connection, for backups and SQL functions. */
-  get connection(): Sqlite.Database {
+  get connection(): Connection {
     return this.#connection;
   }
 
   all<Row>(strings: Template, ...parts: readonly (Value | Sql)[]): Row[] {
     const { text, values } = sql(strings, ...parts);
-    return this.#prepare(text).all(values.map(bindable)) as Row[];
+    return this.#prepare(text).all(...values.map(bindable)) as Row[];
   }
 
   get<Row>(strings: Template, ...parts: readonly (Value | Sql)[]): Row | undefined {
     const { text, values } = sql(strings, ...parts);
-    return this.#prepare(text).get(values.map(bindable)) as Row | undefined;
+    return this.#prepare(text).get(...values.map(bindable)) as Row | undefined;
   }
 
   /** Returns the first column of the first row. */
   value<Type>(strings: Template, ...parts: readonly (Value | Sql)[]): Type | undefined {
     const { text, values } = sql(strings, ...parts);
-    const row = this.#prepare(text).get(values.map(bindable)) as Record<string, Type> | undefined;
+    const row = this.#prepare(text).get(...values.map(bindable)) as Record<string, Type> | undefined;
     return row && Object.values(row)[0];
   }
 
   run(strings: Template, ...parts: readonly (Value | Sql)[]): { changes: number; id: number } {
     const { text, values } = sql(strings, ...parts);
-    const { changes, lastInsertRowid } = this.#prepare(text).run(values.map(bindable));
-    return { changes, id: Number(lastInsertRowid) };
+    const { changes, lastInsertRowid } = this.#prepare(text).run(...values.map(bindable));
+    return { changes, id: lastInsertRowid };
   }
 
   /** Runs several statements without bound values. Only for SQL that ships with the application. */
@@ -106,9 +106,7 @@ export class Database {
 
   /** All or nothing. Calls nest: an inner transaction is a savepoint of the outer one. */
   transaction<Result>(work: () => Result): Result {
-    return withAfterCommit(this.#connection.inTransaction, () =>
-      this.#connection.transaction(work).immediate(),
-    );
+    return withAfterCommit(this.#connection.inTransaction, () => this.#connection.transaction(work));
   }
 
   close(): void {
@@ -116,10 +114,10 @@ export class Database {
     this.#connection.close();
   }
 
-  #prepare(text: string): Sqlite.Statement<unknown[]> {
+  #prepare(text: string): Statement {
     let statement = this.#statements.get(text);
     if (!statement) {
-      statement = this.#connection.prepare<unknown[]>(text);
+      statement = this.#connection.prepare(text);
       if (this.#statements.size >= CACHED_STATEMENTS)
         this.#statements.delete(this.#statements.keys().next().value!);
       this.#statements.set(text, statement);
@@ -153,7 +151,7 @@ export function listTableColumns(db: Database, table: string): string[] {
   return db.all<{ name: string }>`SELECT name FROM pragma_table_info(${table})`.map(({ name }) => name);
 }
 
-function bindable(value: Value): unknown {
+function bindable(value: Value): Exclude<Value, boolean | undefined> {
   if (typeof value === 'boolean') return value ? 1 : 0;
   return value === undefined ? null : value;
 }

@@ -57,7 +57,7 @@ export const rawJsonAnswer = <Answer>(json: Uint8Array): Answer => new RawJson(j
 export function serveTasks<Program extends Tasks>(tasks: Program): Program {
   parentPort?.on(
     'message',
-    answerTasks(tasks, (message, transfer) => parentPort?.postMessage(message, transfer)),
+    answerTasks(tasks, (message, transfer) => parentPort?.postMessage(message, transfer ?? [])),
   );
   return tasks;
 }

@@ -55,10 +55,10 @@ test('a drive takes over only with a newer copy than the one in use', () => {
 
 test('an installation for one doctor becomes one for several, with all its data', async () => {
   const db = ensureDoctorDatabase(doctor, getDbPath(doctor), testMigrationContext);
-  await expect(convertToSeveralDoctors(doctor)).rejects.toThrow('No doctor found');
+  expect(() => convertToSeveralDoctors(doctor)).toThrow('No doctor found');
   db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire)
     VALUES ('Dr', 'Anne', 'Weber', '', ${doctor})`;
-  await convertToSeveralDoctors(doctor);
+  convertToSeveralDoctors(doctor);
 
   const folder = getDbPath(doctor);
   expect(folder).toBe(join(top, 'multi-corvan-tide', doctor));
@@ -67,5 +67,5 @@ test('an installation for one doctor becomes one for several, with all its data'
   expect(ensureDoctorDatabase(doctor, folder, testMigrationContext).value`SELECT surname FROM doctors`).toBe(
     'Weber',
   );
-  await expect(convertToSeveralDoctors(doctor)).rejects.toThrow('Already Multi');
+  expect(() => convertToSeveralDoctors(doctor)).toThrow('Already Multi');
 });

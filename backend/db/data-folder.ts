@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DoctorCode } from '#backend/core/doctor-code.ts';
 import { writeFileAtomic } from '#backend/core/files.ts';
@@ -63,7 +63,7 @@ function activeSince(folder: string): number | null {
 }
 
 /** Converts a single-doctor installation to a multi-doctor one. The old database file stays where it is, unused. */
-export async function convertToSeveralDoctors(doctor: DoctorCode): Promise<void> {
+export function convertToSeveralDoctors(doctor: DoctorCode): void {
   if (getIsMulti()) refuse('Already Multi');
   const db = getDatabase(doctor) ?? refuse('Database connection not found');
   const row = db.get<Record<'title' | 'name' | 'surname' | 'code_prestataire', string>>`
@@ -72,9 +72,8 @@ export async function convertToSeveralDoctors(doctor: DoctorCode): Promise<void>
   if (!row || !code) refuse('No doctor found or code_prestataire missing');
 
   const folder = userDataFile('multi-corvan-tide', code);
-  mkdirSync(folder, { recursive: true });
-  await db.connection.backup(join(folder, 'db.db'));
-  // No await from here on: a write to the old database after the copy would be lost.
+  // Not awaited: a write to the old database after the copy would be lost.
+  writeFileAtomic(join(folder, 'db.db'), db.connection.serialize());
   markAsActive(folder);
   setDoctorName(`${row.title} ${row.name} ${row.surname}`.trim(), code);
   setIsMulti(true);

@@ -17,13 +17,15 @@ export function openDatabaseFile(file: string): Database {
     if (!existsSync(file)) throw new Refusal('database_missing', { file });
     accessSync(file, constants.R_OK | constants.W_OK);
     accessSync(dirname(file), constants.W_OK);
-    db = new Database(file, { fileMustExist: true, timeout: 5000 });
+    db = new Database(file);
     if (listTableColumns(db, 'migrations').length === 0) throw new Refusal('database_damaged', { file });
     if (recordedStep(db) > LAST_STEP) throw new Refusal('database_newer', { file });
     registerFunctions(db);
     // Foreign keys are enforced (the driver's default, made explicit). Commits are synced to disk: an invoice that
     // was printed must survive a power cut.
-    db.script('PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL');
+    db.script(
+      'PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA cache_size = -16000; PRAGMA synchronous = FULL',
+    );
     return db;
   } catch (error) {
     db?.close();
@@ -34,10 +36,12 @@ export function openDatabaseFile(file: string): Database {
 /** Registers our own SQL functions on a connection. */
 export function registerFunctions({ connection }: Database): void {
   const pure = { deterministic: true };
-  connection.function('remove_diacritics', pure, (text) =>
-    text === null ? null : removeDiacritics(String(text)),
+  connection.function(
+    'remove_diacritics',
+    (text) => (text === null ? null : removeDiacritics(String(text))),
+    pure,
   );
-  connection.function('extract_digits', pure, (text) => String(text ?? '').replace(/\D/g, '') || null);
+  connection.function('extract_digits', (text) => String(text ?? '').replace(/\D/g, '') || null, pure);
   connection.function('make_uuid', () => Buffer.from(randomUUID().replaceAll('-', ''), 'hex'));
 }
 

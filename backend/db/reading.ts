@@ -14,7 +14,7 @@ export function readingConnection(file: string): Database {
     known.rest.refresh();
     return known.db;
   }
-  const db = new Database(file, { readonly: true, fileMustExist: true });
+  const db = new Database(file, { readonly: true });
   registerFunctions(db);
   const rest = setTimeout(() => {
     open.delete(file);

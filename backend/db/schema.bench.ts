@@ -14,7 +14,7 @@ export async function bench() {
     whole.push(inNewFolder((folder) => ensureDoctorDatabase('1', folder, testMigrationContext)));
     bare.push(
       inNewFolder((folder) => {
-        const db = new Database(join(folder, 'db.db'));
+        const db = new Database(join(folder, 'db.db'), { create: true });
         db.script(`BEGIN; ${schema} COMMIT`);
         db.close();
       }),

@@ -5,8 +5,8 @@ import { refuse } from '../core/refusal.ts';
 import { addressOfDoctor, doctorAt, provesToken } from './discovery.ts';
 
 /**
- * Closes idle connections before the server does, so that no request races a closing one. If the server closes one,
- * it is shutting down, and whatever answers next must prove the token again.
+ * Closes idle connections before the server does, so that no request races a closing one. After any closed connection
+ * the server may be another machine, which must prove the token again.
  */
 class ServerAgent extends Agent {
   readonly #doctor: DoctorCode;
@@ -17,7 +17,7 @@ class ServerAgent extends Agent {
   }
 
   override createConnection(...options: Parameters<Agent['createConnection']>) {
-    return super.createConnection(...options)?.once('end', () => endProof(this.#doctor));
+    return super.createConnection(...options)?.once('close', () => endProof(this.#doctor));
   }
 }
 

@@ -94,7 +94,7 @@ const MANY_CHANGES = 1000;
 /** Builds a doctor's search index in a worker. A search that doesn't wait for this builds it synchronously. */
 export async function prepareSearch(db: Database): Promise<void> {
   const list = listOf(db);
-  if (db.connection.memory || (list && list.changed.size < MANY_CHANGES)) return;
+  if (db.file === ':memory:' || (list && list.changed.size < MANY_CHANGES)) return;
   if (!preparing.has(db)) {
     const start = startOf(db);
     const folded = worker
@@ -116,7 +116,7 @@ const listOf = (db: Database): SearchList | undefined => {
   return list?.version === versionOf(db) ? list : undefined;
 };
 
-const versionOf = (db: Database) => db.connection.pragma('data_version', { simple: true }) as number;
+const versionOf = (db: Database) => db.value<number>`PRAGMA data_version`!;
 
 /** The version from which a new index starts. Later changes are applied on top of it. */
 const startOf = (db: Database) => ({ version: versionOf(db), change: watchCards(db).count });
