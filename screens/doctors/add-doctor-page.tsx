@@ -1,4 +1,3 @@
-import { useForm } from '@mantine/form';
 import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
@@ -7,23 +6,16 @@ import { Form } from '../ui/form.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
+import { useFields } from '../ui/use-fields.ts';
 import { DirectoryField } from './directory-field.tsx';
-import { DoctorForm, emptyDoctor, focusFirst, useDoctorRules } from './doctor-form.tsx';
+import { DoctorForm, emptyDoctor } from './doctor-form.tsx';
 import { ProviderCodeField } from './provider-code-field.tsx';
 
 /** Adds a doctor to this computer, and opens his account. */
 export function AddDoctorPage() {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const rules = useDoctorRules();
-  const form = useForm({
-    initialValues: { ...emptyDoctor, healthId: '', codePrestataire: '' },
-    validate: {
-      codePrestataire: (code) =>
-        code.length < 2 && t('doctorForm.codeRequired', 'Indiquez le code prestataire.'),
-      ...rules,
-    },
-  });
+  const [card, field, change] = useFields({ ...emptyDoctor, healthId: '', codePrestataire: '' });
   // The first start asks for nothing more: the certificate can wait on the doctor's page.
   const next = use(WindowDoctor) ? '/settings/add-doctor-key' : '/';
   const add = useAction('add-doctor');
@@ -31,31 +23,32 @@ export function AddDoctorPage() {
     onSuccess: () => navigate(next, { state: { isNewDoctor: true } }),
     onError: (_, { doctor }) => navigate(`/leave?doctor=${doctor}`),
   });
-  const save = form.onSubmit((values) => {
-    const specialty = values.specialty ? Number(values.specialty) : null;
+  const save = () => {
+    const specialty = card.specialty ? Number(card.specialty) : null;
     // If the user has left the page meanwhile, don't navigate.
-    const openIt = () => open.mutate({ doctor: values.codePrestataire });
-    add.mutate({ ...values, specialty }, { onSuccess: openIt });
-  }, focusFirst(form));
+    const openIt = () => open.mutate({ doctor: card.codePrestataire });
+    return add.mutateAsync({ ...card, specialty }, { onSuccess: openIt });
+  };
   return (
     <SettingsPage>
       <Form
         isPage
         submit={t('addDoctorStep3Page.save', 'Ajouter le médecin')}
         onSubmit={save}
-        isBusy={add.isPending || open.isPending}
+        isBusy={open.isPending}
       >
         <Section title={t('updateDoctorPage.record', 'Fiche')} wide>
           <FormRow columns="12rem 1fr">
             <ProviderCodeField
-              {...form.getInputProps('codePrestataire')}
-              value={form.values.codePrestataire}
+              {...field('codePrestataire')}
               autoFocus
               required
+              minLength={2}
+              data-required-message={t('doctorForm.codeRequired', 'Indiquez le code prestataire.')}
             />
-            <DirectoryField onChoose={form.setValues} />
+            <DirectoryField onChoose={change} />
           </FormRow>
-          <DoctorForm form={form} />
+          <DoctorForm values={card} onChange={change} />
         </Section>
       </Form>
     </SettingsPage>

@@ -1,10 +1,10 @@
 import { type ComboboxItem, type OptionsFilter, Select, TextInput } from '@mantine/core';
-import type { FormErrors, UseFormReturnType } from '@mantine/form';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { doctorSpecialities, offeredSpecialities } from '#shared/doctors/specialities.ts';
 import { removeDiacritics } from '#shared/text.ts';
 import { FormRow } from '../ui/form-row.tsx';
+import { fieldsOf } from '../ui/use-fields.ts';
 
 export const emptyDoctor = {
   title: '',
@@ -22,49 +22,51 @@ export const emptyDoctor = {
 };
 export type DoctorValues = typeof emptyDoctor;
 
-/** The validation rules for the fields that documents need. */
-export function useDoctorRules() {
-  const { t } = useTranslation();
-  const short = (text: string, least: number) => text.trim().length < least;
-  return {
-    title: (title: string) => short(title, 1) && t('doctorForm.titleMissing', 'Indiquez le titre.'),
-    name: (name: string) => short(name, 2) && t('doctorForm.nameMissing', 'Indiquez le prénom.'),
-    surname: (name: string) => short(name, 2) && t('doctorForm.surnameMissing', 'Indiquez le nom.'),
-  };
-}
-
-/** Focuses the first invalid field. */
-export const focusFirst =
-  ({ getInputNode }: { getInputNode(path: string): HTMLElement | null }) =>
-  (errors: FormErrors): void =>
-    getInputNode(Object.keys(errors)[0] ?? '')?.focus();
-
 const withoutAccents: OptionsFilter = ({ options, search }) =>
   (options as ComboboxItem[]).filter(({ label }) => folded(label).includes(folded(search)));
 const folded = (text: string) => removeDiacritics(text).toLowerCase().trim();
 
 /** Who a doctor is and where he is reached, as his documents print it. */
 export function DoctorForm({
-  form,
+  values,
+  onChange,
   numbers,
 }: {
-  form: UseFormReturnType<DoctorValues>;
+  values: DoctorValues;
+  onChange(changes: Partial<DoctorValues>): void;
   /** The fields for the provider code and the eHealth id. */
   numbers?: ReactNode;
 }) {
   const { t } = useTranslation();
-  const field = (name: keyof DoctorValues) => form.getInputProps(name);
-  const chosen = doctorSpecialities.find(({ value }) => value === form.values.specialty);
+  const field = fieldsOf(values, onChange);
+  const chosen = doctorSpecialities.find(({ value }) => value === values.specialty);
   const choose = (value: string | null) => {
     const label = doctorSpecialities.find((speciality) => speciality.value === value)?.label;
-    form.setValues({ specialty: value ?? '', specialty_text: label ?? '' });
+    onChange({ specialty: value ?? '', specialty_text: label ?? '' });
   };
   return (
     <>
       <FormRow columns="6rem 1fr 1fr">
-        <TextInput {...field('title')} label={t('doctorForm.title', 'Titre')} required />
-        <TextInput {...field('name')} label={t('doctorForm.name', 'Prénom')} required />
-        <TextInput {...field('surname')} label={t('doctorForm.surname', 'Nom')} required />
+        <TextInput
+          {...field('title')}
+          required
+          label={t('doctorForm.title', 'Titre')}
+          data-required-message={t('doctorForm.titleMissing', 'Indiquez le titre.')}
+        />
+        <TextInput
+          {...field('name')}
+          required
+          minLength={2}
+          label={t('doctorForm.name', 'Prénom')}
+          data-required-message={t('doctorForm.nameMissing', 'Indiquez le prénom.')}
+        />
+        <TextInput
+          {...field('surname')}
+          required
+          minLength={2}
+          label={t('doctorForm.surname', 'Nom')}
+          data-required-message={t('doctorForm.surnameMissing', 'Indiquez le nom.')}
+        />
       </FormRow>
       {numbers}
       <FormRow>

@@ -56,7 +56,7 @@ function DoctorKeyPage({ next, canWait }: { next: string; canWait?: boolean }) {
       return setProblem(
         t('updateDoctorKeyPage.fileReadFailed', 'Ce fichier n’est plus là. Choisissez-le à nouveau.'),
       );
-    save.mutate({ password: password.trim() });
+    return save.mutateAsync({ password: password.trim() });
   };
   const code = save.error instanceof Refusal ? save.error.code : null;
   const said = code && code !== 'certificate_of_other' ? errorText(save.error) : undefined;
@@ -64,6 +64,7 @@ function DoctorKeyPage({ next, canWait }: { next: string; canWait?: boolean }) {
     <SettingsPage>
       <Form
         isPage
+        guard={false}
         submit={t('updateDoctorKeyPage.save', 'Enregistrer')}
         onSubmit={submit}
         isBusy={save.isPending}

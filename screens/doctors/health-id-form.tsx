@@ -19,7 +19,7 @@ export function EHealthIdForm({
   const [healthId, setHealthId] = useState('');
   const save = useAction('update-doctor-health-id', { onSuccess: onSaved });
   return (
-    <Form submit={submit} isBusy={save.isPending} onSubmit={() => save.mutate({ healthId })}>
+    <Form submit={submit} onSubmit={() => save.mutateAsync({ healthId })}>
       <Text fw={600}>{reason}</Text>
       <TextInput
         label={t('doctorForm.eHealthId', 'Identifiant eSanté')}

@@ -1,6 +1,5 @@
 import { Anchor, Badge, Button, Group, Stack, Text, TextInput } from '@mantine/core';
-import { type UseFormReturnType, useForm } from '@mantine/form';
-import { useEffect, useEffectEvent } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
 import { printedProviderCode } from '#shared/doctors/provider-code.ts';
@@ -11,8 +10,7 @@ import { FormRow } from '../ui/form-row.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
-import { useUnsaved } from '../ui/unsaved.ts';
-import { DoctorForm, focusFirst, useDoctorRules } from './doctor-form.tsx';
+import { DoctorForm } from './doctor-form.tsx';
 import { OnEsantePortal } from './on-esante-portal.tsx';
 
 type Doctor = NonNullable<AnswerOf<'get-doctor'>>;
@@ -36,7 +34,7 @@ export function UpdateDoctorPage() {
         {(row) => (
           <Stack gap="xl">
             <Section title={t('updateDoctorPage.record', 'Fiche')} wide>
-              <DoctorRecord key={row.id} doctor={row} />
+              <DoctorRecord key={row.id} doctor={row} refetch={doctor.refetch} />
             </Section>
             <Section title={t('updateDoctorPage.certificate', 'Certificat')}>
               <Certificate />
@@ -84,54 +82,38 @@ const valuesOf = (doctor: Doctor) => ({
 });
 
 type Values = ReturnType<typeof valuesOf>;
-function changedIn(form: UseFormReturnType<Values>): Partial<Values> {
-  const before: Record<string, string> = form.getInitialValues();
-  return Object.fromEntries(
-    Object.entries(form.getValues()).filter(([field, value]) => value !== before[field]),
-  );
-}
 
-function DoctorRecord({ doctor }: { doctor: Doctor }) {
+function DoctorRecord({ doctor, refetch }: { doctor: Doctor; refetch(): Promise<unknown> }) {
   const { t } = useTranslation();
   const { data: billing } = useAnswer('get-billing-settings', {});
-  const rules = useDoctorRules();
-  const form = useForm({
-    initialValues: valuesOf(doctor),
-    validateInputOnBlur: true,
-    validate: {
-      ...rules,
-      healthId: (id) => {
-        if (id.length === 1) return t('updateDoctorPage.validation.eHealthId', 'Ce numéro est trop court.');
-        if (id || billing?.invoiceNumberFormat !== 'encrypted-number') return null;
-        return t(
-          'updateDoctorPage.validation.eHealthIdForEncryptedNumber',
-          'Les numéros de facture en lettres en ont besoin.',
-        );
-      },
-    },
-  });
+  // Kept apart from the stored values, so that what a colleague saves appears in the other fields.
+  const [edits, setEdits] = useState<Partial<Values>>({});
+  const stored = valuesOf(doctor);
+  const values = { ...stored, ...edits };
+  const change = (changes: Partial<Values>) => setEdits((before) => ({ ...before, ...changes }));
+  const changed = Object.entries(edits).filter(([name, value]) => value !== stored[name as keyof Values]);
   const update = useAction('update-doctor', {
     done: t('updateDoctorPage.updateSuccess', 'Fiche enregistrée.'),
   });
-  // Takes over what a colleague saves, except in the fields that are being edited here.
-  const takeOver = useEffectEvent((stored: Doctor) => {
-    const typed = changedIn(form);
-    form.setInitialValues(valuesOf(stored));
-    form.setValues({ ...valuesOf(stored), ...typed });
-  });
-  useEffect(() => takeOver(doctor), [doctor]);
-  useUnsaved(Object.keys(changedIn(form)).length > 0);
-  const save = form.onSubmit((sent) => {
-    const { specialty, ...card } = changedIn(form);
-    update.mutate(
-      { ...card, specialty: specialty ? Number(specialty) : (specialty as '' | undefined) },
-      { onSuccess: () => form.resetDirty(sent) },
-    );
-  }, focusFirst(form));
+  const save = async () => {
+    const { specialty, ...card }: Partial<Values> = Object.fromEntries(changed);
+    await update.mutateAsync({
+      ...card,
+      specialty: specialty ? Number(specialty) : (specialty as '' | undefined),
+    });
+    await refetch();
+    setEdits((now) => (now === edits ? {} : now));
+  };
   return (
-    <Form isPage submit={t('updateDoctorPage.save', 'Enregistrer')} onSubmit={save} isBusy={update.isPending}>
+    <Form
+      isPage
+      submit={t('updateDoctorPage.save', 'Enregistrer')}
+      isChanged={changed.length > 0}
+      onSubmit={save}
+    >
       <DoctorForm
-        form={form}
+        values={values}
+        onChange={change}
         numbers={
           <FormRow>
             <TextInput
@@ -141,7 +123,6 @@ function DoctorRecord({ doctor }: { doctor: Doctor }) {
               readOnly
             />
             <TextInput
-              {...form.getInputProps('healthId')}
               label={t('doctorForm.eHealthId', 'Identifiant eSanté')}
               description={
                 <OnEsantePortal>
@@ -149,9 +130,18 @@ function DoctorRecord({ doctor }: { doctor: Doctor }) {
                 </OnEsantePortal>
               }
               inputMode="numeric"
-              onChange={(event) =>
-                form.setFieldValue('healthId', event.currentTarget.value.replace(/\D/g, ''))
+              required={billing?.invoiceNumberFormat === 'encrypted-number'}
+              minLength={2}
+              data-required-message={
+                values.healthId
+                  ? t('updateDoctorPage.validation.eHealthId', 'Ce numéro est trop court.')
+                  : t(
+                      'updateDoctorPage.validation.eHealthIdForEncryptedNumber',
+                      'Les numéros de facture en lettres en ont besoin.',
+                    )
               }
+              value={values.healthId}
+              onChange={(event) => change({ healthId: event.currentTarget.value.replace(/\D/g, '') })}
             />
           </FormRow>
         }

@@ -70,11 +70,14 @@ function SignIn({ stored }: { stored: AnswerOf<'get-esante-auth-state'> }) {
   const { auto, autoPortal } = stored;
   const keep = (change: { auto?: boolean; autoPortal?: boolean }) =>
     save.mutate({ auto, autoPortal, ...change, username: username.trim(), password });
-  const submit = () => {
-    keep({});
-  };
   return (
-    <Form isPage submit={t('ui.save', 'Enregistrer')} onSubmit={submit} isBusy={save.isPending}>
+    <Form
+      isPage
+      guard={false}
+      submit={t('ui.save', 'Enregistrer')}
+      isBusy={save.isPending}
+      onSubmit={() => keep({})}
+    >
       <TextInput
         required
         label={t('esanteAutoLogin.matricule', 'Matricule')}

@@ -48,12 +48,8 @@ function MainFolder({ view, readOnly, reload }: CollectionProps) {
   const browse = useAction('choose-regibox-folder', {
     onSuccess: (chosen) => chosen && edit({ path: chosen }),
   });
-  const store = (more: { enabled?: true }) =>
-    startFrom &&
-    save.mutate(
-      { ...more, path, startFrom },
-      { onSuccess: () => setEdits((now) => (now === edits ? {} : now)) },
-    );
+  const input = startFrom && { path, startFrom };
+  const forgetEdits = { onSuccess: () => setEdits((now) => (now === edits ? {} : now)) };
 
   return (
     <Section title={t('regiboxPage.collection', 'Relève')}>
@@ -61,11 +57,14 @@ function MainFolder({ view, readOnly, reload }: CollectionProps) {
         label={t('regiboxPage.collectOnComputer', 'Relever les résultats sur ce poste, chaque minute')}
         checked={view.enabled}
         disabled={readOnly || save.isPending || (!view.enabled && !startFrom)}
-        onChange={() => (view.enabled ? save.mutate({ enabled: false }) : store({ enabled: true }))}
+        onChange={() => {
+          if (view.enabled) save.mutate({ enabled: false });
+          else if (input) save.mutate({ ...input, enabled: true }, forgetEdits);
+        }}
       />
       <Form
         submit={t('regiboxPage.save', 'Enregistrer')}
-        onSubmit={() => store({})}
+        onSubmit={() => input && save.mutateAsync(input, forgetEdits)}
         isBusy={save.isPending}
         isComplete={!readOnly && (path !== view.path || startFrom !== view.startFrom)}
         beside={

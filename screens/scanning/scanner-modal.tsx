@@ -26,7 +26,6 @@ import { Slots } from '../shell/extensions.tsx';
 import { DateField } from '../ui/date-field.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Empty, Failed } from '../ui/states.tsx';
-import { useUnsaved } from '../ui/unsaved.ts';
 import { useOcr } from './ocr.tsx';
 import { PageList } from './page-list.tsx';
 import { dataUrlOf, readPage } from './scanned-pages.ts';
@@ -49,7 +48,6 @@ export function ScannerModal({ patientId, onClose }: Props) {
     ...{ patientId, title: '', description: '', content: '' },
     ...{ date: localDay(), contentType: null, markAsRead: false },
   });
-  const { giveUp } = useUnsaved(pageIds.length > 0);
   const ocr = useOcr(
     async () => {
       const base64Images = await Promise.all(pageIds.map((id) => readPage(id, doctor).then(dataUrlOf)));
@@ -85,7 +83,9 @@ export function ScannerModal({ patientId, onClose }: Props) {
         t('historyColumn.scanDocument', 'Scanner un document'),
         patient && fullName(patient),
       )}
-      onClose={async () => !save.isPending && (await giveUp()) && onClose()}
+      isChanged={pageIds.length > 0}
+      isBusy={save.isPending}
+      onClose={onClose}
     >
       <Group align="stretch" wrap="nowrap" gap="lg">
         <Stack flex={1} miw={0} h="60vh" style={{ overflowY: 'auto' }}>

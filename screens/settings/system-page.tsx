@@ -58,9 +58,7 @@ function OtherProgram({ stored }: { stored: AnswerOf<'get-external-system'> }) {
   const save = useAction('save-external-system', {
     done: t('systemPage.configSaved', 'Réglages enregistrés.'),
   });
-  const submit = () => {
-    save.mutate({ name, settings: settings as Record<string, string> });
-  };
+  const submit = () => save.mutateAsync({ name, settings: settings as Record<string, string> });
   const fieldProps = (field: ExternalSystemField) => ({
     label: t(labels[field].key, labels[field].french),
     value: settings[field] ?? '',
@@ -68,7 +66,7 @@ function OtherProgram({ stored }: { stored: AnswerOf<'get-external-system'> }) {
       setSettings({ ...settings, [field]: event.currentTarget.value }),
   });
   return (
-    <Form submit={t('ui.save', 'Enregistrer')} onSubmit={submit} isBusy={save.isPending}>
+    <Form submit={t('ui.save', 'Enregistrer')} onSubmit={submit}>
       <Select
         label={t('systemPage.program', 'Logiciel')}
         data={Object.entries(externalSystems).map(([value, { name: label }]) => ({ value, label }))}

@@ -27,18 +27,10 @@ export function ManualDoctorModal({
       onSuccess(codePrestataire);
     },
   });
-  const submit = () => {
-    add.mutate({ name, host, port: Number(port), password });
-  };
-  const close = () => !add.isPending && onClose();
+  const submit = () => add.mutateAsync({ name, host, port: Number(port), password });
   return (
-    <Dialog onClose={close} title={t('manualDoctorModal.title', 'Médecin à une autre adresse')}>
-      <Form
-        submit={t('serverPassword.connect', 'Connecter')}
-        onSubmit={submit}
-        isBusy={add.isPending}
-        onCancel={close}
-      >
+    <Dialog onClose={onClose} title={t('manualDoctorModal.title', 'Médecin à une autre adresse')}>
+      <Form submit={t('serverPassword.connect', 'Connecter')} onSubmit={submit} onCancel={onClose}>
         <Alert color="orange">
           {t(
             'manualDoctorModal.securityAlert',

@@ -22,14 +22,14 @@ export function ServerPasswordPrompt({ doctor, address, onConnected, onClose }: 
   const connect = useAction('connect-doctor', { onError: () => {}, onSuccess: onConnected });
   const submit = () => {
     const addresses = address ? [address] : [];
-    connect.mutate({ doctor: doctor.codePrestataire, token: token.trim(), addresses });
+    return connect.mutateAsync({ doctor: doctor.codePrestataire, token: token.trim(), addresses });
   };
   return (
     <Dialog onClose={onClose} title={doctor.name}>
       <Form
+        guard={false}
         submit={t('serverPassword.connect', 'Connecter')}
         onSubmit={submit}
-        isBusy={connect.isPending}
         onCancel={onClose}
         beside={!onClose && <LeaveButton />}
       >

@@ -1,26 +1,41 @@
-import { Modal, type ModalProps } from '@mantine/core';
-import { useLayoutEffect, useRef } from 'react';
+import { Button, type ButtonProps, Modal, type ModalProps } from '@mantine/core';
+import { createContext, type ReactNode, use, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MainActionSlot } from './main-action.tsx';
+import { DialogForms, giveUp, useUnsaved } from './unsaved.ts';
 
 interface Props extends Omit<ModalProps, 'opened' | 'onClose' | 'returnFocus'> {
   /** True by default, for a dialog that is rendered only while it is open. */
   opened?: boolean;
-  /** Without it, the user can't dismiss the dialog. */
+  /** Without it, the user can't dismiss the dialog. It is called once nothing that he typed would be lost. */
   onClose?(): void;
+  /** What stands outside a `Form` has been changed, and closing would lose it. */
+  isChanged?: boolean;
+  /** Closing has to wait, for something outside a `Form`. */
+  isBusy?: boolean;
 }
 
 /**
- * A modal dialog. Escape closes only the one that has the focus. A click outside does nothing unless
- * `closeOnClickOutside` is set, so that typed text isn't lost.
+ * A modal dialog. Escape closes only the one that has the focus, and asks first if a `Form` inside was changed. A click
+ * outside does nothing unless `closeOnClickOutside` is set.
  */
-export function Dialog({ opened = true, onClose, children, 'aria-label': label, ...modal }: Props) {
+export function Dialog({
+  opened = true,
+  onClose,
+  isChanged = false,
+  isBusy = false,
+  children,
+  'aria-label': label,
+  ...modal
+}: Props) {
   const { t } = useTranslation();
   const root = useRef<HTMLDivElement>(null);
+  const forms = useRef(new Map()).current;
   useReturnOfFocus(opened, root);
-  const close = () => {
+  const close = async () => {
     const focused = document.activeElement;
-    if (focused === document.body || root.current?.contains(focused)) onClose?.();
+    const isOnTop = focused === document.body || root.current?.contains(focused);
+    if (isOnTop && (await giveUp(forms))) onClose?.();
   };
   return (
     <Modal
@@ -34,9 +49,29 @@ export function Dialog({ opened = true, onClose, children, 'aria-label': label, 
       onClose={close}
       returnFocus={false}
     >
-      <MainActionSlot value={undefined}>{children}</MainActionSlot>
+      <DialogForms value={useMemo(() => ({ forms, isOpen: opened }), [forms, opened])}>
+        <Unsaved isChanged={isChanged} isBusy={isBusy} />
+        <CloseDialog value={close}>
+          <MainActionSlot value={undefined}>{children}</MainActionSlot>
+        </CloseDialog>
+      </DialogForms>
     </Modal>
   );
+}
+
+const CloseDialog = createContext(() => {});
+
+/** Closes the dialog around the component as Escape does. */
+export const useDialogClose = (): (() => void) => use(CloseDialog);
+
+/** The same as a button. In a `Form`, `onCancel` brings its own. */
+export function DialogCloseButton(button: ButtonProps & { children: ReactNode }) {
+  return <Button {...button} onClick={useDialogClose()} />;
+}
+
+function Unsaved({ isChanged, isBusy }: { isChanged: boolean; isBusy: boolean }) {
+  useUnsaved(isChanged, isBusy);
+  return null;
 }
 
 /** Returns the focus to where it was, however the dialog closed, unless something else has taken it. */

@@ -1,19 +1,42 @@
 import { Button, Group, Stack } from '@mantine/core';
-import { type FormEvent, type KeyboardEvent, type ReactNode, useId, useRef } from 'react';
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  type SyntheticEvent,
+  useId,
+  useRef,
+  useState,
+} from 'react';
 import { useTranslation } from 'react-i18next';
+import { notifyError } from '../data/notifications.ts';
+import { queryClient } from '../data/operations.ts';
 import { MainAction } from './main-action.tsx';
 import { useRequiredFields } from './required-fields.ts';
+import { useSaveBeforeClose } from './save-before-close.ts';
+import { useUnsaved } from './unsaved.ts';
 
 interface Props {
   /** The submit button's label: a verb. */
   submit: string;
   /** Red, for what can't be undone. */
   isFinal?: boolean;
-  onSubmit(): void;
+  /**
+   * Returns the promise of the request, such as `save.mutateAsync(card)`: the form is busy until it settles. Then the
+   * form counts as saved, unless the promise was rejected or resolved to false.
+   */
+  onSubmit(): unknown;
   /** False disables the submit button. For an empty field use `required`, which says what is missing. */
   isComplete?: boolean;
-  /** Blocks a second submit and cancelling while the request runs. */
+  /** Something else than `onSubmit` is running, such as a deletion: nothing can be submitted or cancelled. */
   isBusy?: boolean;
+  /**
+   * Typing, ticking and choosing from a list count by themselves, so that leaving the form asks first. Pass this for
+   * choices without an input event: colours, sorted rows, what a further dialog returns.
+   */
+  isChanged?: boolean;
+  /** False where nothing would be lost: passwords, searches, texts that are kept as drafts. */
+  guard?: boolean;
   /** The page's main form: its buttons go to the top right of the page. */
   isPage?: boolean;
   onCancel?(): void;
@@ -31,7 +54,9 @@ export function Form({
   isFinal,
   onSubmit,
   isComplete = true,
-  isBusy = false,
+  isBusy: isOtherBusy = false,
+  isChanged = false,
+  guard = true,
   isPage = false,
   onCancel,
   beside,
@@ -41,11 +66,26 @@ export function Form({
   const id = useId();
   const form = useRef<HTMLFormElement>(null);
   const checkRequired = useRequiredFields(form);
-  const send = (event: FormEvent) => {
+  const { isSending, send } = useSending();
+  const isBusy = isOtherBusy || isSending;
+  const [isTyped, setTyped] = useState(false);
+  const inputs = useRef(0);
+  const { giveUp } = useUnsaved(guard && (isChanged || isTyped), guard && isBusy);
+  const cancel = onCancel && (async () => (await giveUp()) && onCancel());
+
+  const onFormSubmit = async (event: FormEvent) => {
     event.preventDefault();
     // React events bubble from a dialog to the form that opened it.
     event.stopPropagation();
-    if (!isBusy && checkRequired() && isComplete) onSubmit();
+    if (isBusy || !checkRequired() || !isComplete) return;
+    const sent = inputs.current;
+    if ((await send(onSubmit)) && inputs.current === sent) setTyped(false);
+  };
+  const onInput = (event: SyntheticEvent<HTMLFormElement>) => {
+    const dialog = (event.target as HTMLElement).closest('[aria-modal=true]');
+    if (dialog && !dialog.contains(event.currentTarget)) return;
+    inputs.current++;
+    setTyped(true);
   };
   const onKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
     const target = event.target as HTMLElement;
@@ -62,13 +102,13 @@ export function Form({
     }
     // An open list of options and a dialog handle Escape themselves.
     const isTaken = target.closest('[role=dialog], [aria-expanded=true], [data-expanded]');
-    if (event.key === 'Escape' && !isTaken && !isBusy) onCancel?.();
+    if (event.key === 'Escape' && !isTaken && !isBusy) void cancel?.();
   };
   const buttons = (
     <Group justify="end" gap="sm">
       {beside}
-      {onCancel && (
-        <Button variant="default" disabled={isBusy} onClick={onCancel}>
+      {cancel && (
+        <Button variant="default" disabled={isBusy} onClick={cancel}>
           {t('ui.cancel', 'Annuler')}
         </Button>
       )}
@@ -84,7 +124,16 @@ export function Form({
     </Group>
   );
   return (
-    <form ref={form} id={id} noValidate onSubmit={send} onKeyDown={onKeyDown}>
+    <form
+      ref={form}
+      id={id}
+      noValidate
+      onSubmit={onFormSubmit}
+      onKeyDown={onKeyDown}
+      onInput={onInput}
+      // The options of a list stand elsewhere in the page, but React's events reach the form.
+      onClick={(event) => (event.target as HTMLElement).closest('[role=option]') && onInput(event)}
+    >
       <Stack gap="lg">
         {children}
         {isPage ? <MainAction>{buttons}</MainAction> : buttons}
@@ -92,3 +141,34 @@ export function Form({
     </form>
   );
 }
+
+/** Runs one submission at a time. It resolves to whether the form is saved. */
+function useSending() {
+  const [isSending, setSending] = useState(false);
+  const running = useRef<Promise<unknown>>(undefined);
+  useSaveBeforeClose(async () => running.current);
+  const send = async (submit: () => unknown): Promise<boolean> => {
+    if (running.current) return false;
+    const answer = submit();
+    if (!(answer instanceof Promise)) return false;
+    running.current = answer;
+    setSending(true);
+    try {
+      return (await answer) !== false;
+    } catch (error) {
+      if (!isTold(error)) notifyError(error);
+      return false;
+    } finally {
+      running.current = undefined;
+      setSending(false);
+    }
+  };
+  return { isSending, send };
+}
+
+/** An action tells its failure itself. */
+const isTold = (error: unknown): boolean =>
+  queryClient
+    .getMutationCache()
+    .getAll()
+    .some(({ state }) => state.error === error);

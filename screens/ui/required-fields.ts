@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 /**
- * Enforces the stars of a form. The returned check marks every starred field that is empty, focuses the first and
+ * Enforces the stars of a form, and the `minLength` of its fields. The returned check marks every such field, focuses the first and
  * returns false if there is one. A mark goes as soon as its field is filled. A field's `data-required-message`
  * replaces the usual text.
  */
@@ -35,7 +35,7 @@ function markEmptyFields(form: HTMLElement, message: string): Field[] {
     const field = wrapper.querySelector<Field>('input:not([type=hidden]), textarea, select');
     if (!field) continue;
     const isStarred = wrapper.querySelector(':scope > * > .mantine-InputWrapper-required');
-    if (isStarred && !field.disabled && isEmpty(field, wrapper)) {
+    if (!field.disabled && ((isStarred && isEmpty(field, wrapper)) || isShort(field))) {
       wrapper.dataset.missing = field.dataset.requiredMessage ?? message;
       field.ariaInvalid = 'true';
       empty.push(field);
@@ -50,4 +50,9 @@ function markEmptyFields(form: HTMLElement, message: string): Field[] {
 function isEmpty(field: Field, wrapper: HTMLElement): boolean {
   if (field.type === 'radio' || field.type === 'checkbox') return !wrapper.querySelector(':checked');
   return !field.value.trim() && !wrapper.querySelector('.mantine-Pill-root');
+}
+
+function isShort(field: Field): boolean {
+  const length = field.value.trim().length;
+  return length > 0 && 'minLength' in field && length < field.minLength;
 }

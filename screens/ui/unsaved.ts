@@ -1,5 +1,5 @@
 import i18next from 'i18next';
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { createContext, use, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { useBlocker } from 'react-router';
 import { confirm } from './confirm.tsx';
 
@@ -9,23 +9,38 @@ const unsaved = new Set<object>();
 /** Work that outlives its page, but not its window. */
 const untilClose = new Set<() => boolean>();
 
+type Forms = Map<object, 'changed' | 'busy'>;
+
+/** The dialog around a component, with its changed and busy forms. Once closed, it fades out for a moment. */
+export const DialogForms = createContext<{ forms: Forms; isOpen: boolean } | null>(null);
+
 /**
- * While `isChanged`, leaving the form, its page or its window asks first. `giveUp` asks that question for a button or
- * key that closes the form; call `forget` once the work is saved.
+ * While `isChanged`, leaving the form, its dialog, its page or its window asks first. While `isBusy`, its text is on its
+ * way: the dialog stays, and the page may move on. `Form` and `Dialog` call this; use it for what stands in neither.
  */
-export function useUnsaved(isChanged: boolean) {
+export function useUnsaved(isChanged: boolean, isBusy = false) {
   const form = useRef({}).current;
-  useEffect(() => {
-    if (!isChanged) return;
-    unsaved.add(form);
+  const page = useRef({ forms: new Map() as Forms, isOpen: true }).current;
+  const { forms, isOpen } = use(DialogForms) ?? page;
+  // Before anything can navigate.
+  useLayoutEffect(() => {
+    if (!isOpen || !(isChanged || isBusy)) return;
+    forms.set(form, isBusy ? 'busy' : 'changed');
+    if (!isBusy) unsaved.add(form);
     return () => {
+      forms.delete(form);
       unsaved.delete(form);
     };
-  }, [form, isChanged]);
-  return {
-    forget: () => void unsaved.delete(form),
-    giveUp: async () => !unsaved.has(form) || ((await askToGiveUp()) && unsaved.delete(form)),
-  };
+  }, [form, forms, isOpen, isChanged, isBusy]);
+  return { giveUp: () => giveUp(forms) };
+}
+
+/** Asks whether what these forms hold may be lost. False if the user goes on typing, or if one of them is busy. */
+export async function giveUp(forms: Forms): Promise<boolean> {
+  const states = [...forms.values()];
+  if (states.includes('busy') || (states.length > 0 && !(await askToGiveUp()))) return false;
+  for (const form of forms.keys()) unsaved.delete(form);
+  return true;
 }
 
 /** Asks before the window closes while `isUnsaved`. Returns an unsubscribe function. */

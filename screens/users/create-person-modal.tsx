@@ -29,20 +29,12 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
   });
   const submit = () => {
     const deniedPermissions = allPermissions.filter((key) => !granted.includes(key)) as Permission[];
-    create.mutate({ name, password, doctors, deniedPermissions });
+    return create.mutateAsync({ name, password, doctors, deniedPermissions });
   };
   const unprotected = offered.filter(({ code, hasUsers }) => !hasUsers && doctors.includes(code));
   return (
-    <Dialog
-      onClose={() => !create.isPending && onClose()}
-      title={t('userManagement.createTitle', 'Ajouter une personne')}
-    >
-      <Form
-        submit={t('userManagement.createButton', 'Ajouter')}
-        onSubmit={submit}
-        isBusy={create.isPending}
-        onCancel={onClose}
-      >
+    <Dialog onClose={onClose} title={t('userManagement.createTitle', 'Ajouter une personne')}>
+      <Form submit={t('userManagement.createButton', 'Ajouter')} onSubmit={submit} onCancel={onClose}>
         <TextInput
           data-autofocus
           required

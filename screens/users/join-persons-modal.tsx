@@ -40,8 +40,7 @@ export function JoinPersonsModal({ view, person, candidates, onClose }: Props) {
     >
       <Form
         submit={t('userManagement.joinButton', 'Réunir')}
-        onSubmit={() => join.mutate({ uuid: person.uuid, otherUuid: other, passwordOf })}
-        isBusy={join.isPending}
+        onSubmit={() => join.mutateAsync({ uuid: person.uuid, otherUuid: other, passwordOf })}
         onCancel={onClose}
       >
         <Text>

@@ -28,15 +28,15 @@ export function PasswordPrompt({
   const enter = useAction('enter-password', { onError: () => {}, onSuccess: onOpen });
   const open = doctor ? openDoctor : enter;
   const submit = () => {
-    if (doctor) openDoctor.mutate({ doctor: doctor.codePrestataire, password, remember });
-    else enter.mutate({ password, remember });
+    if (doctor) return openDoctor.mutateAsync({ doctor: doctor.codePrestataire, password, remember });
+    return enter.mutateAsync({ password, remember });
   };
   return (
     <Dialog onClose={onClose} title={doctor?.name ?? t('multiDb.enterPassword', 'S’identifier')} size="24rem">
       <Form
+        guard={false}
         submit={t('multiDb.open', 'Ouvrir')}
         onSubmit={submit}
-        isBusy={open.isPending}
         onCancel={onClose}
         beside={!onClose && <LeaveButton />}
       >

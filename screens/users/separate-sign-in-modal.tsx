@@ -26,18 +26,11 @@ export function SeparateSignInModal({
     onError: tellUnlessOfPassword,
     onSuccess: onClose,
   });
-  const submit = () => {
-    separate.mutate({ uuid: person.uuid, doctor, password });
-  };
+  const submit = () => separate.mutateAsync({ uuid: person.uuid, doctor, password });
   const p = personDisplayName(t, person);
   return (
     <Dialog onClose={onClose} title={t('userManagement.separateTitle', 'Séparer un accès de {{p}}', { p })}>
-      <Form
-        submit={t('userManagement.separateButton', 'Séparer')}
-        onSubmit={submit}
-        isBusy={separate.isPending}
-        onCancel={onClose}
-      >
+      <Form submit={t('userManagement.separateButton', 'Séparer')} onSubmit={submit} onCancel={onClose}>
         <Text>
           {t(
             'userManagement.separateHint',

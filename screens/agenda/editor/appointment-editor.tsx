@@ -8,9 +8,9 @@ import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.
 import { fold } from '#shared/text.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
+import { mayLeavePage } from '../../ui/unsaved.ts';
 import { isReversed } from '../fields/period-fields.tsx';
 import { useOpenDoctorDossier } from '../open-dossier.ts';
 import { type Editing, useAgendaView, useViewSlice } from '../view-store.ts';
@@ -77,7 +77,6 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
   const [isChanged, setChanged] = useState(false);
   const [isChecked, setChecked] = useState(false);
   const [requestKey] = useState(() => crypto.randomUUID());
-  const unsaved = useUnsaved(isChanged);
 
   const [opened, setOpened] = useState(editing.kind === 'existing' ? editing.appointment : null);
   const stored = parent ? null : opened;
@@ -112,10 +111,6 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
     !(isNote || parent || earlier || replaces) && person.isSelectableAsParent && childPersons.length > 0;
   const goesOn = canLink && wantsChild;
 
-  const finish = () => {
-    unsaved.forget();
-    onClose();
-  };
   const save = useMutation({
     async mutationFn(draft: Draft) {
       if (stored && replaces) return replaceEntry(draft, stored, requestKey);
@@ -133,7 +128,7 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
         setParent(null);
         return;
       }
-      if (!goesOn) return finish();
+      if (!goesOn) return onClose();
       setParent({ ...draft, id: stored?.id });
       setPerson(childPersons[0]!);
       setTyped(childValues(draft.values));
@@ -142,12 +137,12 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
   });
   const submit = () => {
     setChecked(true);
-    if (isComplete(values, person, stored)) save.mutate({ person, values });
+    return isComplete(values, person, stored) && save.mutateAsync({ person, values });
   };
-  const leave = async (then?: () => void) => {
-    if (save.isPending || !(await unsaved.giveUp())) return;
+  const openCard = async (id: number) => {
+    if (!(await mayLeavePage())) return;
     onClose();
-    then?.();
+    onOpenCard(id);
   };
 
   const titles = {
@@ -165,24 +160,24 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
       size="42rem"
       centered={false}
       yOffset="8vh"
-      onClose={() => leave()}
+      isChanged={isChanged}
+      onClose={onClose}
     >
       <Form
         key={parent ? 'child' : 'first'}
         submit={goesOn ? t('calendar.editor.continue', 'Continuer') : t('ui.save', 'Enregistrer')}
-        isBusy={save.isPending}
         onSubmit={submit}
         beside={
           <>
-            {stored && <RemoveButton person={person} entry={stored} onRemoved={finish} />}
+            {stored && <RemoveButton person={person} entry={stored} onRemoved={onClose} />}
             {cardId && (
-              <Button variant="default" onClick={() => leave(() => onOpenCard(cardId))}>
+              <Button variant="default" disabled={save.isPending} onClick={() => openCard(cardId)}>
                 {t('patientsPage.openDossier', 'Ouvrir le dossier')}
               </Button>
             )}
-            <Button variant="default" disabled={save.isPending} onClick={() => leave()}>
+            <DialogCloseButton variant="default" disabled={save.isPending}>
               {stored ? t('ui.close', 'Fermer') : t('ui.cancel', 'Annuler')}
-            </Button>
+            </DialogCloseButton>
           </>
         }
       >

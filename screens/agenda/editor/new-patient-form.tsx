@@ -15,7 +15,6 @@ import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import type { ChosenPatient } from './editor-values.ts';
 
 interface Props {
@@ -33,7 +32,6 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
   const [start] = useState(() => startValues(typed.trim()));
   const [values, setValues] = useState(start);
   const [hasAdditional, setHasAdditional] = useState(false);
-  const unsaved = useUnsaved(values !== start);
   const request = useRequest();
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
 
@@ -49,12 +47,11 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
   const addAtDoctena = useAction('create-doctena-patient', {
     onSuccess: ({ tempPatientId }) => finish(tempPatientId),
   });
-  const isBusy = add.isPending || addAtDoctena.isPending;
   const save = () => {
     const additionalInsurance = storedAdditionalInsurance(values.additionalInsurance, other);
     const patient = { ...values, additionalInsurance };
-    if (doctenaPerson) addAtDoctena.mutate({ personId: doctenaPerson, patient });
-    else add.mutate(patient);
+    if (doctenaPerson) return addAtDoctena.mutateAsync({ personId: doctenaPerson, patient });
+    return add.mutateAsync(patient).then((answer) => typeof answer === 'number');
   };
   const holders = typeof add.data === 'object' ? add.data.conflicts : null;
   const takeCard = async (id: number) => {
@@ -63,9 +60,6 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
     // Who has the patient app already isn't invited.
     const email = card!.backend_patient_id ? null : card!.email;
     onCreated({ source: 'patients_local', id, displayName, email });
-  };
-  const close = async () => {
-    if (!isBusy && (await unsaved.giveUp())) onClose();
   };
 
   const change = (changed: Partial<CardValues>) => setValues((before) => ({ ...before, ...changed }));
@@ -93,8 +87,8 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
     'data-required-message': t('calendar.validation.fullNameRequired', 'Nom et prénom sont requis'),
   };
   return (
-    <Dialog title={t('addOrUpdatePatient.addTitle', 'Nouveau patient')} size="54rem" onClose={close}>
-      <Form submit={t('ui.save', 'Enregistrer')} isBusy={isBusy} onCancel={close} onSubmit={save}>
+    <Dialog title={t('addOrUpdatePatient.addTitle', 'Nouveau patient')} size="54rem" onClose={onClose}>
+      <Form submit={t('ui.save', 'Enregistrer')} onCancel={onClose} onSubmit={save}>
         <FormRow columns="8rem 1fr 1fr 1fr">
           <NativeSelect
             label={t('addOrUpdatePatient.title', 'Titre')}

@@ -6,9 +6,8 @@ import type { NoteType } from '#shared/agenda/reasons.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { ColorSwatchPicker, DEFAULT_COLOUR } from '../fields/colours.tsx';
 
 export function NoteTypesManager({ onClose }: { onClose(): void }) {
@@ -16,15 +15,18 @@ export function NoteTypesManager({ onClose }: { onClose(): void }) {
   const types = useAnswer('agenda-note-types', {});
   const [edits, setEdits] = useState<Record<number, Edits | null>>({});
   const [added, setAdded] = useState<Required<Edits> | null>(null);
-  const { giveUp } = useUnsaved(Boolean(added?.name.trim() || types.data?.some(({ id }) => edits[id])));
-  const close = async () => (await giveUp()) && onClose();
   const addButton = useRef<HTMLButtonElement>(null);
   // A row that goes away takes the focus with it.
   useEffect(() => {
     if (document.activeElement === document.body) addButton.current?.focus();
   }, [types.data, added]);
   return (
-    <Dialog title={t('calendar.noteTypes.title', 'Types de note')} size="38rem" onClose={close}>
+    <Dialog
+      title={t('calendar.noteTypes.title', 'Types de note')}
+      size="38rem"
+      isChanged={Boolean(added?.name.trim() || types.data?.some(({ id }) => edits[id]))}
+      onClose={onClose}
+    >
       <Answered by={types}>
         {(listed) =>
           listed.length === 0 && !added ? (
@@ -72,7 +74,7 @@ export function NoteTypesManager({ onClose }: { onClose(): void }) {
         >
           {t('calendar.noteTypes.add', 'Ajouter un type de note')}
         </Button>
-        <Button onClick={close}>{t('calendar.noteTypes.done', 'Terminer')}</Button>
+        <DialogCloseButton>{t('calendar.noteTypes.done', 'Terminer')}</DialogCloseButton>
       </Group>
     </Dialog>
   );

@@ -26,7 +26,9 @@ export function useActivation(options: {
   return {
     isActivating: start.isPending,
     activate: ({ doctorId, code }: Access) =>
-      // Something that isn't a number is refused like a wrong id.
-      start.mutate({ doctorId: Number(doctorId.trim()) || 0, code, goOnline }),
+      start
+        // Something that isn't a number is refused like a wrong id.
+        .mutateAsync({ doctorId: Number(doctorId.trim()) || 0, code, goOnline })
+        .then(({ success }) => success),
   };
 }

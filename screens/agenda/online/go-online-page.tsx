@@ -219,12 +219,11 @@ function DoctorCard({
 function Identification({ doctor, autoFocus }: { doctor: string; autoFocus: boolean }) {
   const { t } = useTranslation();
   const [access, setAccess] = useState<Access>({ doctorId: '', code: '' });
-  const { isActivating, activate } = useActivation({ doctor, goOnline: true });
+  const { activate } = useActivation({ doctor, goOnline: true });
   return (
     <Form
       submit={t('calendarGoOnline.validate', 'Valider')}
       isComplete={Boolean(access.doctorId.trim() && access.code.trim())}
-      isBusy={isActivating}
       onSubmit={() => activate(access)}
     >
       <AccessFields doctor={doctor} access={access} onChange={setAccess} autoFocus={autoFocus} />

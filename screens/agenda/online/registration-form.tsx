@@ -72,7 +72,6 @@ export function DoctorRegistrationForm({
       <Form
         submit={t('doctorRegistrationForm.registerButton', 'Activer')}
         isComplete={isFilled}
-        isBusy={isActivating}
         onSubmit={() => activate(access)}
         beside={
           onBack && (

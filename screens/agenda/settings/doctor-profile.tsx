@@ -140,22 +140,18 @@ function ProfileForm(props: {
 
   /** A failed step keeps the form open with what was typed. Saving again repeats the steps that were done. */
   async function save() {
-    try {
-      await saveProfile.mutateAsync(profile);
-      await saveSpecialities.mutateAsync({
-        specialities: specialityIds.map((id) => ({ specialityId: Number(id), isPrimary: id === primary })),
-      });
-      await saveLanguages.mutateAsync({ languageIds: languageIds.map(Number) });
-      await saveNotifications.mutateAsync({
-        // A language that is left out loses its text.
-        temp_patient_invite_sms_templates: Object.fromEntries(
-          filledLanguages(inviteTemplates).map((language) => [language, inviteTemplates[language]]),
-        ),
-      });
-      onClose();
-    } catch {
-      // The failed action has said why.
-    }
+    await saveProfile.mutateAsync(profile);
+    await saveSpecialities.mutateAsync({
+      specialities: specialityIds.map((id) => ({ specialityId: Number(id), isPrimary: id === primary })),
+    });
+    await saveLanguages.mutateAsync({ languageIds: languageIds.map(Number) });
+    await saveNotifications.mutateAsync({
+      // A language that is left out loses its text.
+      temp_patient_invite_sms_templates: Object.fromEntries(
+        filledLanguages(inviteTemplates).map((language) => [language, inviteTemplates[language]]),
+      ),
+    });
+    onClose();
   }
   const line = (key: 'title' | 'firstName' | 'lastName' | 'email') => ({
     autoComplete: 'off',
@@ -167,9 +163,7 @@ function ProfileForm(props: {
     <Dialog size="52rem" title={t('doctorSettings.editProfile', 'Modifier le profil')} onClose={onClose}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
-        isBusy={[saveProfile, saveSpecialities, saveLanguages, saveNotifications].some(
-          ({ isPending }) => isPending,
-        )}
+        isChanged={profile !== props.profile || inviteTemplates !== props.inviteTemplates}
         onSubmit={save}
         onCancel={onClose}
       >

@@ -79,12 +79,13 @@ function ExceptionForm(props: { person: number; exception: WorkingHoursException
     onSuccess: onClose,
   });
   const submit = () =>
-    exception ? update.mutate({ ...values, person, id: exception.id }) : add.mutate({ ...values, person });
+    exception
+      ? update.mutateAsync({ ...values, person, id: exception.id })
+      : add.mutateAsync({ ...values, person });
   return (
     <Form
       submit={t('ui.save', 'Enregistrer')}
-      isBusy={add.isPending || update.isPending}
-      onSubmit={() => isReversed(values) || submit()}
+      onSubmit={() => !isReversed(values) && submit()}
       onCancel={onClose}
     >
       <NativeSelect

@@ -63,8 +63,7 @@ export function PersonForm(props: {
     >
       <Form
         submit={t('ui.save', 'Enregistrer')}
-        isBusy={add.isPending || update.isPending}
-        onSubmit={() => (person ? update.mutate({ ...values, id: person.id }) : add.mutate(values))}
+        onSubmit={() => (person ? update.mutateAsync({ ...values, id: person.id }) : add.mutateAsync(values))}
         onCancel={onClose}
       >
         <FormRow columns="2fr 1fr">

@@ -28,7 +28,7 @@ export function PracticeForm(props: { practice: AgendaPractice; withName?: boole
   });
   const { id: practiceId, practiceName, workingHours, ...fields } = practice;
   const submit = () =>
-    save.mutate({
+    save.mutateAsync({
       ...fields,
       practiceId,
       ...(withName && { practiceName }),
@@ -43,7 +43,12 @@ export function PracticeForm(props: { practice: AgendaPractice; withName?: boole
   const { postalCode, city, street, houseNumber, country } = practice;
   return (
     <Dialog size="60rem" title={t('doctorSettings.editPractice', 'Modifier le cabinet')} onClose={onClose}>
-      <Form submit={t('ui.save', 'Enregistrer')} isBusy={save.isPending} onSubmit={submit} onCancel={onClose}>
+      <Form
+        submit={t('ui.save', 'Enregistrer')}
+        isChanged={practice !== props.practice}
+        onSubmit={submit}
+        onCancel={onClose}
+      >
         <FormRow columns={withName ? '2fr 1fr 2fr' : '1fr 2fr'}>
           {withName && (
             <TextInput

@@ -78,13 +78,9 @@ export function AppointmentReasonFormModal(props: {
     >
       <Form
         submit={t('ui.save', 'Enregistrer')}
-        isBusy={save.isPending}
         isComplete={isUsable}
         onSubmit={() =>
-          save.mutate(
-            { id: reason?.id ?? null, fields: { ...fields, durationMinutes } },
-            { onSuccess: onClose },
-          )
+          save.mutateAsync({ id: reason?.id ?? null, fields: { ...fields, durationMinutes } }).then(onClose)
         }
         onCancel={onClose}
       >

@@ -98,8 +98,9 @@ function RangeForm({ person, week, range, onClose }: FormProps) {
   const isReversed = endTime <= startTime;
   const submit = () => {
     const ranges = days.map((dayOfWeek) => ({ dayOfWeek, startTime, endTime }));
-    if (range) update.mutate({ person, id: range.id, ...ranges[0]! });
-    else add.mutate({ person, hours: [...week!, ...ranges] });
+    return range
+      ? update.mutateAsync({ person, id: range.id, ...ranges[0]! })
+      : add.mutateAsync({ person, hours: [...week!, ...ranges] });
   };
   const toggle = (day: number) => {
     // The first day that is chosen replaces the proposed one.
@@ -111,8 +112,7 @@ function RangeForm({ person, week, range, onClose }: FormProps) {
     <Form
       submit={t('ui.save', 'Enregistrer')}
       isComplete={week !== undefined && days.length > 0}
-      isBusy={add.isPending || update.isPending}
-      onSubmit={() => isReversed || submit()}
+      onSubmit={() => !isReversed && submit()}
       onCancel={onClose}
     >
       <Input.Wrapper labelElement="div" label={t('calendarPersonSettings.workingHours.day', 'Jour')}>

@@ -162,6 +162,7 @@ function InvoicePicker(props: {
   return (
     <Dialog onClose={onClose} size="lg" title={joined(' · ', payerName, `${shownAmount(amountCents)} €`)}>
       <Form
+        guard={false}
         submit={t('bankReconciliation.link', 'Associer')}
         onSubmit={() => onPick(invoice)}
         onCancel={onClose}

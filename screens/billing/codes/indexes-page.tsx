@@ -18,7 +18,6 @@ import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { DecimalField } from './decimal-field.tsx';
 
 type Entry = CnsIndexValue & { key: string };
@@ -31,7 +30,6 @@ export function CnsIndexesPage() {
   const indexes = useAnswer('get-cns-indexes', {});
   const [edits, setEdits] = useState<Record<number, Entry[]>>({});
   const edited = Object.entries(edits);
-  useUnsaved(edited.length > 0);
   const save = useMutation({
     async mutationFn() {
       for (const [nomenclature, entries] of edited) {
@@ -53,9 +51,9 @@ export function CnsIndexesPage() {
           <Form
             isPage
             submit={t('ui.save', 'Enregistrer')}
-            isBusy={save.isPending}
+            isChanged={edited.length > 0}
             isComplete={edited.every(([, list]) => !findInvalidIndexValue(list) && inForce(list, today))}
-            onSubmit={() => save.mutate()}
+            onSubmit={() => save.mutateAsync()}
           >
             <Text c="dimmed">
               {t(

@@ -10,7 +10,6 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { DecimalField } from './decimal-field.tsx';
 
 const blank = { code: '', desc: '', coefficient: '', send_to_cns: false };
@@ -57,7 +56,6 @@ function OwnCodes({ stored, refetch }: { stored: AnswerOf<'get-cns-codes'>; refe
   const request = useRequest();
   const [edits, setEdits] = useState<Record<number, Partial<Card>>>({});
   const edited = stored.filter(({ id }) => edits[id]);
-  useUnsaved(edited.length > 0);
   const remove = useAction('delete-cns-code', { done: t('cnsCodesPage.codeDeleted', 'Code supprimé.') });
   const save = useMutation({
     async mutationFn() {
@@ -78,7 +76,7 @@ function OwnCodes({ stored, refetch }: { stored: AnswerOf<'get-cns-codes'>; refe
     },
   });
   return (
-    <Form isPage submit={t('ui.save', 'Enregistrer')} isBusy={save.isPending} onSubmit={() => save.mutate()}>
+    <Form isPage submit={t('ui.save', 'Enregistrer')} onSubmit={() => save.mutateAsync()}>
       <Table>
         <Table.Thead>
           <Table.Tr>
@@ -150,12 +148,7 @@ function NewCode({ onClose }: { onClose(): void }) {
   });
   return (
     <Dialog title={t('cnsCodesPage.addNewCode', 'Nouveau code')} onClose={onClose}>
-      <Form
-        submit={t('diversPage.add', 'Ajouter')}
-        isBusy={add.isPending}
-        onCancel={onClose}
-        onSubmit={() => add.mutate(card)}
-      >
+      <Form submit={t('diversPage.add', 'Ajouter')} onCancel={onClose} onSubmit={() => add.mutateAsync(card)}>
         <TextInput
           required
           data-autofocus

@@ -14,7 +14,6 @@ import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { shownAmount } from '../history/amounts.ts';
 import { RecipientForm } from './recipient-form.tsx';
 
@@ -65,23 +64,14 @@ export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoic
   const recipients = useAnswer('get-custom-invoice-recipients', {}).data ?? [];
   const accounts = (useAnswer('get-doctor-bank-accounts', {}).data ?? []).filter(bankAccountLabel);
 
-  const unsaved = useUnsaved(draft !== initial);
-  const cancel = async () => (await unsaved.giveUp()) && onClose();
-  const outcome = {
-    done: t('customInvoicesPage.saved', 'Facture enregistrée.'),
-    onSuccess: () => {
-      unsaved.forget();
-      onClose();
-    },
-  };
+  const outcome = { done: t('customInvoicesPage.saved', 'Facture enregistrée.'), onSuccess: onClose };
   const create = useAction('create-custom-invoice', outcome);
   const update = useAction('update-custom-invoice', outcome);
   const items = draft.lines.map(itemOf);
   const save = () => {
     const bank_account_id = draft.bank_account_id ?? (accounts.length === 1 ? accounts[0]!.id : null);
     const body = { ...draft, bank_account_id, items };
-    if (invoice) update.mutate({ ...body, id: invoice.id });
-    else create.mutate(body);
+    return invoice ? update.mutateAsync({ ...body, id: invoice.id }) : create.mutateAsync(body);
   };
   const text = (field: keyof typeof customInvoiceDefaults) => ({
     autosize: true,
@@ -93,12 +83,12 @@ export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoic
     : t('headers.invoiceStep1', 'Nouvelle facture');
 
   return (
-    <Dialog onClose={cancel} size="xl" title={title}>
+    <Dialog onClose={onClose} size="xl" title={title}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
         onSubmit={save}
-        onCancel={cancel}
-        isBusy={create.isPending || update.isPending}
+        onCancel={onClose}
+        isChanged={draft !== initial}
         isComplete={items.every(({ quantity, unitPrice }) => quantity > 0 && unitPrice > 0)}
       >
         <FormRow columns="1fr auto">

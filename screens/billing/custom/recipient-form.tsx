@@ -20,18 +20,15 @@ export function RecipientForm({ recipient, onClose }: Props) {
   const create = useAction('create-custom-invoice-recipient', { onSuccess: onClose });
   const update = useAction('update-custom-invoice-recipient', { onSuccess: onClose });
   const save = () =>
-    recipient ? update.mutate({ id: recipient.id, name, address }) : create.mutate({ name, address });
+    recipient
+      ? update.mutateAsync({ id: recipient.id, name, address })
+      : create.mutateAsync({ name, address });
   const title = recipient
     ? t('customInvoicesPage.editRecipient', 'Modifier le destinataire')
     : t('customInvoicesPage.newRecipient', 'Nouveau destinataire');
   return (
     <Dialog onClose={() => onClose()} title={title}>
-      <Form
-        submit={t('ui.save', 'Enregistrer')}
-        onSubmit={save}
-        onCancel={() => onClose()}
-        isBusy={create.isPending || update.isPending}
-      >
+      <Form submit={t('ui.save', 'Enregistrer')} onSubmit={save} onCancel={() => onClose()}>
         <TextInput
           data-autofocus
           required

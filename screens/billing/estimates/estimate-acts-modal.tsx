@@ -4,9 +4,8 @@ import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, isFilled, totalOf } from '#shared/billing/act-line.ts';
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { useAction } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../../ui/dialog.tsx';
 import { Failed, Loading } from '../../ui/states.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { useActLines } from '../entry/acts/act-lines.ts';
 import { pointAtProblem } from '../entry/acts/act-problem.ts';
 import { LineEditor } from '../entry/acts/line-editor.tsx';
@@ -27,12 +26,9 @@ export function EstimateActsModal({ id, insurance, stored, onClose }: Props) {
   const acts = lines.filter(isFilled);
   const editor = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState<string | null>(null);
-  const unsaved = useUnsaved(writeClassicData(acts) !== writeClassicData(stored));
-  const cancel = async () => (await unsaved.giveUp()) && onClose();
   const save = useAction('update-estimation-codes', {
     onSuccess: ({ changes }) => {
       if (!changes) return setProblem(t('invoiceDevisPage.deleted', 'Ce devis est supprimé.'));
-      unsaved.forget();
       onClose();
     },
   });
@@ -42,7 +38,13 @@ export function EstimateActsModal({ id, insurance, stored, onClose }: Props) {
     if (!found && acts.length) save.mutate({ id, codes: acts });
   };
   return (
-    <Dialog onClose={cancel} size="72rem" title={t('invoiceHistory.editActs', 'Modifier les actes')}>
+    <Dialog
+      isChanged={writeClassicData(acts) !== writeClassicData(stored)}
+      isBusy={save.isPending}
+      onClose={onClose}
+      size="72rem"
+      title={t('invoiceHistory.editActs', 'Modifier les actes')}
+    >
       <Stack>
         {pricing ? (
           <Flex ref={editor} h="20rem" onInput={() => setProblem(null)}>
@@ -62,9 +64,7 @@ export function EstimateActsModal({ id, insurance, stored, onClose }: Props) {
           <Text flex={1} fw={600}>
             {t('invoiceHistory.newTotal', 'Total {{total}} €', { total: shownAmount(totalOf(acts)) })}
           </Text>
-          <Button variant="default" onClick={cancel}>
-            {t('ui.cancel', 'Annuler')}
-          </Button>
+          <DialogCloseButton variant="default">{t('ui.cancel', 'Annuler')}</DialogCloseButton>
           <Button loading={save.isPending} disabled={!acts.length} onClick={submit}>
             {t('ui.save', 'Enregistrer')}
           </Button>

@@ -65,9 +65,8 @@ export function BulkDates({ ids, statuses, onDone }: Props) {
         <Dialog title={title} size="sm" onClose={() => setAsked(null)}>
           <Form
             submit={t('ui.save', 'Enregistrer')}
-            isBusy={sent.isPending || cns.isPending}
             onCancel={() => setAsked(null)}
-            onSubmit={() => day && { sent, cns }[asked].mutate({ ids, time: day })}
+            onSubmit={() => day && { sent, cns }[asked].mutateAsync({ ids, time: day })}
           >
             <DateField
               required

@@ -1,12 +1,12 @@
 import { Alert, Button, Group, Stack, Text } from '@mantine/core';
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isFilled, totalOf } from '#shared/billing/act-line.ts';
 import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import type { Pricing } from '#shared/billing/pricing.ts';
 import { type AnswerOf, useAction } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../../ui/dialog.tsx';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
 import { useActLines } from '../entry/acts/act-lines.ts';
@@ -25,19 +25,10 @@ interface Props {
 export function EditActsModal({ document, onClose }: Props) {
   const { t } = useTranslation();
   const { pricing, error, retry, isRetrying } = usePricing(document.patient_insurance);
-  const [isChanged, setChanged] = useState(false);
-  const unsaved = useUnsaved(isChanged);
-  const close = async () => {
-    if (await unsaved.giveUp()) onClose();
-  };
-  const saved = () => {
-    unsaved.forget();
-    onClose();
-  };
   return (
-    <Dialog onClose={close} size="72rem" title={t('invoiceHistory.editActs', 'Modifier les actes')}>
+    <Dialog onClose={onClose} size="72rem" title={t('invoiceHistory.editActs', 'Modifier les actes')}>
       {pricing ? (
-        <ActsForm {...{ document, pricing, setChanged }} onCancel={close} onSaved={saved} />
+        <ActsForm {...{ document, pricing, onClose }} />
       ) : error ? (
         <Failed error={error} retry={retry} retrying={isRetrying} />
       ) : (
@@ -47,30 +38,21 @@ export function EditActsModal({ document, onClose }: Props) {
   );
 }
 
-interface FormProps {
-  document: Props['document'];
-  pricing: Pricing;
-  setChanged(isChanged: boolean): void;
-  onCancel(): void;
-  onSaved(): void;
-}
-
-function ActsForm({ document, pricing, setChanged, onCancel, onSaved }: FormProps) {
+function ActsForm({ document, pricing, onClose }: Props & { pricing: Pricing }) {
   const { t } = useTranslation();
   const [data] = useState(document.invoice_data);
   const before = readInvoiceData(data)?.lines ?? [];
   const [lines, change] = useActLines(before);
   const shortcuts = useShortcuts();
   const acts = lines.filter(isFilled);
-  const isChanged = writeClassicData(acts) !== writeClassicData(before);
-  useEffect(() => setChanged(isChanged), [isChanged, setChanged]);
   const editor = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState<string | null>(null);
   const save = useAction('update-invoice-codes', {
     done: t('invoiceHistory.actsSaved', 'Actes enregistrés.'),
     onError: () => {},
-    onSuccess: onSaved,
+    onSuccess: onClose,
   });
+  useUnsaved(writeClassicData(acts) !== writeClassicData(before), save.isPending);
   const submit = () => {
     const found = pointAtProblem(acts, editor.current);
     setProblem(found);
@@ -109,9 +91,7 @@ function ActsForm({ document, pricing, setChanged, onCancel, onSaved }: FormProp
             </Text>
           )}
         </Text>
-        <Button variant="default" onClick={onCancel}>
-          {t('ui.cancel', 'Annuler')}
-        </Button>
+        <DialogCloseButton variant="default">{t('ui.cancel', 'Annuler')}</DialogCloseButton>
         <Button loading={save.isPending} disabled={!acts.length} onClick={submit}>
           {t('ui.save', 'Enregistrer')}
         </Button>

@@ -24,6 +24,7 @@ export function NumberDecoder() {
       </ActionIcon>
       <Dialog opened={isOpen} title={title} onClose={() => setOpen(false)}>
         <Form
+          guard={false}
           submit={t('invoiceCodeModal.decode', 'Décoder')}
           onSubmit={() => setDecoded({ id: healthId ? decodeNumber(typed, healthId) : undefined })}
         >

@@ -95,12 +95,7 @@ function NewPayer({ isTaken }: Names) {
   const name = card.short_name.trim();
   const taken = !add.isPending && isTaken(name);
   return (
-    <Form
-      submit={t('diversPage.add', 'Ajouter')}
-      onSubmit={() => add.mutate(card)}
-      isComplete={!taken}
-      isBusy={add.isPending}
-    >
+    <Form submit={t('diversPage.add', 'Ajouter')} onSubmit={() => add.mutateAsync(card)} isComplete={!taken}>
       <FormRow columns="8rem 1fr">
         <TextInput
           required

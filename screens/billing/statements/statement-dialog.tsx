@@ -152,16 +152,11 @@ function PaymentDialog({ statement, line, onClose }: Props & { line?: CnsStateme
   const payAll = useAction('bulk-change-invoices-paid-by-cns-at', outcome);
   const pay = () =>
     line
-      ? payOne.mutate({ id: line.invoice_id!, time: time! })
-      : payAll.mutate({ cns_invoice_id: statement.id, time: time! });
+      ? payOne.mutateAsync({ id: line.invoice_id!, time: time! })
+      : payAll.mutateAsync({ cns_invoice_id: statement.id, time: time! });
   return (
     <Dialog onClose={onClose} size="sm" title={t('cnsRelevesPage.payment', 'Paiement de la CNS')}>
-      <Form
-        submit={t('ui.save', 'Enregistrer')}
-        onSubmit={pay}
-        onCancel={onClose}
-        isBusy={payOne.isPending || payAll.isPending}
-      >
+      <Form submit={t('ui.save', 'Enregistrer')} onSubmit={pay} onCancel={onClose}>
         <DateField
           data-autofocus
           required
@@ -184,9 +179,8 @@ function PeriodDialog({ statement, onClose }: Props) {
     <Dialog onClose={onClose} title={t('cnsRelevesPage.editReleveDates', 'Corriger la période')}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
-        onSubmit={() => save.mutate({ id: statement.id, from_at: from!, to_at: to! })}
+        onSubmit={() => save.mutateAsync({ id: statement.id, from_at: from!, to_at: to! })}
         onCancel={onClose}
-        isBusy={save.isPending}
       >
         <FormRow>
           <DateField

@@ -123,7 +123,9 @@ function AnomalyDisputeForm({
     <Form
       submit={t('ligneCard.sendDispute', 'Contester')}
       isBusy={contest.isPending}
-      onSubmit={() => gate.pass(() => contest.mutate({ ...anomaly, codeContestation, textContestation }))}
+      onSubmit={() =>
+        void gate.pass(() => contest.mutate({ ...anomaly, codeContestation, textContestation }))
+      }
     >
       <FormRow>
         <TextInput

@@ -1,4 +1,4 @@
-import { Button, Group, Radio, Select, Stack, Text, Textarea } from '@mantine/core';
+import { Group, Radio, Select, Stack, Text, Textarea } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { certificateKinds } from '#shared/cns/certificates.ts';
@@ -8,7 +8,7 @@ import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { text } from '../../data/text.ts';
 import type { CertificateDialogProps } from '../../documents/transmission-points.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { useEcitSendMode, useSaasAuth } from '../econnector/use-saas-auth.tsx';
 import { CnsTransmissionCheckModal, SendError } from './transmission-check-modal.tsx';
@@ -67,7 +67,7 @@ function RevokeCertificateModal({ kind, row, onClose }: CertificateDialogProps) 
   const isBusy = isPending || revoke.isPending;
   const error = revoke.error ?? (isReplaced && sent.error);
   return (
-    <Dialog title={t(titles[kind].key, titles[kind].french)} onClose={() => revoke.isPending || onClose()}>
+    <Dialog title={t(titles[kind].key, titles[kind].french)} onClose={onClose}>
       <Form
         submit={
           isReplaced
@@ -77,11 +77,11 @@ function RevokeCertificateModal({ kind, row, onClose }: CertificateDialogProps) 
         isFinal
         isComplete={!isReplaced || !!replacement}
         isBusy={isBusy}
-        onSubmit={submit}
+        onSubmit={() => void submit()}
         beside={
-          <Button variant="default" disabled={isBusy} onClick={onClose}>
+          <DialogCloseButton variant="default" disabled={isBusy}>
             {t('ui.close', 'Fermer')}
-          </Button>
+          </DialogCloseButton>
         }
       >
         <Textarea

@@ -15,20 +15,20 @@ export function EconnectorSaasP12Form({ onCancel, onSaved }: { onCancel?(): void
   const { t } = useTranslation();
   const [typed, setTyped] = useState({ auth: nothing, sign: nothing });
   const [error, setError] = useState<Error>();
-  const save = useAction('econnector-saas-p12-settings-set', {
+  const store = useAction('econnector-saas-p12-settings-set', {
     done: t('econnectorSaasP12Modal.saved', 'Les certificats sont enregistrés.'),
-    onError: setError,
+    onError: () => {},
     onSuccess() {
       setTyped({ auth: nothing, sign: nothing });
       onSaved?.();
     },
   });
-  async function submit() {
+  async function save() {
     const { auth, sign } = typed;
     const incomplete = t('econnectorSaasP12Modal.allFieldsRequired', 'Choisissez les deux fichiers.');
-    if (!auth.file || !sign.file) return setError(new ExplainedError(incomplete));
+    if (!auth.file || !sign.file) throw new ExplainedError(incomplete);
     setError(undefined);
-    save.mutate({
+    await store.mutateAsync({
       p12AuthBase64: await base64Of(auth.file),
       p12AuthPassword: auth.password,
       p12SignBase64: await base64Of(sign.file),
@@ -39,8 +39,8 @@ export function EconnectorSaasP12Form({ onCancel, onSaved }: { onCancel?(): void
     <Form
       isPage={!onCancel}
       submit={t('ui.save', 'Enregistrer')}
-      isBusy={save.isPending}
-      onSubmit={() => submit().catch(setError)}
+      guard={false}
+      onSubmit={() => save().catch(setError)}
       onCancel={onCancel}
     >
       {(['auth', 'sign'] as const).map((kind) => {

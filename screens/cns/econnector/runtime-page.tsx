@@ -113,9 +113,8 @@ function Version({ info, install }: { info: Info; install(): void }) {
   return (
     <Form
       submit={t('ui.save', 'Enregistrer')}
-      isBusy={save.isPending}
       isComplete={custom !== info.customVersion}
-      onSubmit={() => save.mutate({ version })}
+      onSubmit={() => save.mutateAsync({ version }).then(({ success }) => success)}
       beside={
         isPending &&
         canInstall &&

@@ -105,8 +105,7 @@ function Activation() {
   return (
     <Form
       submit={t('econnectorSaasDockerModal.activate', 'Activer')}
-      isBusy={verify.isPending}
-      onSubmit={() => verify.mutate({ code })}
+      onSubmit={() => verify.mutateAsync({ code })}
       beside={
         <Button variant="default" loading={ask.isPending} onClick={() => ask.mutate({})}>
           {t('econnectorSaasDockerModal.askCode', 'Demander un code')}

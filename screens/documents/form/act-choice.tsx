@@ -47,6 +47,7 @@ export function ActChoice({ list: { name, item }, listed, cards, ticked, setTick
   };
   return (
     <Form
+      guard={false}
       submit={t('actForms.next', 'Suivant')}
       isComplete={ticked.length > 0}
       onSubmit={() =>

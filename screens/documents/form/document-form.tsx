@@ -165,6 +165,7 @@ function DocumentForm({ form, page, context, props }: Props) {
         )}
         {hasFields && !ticked && (
           <Form
+            guard={false}
             submit={t('certificateScolareModal.preview', 'Aperçu')}
             isComplete={canSave}
             onSubmit={() => setAttempts(attempts + 1)}

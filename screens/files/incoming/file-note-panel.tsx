@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Slots } from '../../shell/extensions.tsx';
 import { NamedIcon } from '../../ui/named-icon.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
 import { incomingDocumentActions } from '../extension-points.ts';
 import { useFileLabels } from '../labels.ts';
 import { displayTitle } from '../stored/stored-document.ts';
@@ -15,6 +16,7 @@ export function FileNotePanel({ note, notice }: { note: FileNote; notice: Notice
   const { t } = useTranslation();
   const { labels } = useFileLabels();
   const { values, change } = note;
+  useUnsaved(note.isChanged, note.isSaving);
   const isFiled = notice.patient_id !== null;
   const submit = (event: FormEvent | KeyboardEvent) => {
     // React events bubble from a dialog that a button here has opened.

@@ -75,9 +75,8 @@ function LoadedPreview({ notice, file, isGone, startView, filing, onClose }: Loa
   const { patient_id: patientId } = notice;
   return (
     <StoredPreview
-      {...{ document, view, patientId }}
+      {...{ document, view, patientId, onClose }}
       onView={setView}
-      onClose={async () => (await note.giveUp()) && onClose()}
       subtitle={
         <Text c="dimmed">
           {patientId === null

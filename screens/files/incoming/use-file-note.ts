@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, queryClient, useRequest } from '../../data/operations.ts';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import type { Notice } from './notice.ts';
 
 interface Values {
@@ -36,7 +35,6 @@ export function useFileNote(notice: Notice, file: AnswerOf<'get-file'>) {
   const [edits, setEdits] = useState<Changes>({});
   const changes = differences(edits, stored);
   const isChanged = Object.keys(changes).length > 0;
-  const { giveUp } = useUnsaved(isChanged);
 
   const fileId = file.id;
   const saving = useMutation({
@@ -69,7 +67,6 @@ export function useFileNote(notice: Notice, file: AnswerOf<'get-file'>) {
     isChanged,
     isSaving: saving.isPending,
     save: () => isChanged && !saving.isPending && saving.mutate(changes),
-    giveUp: async () => !saving.isPending && giveUp(),
   };
 }
 

@@ -4,7 +4,7 @@ import { type Icon, IconLayoutSidebarRight, IconWindowMaximize } from '@tabler/i
 import { type ComponentProps, createContext, type ReactNode, use, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog, useDialogClose } from '../../ui/dialog.tsx';
 import classes from './preview.module.css';
 
 interface Props {
@@ -58,12 +58,17 @@ export function FilePreviewFrame({ title, subtitle, actions, footer, onClose, ch
           }
           onClick={() => setMode(isPanel ? 'modal' : 'panel')}
         />
-        <CloseButton size="lg" aria-label={t('ui.close', 'Fermer')} onClick={onClose} />
+        <CloseFrame />
       </div>
       <ActionsSlot value={slot}>{children}</ActionsSlot>
       {footer && <div className={classes.footer}>{footer}</div>}
     </Dialog>
   );
+}
+
+function CloseFrame() {
+  const { t } = useTranslation();
+  return <CloseButton size="lg" aria-label={t('ui.close', 'Fermer')} onClick={useDialogClose()} />;
 }
 
 /** A viewer's buttons. They go to the header of the frame, or stand above the document where there is no frame. */

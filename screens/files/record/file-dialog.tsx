@@ -8,7 +8,6 @@ import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { useFileLabels } from '../labels.ts';
 import { displayTitle } from '../stored/stored-document.ts';
 
@@ -25,33 +24,23 @@ export function FileDialog({ file, onClose }: { file: PatientFile; onClose(): vo
   };
   const [values, setValues] = useState(stored);
   const change = (changes: Partial<typeof stored>) => setValues({ ...values, ...changes });
-  const { forget, giveUp } = useUnsaved(JSON.stringify(values) !== JSON.stringify(stored));
   const save = useAction('update-file', {
     done: t('notificationsPage.noteSaved', 'Le document est enregistré.'),
-    onSuccess() {
-      forget();
-      onClose();
-    },
+    onSuccess: onClose,
   });
   const submit = () => {
     const { day, ...details } = values;
     const time = /\d\d:\d\d:\d\d/.exec(file.created_at ?? '')?.[0] ?? '00:00:00';
-    save.mutate({
+    return save.mutateAsync({
       fileId: file.id,
       ...details,
       createdAt: day && day !== stored.day ? `${day} ${time}` : null,
     });
   };
-  const cancel = async () => !save.isPending && (await giveUp()) && onClose();
   const hasFixedDate = sourceRules(file.source).hasFixedDate;
   return (
-    <Dialog title={t('historyColumn.editFile', 'Modifier le document')} size="lg" onClose={cancel}>
-      <Form
-        submit={t('historyColumn.save', 'Enregistrer')}
-        isBusy={save.isPending}
-        onSubmit={submit}
-        onCancel={cancel}
-      >
+    <Dialog title={t('historyColumn.editFile', 'Modifier le document')} size="lg" onClose={onClose}>
+      <Form submit={t('historyColumn.save', 'Enregistrer')} onSubmit={submit} onCancel={onClose}>
         <TextInput
           data-autofocus
           label={t('notificationsPage.fileTitle', 'Titre')}

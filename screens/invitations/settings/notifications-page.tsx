@@ -153,8 +153,7 @@ function SmsAccount({ stored }: { stored: AgendaNotificationSettings }) {
         value={edited}
         onChange={setEdited}
         defaultSender={defaultSender}
-        isSaving={save.isPending}
-        onSave={() => save.mutate(toSmsProviderSettings(edited, defaultSender))}
+        onSave={() => save.mutateAsync(toSmsProviderSettings(edited, defaultSender))}
       />
     </Section>
   );

@@ -17,15 +17,14 @@ interface Props {
   value: SmsProviderSettings;
   onChange(value: SmsProviderSettings): void;
   defaultSender: string;
-  isSaving: boolean;
-  onSave(): void;
+  onSave(): Promise<unknown>;
   onSkip?(): void;
   onCancel?(): void;
 }
 
 /** The doctor's account with an SMS provider. The owner of the form loads and saves it. */
 export function SmsProviderSetupForm(props: Props) {
-  const { value, onChange, defaultSender, isSaving, onSave, onSkip, onCancel } = props;
+  const { value, onChange, defaultSender, onSave, onSkip, onCancel } = props;
   const { t } = useTranslation();
   const [isExplained, setExplained] = useState(false);
   const provider = smsProviderOf(value);
@@ -36,12 +35,11 @@ export function SmsProviderSetupForm(props: Props) {
   return (
     <Form
       submit={t('ui.save', 'Enregistrer')}
-      isBusy={isSaving}
       onSubmit={onSave}
       onCancel={onCancel}
       beside={
         onSkip && (
-          <Button variant="default" disabled={isSaving} onClick={onSkip}>
+          <Button variant="default" onClick={onSkip}>
             {t('twilioSetup.skip', 'Plus tard')}
           </Button>
         )

@@ -57,8 +57,7 @@ function TwilioSetupForm({ stored }: { stored: AgendaNotificationSettings }) {
         value={value}
         onChange={setValue}
         defaultSender={defaultSender}
-        isSaving={save.isPending}
-        onSave={() => save.mutate(toSmsProviderSettings(value, defaultSender))}
+        onSave={() => save.mutateAsync(toSmsProviderSettings(value, defaultSender))}
         onSkip={goOn}
       />
     </>

@@ -163,8 +163,7 @@ function AccountDialog(props: Editing & { onClose(): void; onSaved(doctor: Invit
         value={value}
         onChange={setValue}
         defaultSender={defaultSender}
-        isSaving={save.isPending}
-        onSave={() => save.mutate(toSmsProviderSettings(value, defaultSender))}
+        onSave={() => save.mutateAsync(toSmsProviderSettings(value, defaultSender))}
         onCancel={onClose}
       />
     </Dialog>

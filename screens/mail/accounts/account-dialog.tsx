@@ -10,7 +10,6 @@ import {
   Text,
   TextInput,
 } from '@mantine/core';
-import { useForm } from '@mantine/form';
 import { IconMail } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -21,6 +20,7 @@ import { refusalText } from '../../data/refusals.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
+import { useFields } from '../../ui/use-fields.ts';
 import { MailFailure } from '../failure.tsx';
 import {
   type EmailProviderPreset,
@@ -88,48 +88,53 @@ export function EmailAccountModal({ account, preset: picked, onSaved, onSignIn, 
   const { t } = useTranslation();
   const available = useAvailability();
   const [preset, setPreset] = useState(picked);
-  const portError = (port: number) =>
-    port >= 1 && port <= 65_535 ? null : t('emailSettingsPage.validatePortInvalid', 'De 1 à 65535');
-  const form = useForm({
-    initialValues: {
-      email: account?.email ?? '',
-      imap_username: account?.imap_username ?? account?.email ?? '',
-      imap_password: '',
-      ...(account
-        ? {
-            imap_host: account.imap_host ?? '',
-            imap_port: account.imap_port ?? 993,
-            smtp_host: account.smtp_host ?? '',
-            smtp_port: account.smtp_port ?? 465,
-          }
-        : presetServerDefaults(picked)),
-    },
-    validate: {
-      email: (email) => (isEmail(email.trim()) ? null : refusalText('recipient_invalid')),
-      imap_port: portError,
-      smtp_port: (port, { smtp_host }) => (smtp_host.trim() ? portError(port) : null),
-    },
+  const [values, field, change] = useFields({
+    email: account?.email ?? '',
+    imap_username: account?.imap_username ?? account?.email ?? '',
+    imap_password: '',
+    ...(account
+      ? {
+          imap_host: account.imap_host ?? '',
+          imap_port: account.imap_port ?? 993,
+          smtp_host: account.smtp_host ?? '',
+          smtp_port: account.smtp_port ?? 465,
+        }
+      : presetServerDefaults(picked)),
+  });
+  const [isTried, setTried] = useState(false);
+  const isPort = (port: number) => port >= 1 && port <= 65_535;
+  const wrong = {
+    email: !isEmail(values.email.trim()),
+    imap_port: !isPort(values.imap_port),
+    smtp_port: values.smtp_host.trim() !== '' && !isPort(values.smtp_port),
+  };
+  const portField = (name: 'imap_port' | 'smtp_port') => ({
+    allowDecimal: false,
+    allowNegative: false,
+    hideControls: true,
+    error: isTried && wrong[name] && t('emailSettingsPage.validatePortInvalid', 'De 1 à 65535'),
+    value: values[name] || '',
+    onChange: (port: string | number) => change({ [name]: Number(port) }),
   });
   const outcome = { onSuccess: onSaved, onError() {} };
   const add = useAction('add-imap-email-account', outcome);
   const update = useAction('update-imap-email-account', outcome);
   const saving = account ? update : add;
-  const { values } = form;
 
   function typeAddress(email: string) {
     const isFollowing = !values.imap_username || values.imap_username === values.email;
-    form.setValues({ email, ...(isFollowing && { imap_username: email }) });
+    change({ email, ...(isFollowing && { imap_username: email }) });
     const found = presetForAddress(email);
     const candidate = found?.servers ? found : picked;
     if (account || candidate === preset || !hasPresetDefaults(values, preset)) return;
-    form.setValues(presetServerDefaults(candidate));
+    change(presetServerDefaults(candidate));
     setPreset(candidate);
   }
   function submit() {
-    if (form.validate().hasErrors) return;
+    setTried(true);
+    if (Object.values(wrong).includes(true)) return false;
     const input = { ...values, smtp_port: values.smtp_host.trim() ? values.smtp_port : null };
-    if (account) update.mutate({ id: account.id, ...input });
-    else add.mutate(input);
+    return account ? update.mutateAsync({ id: account.id, ...input }) : add.mutateAsync(input);
   }
   const signIn = ({ oauth }: EmailProviderPreset) =>
     oauth &&
@@ -150,14 +155,12 @@ export function EmailAccountModal({ account, preset: picked, onSaved, onSignIn, 
   const title = account
     ? t('emailSettingsPage.actionEditCredentials', 'Modifier les identifiants')
     : t('emailSettingsPage.addAccount', 'Ajouter une boîte') + (preset.name && ` · ${preset.name}`);
-  const port = { allowDecimal: false, allowNegative: false, hideControls: true };
 
   return (
     <Dialog size="lg" title={title} onClose={saving.isPending ? undefined : onClose}>
       {preset.servers ? (
         <Form
           submit={account ? t('mail.save', 'Enregistrer') : t('emailSettingsPage.btnAdd', 'Ajouter')}
-          isBusy={saving.isPending}
           beside={!account && <Group mr="auto">{signIn(preset)}</Group>}
           onSubmit={submit}
           onCancel={onClose}
@@ -166,7 +169,8 @@ export function EmailAccountModal({ account, preset: picked, onSaved, onSignIn, 
             required
             data-autofocus
             label={t('emailSettingsPage.fieldEmail', 'Adresse e-mail')}
-            {...form.getInputProps('email')}
+            value={values.email}
+            error={isTried && wrong.email && refusalText('recipient_invalid')}
             onChange={(event) => typeAddress(event.currentTarget.value)}
           />
           {typed && !typed.servers && <Alert color="yellow">{signInOnly(typed)}</Alert>}
@@ -181,7 +185,7 @@ export function EmailAccountModal({ account, preset: picked, onSaved, onSignIn, 
                   : t('emailSettingsPage.fieldPassword', 'Mot de passe')
             }
             description={preset.help.length > 0 && <EmailProviderHelp preset={preset} />}
-            {...form.getInputProps('imap_password')}
+            {...field('imap_password')}
           />
           {!preset.name && (
             <Text size="xs" c="dimmed">
@@ -196,31 +200,29 @@ export function EmailAccountModal({ account, preset: picked, onSaved, onSignIn, 
               required
               placeholder="imap.example.lu"
               label={t('emailSettingsPage.fieldImapHost', 'Serveur de réception (IMAP)')}
-              {...form.getInputProps('imap_host')}
+              {...field('imap_host')}
             />
             <NumberInput
               required
-              {...port}
               label={t('emailSettingsPage.fieldPort', 'Port IMAP')}
-              {...form.getInputProps('imap_port')}
+              {...portField('imap_port')}
             />
           </FormRow>
           <FormRow columns="3fr 1fr">
             <TextInput
               placeholder="smtp.example.lu"
               label={t('emailSettingsPage.fieldSmtpHost', 'Serveur d’envoi (SMTP)')}
-              {...form.getInputProps('smtp_host')}
+              {...field('smtp_host')}
             />
             <NumberInput
-              {...port}
               label={t('emailSettingsPage.fieldSmtpPort', 'Port SMTP')}
-              {...form.getInputProps('smtp_port')}
+              {...portField('smtp_port')}
             />
           </FormRow>
           <TextInput
             required
             label={t('emailSettingsPage.fieldUsername', 'Identifiant')}
-            {...form.getInputProps('imap_username')}
+            {...field('imap_username')}
           />
           {saving.error && <MailFailure error={saving.error} />}
         </Form>

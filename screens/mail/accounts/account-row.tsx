@@ -12,7 +12,6 @@ import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { CopyButton } from '../copy-button.tsx';
 
 const types = { gmail: 'Gmail', outlook: 'Outlook', imap: 'IMAP', demo: '—' };
@@ -144,15 +143,12 @@ function SignatureDialog({ account, onClose }: DialogProps) {
   const { t } = useTranslation();
   const [signature, setSignature] = useState(account.signature ?? '');
   const save = useAction('set-email-account-signature', { onSuccess: onClose });
-  const { giveUp } = useUnsaved(signature !== (account.signature ?? ''));
-  const close = async () => (await giveUp()) && onClose();
   return (
-    <Dialog title={account.email} onClose={close}>
+    <Dialog title={account.email} onClose={onClose}>
       <Form
         submit={t('mail.save', 'Enregistrer')}
-        isBusy={save.isPending}
-        onSubmit={() => save.mutate({ id: account.id, signature })}
-        onCancel={close}
+        onSubmit={() => save.mutateAsync({ id: account.id, signature })}
+        onCancel={onClose}
       >
         <Textarea
           label={t('emailSettingsPage.actionSignature', 'Signature')}

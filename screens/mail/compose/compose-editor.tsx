@@ -82,6 +82,7 @@ export function ComposeEditor({ session, compose }: { session: MailSession; comp
   return (
     <>
       <Form
+        guard={false}
         submit={t('mail.send', 'Envoyer')}
         isBusy={isBusy}
         onSubmit={send}

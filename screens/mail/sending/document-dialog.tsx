@@ -15,7 +15,6 @@ import type { DocumentEmailProps } from '../../record/extension-points.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { Answered } from '../../ui/states.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { Detail, isUnconfirmed } from '../failure.tsx';
 import { type InvoiceEmailOutcome, outcomeOf } from './invoice-run.ts';
 import { SenderNotice } from './sender-notice.tsx';
@@ -51,12 +50,10 @@ export function DocumentEmailModal({ patientId, document, onClose }: DocumentEma
   const [isTried, setTried] = useState(false);
   const [isSending, setSending] = useState(false);
   const [problem, setProblem] = useState<InvoiceEmailOutcome | null>(null);
-  const { giveUp } = useUnsaved(edited !== null);
-  const close = async () => (await giveUp()) && onClose();
 
   async function send(letter: Letter) {
     setTried(true);
-    if (!isEmail(letter.recipient.trim()) || emailTextProblem(letter)) return;
+    if (!isEmail(letter.recipient.trim()) || emailTextProblem(letter)) return false;
     setSending(true);
     const outcome = await request('send-dossier-document-email', { ...letter, ...mark }).then(
       outcomeOf,
@@ -66,16 +63,20 @@ export function DocumentEmailModal({ patientId, document, onClose }: DocumentEma
           : { type: 'failed', text: errorText(error) },
     );
     setSending(false);
-    if (outcome.type !== 'sent') return setProblem(outcome);
+    if (outcome.type !== 'sent') {
+      setProblem(outcome);
+      return false;
+    }
     notifySuccess(t('mail.sentTo', 'Envoyé à {{to}}.', { to: letter.recipient.trim() }));
     onClose();
+    return true;
   }
 
   return (
     <Dialog
       size="lg"
       title={t('invoiceEmails.send.title', 'Envoyer par e-mail')}
-      onClose={isSending ? undefined : close}
+      onClose={isSending ? undefined : onClose}
     >
       <Answered by={prepared}>
         {({ sender, names, letter: proposed }) => {
@@ -91,12 +92,7 @@ export function DocumentEmailModal({ patientId, document, onClose }: DocumentEma
               setEdited({ ...letter, [name]: event.currentTarget.value }),
           });
           return (
-            <Form
-              submit={t('mail.send', 'Envoyer')}
-              isBusy={isSending}
-              onSubmit={() => send(letter)}
-              onCancel={close}
-            >
+            <Form submit={t('mail.send', 'Envoyer')} onSubmit={() => send(letter)} onCancel={onClose}>
               <div>
                 <Text c="dimmed">
                   {t('invoiceEmails.send.from', 'De : {{email}}', { email: sender.email })}

@@ -16,7 +16,6 @@ import { refusalText } from '../../data/refusals.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
 import { Form } from '../../ui/form.tsx';
 import { Answered } from '../../ui/states.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { invoiceEmailKindLabel } from './words.ts';
 
 const fieldNames: Record<TemplateField, Wording> = {
@@ -52,7 +51,6 @@ function Texts({ stored }: { stored: InvoiceEmailSettings }) {
   const lastFocused = useRef<HTMLInputElement | HTMLTextAreaElement | null>(null);
   const body = useRef<HTMLTextAreaElement>(null);
   const isChanged = JSON.stringify(settings) !== JSON.stringify(stored);
-  useUnsaved(isChanged);
   const save = useAction('set-invoice-email-settings', {
     done: t('invoiceEmails.settings.saved', 'Les réglages des e-mails sont enregistrés.'),
   });
@@ -74,8 +72,9 @@ function Texts({ stored }: { stored: InvoiceEmailSettings }) {
   function submit() {
     const wrong = [kind, ...emailTemplateKinds].find((each) => emailTextProblem(settings.templates[each]));
     setTried(Boolean(wrong));
-    if (wrong) setKind(wrong);
-    else save.mutate(settings);
+    if (!wrong) return save.mutateAsync(settings);
+    setKind(wrong);
+    return false;
   }
   const field = (name: keyof EmailTemplate) => ({
     name,
@@ -91,7 +90,7 @@ function Texts({ stored }: { stored: InvoiceEmailSettings }) {
     <Form
       submit={t('mail.save', 'Enregistrer')}
       isComplete={isChanged}
-      isBusy={save.isPending}
+      isChanged={isChanged}
       onSubmit={submit}
     >
       <Text c="dimmed">

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { CardFields } from './card-fields.tsx';
 import { type CardValues, emptyCard } from './card-values.ts';
 
@@ -17,16 +16,12 @@ export function NewRelative({ start, onEntered, onClose }: Props) {
   const { t } = useTranslation();
   const [first] = useState(() => withCapitals({ ...emptyCard, ...start }));
   const [values, setValues] = useState(first);
-  const unsaved = useUnsaved(values !== first);
-  const close = async () => {
-    if (await unsaved.giveUp()) onClose();
-  };
   return (
-    <Dialog onClose={close} size="60rem" title={t('patientRelations.newRelative', 'Nouveau proche')}>
+    <Dialog onClose={onClose} size="60rem" title={t('patientRelations.newRelative', 'Nouveau proche')}>
       <Form
         submit={t('addOrUpdatePatient.apply', 'Reprendre dans la fiche')}
         onSubmit={() => onEntered(values)}
-        onCancel={close}
+        onCancel={onClose}
       >
         <CardFields
           values={values}

@@ -1,6 +1,7 @@
 import { Checkbox } from '@mantine/core';
 import { useDisclosure } from '@mantine/hooks';
 import { type ReactNode, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { notifyError } from '../../data/notifications.ts';
@@ -9,7 +10,6 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { Answered } from '../../ui/states.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { usePatient } from '../current-patient.ts';
 import { CardFields } from './card-fields.tsx';
 import {
@@ -44,7 +44,8 @@ export function usePatientForm(onSaved?: (patientId: number) => void): [ReactNod
     open();
   };
   const saved = (patientId: number) => {
-    close();
+    // Closed at once, so that its fields don't hold back a step to another page.
+    flushSync(close);
     onSaved?.(patientId);
   };
   return [
@@ -61,20 +62,10 @@ interface Props extends Start {
 
 export function PatientFormModal(props: Props) {
   const { t } = useTranslation();
-  const [isChanged, setChanged] = useState(false);
-  const unsaved = useUnsaved(props.opened && isChanged);
-  const close = async () => {
-    if (await unsaved.giveUp()) props.onClose();
-  };
-  const saved = (patientId: number) => {
-    unsaved.forget();
-    props.onSaved(patientId);
-  };
   return (
     <Dialog
       opened={props.opened}
-      onClose={close}
-      onExitTransitionEnd={() => setChanged(false)}
+      onClose={props.onClose}
       centered={false}
       yOffset="6vh"
       size="60rem"
@@ -85,30 +76,15 @@ export function PatientFormModal(props: Props) {
       }
     >
       {props.patientId ? (
-        <StoredCard
-          key={props.patientId}
-          {...props}
-          patientId={props.patientId}
-          onSaved={saved}
-          onCancel={close}
-          onChanged={setChanged}
-        />
+        <StoredCard key={props.patientId} {...props} patientId={props.patientId} />
       ) : (
-        <CardForm
-          {...props}
-          start={{ ...emptyCard, ...props.values, relatives: [], payers: [] }}
-          onSaved={saved}
-          onCancel={close}
-          onChanged={setChanged}
-        />
+        <CardForm {...props} start={{ ...emptyCard, ...props.values, relatives: [], payers: [] }} />
       )}
     </Dialog>
   );
 }
 
-type FormProps = Props & { onCancel(): void; onChanged(isChanged: boolean): void };
-
-function StoredCard(props: FormProps & { patientId: number }) {
+function StoredCard(props: Props & { patientId: number }) {
   const input = { id: props.patientId };
   const card = usePatient(props.patientId);
   const relations = useAnswer('get-patient-relations', input);
@@ -137,13 +113,7 @@ function StoredCard(props: FormProps & { patientId: number }) {
   );
 }
 
-function CardForm({
-  start: stored,
-  patientId,
-  onCancel,
-  onSaved,
-  onChanged,
-}: FormProps & { start: FullCard }) {
+function CardForm({ start: stored, patientId, onClose, onSaved }: Props & { start: FullCard }) {
   const { t } = useTranslation();
   const saveCard = useSaveCard(patientId);
   const [isSaving, setSaving] = useState(false);
@@ -160,7 +130,6 @@ function CardForm({
   const [values, setValues] = useState(start);
   const change = (changed: Partial<FullCard>) => {
     setValues((before) => ({ ...before, ...changed }));
-    onChanged(true);
     setInUse(null);
   };
   const hasMoved = !isSameAddress(values, start);
@@ -168,21 +137,23 @@ function CardForm({
 
   const save = async (isNamesake = false) => {
     setChecked(true);
-    if (isSaving || values.relatives.some(({ relationType }) => !relationType)) return;
+    if (isSaving || values.relatives.some(({ relationType }) => !relationType)) return false;
     setSaving(true);
     const movers = hasMoved && movesFamily ? family : [];
     const saved = await saveCard({ start, values, movers, isNamesake }).catch(notifyError);
     setSaving(false);
     if (typeof saved === 'number') onSaved(saved);
     else if (saved) setInUse(saved);
+    return typeof saved === 'number';
   };
   return (
     <>
       <Form
         submit={t('ui.save', 'Enregistrer')}
-        onSubmit={() => save()}
+        isChanged={values !== start}
         isBusy={isSaving}
-        onCancel={onCancel}
+        onSubmit={() => save()}
+        onCancel={onClose}
       >
         <CardFields
           values={values}

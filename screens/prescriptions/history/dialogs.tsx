@@ -20,7 +20,6 @@ import { useRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { CheckedLines } from '../lines/checked-lines.tsx';
 import { HeadFields } from '../print/head-fields.tsx';
 import { PrescriptionPrintDialog } from '../print/print-dialog.tsx';
@@ -51,20 +50,18 @@ export function PrescriptionEditModal<Content>({
   const { t } = useTranslation();
   const [initial] = useState({ head: headOf(stored), content });
   const [values, setValues] = useState(initial);
-  const { giveUp } = useUnsaved(values !== initial);
-  const { mutate, isPending, error } = useMutation({
+  const { mutateAsync, error } = useMutation({
     mutationFn: () => save(values.head, values.content),
     onSuccess: onClose,
   });
-  const close = async () => !isPending && (await giveUp()) && onClose();
   return (
-    <Dialog size="44rem" title={title} onClose={close}>
+    <Dialog size="44rem" title={title} onClose={onClose}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
         isComplete={isComplete(values.content)}
-        isBusy={isPending}
-        onSubmit={mutate}
-        onCancel={close}
+        isChanged={values !== initial}
+        onSubmit={() => mutateAsync()}
+        onCancel={onClose}
       >
         {children(values.content, (changes) =>
           setValues((before) => ({ ...before, content: { ...before.content, ...changes } })),

@@ -9,7 +9,6 @@ import { errorText } from '../../data/refusals.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import type { EditedBlock } from '../composer/store.ts';
 import { AnalysisLinesField } from '../lines/analysis-lines.tsx';
 import { MedicationLinesField } from '../lines/medication-lines.tsx';
@@ -39,7 +38,6 @@ export function TemplateDialog({
   const [initial] = useState(() => valuesOf(template));
   const [values, setValues] = useState(initial);
   const set = (changes: Partial<typeof values>) => setValues((before) => ({ ...before, ...changes }));
-  const { giveUp } = useUnsaved(values !== initial);
   const { name, categoryId, text, withoutCheckboxes, analyses } = values;
   const blocks = namedBlocks(values.blocks);
 
@@ -52,8 +50,7 @@ export function TemplateDialog({
       return request('update-prescription-template-analyses', { ...common, blocks: analyses });
     return request('update-prescription-template-medicaments', { ...common, blocks });
   }
-  const { mutate, isPending, error } = useMutation({ mutationFn: write, onSuccess: onClose });
-  const close = async () => !isPending && (await giveUp()) && onClose();
+  const { mutate, mutateAsync, isPending, error } = useMutation({ mutationFn: write, onSuccess: onClose });
   const deleteLabel = t('commonButtons.delete', 'Supprimer');
   const remove = async () =>
     (await confirm({
@@ -66,14 +63,15 @@ export function TemplateDialog({
   );
 
   return (
-    <Dialog size="lg" title={t('templates.edit', 'Modifier le modèle')} onClose={close}>
+    <Dialog size="lg" title={t('templates.edit', 'Modifier le modèle')} onClose={onClose}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
         // A list without lines would vanish from the column.
         isComplete={!!text.trim() || blocks.length + analyses.length > 0}
+        isChanged={values !== initial}
         isBusy={isPending}
-        onSubmit={() => mutate('save')}
-        onCancel={close}
+        onSubmit={() => mutateAsync('save')}
+        onCancel={onClose}
         beside={
           <Button variant="subtle" color="red" mr="auto" disabled={isPending} onClick={remove}>
             {deleteLabel}

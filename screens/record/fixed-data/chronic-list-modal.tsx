@@ -10,7 +10,6 @@ import { Slots } from '../../shell/extensions.tsx';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { chronicMedicationEditors } from '../extension-points.ts';
 import type { ColleagueGroup } from '../store/colleagues.ts';
 
@@ -30,7 +29,6 @@ export function ChronicTreatmentListModal({ patientId, list, content, owner, onC
   const request = useRequest();
   const [initial] = useState(() => ({ ...valuesOf(list, !!owner), ...content }));
   const [values, setValues] = useState(initial);
-  const { giveUp } = useUnsaved(values !== initial);
   const body = {
     name: values.name.trim() || null,
     blocks: values.blocks.filter(({ line1 }) => line1?.trim()),
@@ -50,8 +48,10 @@ export function ChronicTreatmentListModal({ patientId, list, content, owner, onC
       ? request('update-chronic-treatment-list-for-doctor', { ...atColleague, id, data: body })
       : request('update-chronic-treatment-list', { id, ...body });
   }
-  const { mutate, isPending, error, variables } = useMutation({ mutationFn: write, onSuccess: onClose });
-  const close = async () => !isPending && (await giveUp()) && onClose();
+  const { mutate, mutateAsync, isPending, error, variables } = useMutation({
+    mutationFn: write,
+    onSuccess: onClose,
+  });
 
   async function remove() {
     const isConfirmed = await confirm({
@@ -75,14 +75,15 @@ export function ChronicTreatmentListModal({ patientId, list, content, owner, onC
     <Dialog
       size="lg"
       title={list ? editTitle : t('chronicTreatmentList.titleCreate', 'Nouvelle liste de traitement')}
-      onClose={close}
+      onClose={onClose}
     >
       <Form
         submit={t('ui.save', 'Enregistrer')}
         isComplete={body.blocks.length + body.texts.length > 0}
+        isChanged={values !== initial}
         isBusy={isPending}
-        onSubmit={() => mutate('save')}
-        onCancel={close}
+        onSubmit={() => mutateAsync('save')}
+        onCancel={onClose}
         beside={
           list && (
             <Button variant="subtle" color="red" mr="auto" disabled={isPending} onClick={remove}>

@@ -8,7 +8,6 @@ import { useRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import type { BlockProps } from '../extension-points.ts';
 import { Block } from '../page/block.tsx';
 import { fixedDataTypeOf } from '../page/item-types.ts';
@@ -84,7 +83,6 @@ function OtherDoctorFixedDataEditModal({
   const { t } = useTranslation();
   const request = useRequest();
   const [text, setText] = useState(entry.text);
-  const { giveUp } = useUnsaved(text !== entry.text);
 
   async function saveOver(base: string, mine: string): Promise<void> {
     const data = [{ fixed_data_type_id: type.id, text: mine, base_text: base }];
@@ -105,16 +103,10 @@ function OtherDoctorFixedDataEditModal({
     return saveOver(theirs, chosen[type.id] ?? mine);
   }
   const save = useMutation({ mutationFn: () => saveOver(entry.text, text), onSuccess: onClose });
-  const close = async () => !save.isPending && (await giveUp()) && onClose();
 
   return (
-    <Dialog title={type.name} onClose={close}>
-      <Form
-        submit={t('ui.save', 'Enregistrer')}
-        isBusy={save.isPending}
-        onSubmit={save.mutate}
-        onCancel={close}
-      >
+    <Dialog title={type.name} onClose={onClose}>
+      <Form submit={t('ui.save', 'Enregistrer')} onSubmit={() => save.mutateAsync()} onCancel={onClose}>
         <Textarea
           data-autofocus
           autosize

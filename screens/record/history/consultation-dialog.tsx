@@ -16,7 +16,6 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { useEdit } from '../../ui/edit/use-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { Icd10Combobox } from '../consultation/icd10-combobox.tsx';
 import { MeasuresField } from '../consultation/measures-field.tsx';
 import { measuresLine } from '../consultation/measures-line.ts';
@@ -40,7 +39,6 @@ export function ConsultationDialog({
     time: consultation.created_at?.slice(11, 16) ?? '',
   }));
   const [values, setValues] = useState(stored);
-  const { giveUp, forget } = useUnsaved(JSON.stringify(values) !== JSON.stringify(stored));
   const types = (useOwnHistory(consultation.patient_id).data?.consultationDataTypes ?? [])
     .filter((type) => hasField(type) || stored.texts[type.id])
     .sort((a, b) => (a.position ?? 0) - (b.position ?? 0));
@@ -64,33 +62,31 @@ export function ConsultationDialog({
     mutationFn: useEdit('update-consultation-data', { loaded, describe }),
     onError: () => {},
     onSuccess: ({ changes }) => {
-      if (!changes) return;
-      forget();
-      onClose();
+      if (changes) onClose();
     },
   });
-  const submit = () => {
+  const submit = async () => {
     const { texts, day, time } = values;
     const isMoved = day !== stored.day || time !== stored.time;
-    save.mutate({
+    const { changes } = await save.mutateAsync({
       id: consultation.id,
       data: texts,
       createdAt: isMoved ? `${day} ${time || '00:00'}:00` : consultation.created_at,
     });
+    return changes > 0;
   };
-  const cancel = async () => !save.isPending && (await giveUp()) && onClose();
   return (
     <Dialog
       title={t('historyColumn.editConsultation', 'Modifier la consultation')}
       size="xl"
-      onClose={cancel}
+      onClose={onClose}
     >
       <Form
         submit={t('historyColumn.save', 'Enregistrer')}
         isComplete={Object.values(values.texts).some((text) => text.trim())}
-        isBusy={save.isPending}
+        isChanged={values !== stored}
         onSubmit={submit}
-        onCancel={cancel}
+        onCancel={onClose}
       >
         <FormRow>
           <DateField

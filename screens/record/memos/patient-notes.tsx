@@ -22,7 +22,6 @@ import { useHeaderDisplay } from '../../patients/open/patient-facts.tsx';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { ReadFailure } from '../page/read-failure.tsx';
 import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
 
@@ -72,9 +71,6 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
   const [typed, setTyped] = useState('');
   // Edits live apart from the stored notes, so that saving one note discards none of the others'.
   const [edits, setEdits] = useState<Record<number, string>>({});
-  const { giveUp } = useUnsaved(
-    typed.trim() !== '' || own.some(({ id, text }) => (edits[id] ?? text) !== text),
-  );
   const add = useAction('add-memo', {
     onSuccess: (_, { text }) => setTyped((now) => (now.trim() === text ? '' : now)),
   });
@@ -82,14 +78,14 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
     <Dialog
       title={t('notes.modalTitle', 'Notes')}
       size="lg"
-      onClose={async () => (await giveUp()) && onClose()}
+      isChanged={own.some(({ id, text }) => (edits[id] ?? text) !== text)}
+      onClose={onClose}
     >
       <Stack>
         <Form
           submit={t('notes.add', 'Ajouter la note')}
           isComplete={typed.trim() !== ''}
-          isBusy={add.isPending}
-          onSubmit={() => add.mutate({ patientId, text: typed.trim() })}
+          onSubmit={() => add.mutateAsync({ patientId, text: typed.trim() })}
         >
           <Textarea
             data-autofocus

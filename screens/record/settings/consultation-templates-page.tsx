@@ -9,7 +9,6 @@ import { Form } from '../../ui/form.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
 import { Tool } from '../layout/tools.tsx';
 
 type ConsultationType = AnswerOf<'get-consultation-data-types'>[number];
@@ -138,33 +137,22 @@ function TemplateDialog({
 }) {
   const { t } = useTranslation();
   const [values, setValues] = useState(template);
-  const unsaved = useUnsaved(values !== template);
   const outcome = { done: t('consultationTemplatesPage.saved', 'Modèle enregistré.'), onSuccess: onClose };
   const add = useAction('add-consultation-data-template', outcome);
   const update = useAction('update-consultation-data-template', outcome);
-  const isBusy = add.isPending || update.isPending;
 
   function save() {
     const { id, consultation_data_type_id, name, text } = values;
     const fields = { consultation_data_type_id, name: name.trim(), text };
-    if (id === undefined) add.mutate(fields);
-    else update.mutate({ ...fields, id });
-  }
-  async function cancel() {
-    if (!isBusy && (await unsaved.giveUp())) onClose();
+    return id === undefined ? add.mutateAsync(fields) : update.mutateAsync({ ...fields, id });
   }
 
   const title = template.id
     ? t('consultationTemplatesPage.editTemplate', 'Modifier le modèle')
     : t('consultationTemplatesPage.addTemplate', 'Ajouter un modèle');
   return (
-    <Dialog size="lg" title={title} onClose={cancel}>
-      <Form
-        submit={t('consultationTemplatesPage.save', 'Enregistrer')}
-        isBusy={isBusy}
-        onSubmit={save}
-        onCancel={cancel}
-      >
+    <Dialog size="lg" title={title} onClose={onClose}>
+      <Form submit={t('consultationTemplatesPage.save', 'Enregistrer')} onSubmit={save} onCancel={onClose}>
         <Select
           required
           label={t('consultationTemplatesPage.consultationType', 'Rubrique de consultation')}

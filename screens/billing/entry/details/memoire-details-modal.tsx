@@ -35,7 +35,7 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
       size="lg"
       title={t('invoiceStep1.medicalDetails.open', 'Détails du mémoire')}
     >
-      <Form submit={t('invoiceStep1.medicalDetails.close', 'Fermer')} onSubmit={onClose}>
+      <Form submit={t('invoiceStep1.medicalDetails.close', 'Fermer')} guard={false} onSubmit={onClose}>
         <FormRow columns="1fr 11rem">
           <TextInput
             {...field(
