@@ -7,6 +7,7 @@ export {
   markInvoiceAsFullyDeleted,
   setInvoiceEconnectorResponse,
 } from './invoices/deposit.ts';
+export { type ImportedInvoice, importContext, insertImportedInvoice } from './invoices/imported-invoices.ts';
 export { invoiceChanges } from './invoices/invoice-changes.ts';
 export { actLines } from './invoices/invoice-fields.ts';
 export { knownPatient } from './invoices/known-patient.ts';

@@ -1,14 +1,14 @@
 import { addDays, utcMoment } from '#shared/dates.ts';
 import type { Cents } from '#shared/money.ts';
 import type { Dice } from '../../core/demo-practice.ts';
+import type { ImportedInvoice } from '../invoices/imported-invoices.ts';
 
-/** The invoice columns that record what happened after it was written. */
-type Course = Record<string, string | number | undefined>;
+/** What happened to an invoice after it was written. */
+type Course = Partial<ImportedInvoice>;
 
 const DEPOSIT: Cents = 2000;
 /** The doctor's account for transfers. */
-const byTransfer = { payment_method: 'bank', bank_account_id: 101 };
-const byCns = { cns_bank_account_id: 1 };
+const byTransfer = { paymentMethod: 'bank', bankAccountId: 101 };
 
 /** Invents the payments and reminders of the demo's invoices up to today. */
 export function courses(dice: Dice, today: string) {
@@ -25,8 +25,8 @@ export function courses(dice: Dice, today: string) {
     /** Most patients pay at the desk; the others get a letter, and pay sooner or later. */
     classic(createdAt: Date, total: Cents, isAtDesk = dice.chance(0.55)): Course {
       const created = utcMoment(createdAt);
-      const atDesk = { paid_by_patient_at: created, payment_method: dice.oneOf(['card', 'card', 'cash']) };
-      if (dice.chance(0.01)) return { deleted_at: created };
+      const atDesk = { paidByPatientAt: created, paymentMethod: dice.oneOf(['card', 'card', 'cash']) };
+      if (dice.chance(0.01)) return { deletedAt: created };
       if (isAtDesk) return atDesk;
 
       const mailed = addDays(created.slice(0, 10), dice.between(1, 3));
@@ -37,25 +37,25 @@ export function courses(dice: Dice, today: string) {
       const first = unlessPaid(nextReminders(mailed));
       const second = unlessPaid(nextReminders(first));
       const reminders = {
-        mail_at: past(mailed),
-        rappel1_at: past(first),
-        rappel2_at: past(second),
-        tribunal_at: past(unlessPaid(nextReminders(second))),
+        mailAt: past(mailed),
+        rappel1At: past(first),
+        rappel2At: past(second),
+        tribunalAt: past(unlessPaid(nextReminders(second))),
       };
       const paidAt = past(paid);
       if (dice.chance(0.04) && total > 2 * DEPOSIT) {
-        const deposit = { ...reminders, ...atDesk, patient_amount: DEPOSIT };
+        const deposit = { ...reminders, ...atDesk, patientAmount: DEPOSIT };
         return {
           ...deposit,
           ...(paidAt && {
-            patient_amount_2: total - DEPOSIT,
-            paid_by_patient_at_2: paidAt,
-            payment_method_2: byTransfer.payment_method,
-            bank_account_id_2: byTransfer.bank_account_id,
+            patientAmount2: total - DEPOSIT,
+            paidByPatientAt2: paidAt,
+            paymentMethod2: byTransfer.paymentMethod,
+            bankAccountId2: byTransfer.bankAccountId,
           }),
         };
       }
-      return { ...reminders, ...(paidAt && { paid_by_patient_at: paidAt, ...byTransfer }) };
+      return { ...reminders, ...(paidAt && { paidByPatientAt: paidAt, ...byTransfer }) };
     },
 
     /** The patient pays his part at the desk, a few of them weeks later; the CNS pays its own within two weeks. */
@@ -65,10 +65,10 @@ export function courses(dice: Dice, today: string) {
       const cnsPaidAt = past(addDays(created.slice(0, 10), dice.between(6, 13)));
       return {
         ...(paidAt && {
-          paid_by_patient_at: paidAt,
-          payment_method: dice.oneOf(['card', 'card', 'card', 'cash']),
+          paidByPatientAt: paidAt,
+          paymentMethod: dice.oneOf(['card', 'card', 'card', 'cash']),
         }),
-        ...(cnsPaidAt && { paid_by_cns_at: cnsPaidAt, ...byCns }),
+        ...(cnsPaidAt && { paidByCnsAt: cnsPaidAt }),
       };
     },
 
@@ -76,7 +76,7 @@ export function courses(dice: Dice, today: string) {
     accident(createdAt: Date): Course {
       const mailed = addDays(utcMoment(createdAt).slice(0, 10), 4);
       const paidAt = past(addDays(mailed, dice.between(30, 75)));
-      return { mail_at: past(mailed), ...(paidAt && { paid_by_cns_at: paidAt, ...byCns }) };
+      return { mailAt: past(mailed), ...(paidAt && { paidByCnsAt: paidAt }) };
     },
   };
 }

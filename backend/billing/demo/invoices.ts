@@ -13,23 +13,22 @@ import {
   AAA_PAYER_ID,
   classicShares,
   directPaymentShares,
-  type InvoiceShares,
   type OtherPayer,
 } from '#shared/billing/payments.ts';
 import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
 import { addDays, daysBetween, localDay, utcMoment } from '#shared/dates.ts';
 import { cents, euros, times } from '#shared/money.ts';
 import { isPublicHoliday } from '#shared/public-holidays.ts';
-import { type Columns, type Database, type DoctorData, insert } from '../../core/database.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
 import { Dice } from '../../core/demo-practice.ts';
 import { getCnsIndexes } from '../codes/cns-indexes.ts';
 import { nomenclatureTables } from '../codes/nomenclature.ts';
 import { listOwnCodes } from '../codes/own-codes.ts';
 import { createEstimation } from '../estimates/estimates.ts';
+import { type ImportedInvoice, importContext, insertImportedInvoice } from '../invoices/imported-invoices.ts';
 import { addInvoicePreview } from '../invoices/previews.ts';
-import { currentDoctorId } from '../payers/bank-accounts.ts';
+import { insertPidHistory } from '../invoices/write-direct-payment.ts';
 import { listOtherPayers, otherPayer } from '../payers/payers.ts';
-import { billingSettings } from '../settings.ts';
 import { courses } from './course.ts';
 
 /** How many patients a demo doctor sees a day, and what he bills them: fast texts with their weights. */
@@ -84,8 +83,7 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
   const accidents = otherPayer(db, AAA_PAYER_ID);
   const employer = listOtherPayers(db).find((payer) => !payer.is_cns);
   const visitors = visitorsOf(db);
-  const doctorId = currentDoctorId(db);
-  const always = { v2: 1, invoice_number_format: billingSettings(db).invoiceNumberFormat };
+  const context = importContext(db);
   const pricing: Pricing = {
     codes: withOwnCodes(nomenclatureTables()['cnsCodesIndexesByCode.json'], listOwnCodes(db)),
     indexes: getCnsIndexes(db),
@@ -109,10 +107,10 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
     const isChild = age < 18;
     const lines = price(dice.weighted(isChild ? children : adults), day);
     const mode = billingModeOf(visitor, age, lines);
-    const visit = { doctor_id: doctorId, patient_id: id, created_at: utcMoment(at) };
+    const createdAt = utcMoment(at);
     const answer = () => simulation(lines, matricule, day, isChild ? 0 : 0.12);
     if (mode === 'refused') {
-      insert(db, 'pid_history', { ...visit, ...refusedPayment(lines, answer()) });
+      insertPidHistory(here, { patient_id: id, created_at: createdAt, ...refusedPayment(lines, answer()) });
       return;
     }
     const invoice = {
@@ -121,7 +119,7 @@ export function demoBilling(here: DoctorData, index: number): (day: string) => v
       employer: () => ({ ...classic(lines, employer), ...course.classic(at, totalOf(lines), false) }),
       classic: () => ({ ...classic(lines), ...course.classic(at, totalOf(lines)) }),
     }[mode]();
-    insert(db, 'invoices', { ...visit, ...always, ...invoice });
+    insertImportedInvoice(here, { patientId: id, createdAt, v2: 1, ...invoice }, context);
   }
 
   return (day) => {
@@ -144,19 +142,15 @@ const accidentBefore = (day: string, dice: Dice): InvoiceAccident => ({
   incidentNumber: `U${dice.between(1e8, 1e9 - 1)}`,
 });
 
-const amounts = ({ patientAmount, cnsAmount, totalAmount }: InvoiceShares) => ({
-  patient_amount: patientAmount,
-  cns_amount: cnsAmount,
-  total_amount: totalAmount,
-});
+type Written = Omit<ImportedInvoice, 'patientId' | 'createdAt'>;
 
-function classic(lines: CnsCodeLine[], payer?: OtherPayer, accident?: InvoiceAccident): Columns {
+function classic(lines: CnsCodeLine[], payer?: OtherPayer, accident?: InvoiceAccident): Written {
   return {
-    is_pid: 0,
+    isPid: 0,
     data: writeClassicData(lines, accident),
-    ...amounts(classicShares(totalOf(lines), payer)),
-    other_payer_id: payer?.id,
-    payment_method: payer?.short_name.toLowerCase(),
+    ...classicShares(totalOf(lines), payer),
+    otherPayerId: payer?.id,
+    paymentMethod: payer?.short_name.toLowerCase(),
   };
 }
 
@@ -193,19 +187,19 @@ function simulation(
   return { total, lines: answers };
 }
 
-function directPayment(lines: CnsCodeLine[], answer: PidSimulation): Columns {
+function directPayment(lines: CnsCodeLine[], answer: PidSimulation): Written {
   return {
-    is_pid: 1,
+    isPid: 1,
     data: writeDirectPaymentData(lines, answer),
-    ...amounts(directPaymentShares(answer.total)),
+    ...directPaymentShares(answer.total),
   };
 }
 
 /** The CNS may take a simulation and then refuse the payment. */
-function refusedPayment(lines: CnsCodeLine[], { total }: PidSimulation): Columns {
+function refusedPayment(lines: CnsCodeLine[], { total }: PidSimulation) {
+  const { patientAmount, cnsAmount } = directPaymentShares(total);
   const anomalies = [{ type: 'Refus', code: 'EXEMPLE', id: '1', motif: 'Exemple de refus' }];
   return {
-    invoice_id: 0,
     pid_id: total.idMemoireHonoraire,
     data: JSON.stringify({
       codesCNS: lines,
@@ -213,8 +207,8 @@ function refusedPayment(lines: CnsCodeLine[], { total }: PidSimulation): Columns
       totalResult: { ...total, anomalies },
       anomalies,
     }),
-    ...amounts(directPaymentShares(total)),
-    status: 'failed',
+    patient_amount: patientAmount,
+    cns_amount: cnsAmount,
   };
 }
 

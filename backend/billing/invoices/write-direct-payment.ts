@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { InvoiceShares } from '#shared/billing/payments.ts';
 import type { Cents } from '#shared/money.ts';
 import { logActivity } from '../../core/activity-log.ts';
-import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { type Database, type DoctorData, insert, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { amount, filled, flag, rowId } from '../../core/fields.ts';
 import { runHooks } from '../../core/hooks.ts';
@@ -93,19 +93,31 @@ export function checkConvertible(db: Database, id: number, patientId: number): v
   runHooks('invoices-changing', db, { invoiceIds: [id] });
 }
 
-/** Records a direct payment that the CNS refused. Returns the row's id. */
+/** Records a direct payment that the CNS refused, now or at the given moment. Returns the row's id. */
 export function insertPidHistory(
   { db, doctor }: DoctorData,
-  attempt: { patient_id: number; pid_id: string; data: string; patient_amount: Cents; cns_amount: Cents },
+  attempt: {
+    patient_id: number;
+    pid_id: string;
+    data: string;
+    patient_amount: Cents;
+    cns_amount: Cents;
+    created_at?: string;
+  },
 ): number {
-  const { patient_id, pid_id, data, patient_amount, cns_amount } = attempt;
-  const { id } = db.run`
-    INSERT INTO pid_history (
-      invoice_id, patient_id, doctor_id, pid_id, created_at, data, patient_amount, cns_amount, total_amount, status
-    ) VALUES (
-      0, ${knownPatient(db, patient_id)}, ${currentDoctorId(db)}, ${pid_id}, datetime('now'), ${data},
-      ${patient_amount}, ${cns_amount}, ${patient_amount + cns_amount}, 'failed'
-    )`;
+  const { patient_id, pid_id, data, patient_amount, cns_amount, created_at } = attempt;
+  const id = insert(db, 'pid_history', {
+    invoice_id: 0,
+    patient_id: knownPatient(db, patient_id),
+    doctor_id: currentDoctorId(db),
+    pid_id,
+    created_at: created_at ?? sql`datetime('now')`,
+    data,
+    patient_amount,
+    cns_amount,
+    total_amount: patient_amount + cns_amount,
+    status: 'failed',
+  });
   announce('invoices', doctor);
   return id;
 }
