@@ -149,7 +149,10 @@ export interface SecureStorage {
   /** Where the key is stored: in the system's keyring, or in a file that only this account can read. */
   readonly kind: 'keyring' | 'file';
   encrypt(text: string): string;
-  /** Throws `OtherComputerError` when the text was encrypted on another computer or account. */
+  /**
+   * Throws `OtherComputerError` when the text was encrypted on another computer or account, and `SilentKeyringError`
+   * while the system's keyring, which holds the key, doesn't answer.
+   */
   decrypt(sealed: string): string;
 }
 
@@ -157,6 +160,13 @@ export class OtherComputerError extends Error {
   constructor() {
     super('encrypted on another computer or for another account');
     this.name = 'OtherComputerError';
+  }
+}
+
+export class SilentKeyringError extends Error {
+  constructor() {
+    super("the system's keyring, which holds the key, does not answer");
+    this.name = 'SilentKeyringError';
   }
 }
 

@@ -1,6 +1,5 @@
 import type { Readable } from 'node:stream';
 import type { z } from 'zod';
-import { OtherComputerError } from '#desktop/desktop.ts';
 import { flushActivityLog } from '../core/activity-log.ts';
 import { withUpload } from '../core/bytes.ts';
 import type { Database } from '../core/database.ts';
@@ -91,8 +90,6 @@ export async function runOperation<Answer>(
     await flushActivityLog();
     return answer;
   } catch (error) {
-    // For example after a restore on a new computer.
-    if (error instanceof OtherComputerError) refuse('sealed_elsewhere');
     throw isDiskFull(error) ? new Refusal('disk_full') : error;
   }
 }

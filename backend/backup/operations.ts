@@ -10,13 +10,12 @@ import { listBackupDrives } from './drives.ts';
 import { checkRecoveryPhrase, newRecoveryPhrase } from './keys.ts';
 import { backUp, backupStatuses } from './runs.ts';
 import {
+  backupPassword,
   ensureRecoveryPhrase,
   isOn,
-  isSealedElsewhere,
   PHRASE_SHOWN,
-  readSecret,
+  recoveryPhrase,
   type SwitchName,
-  saveSecret,
   setSwitch,
   switchNames,
 } from './settings.ts';
@@ -57,7 +56,7 @@ export const backupOperations = {
       return {
         lacksDrive: reliesOnDrives && (await listBackupDrives(doctor)) === null,
         isFailing: statuses.some(({ error }) => error && error !== 'backup_drive_missing'),
-        isPhraseUnseen: readSetting(db, 'backupSeed') !== null && !readSetting(db, PHRASE_SHOWN),
+        isPhraseUnseen: recoveryPhrase.state(db) !== 'unset' && !readSetting(db, PHRASE_SHOWN),
       };
     },
   }),
@@ -92,13 +91,13 @@ export const backupOperations = {
 
   'get-backup-password': operation('GET settings/backup-password', {
     needs,
-    run: (_, { db }) => readSecret(db, 'backupPassword'),
+    run: (_, { db }) => backupPassword.read(db),
   }),
 
   'set-backup-password': operation('POST settings/backup-password', {
     needs,
     input: { value: shortText.min(BACKUP_PASSWORD_LENGTH).regex(/^\S+$/) },
-    run: ({ value }, call) => saveSecret(call, 'backupPassword', value),
+    run: ({ value }, call) => backupPassword.write(call.db, call.doctor, value),
   }),
 
   'show-recovery-phrase': operation('POST settings/backup-seed/show', {
@@ -115,9 +114,9 @@ export const backupOperations = {
     needs,
     input: { seed: shortText.transform(normalizeSecret).optional() },
     async run({ seed }, call) {
-      if (!(await ensureRecoveryPhrase(call).then(() => false, isSealedElsewhere))) return;
+      if (recoveryPhrase.state(call.db) !== 'sealed_elsewhere') return;
       if (seed) await checkRecoveryPhrase(seed);
-      saveSecret(call, 'backupSeed', seed || (await newRecoveryPhrase()));
+      recoveryPhrase.write(call.db, call.doctor, seed || (await newRecoveryPhrase()));
       writeSetting(call.db, call.doctor, PHRASE_SHOWN, null);
     },
   }),

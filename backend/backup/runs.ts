@@ -21,7 +21,7 @@ import { runInChild } from './child.ts';
 import { listBackupDrives } from './drives.ts';
 import { deriveBackupKeys } from './keys.ts';
 import type { Retention } from './rotation.ts';
-import { ensureRecoveryPhrase, isOn, isSealedElsewhere, readSecret, type SwitchName } from './settings.ts';
+import { backupPassword, ensureRecoveryPhrase, isOn, type SwitchName } from './settings.ts';
 import { codeOf, type Outcome, type Target } from './writer.ts';
 
 interface DestinationKind {
@@ -64,7 +64,7 @@ const destinationKinds = {
     database: 'isSendBackups',
     documents: 'isSendBackups',
     retention: [24, 30, 24],
-    secret: ({ db }) => readSecret(db, 'backupPassword') ?? refuse('backup_password_missing'),
+    secret: ({ db }) => backupPassword.read(db) ?? refuse('backup_password_missing'),
     roots: remote,
   },
 } satisfies Record<string, DestinationKind>;
@@ -135,7 +135,7 @@ async function runBackup(data: DoctorData, kind: RunKind): Promise<void> {
         ...places.map((root) => ({ destination, root, keys, withDatabase, withDocuments, retention })),
       );
     } catch (error) {
-      fail(destination, isSealedElsewhere(error) ? 'sealed_elsewhere' : codeOf(error));
+      fail(destination, codeOf(error));
     }
   }
 

@@ -1,6 +1,5 @@
-import { OtherComputerError } from '#desktop/desktop.ts';
 import type { Database, DoctorData } from '../core/database.ts';
-import { desktop } from '../core/desktop.ts';
+import { sealedSetting } from '../db/sealed-setting.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 import { newRecoveryPhrase } from './keys.ts';
 
@@ -18,27 +17,17 @@ export const isOn = (db: Database, name: SwitchName): boolean => Number(readSett
 export const setSwitch = ({ db, doctor }: DoctorData, name: SwitchName, value: boolean): void =>
   writeSetting(db, doctor, name, Number(value));
 
-export type SecretName = 'backupSeed' | 'backupPassword';
-
-/** Throws if the secret was sealed on another computer. */
-export function readSecret(db: Database, name: SecretName): string | null {
-  const sealed = readSetting(db, name);
-  return sealed ? desktop().secure.decrypt(sealed) : null;
-}
-
-export const saveSecret = ({ db, doctor }: DoctorData, name: SecretName, secret: string): void =>
-  writeSetting(db, doctor, name, desktop().secure.encrypt(secret));
-
-export const isSealedElsewhere = (error: unknown): boolean => error instanceof OtherComputerError;
+export const recoveryPhrase = sealedSetting('backupSeed');
+export const backupPassword = sealedSetting('backupPassword');
 
 /** The phrase is made at its first use. */
-export async function ensureRecoveryPhrase(data: DoctorData): Promise<string> {
-  if (!readSetting(data.db, 'backupSeed')) {
+export async function ensureRecoveryPhrase({ db, doctor }: DoctorData): Promise<string> {
+  if (recoveryPhrase.state(db) === 'unset') {
     const phrase = await newRecoveryPhrase();
     // Another call may have been quicker, and its phrase may already be on screen.
-    if (!readSetting(data.db, 'backupSeed')) saveSecret(data, 'backupSeed', phrase);
+    if (recoveryPhrase.state(db) === 'unset') recoveryPhrase.write(db, doctor, phrase);
   }
-  return readSecret(data.db, 'backupSeed')!;
+  return recoveryPhrase.read(db)!;
 }
 
 /** Set once somebody has seen the phrase. Until then, nobody could restore a backup. */

@@ -24,6 +24,7 @@ export interface Refusals {
     | 'invalid_user_password'
     | 'missing_token'
     | 'missing_user_password'
+    | 'keyring_silent'
     | 'no_doctor'
     | 'not_found'
     | 'permission_denied'

@@ -1,9 +1,9 @@
 import { randomInt } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { type DemoPractice, demoDoctors } from '../core/demo-practice.ts';
-import { desktop } from '../core/desktop.ts';
 import { readJson, writeJson } from '../core/files.ts';
 import { userDataFile } from '../core/installation.ts';
+import { seal, unseal } from '../core/sealed.ts';
 
 type People = DemoPractice['people'];
 
@@ -19,7 +19,7 @@ export function newPeople(): People {
     colleague: { name: 'Dr Joris Vantell', password: `${doctor}-2` },
     secretary: { name: 'Sylvie Marchal', password: secretary },
   };
-  writeJson(file(), { people: desktop().secure.encrypt(JSON.stringify(people)) });
+  writeJson(file(), { people: seal(JSON.stringify(people)) });
   return people;
 }
 
@@ -28,7 +28,7 @@ export function readPeople(): People | null {
   if (!existsSync(file())) return null;
   try {
     const { people } = readJson(file()) as { people: string };
-    return JSON.parse(desktop().secure.decrypt(people));
+    return JSON.parse(unseal(people));
   } catch (error) {
     console.error('[demo] the passwords could not be read:', (error as Error).message);
     return null;

@@ -1,6 +1,6 @@
 import type { Database } from '../core/database.ts';
-import { desktop } from '../core/desktop.ts';
 import { getMachineHash } from '../core/installation.ts';
+import { seal, sealedState, unseal } from '../core/sealed.ts';
 import type { DoctorKeys } from './pkcs12.ts';
 
 /** Encrypted for one computer and account: each computer with a copy of the database stores its own pair there. */
@@ -16,26 +16,25 @@ interface SealedKeys {
  * back end.
  */
 export function getDoctorKeysAndCert(db: Database): DoctorKeys | null {
-  for (const sealed of sealedKeys(db)) {
-    const keys = open(sealed);
-    if (keys) return keys;
-  }
-  return null;
+  const pairs = sealedKeys(db);
+  // While the keyring is silent, one that could be this computer's refuses.
+  const own =
+    pairs.find(isReadable) ?? pairs.find(({ private_key }) => sealedState(private_key) === 'keyring_silent');
+  return own ? { privateKey: unseal(own.private_key!), cert: unseal(own.cert!) } : null;
 }
 
 /** Replaces the pair of this computer, and leaves those of the others alone. */
 export function saveMachineKeys(db: Database, { privateKey, cert }: DoctorKeys): void {
-  const { secure } = desktop();
   db.transaction(() => {
     forgetMachineKeys(db);
     db.run`INSERT OR REPLACE INTO machine_keys (private_key, cert, doctor_id, machine_hash)
-      SELECT ${secure.encrypt(privateKey)}, ${secure.encrypt(cert)}, max(id), ${getMachineHash()}
+      SELECT ${seal(privateKey)}, ${seal(cert)}, max(id), ${getMachineHash()}
       FROM doctors WHERE deleted_at IS NULL`;
   });
 }
 
 export function forgetMachineKeys(db: Database): void {
-  for (const sealed of sealedKeys(db).filter(open)) {
+  for (const sealed of sealedKeys(db).filter(isReadable)) {
     if (sealed.machine_hash) {
       db.run`DELETE FROM machine_keys
         WHERE doctor_id = ${sealed.doctor_id} AND machine_hash = ${sealed.machine_hash}`;
@@ -53,12 +52,5 @@ function sealedKeys(db: Database): SealedKeys[] {
     SELECT id, NULL, private_key, cert FROM doctors WHERE deleted_at IS NULL AND private_key IS NOT NULL`;
 }
 
-function open({ private_key, cert }: SealedKeys): DoctorKeys | null {
-  if (!private_key || !cert) return null;
-  const { secure } = desktop();
-  try {
-    return { privateKey: secure.decrypt(private_key), cert: secure.decrypt(cert) };
-  } catch {
-    return null;
-  }
-}
+const isReadable = ({ private_key, cert }: SealedKeys) =>
+  [private_key, cert].every((sealed) => sealedState(sealed) === 'readable');

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import type { Database } from '../core/database.ts';
-import { desktop } from '../core/desktop.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { flag, text } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
+import { hasSecret, seal, unseal } from '../core/sealed.ts';
 import { readJsonSetting, writeSetting } from '../db/settings.ts';
 
 const KEY = 'esante-auth-state';
@@ -12,7 +12,7 @@ const state = z.object({
   auto: z.boolean(),
   autoPortal: z.boolean(),
   username: z.string(),
-  /** Sealed by the system's secure storage. */
+  /** Sealed. */
   password: z.string(),
 });
 export type EsanteAuthState = z.output<typeof state>;
@@ -28,12 +28,12 @@ const stored = (db: Database): EsanteAuthState =>
 /** Returns the settings with the decrypted password. For the back end only. */
 export function getEsanteAuthState(db: Database): EsanteAuthState {
   const settings = stored(db);
-  return { ...settings, password: settings.password && desktop().secure.decrypt(settings.password) };
+  return { ...settings, password: settings.password && unseal(settings.password) };
 }
 
 /** An empty password leaves the stored one unchanged. */
 export function saveEsanteAuthState(db: Database, doctor: DoctorCode, given: EsanteAuthState): void {
-  const password = given.password ? desktop().secure.encrypt(given.password) : stored(db).password;
+  const password = given.password ? seal(given.password) : stored(db).password;
   writeSetting(db, doctor, KEY, JSON.stringify({ ...given, password }));
 }
 
@@ -43,7 +43,7 @@ export const esanteSignInOperations = {
     reads: 'settings',
     run: (_, { db }) => {
       const { password, ...shown } = stored(db);
-      return { ...shown, hasPassword: password !== '' };
+      return { ...shown, hasPassword: hasSecret(password) };
     },
   }),
   'save-esante-auth-state': operation(`PUT settings/${KEY}`, {

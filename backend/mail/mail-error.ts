@@ -3,6 +3,8 @@ import { Refusal } from '../core/refusal.ts';
 export type MailErrorCode =
   | 'offline'
   | 'reauthorize'
+  /** The stored password was sealed on another computer. */
+  | 'password_lost'
   | 'not_found'
   | 'too_large'
   /** The server refused the login or a command. */

@@ -1,30 +1,19 @@
 import { hkdfSync } from 'node:crypto';
-import { OtherComputerError } from '#desktop/desktop.ts';
 import type { Database, DoctorData } from '../core/database.ts';
-import { desktop } from '../core/desktop.ts';
-import { readSetting, writeSetting } from '../db/settings.ts';
+import { sealedSetting } from '../db/sealed-setting.ts';
 import { keyPairFrom } from './cipher.ts';
 
 export const SEED = 'onlineBackendSeed';
+const seedSetting = sealedSetting(SEED);
 
-/** The secret from which a doctor's keys at the online backend derive. It is stored sealed. */
-export function getDoctorSeed(db: Database): string | null {
-  const sealed = readSetting(db, SEED);
-  return sealed && desktop().secure.decrypt(sealed);
-}
+/** The secret from which a doctor's keys at the online backend derive. */
+export const getDoctorSeed = seedSetting.read;
 
 /** False too if it was sealed on another computer: the doctor must then activate the online agenda again. */
-export function hasDoctorSeed(db: Database): boolean {
-  try {
-    return getDoctorSeed(db) !== null;
-  } catch (error) {
-    // A keyring that doesn't answer right now still holds its key.
-    return !(error instanceof OtherComputerError);
-  }
-}
+export const hasDoctorSeed = seedSetting.has;
 
 export const saveDoctorSeed = ({ db, doctor }: DoctorData, seed: string): void =>
-  writeSetting(db, doctor, SEED, desktop().secure.encrypt(seed));
+  seedSetting.write(db, doctor, seed);
 
 /** Despite its name, this key is a credential: never log it or send it to a window. */
 export function extractSecretPublicKeyFromSeed(db: Database): string | null {

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { ExternalSystem, ExternalSystemSettings } from '#shared/external-systems.ts';
-import { desktop } from '../core/desktop.ts';
 import { defineSetting } from '../core/installation.ts';
+import { hasSecret, seal } from '../core/sealed.ts';
 
 const settings = z.record(z.string(), z.string());
 const [getStored, setStored] = defineSetting(
@@ -10,13 +10,11 @@ const [getStored, setStored] = defineSetting(
   { name: null, settings: {} },
 );
 
-/** The other practice software that is used beside this one, or was used before it. */
-export const getExternalSystemName = () => getStored().name as ExternalSystem | null;
-
-/** Returns the connection settings that an import uses. */
-export function getExternalSystemSettings(name: ExternalSystem): ExternalSystemSettings {
-  const { password, ...others } = getStored().settings[name] ?? {};
-  return password ? { ...others, password: desktop().secure.decrypt(password) } : others;
+/** Returns the chosen system and its connection settings, without the password. */
+export function describeExternalSystem() {
+  const name = getStored().name as ExternalSystem | null;
+  const { password, ...settings } = (name && getStored().settings[name]) || {};
+  return { name, settings: settings as ExternalSystemSettings, hasPassword: hasSecret(password) };
 }
 
 /** Without a new password, the stored one stays. */
@@ -24,7 +22,7 @@ export function setExternalSystem(name: ExternalSystem | null, given: ExternalSy
   const stored = getStored().settings;
   if (!name) return void setStored({ name, settings: stored });
   const { password, ...others } = given;
-  const sealed = password ? desktop().secure.encrypt(password) : stored[name]?.password;
+  const sealed = password ? seal(password) : stored[name]?.password;
   const next = { ...others, ...(sealed && { password: sealed }) } as Record<string, string>;
   setStored({ name, settings: { ...stored, [name]: next } });
 }

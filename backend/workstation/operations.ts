@@ -2,11 +2,7 @@ import { spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { z } from 'zod';
 import { trainingVideo } from '#desktop/training-video.ts';
-import {
-  type ExternalSystem,
-  type ExternalSystemSettings,
-  externalSystems,
-} from '#shared/external-systems.ts';
+import { type ExternalSystem, externalSystems } from '#shared/external-systems.ts';
 import { languages } from '#shared/languages.ts';
 import { desktop } from '../core/desktop.ts';
 import { filled, flag, oneOf, text } from '../core/fields.ts';
@@ -16,7 +12,7 @@ import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { convertToSeveralDoctors } from '../db/data-folder.ts';
 import { lanAddresses } from '../network/lan.ts';
-import { getExternalSystemName, getExternalSystemSettings, setExternalSystem } from './external-systems.ts';
+import { describeExternalSystem, setExternalSystem } from './external-systems.ts';
 import { getHandleStatistics, getMachineInformation } from './machine.ts';
 import { answerSaveBeforeClose } from './save-before-close.ts';
 import { getOpenAtLogin, setOpenAtLogin } from './settings.ts';
@@ -62,15 +58,10 @@ export const workstationOperations = {
     input: { isFull: flag },
     run: ({ isFull }) => setIsFull(isFull),
   }),
-  /** Returns the settings without the password. */
   'get-external-system': operation('computer', {
     needs: 'settings.access',
     reads: 'installation',
-    run: () => {
-      const name = getExternalSystemName();
-      const { password, ...settings } = name ? getExternalSystemSettings(name) : {};
-      return { name, settings: settings as ExternalSystemSettings, hasPassword: Boolean(password) };
-    },
+    run: describeExternalSystem,
   }),
   'save-external-system': operation('computer', {
     needs: 'settings.access',

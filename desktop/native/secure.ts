@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import { OtherComputerError, type SecureStorage } from '../desktop.ts';
+import { OtherComputerError, type SecureStorage, SilentKeyringError } from '../desktop.ts';
 import type { Keyring } from './keyring.ts';
 
 /** Keys are stored as Base64, the active one first. */
@@ -54,8 +54,7 @@ export async function openSecureStorage(options: {
       const { name, open } = unseal(sealed);
       const key = [...ring, ...file.keys].find((one) => nameOf(one) === name);
       if (key) return open(key);
-      if (ring.length === 0 && file.inKeyring.includes(name))
-        throw new Error("the system's keyring, which holds the key, does not answer");
+      if (ring.length === 0 && file.inKeyring.includes(name)) throw new SilentKeyringError();
       throw new OtherComputerError();
     },
   };

@@ -2,7 +2,7 @@ import { Select, Switch } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Refusal } from '../data/bridge.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { errorText } from '../data/refusals.ts';
+import { errorText, isSealedElsewhere } from '../data/refusals.ts';
 import { useHasPage, usePermission } from '../shell/context.ts';
 import { mainPages } from '../shell/pages/main-page.tsx';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
@@ -32,7 +32,8 @@ function CalendarIcsSettings() {
   const saveRefresh = useAction('save-calendar-ics-refresh');
   const saveBoth = useAction('save-calendar-ics-lite-and-full');
   const isInvalid = saveUrl.error instanceof Refusal && saveUrl.error.code === 'invalid_input';
-  if (url.error) return <Failed error={url.error} retry={url.refetch} />;
+  const isLost = isSealedElsewhere(url.error);
+  if (url.error && !isLost) return <Failed error={url.error} retry={url.refetch} />;
   return (
     <>
       <AutosaveInput
@@ -43,7 +44,7 @@ function CalendarIcsSettings() {
         error={
           isInvalid
             ? t('interfacePage.calendarIcsUrlInvalid', 'Il faut une adresse en https://.')
-            : saveUrl.error && errorText(saveUrl.error)
+            : (saveUrl.error || isLost) && errorText(saveUrl.error ?? url.error)
         }
         onSave={(value) => saveUrl.mutate({ value })}
       />

@@ -2,8 +2,9 @@ import { Button, Group, Paper, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { notifyError } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
+import { isSealedElsewhere } from '../data/refusals.ts';
 import { Section } from '../ui/section.tsx';
-import { isSealedElsewhere, SealedSecretForm } from './sealed-secret-form.tsx';
+import { SealedSecretForm } from './sealed-secret-form.tsx';
 
 /** The phrase is fetched only on request, and isn't cached. */
 export function RecoveryPhraseSection() {

@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { generateBackupPassword } from '#shared/backup.ts';
 import { useAction, useAnswer, useRequest } from '../data/operations.ts';
+import { isSealedElsewhere } from '../data/refusals.ts';
 import { useInstallation } from '../shell/context.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
@@ -13,7 +14,7 @@ import { BackupTable, pageInput, RestoreStaged } from './backup-table.tsx';
 import { RemoteBackupDpaPanel } from './dpa-panel.tsx';
 import { FilesRestorePanel } from './files-restore-panel.tsx';
 import { RecoveryPhraseSection } from './recovery-phrase.tsx';
-import { isSealedElsewhere, SealedSecretForm } from './sealed-secret-form.tsx';
+import { SealedSecretForm } from './sealed-secret-form.tsx';
 
 /** The remote backup under the recovery phrase. */
 export function RemoteBackupPage() {

@@ -1,7 +1,6 @@
 import { Button, Group, Textarea } from '@mantine/core';
 import { useState } from 'react';
 import { isCompleteSecret, normalizeSecret } from '#shared/backup.ts';
-import { Refusal } from '../data/bridge.ts';
 import { errorText } from '../data/refusals.ts';
 
 /** Asks again for a phrase or password that another computer sealed. A new one makes the noted one useless, so the user chooses. */
@@ -42,6 +41,3 @@ export function SealedSecretForm({
     </>
   );
 }
-
-export const isSealedElsewhere = (error: unknown): boolean =>
-  error instanceof Refusal && error.code === 'sealed_elsewhere';

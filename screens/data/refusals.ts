@@ -47,6 +47,10 @@ export const commonRefusals = {
     'refusals.sealedElsewhere',
     'Ce mot de passe ou cette clé a été enregistré sur un autre ordinateur. Saisissez-le à nouveau dans les réglages.',
   ),
+  keyring_silent: text(
+    'refusals.keyringSilent',
+    'Le trousseau de cet ordinateur, qui garde les mots de passe, ne répond pas. Déverrouillez-le, puis réessayez.',
+  ),
   disk_full: text('refusals.diskFull', 'Le disque est plein. Libérez de la place, puis réessayez.'),
   'Database is not initialized': text(
     'refusals.databaseIsNotInitialized',
@@ -113,3 +117,7 @@ export function errorText(error: unknown): string {
     return i18next.t('refusals.connection', 'Vuzo ne répond pas pour le moment.');
   return i18next.t('refusals.fault', 'Une erreur inattendue est survenue.');
 }
+
+/** Whether a stored secret must be entered again, as after a restore on another computer. */
+export const isSealedElsewhere = (error: unknown): boolean =>
+  error instanceof Refusal && error.code === 'sealed_elsewhere';

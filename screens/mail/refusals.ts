@@ -3,6 +3,7 @@ import { text } from '../data/text.ts';
 export const mailRefusals = {
   mail_offline: text('mail.errors.offline', 'Le serveur de messagerie ne répond pas.'),
   mail_reauthorize: text('mail.errors.reauthorize', 'Reconnectez cette boîte dans les réglages.'),
+  mail_password_lost: text('mail.errors.passwordLost', 'Saisissez à nouveau le mot de passe de cette boîte.'),
   mail_not_found: text('mail.errors.not_found', 'Ce message ou ce dossier n’existe plus.'),
   mail_too_large: text('mail.errors.too_large', 'Le message est trop volumineux ou a trop de destinataires.'),
   mail_mailbox: text('mail.errors.mailbox', 'Le serveur de messagerie a refusé la demande.'),

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { z } from 'zod';
-import { desktop } from '../../core/desktop.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { readJson, writeJson } from '../../core/files.ts';
 import { userDataFile } from '../../core/installation.ts';
+import { seal, unseal } from '../../core/sealed.ts';
 import type { BackupKeys } from '../keys.ts';
 
 const hexKey = /^[\da-f]{64}$/;
@@ -48,7 +48,7 @@ export const newJob = (doctorCode: DoctorCode, keys: BackupKeys, root: string | 
 
 export const storedFormOf = (job: FilesRestoreJob): FilesRestoreJob => ({
   ...job,
-  encryptionKey: desktop().secure.encrypt(job.encryptionKey),
+  encryptionKey: seal(job.encryptionKey),
 });
 
 /** Falls back on the previous version. A damaged one is put aside; one that can't be read just now stays. */
@@ -56,9 +56,7 @@ export function loadFilesRestoreJob(doctor: DoctorCode): FilesRestoreJob | null 
   for (const file of versionsOf(doctor).filter((each) => existsSync(each))) {
     try {
       const job = structuredClone(jobSchema.extend({ doctorCode: z.literal(doctor) }).parse(readJson(file)));
-      const encryptionKey = hexKey.test(job.encryptionKey)
-        ? job.encryptionKey
-        : desktop().secure.decrypt(job.encryptionKey);
+      const encryptionKey = hexKey.test(job.encryptionKey) ? job.encryptionKey : unseal(job.encryptionKey);
       const state = job.state === 'running' ? 'pending' : job.state;
       // Saves are throttled, so the stored revision may lag behind those that windows have seen.
       return { ...job, encryptionKey, state, revision: job.revision + 1_000_000 };

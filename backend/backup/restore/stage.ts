@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Database } from '../../core/database.ts';
-import { desktop } from '../../core/desktop.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
 import { flushFolder, foldersIn, readJson, writeJson } from '../../core/files.ts';
 import {
@@ -14,6 +13,7 @@ import {
   userDataFile,
 } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { seal } from '../../core/sealed.ts';
 import { closeDatabase, keepDatabaseClosed } from '../../db/doctor-databases.ts';
 import { LAST_STEP } from '../../db/steps/steps.ts';
 import { runInChild } from '../child.ts';
@@ -80,7 +80,7 @@ export async function stageDatabaseRestore({
 function resealSecret(file: string, secret: string): void {
   const db = new Database(file);
   try {
-    db.run`UPDATE settings SET value = ${desktop().secure.encrypt(secret)}
+    db.run`UPDATE settings SET value = ${seal(secret)}
       WHERE key = ${isPhrase(secret) ? 'backupSeed' : 'backupPassword'}`;
   } finally {
     db.close();

@@ -2,16 +2,15 @@ import { createHash, randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import { desktop } from '../../core/desktop.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { SerialQueue } from '../../core/queue.ts';
 import { refuse } from '../../core/refusal.ts';
-import { readSetting, writeSetting } from '../../db/settings.ts';
+import { sealedSetting } from '../../db/sealed-setting.ts';
 import { callService, serviceAddress, textOf } from '../../network/services.ts';
 
 /* The doctor's eSanté sign-in for the deployed eConnector: OAuth 2 with a code and PKCE. */
 
-const TOKENS_KEY = 'econnectorSaasTokens';
+const storedTokens = sealedSetting('econnectorSaasTokens');
 const CLIENT_ID = 'econnector';
 /** A token that is about to expire could do so on its way. */
 const MARGIN_MS = 30_000;
@@ -101,15 +100,11 @@ async function requestTokens(grant: Record<string, string>): Promise<Tokens | nu
 }
 
 function storeTokens({ db, doctor }: DoctorData, tokens: Tokens | null): void {
-  writeSetting(db, doctor, TOKENS_KEY, tokens && desktop().secure.encrypt(JSON.stringify(tokens)));
+  storedTokens.write(db, doctor, tokens && JSON.stringify(tokens));
 }
 
 function readTokens(db: Database): Tokens | null {
-  const sealed = readSetting(db, TOKENS_KEY);
-  try {
-    return sealed ? JSON.parse(desktop().secure.decrypt(sealed)) : null;
-  } catch {
-    // The database came from another computer: sign in again.
-    return null;
-  }
+  // From another computer's database: sign in again.
+  if (storedTokens.state(db) === 'sealed_elsewhere') return null;
+  return JSON.parse(storedTokens.read(db) ?? 'null');
 }

@@ -1,8 +1,8 @@
 import { X509Certificate } from 'node:crypto';
 import { z } from 'zod';
 import type { Database, DoctorData } from '../../core/database.ts';
-import { desktop } from '../../core/desktop.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
+import { isSealedElsewhere, seal, unseal } from '../../core/sealed.ts';
 import { readJsonSetting, writeSetting } from '../../db/settings.ts';
 import { openPkcs12 } from '../../doctors/doctors.ts';
 
@@ -17,7 +17,7 @@ export interface EconnectorSaasP12Settings {
 const KEY = 'econnectorSaasP12Settings';
 const EXPIRING_DAYS = 30;
 const stored = z.object({
-  /** The settings as JSON, sealed by the system's secure storage. */
+  /** The settings as JSON. */
   sealed: z.string(),
   notAfter: z.object({ auth: z.string(), sign: z.string() }),
 });
@@ -29,9 +29,9 @@ export const hasEconnectorSaasP12Settings = (db: Database): boolean => Boolean(r
 export function getEconnectorSaasP12Settings(db: Database): EconnectorSaasP12Settings | null {
   const setting = read(db);
   try {
-    return setting ? JSON.parse(desktop().secure.decrypt(setting.sealed)) : null;
-  } catch {
-    return refuse('p12_not_readable_here');
+    return setting ? JSON.parse(unseal(setting.sealed)) : null;
+  } catch (error) {
+    throw isSealedElsewhere(error) ? new Refusal('p12_not_readable_here') : error;
   }
 }
 
@@ -44,7 +44,7 @@ export async function saveEconnectorSaasP12Settings(
     auth: await validUntil('auth', settings.p12AuthBase64, settings.p12AuthPassword),
     sign: await validUntil('sign', settings.p12SignBase64, settings.p12SignPassword),
   };
-  const sealed = desktop().secure.encrypt(JSON.stringify(settings));
+  const sealed = seal(JSON.stringify(settings));
   writeSetting(db, doctor, KEY, JSON.stringify({ sealed, notAfter }));
 }
 

@@ -1,10 +1,10 @@
 import { rootCertificates } from 'node:tls';
-import { desktop } from '../../core/desktop.ts';
 import { SerialQueue } from '../../core/queue.ts';
-import { fail } from '../mail-error.ts';
+import { isSealedElsewhere, unseal } from '../../core/sealed.ts';
+import { fail, MailError, type MailErrorCode } from '../mail-error.ts';
 import type { AccountState } from '../mailboxes/account-state.ts';
 import { requestTokens } from './oauth.ts';
-import { type OAuthTokenRecord, seal } from './store.ts';
+import { type OAuthTokenRecord, sealBytes } from './store.ts';
 
 /** The login at the IMAP and SMTP servers. Secrets are decrypted only here, when a connection is opened. */
 export async function loginOf(
@@ -13,8 +13,9 @@ export async function loginOf(
   const { id, provider, email, imap_username: user, imap_host, smtp_host } = state.account;
   if (provider === 'gmail') return { user: email, accessToken: await getAccessToken(state) };
   // A call that began before the account was changed must not take the new password to the former servers.
-  const pass = unseal(state.db.value`SELECT imap_password_encrypted FROM email_accounts
-    WHERE id = ${id} AND imap_host IS ${imap_host} AND smtp_host IS ${smtp_host}`);
+  const sealed = state.db.value<Buffer | null>`SELECT imap_password_encrypted FROM email_accounts
+    WHERE id = ${id} AND imap_host IS ${imap_host} AND smtp_host IS ${smtp_host}`;
+  const pass = sealed && open(sealed, 'password_lost');
   return user && pass ? { user, pass } : fail('mailbox', 'IMAP configuration is incomplete');
 }
 
@@ -31,13 +32,13 @@ export function getAccessToken(state: AccountState, refused?: string): Promise<s
     const { id, provider } = state.account;
     const sealed = state.db
       .value<Buffer | null>`SELECT oauth_tokens_encrypted FROM email_accounts WHERE id = ${id}`;
-    let tokens: OAuthTokenRecord = JSON.parse(unseal(sealed) ?? fail('reauthorize'));
+    let tokens: OAuthTokenRecord = JSON.parse(open(sealed ?? fail('reauthorize'), 'reauthorize'));
     if (tokens.accessToken === refused || tokens.expiresAt - Date.now() <= RENEW_BEFORE_MS) {
       const grant = { grant_type: 'refresh_token', refresh_token: tokens.refreshToken };
       const renewed = (await requestTokens(provider === 'outlook' ? 'outlook' : 'gmail', grant)).tokens;
       tokens = { ...renewed, scope: renewed.scope ?? tokens.scope };
       // The user may have signed in again meanwhile.
-      state.db.run`UPDATE email_accounts SET oauth_tokens_encrypted = ${seal(JSON.stringify(tokens))}
+      state.db.run`UPDATE email_accounts SET oauth_tokens_encrypted = ${sealBytes(JSON.stringify(tokens))}
         WHERE id = ${id} AND oauth_tokens_encrypted = ${sealed}`;
     }
     const scope = tokens.scope?.toLowerCase();
@@ -47,11 +48,10 @@ export function getAccessToken(state: AccountState, refused?: string): Promise<s
   });
 }
 
-/** A secret that was sealed on another computer counts as missing. */
-function unseal(sealed: unknown): string | null {
+function open(sealed: Buffer, ifSealedElsewhere: MailErrorCode): string {
   try {
-    return sealed ? desktop().secure.decrypt(String(sealed)) : null;
-  } catch {
-    return null;
+    return unseal(String(sealed));
+  } catch (error) {
+    throw isSealedElsewhere(error) ? new MailError(ifSealedElsewhere) : error;
   }
 }

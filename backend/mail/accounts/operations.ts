@@ -5,6 +5,7 @@ import { type DoctorData, sql } from '../../core/database.ts';
 import { flag, oneOf, record, rowId, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { isKeyringSilent } from '../../core/sealed.ts';
 import { fail, failureText } from '../mail-error.ts';
 import { forgetMailbox, mailboxOf } from '../mailboxes/open-mailboxes.ts';
 import { isProviderConfigured } from './oauth.ts';
@@ -82,7 +83,8 @@ const stored = {
     run({ id, ...form }, call) {
       const before = getEmailAccount(call.db, id);
       if (before.provider !== 'imap') fail('invalid');
-      if (!form.imap_password && !isSameLogin(before, form)) refuse('mail_password_needed');
+      const isLost = before.last_status_message === 'mail_password_lost';
+      if (!form.imap_password && (isLost || !isSameLogin(before, form))) refuse('mail_password_needed');
       updateEmailAccount(call, id, imapInput(form));
       return checkEmailAccount(call, id);
     },
@@ -168,8 +170,10 @@ async function checkEmailAccount(data: DoctorData, id: number): Promise<EmailAcc
   const { mailbox } = await mailboxOf(data, id);
   const [status, message] = await mailbox.check().then(
     (line) => ['ok', line],
-    (error) => ['error', failureText(error)],
+    (error) => (isKeyringSilent(error) ? [] : ['error', failureText(error)]),
   );
+  // The list tells of a silent keyring for as long as that lasts.
+  if (!status) return getEmailAccount(data.db, id);
   changeEmailAccount(
     data,
     id,

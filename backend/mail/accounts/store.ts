@@ -1,8 +1,8 @@
 import type { EmailAccount, MailProvider } from '#shared/mail/mail.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
-import { desktop } from '../../core/desktop.ts';
 import { announce } from '../../core/events.ts';
-import { refuse } from '../../core/refusal.ts';
+import { type RefusalCode, refuse } from '../../core/refusal.ts';
+import { seal, sealedState } from '../../core/sealed.ts';
 import { fail } from '../mail-error.ts';
 import { demoAccounts } from '../mailboxes/demo/accounts.ts';
 
@@ -36,7 +36,20 @@ const publicColumns = sql`id, email, provider, display_name, imap_host, imap_por
   created_at, updated_at`;
 
 export const listEmailAccounts = (db: Database): EmailAccount[] =>
-  db.all<EmailAccount>`SELECT ${publicColumns} FROM email_accounts ORDER BY id`;
+  db.all<EmailAccount & { secret: Buffer | null }>`SELECT ${publicColumns},
+    iif(provider = 'imap', imap_password_encrypted, oauth_tokens_encrypted) AS secret
+    FROM email_accounts ORDER BY id`.map(({ secret, ...account }) => ({
+    ...account,
+    ...problemOf(account, secret),
+  }));
+
+/** A mailbox whose secret can't be read is out of order, however its last check ended. */
+function problemOf({ provider }: EmailAccount, secret: Buffer | null): Partial<EmailAccount> {
+  const state = sealedState(secret && String(secret));
+  if (state === 'unset' || state === 'readable') return {};
+  const lost: RefusalCode = provider === 'imap' ? 'mail_password_lost' : 'mail_reauthorize';
+  return { last_status: 'error', last_status_message: state === 'sealed_elsewhere' ? lost : state };
+}
 
 export const getEmailAccount = (db: Database, id: number): EmailAccount =>
   listEmailAccounts(db).find((account) => account.id === id) ?? refuse('not_found');
@@ -71,8 +84,8 @@ export function insertEmailAccount(data: DoctorData, input: EmailAccountInput): 
 export function updateEmailAccount(data: DoctorData, id: number, input: EmailAccountInput): void {
   const { email, provider, displayName, tokens, imap } = input;
   refuseDuplicate(data.db, input, id);
-  const sealedTokens = tokens && seal(JSON.stringify(tokens));
-  const sealedPassword = imap?.password ? seal(imap.password) : null;
+  const sealedTokens = tokens && sealBytes(JSON.stringify(tokens));
+  const sealedPassword = imap?.password ? sealBytes(imap.password) : null;
   changeEmailAccount(
     data,
     id,
@@ -101,4 +114,4 @@ function refuseDuplicate(db: Database, { email, provider }: EmailAccountInput, i
   if (isTaken) refuse('mail_account_exists');
 }
 
-export const seal = (secret: string) => Buffer.from(desktop().secure.encrypt(secret));
+export const sealBytes = (secret: string) => Buffer.from(seal(secret));

@@ -1,4 +1,16 @@
-import { ActionIcon, Badge, Group, Menu, Stack, Switch, Table, Text, Textarea, Tooltip } from '@mantine/core';
+import {
+  ActionIcon,
+  Anchor,
+  Badge,
+  Group,
+  Menu,
+  Stack,
+  Switch,
+  Table,
+  Text,
+  Textarea,
+  Tooltip,
+} from '@mantine/core';
 import { IconDots, IconKey, IconRefresh } from '@tabler/icons-react';
 import i18next from 'i18next';
 import { useState } from 'react';
@@ -85,6 +97,11 @@ export function AccountRow({ account, onEdit }: { account: EmailAccount; onEdit(
                 : t('emailSettingsPage.statusError', 'En échec')}
           </Badge>
         </Tooltip>
+        {message === 'mail_password_lost' && (
+          <Anchor component="button" size="xs" display="block" ta="start" onClick={onEdit}>
+            {refusalText(message)}
+          </Anchor>
+        )}
       </Table.Td>
       <Table.Td>{printedMoment(account.last_checked_at ?? '—')}</Table.Td>
       <Table.Td>

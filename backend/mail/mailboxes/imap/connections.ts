@@ -1,4 +1,5 @@
 import { ImapFlow } from 'imapflow';
+import { isKeyringSilent } from '../../../core/sealed.ts';
 import { loginOf, trustedAuthorities } from '../../accounts/credentials.ts';
 import { fail, failedWith, MailError } from '../../mail-error.ts';
 import type { AccountState } from '../account-state.ts';
@@ -85,6 +86,7 @@ export class ImapConnections {
       client.on('flags', () => state.changed('flags'));
       return client;
     } catch (error) {
+      if (isKeyringSilent(error)) throw error;
       const { authenticationFailed, serverResponseCode, responseStatus } = error as ImapError;
       const failure = toMailError(error, !responseStatus);
       // Providers lock an account after a few wrong passwords.

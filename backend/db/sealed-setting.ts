@@ -1,0 +1,19 @@
+import type { Database } from '../core/database.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { hasSecret, type SealedState, seal, sealedState, unseal } from '../core/sealed.ts';
+import { readSetting, writeSetting } from './settings.ts';
+
+/** A doctor's setting that is stored encrypted, such as a password. */
+export function sealedSetting(key: string) {
+  return {
+    /** Returns null if it isn't set. Refuses with "sealed_elsewhere" or "keyring_silent", see `unseal`. */
+    read(db: Database): string | null {
+      const sealed = readSetting(db, key);
+      return sealed ? unseal(sealed) : null;
+    },
+    write: (db: Database, doctor: DoctorCode, secret: string | null): void =>
+      writeSetting(db, doctor, key, secret && seal(secret)),
+    has: (db: Database): boolean => hasSecret(readSetting(db, key)),
+    state: (db: Database): SealedState => sealedState(readSetting(db, key)),
+  };
+}
