@@ -1,7 +1,7 @@
 /* The public API of billing. */
 
 export { markEstimationConverted } from './estimates/estimates.ts';
-export { getInvoiceRows, listBillingHistory } from './history/find-invoices.ts';
+export { getInvoiceRows } from './history/find-invoices.ts';
 export {
   invoiceEconnectorResponse,
   markInvoiceAsFullyDeleted,
@@ -24,5 +24,5 @@ export {
   getInvoiceAddressees,
   getInvoiceForDocument,
 } from './print/invoice-document.ts';
-export { printedEstimate, printedInvoice } from './print/on-demand.ts';
+export { printedInvoice } from './print/on-demand.ts';
 export { billingSettings } from './settings.ts';

@@ -1,7 +1,7 @@
 import { sql } from '../core/database.ts';
 import { defineFeature } from '../core/feature.ts';
 import { invoiceAddressees, type PatientTable, patientTables } from '../patients/patients.ts';
-import { historyReaders } from '../record/record.ts';
+import { historyReaders, patientDocuments } from '../record/record.ts';
 import { analysesSource } from '../reference/reference.ts';
 import { accountsOperations } from './accounts/accounts-operations.ts';
 import { bankOperations } from './bank/bank-operations.ts';
@@ -13,6 +13,7 @@ import { estimateOperations } from './estimates/estimate-operations.ts';
 import { listBillingHistory } from './history/find-invoices.ts';
 import { billingOperations } from './operations.ts';
 import { getInvoiceAddressees } from './print/invoice-document.ts';
+import { billingDocuments } from './print/patient-documents.ts';
 import { queueOperations } from './queue-operations.ts';
 import { statementOperations } from './statements/statement-operations.ts';
 
@@ -40,6 +41,7 @@ export const billing = defineFeature({
     ...tables.map(patientTables.add),
     analysesSource.add(labAnalysesInUse),
     invoiceAddressees.add(getInvoiceAddressees),
+    ...billingDocuments.map(patientDocuments.add),
     historyReaders.add({
       invoices: (db, patientIds) =>
         patientIds.flatMap((patientId) => listBillingHistory(db, { patientId }, { withActs: true })),

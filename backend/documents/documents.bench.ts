@@ -3,11 +3,13 @@ import { HiddenBrowser } from '#desktop/hidden.ts';
 import { ScreenServer } from '#desktop/server.ts';
 import { launchBrowser } from '#desktop/shared-browser.ts';
 import { localDay, localMoment } from '#shared/dates.ts';
+import { renderRecord } from '#shared/documents/pages/render.ts';
+import { printable } from '#shared/documents/print.ts';
 import { compare, type Figure, timed } from '../../tools/compare.ts';
 import { addDoctor, openInstallation } from '../app/testing.ts';
 import { insert } from '../core/database.ts';
 import { sampleBodies } from './demo/samples.ts';
-import { documentStore, patientDocumentRegistry } from './documents.ts';
+import { documentStore, pageContext } from './documents.ts';
 
 /** A stored work-incapacity certificate to its PDF, against a bare browser that loads and prints the finished page. */
 export async function bench(): Promise<Figure[]> {
@@ -22,8 +24,9 @@ export async function bench(): Promise<Figure[]> {
     const patientId = insert(here.db, 'patients', card);
     const body = { ...sampleBodies(localDay()).certTravail, createdAt: localMoment() };
     const id = documentStore('certTravail').add(here, patientId, body);
-    const { load, render } = patientDocumentRegistry.get('certTravail')!;
-    const pageOf = () => render(here.db, load(here.db, id, patientId)!);
+    const { get } = documentStore('certTravail');
+    const pageOf = async () =>
+      printable(await renderRecord('certTravail', get(here.db, id)!, pageContext(here.db, patientId)));
     const [html, page] = [await pageOf(), await browser.newPage()];
 
     const ours = () => timed(async () => hidden.pdf(await pageOf()));

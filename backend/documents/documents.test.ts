@@ -1,13 +1,15 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { type DocumentKind, documentKinds, typesOf } from '#shared/documents/kinds/kinds.ts';
+import { renderRecord } from '#shared/documents/pages/render.ts';
 import { layoutOf, rowOf } from '#shared/documents/pages/row-of.ts';
+import { printable } from '#shared/documents/print.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { type TestDoctor, testPractice } from '../app/testing.ts';
 import { insert, listTableColumns } from '../core/database.ts';
 import { onChange } from '../core/events.ts';
 import { sampleBodies } from './demo/samples.ts';
-import { patientDocumentRegistry } from './documents.ts';
-import { printedPatient } from './store.ts';
+import { pageContext } from './page-context.ts';
+import { documentStore, printedPatient } from './store.ts';
 
 const kinds = Object.keys(documentKinds) as DocumentKind[];
 const matricule = '1893120105732';
@@ -45,18 +47,17 @@ test('the kinds and their layouts match the schema', () => {
 
 test('every kind stores the row that its form previews, and prints it with no placeholder left', async () => {
   const { ask, db, patientId } = withPatient({ surname: 'Kovač <i>', name: '{date}' });
-  for (const kind of kinds.filter((each) => patientDocumentRegistry.has(each))) {
+  for (const kind of kinds) {
     const body = { ...sampleBodies('2026-03-02')[kind], createdAt: '2026-03-02 23:45:00' };
     const { lastInsertRowId: id } = await ask(`add-${recordKinds[kind].stem}-by-patient-id`, {
       patientId,
       ...body,
     });
-    const { load, render } = patientDocumentRegistry.get(kind)!;
-    const row = load(db, String(id), patientId)!;
+    const row = documentStore(kind).get(db, id)!;
     expect(row).toMatchObject(rowOf(kind, body, printedPatient(db, patientId)));
-    expect(load(db, id, patientId + 1)).toBeNull();
 
-    const text = (await render(db, row)).replace(/<style>.*<\/style>/s, '').replace(/<[^>]+>/g, ' ');
+    const page = printable(await renderRecord(kind, row, pageContext(db, patientId)));
+    const text = page.replace(/<style>.*<\/style>/s, '').replace(/<[^>]+>/g, ' ');
     expect(new Set(text.match(/\{\w+\}|undefined|\bnull\b|NaN|false|\[object/g)), kind).toEqual(
       new Set(['{date}']),
     );
@@ -204,10 +205,10 @@ test('unreadable JSON is no empty form, prints nothing, and leaves the other doc
   const { ask, db, patientId } = withPatient();
   for (const data_json of [JSON.stringify('{"nationalite":"belge"}'), '{"nation'])
     insert(db, 'certificates_schengen', { patient_id: patientId, data_json });
-  const { list, render } = patientDocumentRegistry.get('certSchengen')!;
-  const rows = list(db, patientId);
+  const rows = documentStore('certSchengen').list(db, [patientId]);
   expect(rows).toMatchObject([{ data: undefined }, { data: { nationalite: 'belge' } }]);
-  await expect(render(db, rows[0]!)).rejects.toThrow('cannot be read');
+  const printed = renderRecord('certSchengen', rows[0]!, pageContext(db, patientId));
+  await expect(printed).rejects.toThrow('cannot be read');
   expect(await ask('update-certificate-schengen', { id: rows[0]!.id, data: {} })).toEqual({ changes: 0 });
 });
 

@@ -3,7 +3,8 @@
 import type { PdfAOptions } from './pdf-a/pdf-a.ts';
 
 export { documentBody } from './kind-operations.ts';
-export { pageContext, patientDocumentRegistry } from './registry.ts';
+export { pageContext } from './page-context.ts';
+export { printedDocument } from './patient-documents.ts';
 export { documentStore, printedPatient } from './store.ts';
 export { templateInUse } from './templates.ts';
 export { transmissionStore } from './transmission.ts';

@@ -1,18 +1,22 @@
 import { type DocumentKind, documentKinds } from '#shared/documents/kinds/kinds.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
 import { defineFeature } from '../core/feature.ts';
-import { historyReaders } from '../record/record.ts';
+import { historyReaders, patientDocuments } from '../record/record.ts';
 import { seedDemo } from './demo/demo.ts';
 import { documentOperations } from './operations.ts';
+import { formDocuments } from './patient-documents.ts';
 import { documentStore } from './store.ts';
 
 export const documents = defineFeature({
   operations: documentOperations,
   changes: ['documentTemplates'],
   demo: { step: 'certificates', weight: 1, seed: seedDemo },
-  extensions: (Object.keys(documentKinds) as DocumentKind[]).map((kind) =>
-    historyReaders.add({ [recordKinds[kind].member]: documentStore(kind).list }),
-  ),
+  extensions: [
+    ...(Object.keys(documentKinds) as DocumentKind[]).map((kind) =>
+      historyReaders.add({ [recordKinds[kind].member]: documentStore(kind).list }),
+    ),
+    ...formDocuments.map(patientDocuments.add),
+  ],
 });
 
 declare module '../core/events.ts' {

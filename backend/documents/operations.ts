@@ -5,7 +5,7 @@ import { doctorSetting } from '../db/doctor-setting.ts';
 import { atColleague, byPatient, latestMeasures } from '../record/record.ts';
 import { workLeaveDiagnosisCodes } from './diagnosis-codes.ts';
 import { kindOperations } from './kind-operations.ts';
-import { blankContext, pageContext } from './registry.ts';
+import { blankContext, pageContext } from './page-context.ts';
 import { documentStore } from './store.ts';
 import { templateOperations } from './templates.ts';
 import { readWordDocumentText } from './word/word-text.ts';

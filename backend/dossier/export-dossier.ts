@@ -36,7 +36,7 @@ export async function exportPatientDossier(call: Call, request: ExportRequest, a
   logActivity(call, 'patients', 'getPatient', { patientId });
   const fixed = await getPatientAggregateFixedData(call, patientId);
   const sections = buildDossierSections(
-    { db, context, fixed, history: getPatientAggregateHistory(db, [patientId]) },
+    { here: call, patientId, context, fixed, history: getPatientAggregateHistory(db, [patientId]) },
     { ...request, sections: request.sections.filter((key) => format === 'pdf' || isWordSection(key)) },
   );
   const { label, filter, write } = formats[format];
@@ -84,16 +84,18 @@ async function renderEach<Part>(sections: Section[], advance: Advance, render: (
 }
 
 async function writePdf(sections: Section[], title: string, advance: Advance) {
-  const { parts, absent } = await renderEach(sections, advance, async ({ html }) =>
-    desktop().hidden.pdf(await html()),
-  );
+  const { parts, absent } = await renderEach(sections, advance, ({ pdf }) => pdf());
   const { bytes, failed } = await worker.mergeDossierPdfs([...parts.values()], title);
   for (const index of failed) absent.add([...parts.keys()][index]!);
   return { bytes, absent };
 }
 
 async function writeWord(sections: Section[], title: string, advance: Advance) {
-  const { parts, absent } = await renderEach(sections, advance, ({ blocks }) => blocks?.() ?? []);
+  const { parts, absent } = await renderEach(
+    sections,
+    advance,
+    async ({ blocks }) => (await blocks?.()) ?? [],
+  );
   const [cover = [], ...rest] = parts.values();
   const body = rest.flat().map((block, index) => (index === 0 ? { ...block, pageBreakBefore: true } : block));
   return { bytes: await worker.buildDocxPackage([...cover, ...body], title), absent };

@@ -1,22 +1,13 @@
-import { isDocumentKind } from '#shared/documents/kinds/kinds.ts';
+import { readFile } from 'node:fs/promises';
 import type { PageContext } from '#shared/documents/pages/context.ts';
-import { documentTitle, renderRecord } from '#shared/documents/pages/render.ts';
 import { dateText } from '#shared/documents/pages/values.ts';
 import { joined } from '#shared/documents/people.ts';
-import { type PrintedDocument, printable } from '#shared/documents/print.ts';
 import { type DossierSelection, dossierSectionKeys } from '#shared/files/dossier.ts';
-import { groupLabRequests } from '#shared/letters/lab-requests.ts';
-import { recipientsOf, renderLetter } from '#shared/letters/letter.ts';
-import {
-  renderLabPrescription,
-  renderMedicationsPrescription,
-  renderTextPrescription,
-} from '#shared/prescriptions/pages.ts';
-import { groupMedications, headOf, standaloneTexts } from '#shared/prescriptions/prescription.ts';
 import type { PatientAggregateFixedData, PatientAggregateHistory } from '#shared/records/aggregate.ts';
 import { type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
-import type { Database } from '../core/database.ts';
-import { documentStore } from '../documents/documents.ts';
+import type { DoctorData } from '../core/database.ts';
+import { desktop } from '../core/desktop.ts';
+import { findDocumentKind } from '../record/record.ts';
 import { blocksHtml, type DocxBlock, paragraph } from './blocks.ts';
 import {
   consultationBlocks,
@@ -28,8 +19,8 @@ import {
 } from './text-sections.ts';
 
 export interface PatientDossier {
-  db: Database;
-  /** It has no signature: a copy of a prescription must not pass for an original. */
+  here: DoctorData;
+  patientId: number;
   context: PageContext;
   history: PatientAggregateHistory;
   fixed: PatientAggregateFixedData;
@@ -39,21 +30,17 @@ export interface PatientDossier {
 export interface Section {
   title: string;
   /** Absent from a printed form, which Word can't hold. */
-  blocks?(): DocxBlock[];
-  html(): string | Promise<string>;
+  blocks?(): DocxBlock[] | Promise<DocxBlock[]>;
+  pdf(): Promise<Uint8Array>;
 }
 
 /** Returns the cover, then the chosen sections in their order. */
 export function buildDossierSections(dossier: PatientDossier, selection: DossierSelection): Section[] {
   const { context, history, fixed } = dossier;
   const has = (key: 'personal' | 'files') => selection.sections.includes(key);
-  const sections: Section[] = [
-    { title: 'Couverture', blocks: () => coverBlocks(context), html: () => blocksHtml(coverBlocks(context)) },
-  ];
-  const addText = (title: string, isUnreadable: boolean, body: () => DocxBlock[]) => {
-    const blocks = () => (isUnreadable ? unreadable() : [heading(title), ...body()]);
-    sections.push({ title, blocks, html: () => blocksHtml(blocks()) });
-  };
+  const sections = [textSection('Couverture', () => coverBlocks(context))];
+  const addText = (title: string, isUnreadable: boolean, body: () => DocxBlock[]) =>
+    sections.push(textSection(title, () => (isUnreadable ? unreadable() : [heading(title), ...body()])));
 
   if (has('personal')) addText('Données personnelles', false, () => personalBlocks(context.patient));
   if (selection.fixedTypes.length && fixed.failed.includes('fixedDataTypes'))
@@ -69,13 +56,22 @@ export function buildDossierSections(dossier: PatientDossier, selection: Dossier
   }
   for (const key of dossierSectionKeys) {
     if (key === 'personal' || key === 'files' || !selection.sections.includes(key)) continue;
-    const { title, member } = recordKinds[key];
-    if (history.failed.includes(member)) addText(title, true, unreadable);
-    else sections.push(...documentSections(key, dossier, selection));
+    try {
+      sections.push(...documentSections(key, dossier, selection));
+    } catch (error) {
+      console.error(`[dossier] ${key} could not be listed:`, error);
+      addText(recordKinds[key].title, true, unreadable);
+    }
   }
   if (has('files')) addText('Fichiers', history.failed.includes('files'), () => fileBlocks(history.files));
   return sections;
 }
+
+const textSection = (title: string, blocks: () => DocxBlock[]): Section => ({
+  title,
+  blocks,
+  pdf: async () => desktop().hidden.pdf(blocksHtml(blocks())),
+});
 
 const heading = (title: string) => paragraph(title, { style: 'Heading1' });
 
@@ -83,61 +79,32 @@ function unreadable(): never {
   throw new Error('The data could not be read');
 }
 
+/** Word gets all texts of a kind under one heading. */
+const wordHeadings: Partial<Record<RecordDocumentKind, string>> = {
+  prescriptions: 'Prescriptions',
+  letters: 'Lettres',
+};
+
 /** One section for each document of a kind. */
 function documentSections(
-  kind: RecordDocumentKind,
-  { db, context, history }: PatientDossier,
+  key: RecordDocumentKind,
+  { here, patientId }: PatientDossier,
   selection: DossierSelection,
 ): Section[] {
-  const printed = (
-    row: { created_at: string | null },
-    render: () => PrintedDocument | Promise<PrintedDocument>,
-  ) => ({
-    title: joined(
-      ' du ',
-      isDocumentKind(kind) ? documentTitle(kind, row) : recordKinds[kind].title,
-      dateText(row.created_at),
-    ),
-    html: async () => printable(await render()),
-  });
-  const medications = () => groupMedications(history.medicationsList, history.texts);
-
-  switch (kind) {
-    case 'medications':
-      return medications().map((group) =>
-        printed(group, () => renderMedicationsPrescription(group, context)),
-      );
-    case 'analyses':
-      return groupLabRequests(history.analysesList).map((request) =>
-        printed(request, () => renderLabPrescription(request.id, headOf(request), request.tests, context)),
-      );
-    case 'prescriptions':
-    case 'letters': {
-      const isLetter = kind === 'letters';
-      // A text that belongs to medicines is printed with them, if they are exported.
-      return standaloneTexts(history.texts, selection.sections.includes('medications') ? medications() : [])
-        .filter(({ is_letter }) => Boolean(is_letter) === isLetter)
-        .reverse()
-        .map((entry, index) => ({
-          ...printed(entry, () =>
-            isLetter
-              ? renderLetter(entry.list.join('\n'), headOf(entry), context, [
-                  recipientsOf(entry).doctors[0] ?? null,
-                ])
-              : renderTextPrescription(entry, context),
-          ),
-          blocks: () => [
-            ...(index === 0 ? [heading(isLetter ? 'Lettres' : 'Prescriptions')] : []),
-            ...textBlocks(entry, context),
-          ],
-        }));
-    }
-    default:
-      return history[recordKinds[kind].member].map((row) =>
-        printed(row, () => {
-          if (!isDocumentKind(kind)) throw new Error(`${kind} has no printed page`);
-          return renderRecord(kind, documentStore(kind).get(db, row.id) ?? unreadable(), context);
-        }),
-      );
-  }
+  const { list } = findDocumentKind(key) ?? unreadable();
+  return list(here, patientId)
+    .filter(({ printedWith }) => !selection.sections.some((chosen) => chosen === printedWith))
+    .map(({ date, open, text }, index) => ({
+      title: joined(' du ', recordKinds[key].title, dateText(date)),
+      async pdf() {
+        const { content } = await open({ isCopy: true });
+        return 'path' in content ? readFile(content.path) : content;
+      },
+      blocks:
+        text &&
+        (async () => [
+          ...(index === 0 ? [heading(wordHeadings[key] ?? recordKinds[key].title)] : []),
+          ...textBlocks(date, await text()),
+        ]),
+    }));
 }

@@ -3,9 +3,6 @@ import type { PageContext } from '#shared/documents/pages/context.ts';
 import { dateText } from '#shared/documents/pages/values.ts';
 import { addressLines, doctorName, fullName, joined, type PrintedPatient } from '#shared/documents/people.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import { fillPrescriptionFreeText } from '#shared/prescriptions/free-text.ts';
-import { particularLabels } from '#shared/prescriptions/pages.ts';
-import { headOf, type TextEntry, withLineBreaks } from '#shared/prescriptions/prescription.ts';
 import type { FixedDataMembers, PatientFile } from '#shared/records/aggregate.ts';
 import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import {
@@ -15,6 +12,7 @@ import {
 } from '#shared/records/consultations.ts';
 import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import { type MeasureKey, measures, parseMeasurements } from '#shared/records/measures.ts';
+import type { DocumentText } from '../record/record.ts';
 import { type DocxBlock, labelLine, note, paragraph } from './blocks.ts';
 
 /* The bodies of the sections that are text. They are in French, like every printed document. */
@@ -127,19 +125,11 @@ function healthParametersText(text: string): string {
 }
 
 /** A text prescription or a letter, for Word. The PDF has it as it was printed. */
-export function textBlocks(entry: TextEntry, context: PageContext): DocxBlock[] {
-  const { particularites, remarques } = headOf(entry);
-  const text = fillPrescriptionFreeText(withLineBreaks(entry.list.join('\n')), context);
-  const extras = Object.entries({
-    'Particularités :': particularites.map((key) => particularLabels[key]).join(', '),
-    'Remarque(s) :': remarques.trim(),
-  });
-  return [
-    dateHeading(entry.created_at),
-    ...text.split(/\n{2,}/).map((each) => paragraph(each)),
-    ...extras.flatMap(([label, value]) => (value ? [labelLine(label, value, { spaceBefore: 6 })] : [])),
-  ];
-}
+export const textBlocks = (date: string | null, { body, notes }: DocumentText): DocxBlock[] => [
+  dateHeading(date),
+  ...body.split(/\n{2,}/).map((each) => paragraph(each)),
+  ...notes.flatMap(([label, value]) => (value ? [labelLine(label, value, { spaceBefore: 6 })] : [])),
+];
 
 export function fileBlocks(files: readonly PatientFile[]): DocxBlock[] {
   if (!files.length) return [note('Aucun fichier.')];

@@ -1,6 +1,7 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { heldDoctors } from '../core/installation.ts';
+import { patientDocuments } from '../record/record.ts';
 import { copyOperations, removeTemporaryCopies } from './copies.ts';
 import { seedDemo } from './demo/demo.ts';
 import type { FileRow } from './file-rows.ts';
@@ -8,6 +9,7 @@ import { incomingOperations } from './incoming/operations.ts';
 import { copyLabelsToNewDoctor, labelOperations } from './labels.ts';
 import { mobileCategoryOperations } from './mobile-categories.ts';
 import { fileOperations, noticeOperations } from './operations.ts';
+import { storedFiles } from './patient-documents.ts';
 import { removePartialFiles } from './stored-bytes.ts';
 
 export const files = defineFeature({
@@ -21,6 +23,7 @@ export const files = defineFeature({
   },
   changes: ['files', 'notices', 'file-labels'],
   hooks: [copyLabelsToNewDoctor],
+  extensions: [patientDocuments.add(storedFiles)],
   demo: { step: 'scans', weight: 1, seed: seedDemo },
   async prepare() {
     await Promise.allSettled([removeTemporaryCopies(), ...heldDoctors().map(removePartialFiles)]);

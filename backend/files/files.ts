@@ -6,7 +6,6 @@ export {
   announceFiles,
   type FileRow,
   getFileData,
-  listPatientFiles,
   readDocument,
   updateFileData,
 } from './file-rows.ts';

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
+import { renderRecord } from '#shared/documents/pages/render.ts';
 import { printable } from '#shared/documents/print.ts';
 import { renderLetter } from '#shared/letters/letter.ts';
 import { headOf } from '#shared/prescriptions/prescription.ts';
 import { normalizeLetterDoctorRecipient } from '#shared/records/letter-recipients.ts';
 import { testPractice } from '../app/testing.ts';
-import { patientDocumentRegistry } from '../documents/documents.ts';
+import { documentStore } from '../documents/documents.ts';
 
 function withPatient() {
   const here = testPractice();
@@ -71,7 +72,6 @@ test('an edited letter template serves letters and attendance certificates until
         colleague,
       ]),
     );
-  const attendance = patientDocumentRegistry.get('certPresence')!;
   await ask('add-certificate-presence-by-patient-id', { patientId });
   const shipped = await letter();
 
@@ -79,9 +79,13 @@ test('an edited letter template serves letters and attendance certificates until
   expect(await letter()).toMatch(
     /Cabinet du Parc, 04\/03\/2026 .*Dr Kieffer<br>Wiltz.*&#60;b&#62; &#38; Léa/,
   );
-  expect(await attendance.render(db, attendance.list(db, patientId)[0]!)).toMatch(
-    /Cabinet du Parc.*CERTIFICAT DE PRÉSENCE/,
+  const [row] = documentStore('certPresence').list(db, [patientId]);
+  const attendance = await renderRecord(
+    'certPresence',
+    row!,
+    await ask('get-document-context', { patientId }),
   );
+  expect(printable(attendance)).toMatch(/Cabinet du Parc.*CERTIFICAT DE PRÉSENCE/);
 
   expect(await ask('restore-templates')).toEqual({ restored: ['lettre'] });
   expect(await letter()).toBe(shipped);

@@ -50,13 +50,23 @@ test('each kind of document of a record can be attached', async () => {
     patientId,
     codesCNS: [{ ...blankCodeLine('1'), code: 'DC1', tarif: '50,00' }],
   });
-  await ask('add-medications-list', { patientId, medicationBlocks: [{ line1: 'Paracétamol' }] });
-  await ask('add-text', { patientId, text: 'Repos strict' });
-  await ask('add-text', { patientId, text: 'Cher confrère', is_letter: true });
-  await ask('add-analyses', { patientId, analysesBlocks: [{ cnsCodeId: 1 }] });
+  const medicationBlocks = [{ line1: 'P'.repeat(81) }, { line1: 'Ibuprofène' }];
+  await ask('add-medications-list', { patientId, medicationBlocks, attached_text: 'Avec de l’eau' });
+  await ask('add-text', { patientId, text: ' \n<p>Repos</p>\tstrict \nTrois jours' });
+  await ask('add-text', { patientId, text: '<br>', is_letter: true });
+  const [test] = await ask('get-cns-codes-official-analyses');
+  await ask('add-analyses', { patientId, analysesBlocks: [{ cnsCodeId: test!.id }] });
   await ask('add-certificate-presence-by-patient-id', { patientId });
   const { types } = await ask('mail-record-documents', { patientId });
-  expect(types.map(({ count }) => count)).toEqual([1, 1, 1, 1, 1, 1, 1]);
+  expect(types.map(({ kind, documents }) => [kind, ...documents.map(({ title }) => title)])).toEqual([
+    ['invoices', expect.stringMatching(/^Facture N° /)],
+    ['devis', 'Devis N° 1'],
+    ['medications', `${'P'.repeat(79)}…`],
+    ['analyses', test!.label],
+    ['prescriptions', 'Repos strict'],
+    ['letters', 'Lettre'],
+    ['certPresence', 'Attestation de présence'],
+  ]);
   for (const { kind, documents } of types) {
     const file = await ask('mail-record-document-file', { patientId, kind, documentId: documents[0]!.id });
     expect(await text(file.open().body), kind).toMatch(/Muller/i);

@@ -3,17 +3,13 @@ import { ALL_FOLDERS, gmailCategories, type MailAccount } from '#shared/mail/mai
 import { file } from '../core/bytes.ts';
 import { flag, listOf, oneOf, record, rowId, shortText } from '../core/fields.ts';
 import { type Call, type Operation, operation } from '../core/operation.ts';
+import { listPatientDocuments } from '../record/record.ts';
 import { canSend, isGmail, usableAccounts } from './accounts/store.ts';
 import { accountId, messageRef, recordMark, serverId } from './fields.ts';
 import { fail } from './mail-error.ts';
 import { mailboxOf } from './mailboxes/open-mailboxes.ts';
 import { addressesOfQuery, matchAddresses, searchPatients, suggestRecipients } from './patients/addresses.ts';
-import {
-  buildPatientDocumentFile,
-  listPatientDocuments,
-  mayAttach,
-  requireRecordRight,
-} from './patients/record-documents.ts';
+import { buildPatientDocumentFile, mayAttach, requireRecordRight } from './patients/record-documents.ts';
 import { saveAttachmentToRecord } from './patients/save-to-record.ts';
 import { warmUpDisplay } from './reading/display.ts';
 import {
@@ -200,7 +196,7 @@ export const mailOperations = {
   'mail-record-documents': mailOperation('record-documents', {
     input: { patientId: rowId },
     run({ patientId }, call) {
-      const types = listPatientDocuments(call.db, patientId);
+      const types = listPatientDocuments(call, patientId);
       return { types: types.filter(({ kind }) => mayAttach(call, kind)) };
     },
   }),

@@ -1,9 +1,10 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
-import { historyReaders } from '../record/record.ts';
+import { historyReaders, patientDocuments } from '../record/record.ts';
 import { checkOperations } from './check.ts';
 import { seedDemo } from './demo.ts';
 import { getMedicationsList, medicationOperations } from './medication-lists.ts';
+import { prescriptionDocuments } from './patient-documents.ts';
 import { settingsOperations } from './settings.ts';
 import type { PrescriptionTable } from './store.ts';
 import { templateOperations } from './templates.ts';
@@ -19,7 +20,10 @@ export const prescriptions = defineFeature({
   },
   demo: { step: 'prescriptions', weight: 1, seed: seedDemo },
   changes: ['prescriptionTemplates'],
-  extensions: [historyReaders.add({ texts: getTexts, medicationsList: getMedicationsList })],
+  extensions: [
+    historyReaders.add({ texts: getTexts, medicationsList: getMedicationsList }),
+    ...prescriptionDocuments.map(patientDocuments.add),
+  ],
 });
 
 declare module '../core/events.ts' {

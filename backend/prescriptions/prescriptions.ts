@@ -3,6 +3,7 @@
 export { checkCertificates } from './check.ts';
 export { replaceLines } from './lines.ts';
 export { getMedicationsList } from './medication-lists.ts';
+export { textDocuments } from './patient-documents.ts';
 export { headInput, notUploaded, prescriptionStore } from './store.ts';
 export { saveTemplate } from './templates.ts';
 export { insertText, texts } from './texts.ts';

@@ -11,4 +11,15 @@ export {
 export { askColleagues } from './history/aggregate-operations.ts';
 export { atColleague, byMatricule, byPatient, localTime, medicationBlock } from './inputs.ts';
 export { ensureMedicationInstruction, medicationColumns, medicationJoins } from './medications.ts';
+export {
+  type DocumentFile,
+  type DocumentText,
+  findDocumentKind,
+  findPatientDocument,
+  listPatientDocuments,
+  type PatientDocument,
+  type PatientDocumentKind,
+  patientDocuments,
+  pdfOf,
+} from './patient-documents.ts';
 export { identityOf, NOW, patientIdsOf, patientStore } from './patient-store.ts';

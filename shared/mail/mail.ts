@@ -171,10 +171,3 @@ export interface RecipientSuggestion {
   of: string[];
   kind: 'patient' | 'family';
 }
-
-export interface PatientDocumentGroup {
-  kind: string;
-  labelKey: string;
-  count: number;
-  documents: { id: number; date: string | null; title: string; extension: string }[];
-}

@@ -5,14 +5,10 @@ import { emailTextProblem } from '#shared/mail/invoice-emails.ts';
 import { rowId, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { findPatientDocument } from '../../record/record.ts';
 import { recordMark } from '../fields.ts';
 import { failedWith, failureText } from '../mail-error.ts';
-import {
-  buildPatientDocumentFile,
-  documentNames,
-  isPatientDocument,
-  requireRecordRight,
-} from '../patients/record-documents.ts';
+import { buildPatientDocumentFile, documentNames, requireRecordRight } from '../patients/record-documents.ts';
 import { attachmentOf, openSender, suppliedPdf } from './patient-mail.ts';
 import { recordDocumentEmail } from './record-marks.ts';
 
@@ -45,7 +41,7 @@ export const documentEmailOperations = {
     input: recordMark,
     run(mark, call) {
       requireRecordRight(call, [mark]);
-      return { document: documentNames(call.db, mark) };
+      return { document: documentNames(call, mark) };
     },
   }),
 
@@ -67,7 +63,7 @@ export const documentEmailOperations = {
       const problem = emailTextProblem({ subject, body });
       if (problem) refuse(problem);
       const send = await openSender(call);
-      if (!isPatientDocument(call.db, request)) refuse('document_not_found');
+      if (!findPatientDocument(call, request)) refuse('document_not_found');
       const file = await attachmentOf(attachment, () => buildPatientDocumentFile(call, request));
       try {
         await send(recipient, { subject, body }, file);

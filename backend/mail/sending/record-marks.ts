@@ -4,8 +4,8 @@ import type { RecordMark } from '#shared/mail/mail.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { announce } from '../../core/events.ts';
 import type { Call } from '../../core/operation.ts';
+import { findPatientDocument } from '../../record/record.ts';
 import { fail, logFailure } from '../mail-error.ts';
-import { isPatientDocument } from '../patients/record-documents.ts';
 
 /** Notes to whom the documents of a composed mail were sent. An estimate gets no mark. */
 export function writeRecordMarks(call: Call, marks: RecordMark[], recipients: string[]): void {
@@ -52,6 +52,6 @@ function afterSending(record: () => void): void {
 export function markRecordDocumentsSent(call: Call, marks: RecordMark[], recipients: string): void {
   const addresses = splitAddresses(recipients);
   if (!addresses.length) fail('invalid');
-  const own = marks.slice(0, 50).filter((mark) => isPatientDocument(call.db, mark));
+  const own = marks.slice(0, 50).filter((mark) => findPatientDocument(call, mark));
   writeRecordMarks(call, own, addresses);
 }

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { fileNameFor } from '#shared/files/file-types.ts';
-import type { PatientDocumentGroup } from '#shared/mail/mail.ts';
+import type { PatientDocumentGroup } from '#shared/records/documents.ts';
 import { type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
 import { fold } from '#shared/text.ts';
 import { useAnswer } from '../../data/operations.ts';

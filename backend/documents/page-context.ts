@@ -1,0 +1,21 @@
+import type { PageContext } from '#shared/documents/pages/context.ts';
+import type { Database } from '../core/database.ts';
+import { refuse } from '../core/refusal.ts';
+import { getDoctorRow } from '../doctors/doctors.ts';
+import { getCnsAddresses, getCnsIdentifiers } from '../printing/printing.ts';
+import { printedPatient } from './store.ts';
+import { templateInUse } from './templates.ts';
+
+export const pageContext = (db: Database, patientId: number): PageContext => ({
+  ...blankContext(db),
+  patient: printedPatient(db, patientId) ?? refuse('patient_missing'),
+});
+
+/** For a form without a patient. */
+export const blankContext = (db: Database): PageContext => ({
+  patient: {},
+  doctor: getDoctorRow(db) ?? refuse('no_doctor'),
+  cnsSoftwareIdentifier: getCnsIdentifiers().cnsSoftwareIdentifier,
+  cnsAddresses: getCnsAddresses(),
+  letterTemplate: templateInUse(db, 'lettre'),
+});

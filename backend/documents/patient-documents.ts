@@ -1,0 +1,44 @@
+import { type DocumentKind, isDocumentKind } from '#shared/documents/kinds/kinds.ts';
+import type { PageContext } from '#shared/documents/pages/context.ts';
+import { documentTitle, renderRecord } from '#shared/documents/pages/render.ts';
+import { type PrintedDocument, printable } from '#shared/documents/print.ts';
+import { listedKinds, recordKinds } from '#shared/records/kinds.ts';
+import type { DoctorData } from '../core/database.ts';
+import { documentSignature } from '../printing/printing.ts';
+import { type PatientDocument, type PatientDocumentKind, pdfOf } from '../record/record.ts';
+import { pageContext } from './page-context.ts';
+import { documentStore } from './store.ts';
+
+/** The kinds that are filled in as forms. */
+export const formDocuments: PatientDocumentKind[] = listedKinds.filter(isDocumentKind).map(formKind);
+
+function formKind(kind: DocumentKind): PatientDocumentKind {
+  const { labelKey, title } = recordKinds[kind];
+  const { list } = documentStore(kind);
+  return {
+    kind,
+    labelKey,
+    title,
+    list: (here, patientId) =>
+      list(here.db, [patientId]).map((row) =>
+        printedDocument(here, row, documentTitle(kind, row), (context) => renderRecord(kind, row, context)),
+      ),
+  };
+}
+
+/** A document that is printed anew from its stored row. */
+export const printedDocument = (
+  { db }: DoctorData,
+  row: { id: number; patient_id: number; created_at: string | null },
+  title: string,
+  render: (context: PageContext) => Promise<PrintedDocument>,
+): PatientDocument => ({
+  id: row.id,
+  date: row.created_at,
+  title,
+  extension: 'pdf',
+  async open({ isCopy } = {}) {
+    const signature = isCopy ? null : documentSignature(db);
+    return pdfOf(title, printable(await render({ ...pageContext(db, row.patient_id), signature })));
+  },
+});
