@@ -11,6 +11,8 @@ interface AgendaCall<Shape extends z.ZodRawShape, Answer> {
   needs?: Needs;
   reads?: ChangeKind | readonly ChangeKind[];
   status?: 201;
+  /** The call creates something, which a repetition after a lost answer must not double. `offline` is synchronous then. */
+  once?: true;
   /** Answers from the doctor's own database. */
   offline(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;
   /** Answers from the online agenda, or from its copy while the service is away. */
@@ -30,8 +32,11 @@ export function agendaCall<Answer, Shape extends z.ZodRawShape = Record<never, n
     run(input, call) {
       const mode = getDoctorCalendarMode(call);
       if (mode === 'transferring' && isWrite) refuse('calendar_transferring');
-      if (mode === 'offline' || mode === 'transferring') return offline(input, call);
-      return isDoctorOnline(call) ? online(input, call) : refuse('agenda_not_set_up');
+      const { once } = declaration;
+      if (mode === 'offline' || mode === 'transferring')
+        return once ? call.once(() => offline(input, call)) : offline(input, call);
+      if (!isDoctorOnline(call)) refuse('agenda_not_set_up');
+      return once ? call.onceOutside(() => online(input, call)) : online(input, call);
     },
   });
 }

@@ -3,7 +3,12 @@ import type { CalendarPatientCandidate, PatientHistory } from '#shared/agenda/pa
 import { count, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
 import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { addTempPatient, getPatient } from '../patients/patients.ts';
+import {
+  addTempPatient,
+  cardForAppointment,
+  getPatient,
+  setPatientRemoteTempId,
+} from '../patients/patients.ts';
 import { agendaCall } from './agenda-call.ts';
 import { cardMatches, firstVisitMarks, takeOverCard, withLocalCards } from './cards.ts';
 import * as inputs from './inputs.ts';
@@ -165,15 +170,11 @@ const appointmentCalls = {
   }),
 };
 
-/** Adds somebody to the agenda, with a card as soon as his names and his number are known. */
-function addPatient(
-  { language, ...typed }: inputs.Parsed<typeof inputs.newTempPatient>,
-  call: Call,
-  create: (fields: ReturnType<typeof fieldsOfCard>, cardId: number | null) => Promise<number>,
-) {
+/** Somebody who is new to the agenda, as a card and as the agenda's own fields. */
+function newPatientOf({ language, ...typed }: inputs.Parsed<typeof inputs.newTempPatient>) {
   const card = { ...typed, matricule: typed.matricule?.replace(/\s/g, '') };
   if (!card.surname && !card.name) refuse('invalid_input', { field: 'surname' });
-  return addTempPatient(call, card, (cardId) => create({ ...fieldsOfCard(card), language }, cardId));
+  return { card, fields: { ...fieldsOfCard(card), language } };
 }
 
 const patientCalls = {
@@ -214,15 +215,25 @@ const patientCalls = {
     offline: ({ id }, { db }) => getTempPatient(db, id),
     online: ({ id }, call) => getOnlineTempPatient(call, id),
   }),
+  /** He gets a card as soon as his names and his number are known. */
   'add-temp-patient': agendaCall('POST patients-temp', {
+    once: true,
     status: 201,
     input: { ...inputs.newTempPatient, doctenaPatientId: id.nullish().catch(null) },
-    offline: ({ doctenaPatientId: _, ...typed }, call) =>
-      addPatient(typed, call, async (fields, cardId) => createTempPatient(call, fields, cardId)),
-    online: ({ doctenaPatientId, ...typed }, call) =>
-      addPatient(typed, call, (fields, cardId) =>
+    offline({ doctenaPatientId: _, ...typed }, call) {
+      const { card, fields } = newPatientOf(typed);
+      const cardId = cardForAppointment(call, card);
+      if (typeof cardId === 'object' && cardId) return cardId;
+      const id = createTempPatient(call, fields, cardId);
+      if (cardId) setPatientRemoteTempId(call.db, cardId, id);
+      return id;
+    },
+    online({ doctenaPatientId, ...typed }, call) {
+      const { card, fields } = newPatientOf(typed);
+      return addTempPatient(call, card, (cardId) =>
         addOnlineTempPatient(call, fields, cardId, doctenaPatientId),
-      ),
+      );
+    },
   }),
   'add-temp-patient-from-card': agendaCall('POST search/patients/create-from-local', {
     input: { localPatientId: id },
@@ -304,6 +315,7 @@ const personCalls = {
     online: ({ id }, call) => getOnlinePerson(call, id),
   }),
   'add-agenda-person': agendaCall('POST calendar/appointment-persons', {
+    once: true,
     needs,
     input: inputs.newPerson,
     offline: (fields, call) => createPerson(call, fields),
@@ -329,6 +341,7 @@ const personCalls = {
     online: ({ person }, call) => onlineHours.list(call, person),
   }),
   'add-working-hours': agendaCall('POST calendar/persons/:person/working-hours', {
+    once: true,
     needs,
     input: { person, ...inputs.hours },
     offline: (hours, call) => saveWorkingHours(call, hours),
@@ -360,6 +373,7 @@ const personCalls = {
     online: ({ person }, call) => onlineExceptions.list(call, person),
   }),
   'add-hours-exception': agendaCall('POST calendar/persons/:person/working-hours-exceptions', {
+    once: true,
     needs,
     input: { person, ...inputs.exception },
     offline: (exception, call) => saveException(call, exception),
@@ -392,6 +406,7 @@ const reasonCalls = {
     online: (_, call) => listOnlineReasons(call),
   }),
   'add-agenda-reason': agendaCall('POST calendar/manage/doctor/appointment-reasons', {
+    once: true,
     needs,
     input: inputs.newReason,
     offline: (reason, call) => createReason(call, reason),
@@ -417,6 +432,7 @@ const reasonCalls = {
     online: (_, call) => listOnlineNoteTypes(call),
   }),
   'add-note-type': agendaCall('POST calendar/manage/doctor/note-types', {
+    once: true,
     input: inputs.newNoteType,
     offline: (type, call) => saveNoteType(call, type),
     online: (type, call) => createOnlineNoteType(call, type),

@@ -15,7 +15,7 @@ import {
 } from '../core/operation.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { FailedRequest, reportError } from '../core/reports.ts';
-import { createOnce, keyOfNestedCall } from '../db/create-once.ts';
+import { createOnce, createOutsideOnce, keyOfNestedCall } from '../db/create-once.ts';
 import { isDiskFull } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { askPracticeServer } from '../network/client.ts';
@@ -126,6 +126,10 @@ function callOf(caller: Caller, { operation: running, input: sent, user, upload 
   // A password that the operation names may be a guess, so it doesn't share the sign-in's exemption from pauses.
   const ask: Call['ask'] = (operation, input, asked, password) =>
     askIn(password === undefined ? caller.session : undefined)(operation, input, asked, password);
+  const creatingRequest = () => {
+    if (!running.once) throw new Error('The operation does not declare `once`.');
+    return { key: caller.key, operation: running.route, input: declaredInput(running, sent) };
+  };
   return {
     get doctor(): DoctorCode {
       return doctor();
@@ -143,11 +147,8 @@ function callOf(caller: Caller, { operation: running, input: sent, user, upload 
     address: caller.address,
     language: getLang() ?? 'fr',
     passwordsAt,
-    once(write) {
-      if (!running.once) throw new Error('The operation does not declare `once`.');
-      const request = { key: caller.key, operation: running.route, input: declaredInput(running, sent) };
-      return createOnce(databaseOf(doctor()), request, write);
-    },
+    once: (write) => createOnce(databaseOf(doctor()), creatingRequest(), write),
+    onceOutside: (create) => createOutsideOnce(databaseOf(doctor()), creatingRequest(), create),
     ask,
     ofPractice: ofPractice(caller, { ask: askIn(caller.session), passwordsAt }),
   };

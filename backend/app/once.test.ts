@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
+import { chooseOfflineAgenda } from '../agenda/mode.ts';
+import { sql } from '../core/database.ts';
 import { rowId } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { runOperation } from './dispatch.ts';
+import { addPatient } from '../patients/patients.ts';
+import { dispatch, runOperation } from './dispatch.ts';
+import type { operations } from './operations.ts';
 import { addDoctor, testPractice } from './testing.ts';
 
 const addMemo = operation('POST memos-once', {
@@ -78,4 +82,31 @@ test('a call that creates at several doctors does so once at each, under keys of
   expect([count(), count(colleague.db)]).toEqual([3, 1]);
   await runOperation(everywhere, {}, caller);
   expect([count(), count(colleague.db)]).toEqual([6, 2]);
+});
+
+const inputs: Partial<Record<keyof typeof operations, object>> = {
+  'insert-consultation-data': { patientId: 1, data: { 1: 'toux' } },
+  'add-medications-list': { patientId: 1, medicationBlocks: [{ line1: 'Aspirine', line2: '1/j' }] },
+  'add-text': { patientId: 1, text: 'repos' },
+  'add-memo': { patientId: 1, text: 'rappeler' },
+  'add-certificate-presence-by-patient-id': { patientId: 1 },
+  'create-patient': { surname: 'Muller', name: 'Anne', birthDate: '1990-01-01' },
+  'add-agenda-reason': { reasonName: { fr: 'Contrôle' }, durationMinutes: 20 },
+  'add-temp-patient': { phone: '621123456', surname: 'Weber' },
+  'add-invoice-preview': { patientId: 1, codesCNS: [], totalAmount: 4540 },
+};
+
+test.each(Object.entries(inputs))('%s stores nothing at a second click', async (name, input) => {
+  const { caller, db } = practice();
+  addPatient({ db, doctor: caller.doctor }, { surname: 'Schmit', name: 'Jean', matricule: '1985071412303' });
+  chooseOfflineAgenda({ db, doctor: caller.doctor });
+  const tables = db.all<{ name: string }>`SELECT name FROM sqlite_schema WHERE type = 'table'`;
+  const rows = () =>
+    tables.map(({ name }) => `${name} ${db.value`SELECT count(*) FROM ${sql.named(name)}`}`).join();
+  const before = rows();
+  const answer = await dispatch(name, input, { ...caller, key: 'a' });
+  const stored = rows();
+  expect(stored).not.toBe(before);
+  expect(await dispatch(name, input, { ...caller, key: 'a' })).toEqual(answer);
+  expect(rows()).toBe(stored);
 });

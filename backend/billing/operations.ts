@@ -282,12 +282,13 @@ const previews = {
   }),
   'add-invoice-preview': operation('POST invoices-preview', {
     needs: 'user',
+    once: true,
     input: {
       patientId: rowId,
       codesCNS: actLines,
       totalAmount: amount,
     },
-    run: (preview, call) => ({ invoiceId: addInvoicePreview(call, preview) }),
+    run: (preview, call) => call.once(() => ({ invoiceId: addInvoicePreview(call, preview) })),
   }),
   'delete-invoice-preview': operation('DELETE invoices-preview/ids', {
     needs: 'user',

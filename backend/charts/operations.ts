@@ -89,9 +89,10 @@ export const chartOperations = {
 
   'add-perio-exam': operation('POST perio-exams/patient/:patientId', {
     needs,
+    once: true,
     status: 201,
     input: { ...byPatient, ...exam },
-    run: ({ patientId, ...given }, call) => insertPerioExam(call, patientId, given),
+    run: ({ patientId, ...given }, call) => call.once(() => insertPerioExam(call, patientId, given)),
   }),
   'get-perio-exams': operation('GET perio-exams/patient/:patientId', {
     needs,

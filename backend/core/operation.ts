@@ -71,6 +71,8 @@ export interface Call {
    * that answer. Do whatever must be awaited before.
    */
   once<Answer>(write: () => Answer): Answer;
+  /** The same for what an outside service creates. */
+  onceOutside<Answer>(create: () => Answer | Promise<Answer>): Promise<Answer>;
   /** Returns the caller's candidate passwords for a doctor, the likeliest first. Never send them to a page. */
   passwordsAt(doctor: DoctorCode): string[];
   /**

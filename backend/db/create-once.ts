@@ -4,7 +4,7 @@ import { refuse } from '../core/refusal.ts';
 import { sha256Hex } from '../core/sha256.ts';
 
 interface CreatingRequest {
-  /** The idempotency key, the same for every attempt. Without one, every call writes. */
+  /** The idempotency key, the same for every attempt. Without one, every call creates. */
   key: string | undefined;
   /** The operation's route. One key may serve several operations. */
   operation: string;
@@ -15,30 +15,58 @@ interface CreatingRequest {
  * Writes once per key, and gives every repetition the first answer. The key is stored in the same transaction, so it
  * exists exactly when the written rows do.
  */
-export function createOnce<Answer>(
-  db: Database,
-  { key, operation, input }: CreatingRequest,
-  write: () => Answer,
-): Answer {
+export function createOnce<Answer>(db: Database, request: CreatingRequest, write: () => Answer): Answer {
   return db.transaction(() => {
-    if (!key) return write();
-    const digest = sha256Hex(canonicalJson(input));
-    const stored = db.get<{ digest: string; answer: string | null }>`
-      SELECT input_digest AS digest, answer FROM created_once
-      WHERE request_key = ${key} AND operation = ${operation}`;
-    if (stored) {
-      const answer = stored.answer === null ? undefined : JSON.parse(stored.answer);
-      return stored.digest === digest ? answer : refuse('already_stored', { answer });
-    }
+    const stored = findAnswer<Answer>(db, request);
+    if (stored) return stored.answer;
+    const before = countChanges(db);
     const answer = write();
-    db.run`DELETE FROM created_once WHERE created_at < datetime('now', '-56 days')`;
-    db.run`
-      INSERT INTO created_once (request_key, operation, input_digest, answer)
-      VALUES (${key}, ${operation}, ${digest}, ${JSON.stringify(answer)})`;
+    // An answer such as "this number belongs to somebody" has created nothing, and may be another one next time.
+    if (countChanges(db) > before) storeAnswer(db, request, answer);
     return answer;
   });
+}
+
+/**
+ * The same for what an outside service creates. Its answer can only be stored afterwards: a repetition that arrives
+ * while the service is still at work is not recognised.
+ */
+export async function createOutsideOnce<Answer>(
+  db: Database,
+  request: CreatingRequest,
+  create: () => Answer | Promise<Answer>,
+): Promise<Answer> {
+  const stored = findAnswer<Answer>(db, request);
+  if (stored) return stored.answer;
+  const answer = await create();
+  storeAnswer(db, request, answer);
+  return answer;
 }
 
 /** The key of a call that another call makes: the same again when that one is repeated. */
 export const keyOfNestedCall = (key: string, operation: string, doctor: string, input: object): string =>
   sha256Hex(canonicalJson([key, operation, doctor, input]));
+
+const digestOf = ({ input }: CreatingRequest) => sha256Hex(canonicalJson(input));
+const countChanges = (db: Database) => db.value<number>`SELECT total_changes()`!;
+
+/** Refuses a key that was used with another input. */
+function findAnswer<Answer>(db: Database, request: CreatingRequest): { answer: Answer } | undefined {
+  const { key, operation } = request;
+  if (!key) return undefined;
+  const stored = db.get<{ digest: string; answer: string | null }>`
+    SELECT input_digest AS digest, answer FROM created_once
+    WHERE request_key = ${key} AND operation = ${operation}`;
+  if (!stored) return undefined;
+  const answer = stored.answer === null ? undefined : JSON.parse(stored.answer);
+  return stored.digest === digestOf(request) ? { answer } : refuse('already_stored', { answer });
+}
+
+function storeAnswer(db: Database, request: CreatingRequest, answer: unknown): void {
+  const { key, operation } = request;
+  if (!key) return;
+  db.run`DELETE FROM created_once WHERE created_at < datetime('now', '-56 days')`;
+  db.run`
+    INSERT OR REPLACE INTO created_once (request_key, operation, input_digest, answer)
+    VALUES (${key}, ${operation}, ${digestOf(request)}, ${JSON.stringify(answer)})`;
+}

@@ -51,12 +51,14 @@ function operationsOf(kind: DocumentKind): Operations {
   return {
     [`add-${stem}-by-patient-id`]: operation(`POST ${route}/patient/:patientId`, {
       needs,
+      once: true,
       ...(!answerKey && { status: 201 }),
       // The CNS's answer carries its signed PDFs.
       ...(isSentToCns && { largeInput: true }),
       input: added,
       run(input, call) {
-        const added = { lastInsertRowId: store.add(call, input.patientId, input as SentBody), changes: 1 };
+        const id = call.once(() => store.add(call, input.patientId, input as SentBody));
+        const added = { lastInsertRowId: id, changes: 1 };
         return answerKey ? { ...added, [answerKey]: added } : added;
       },
     }),

@@ -29,14 +29,16 @@ export const labelOperations = {
 
   'create-file-label': operation('POST file-labels', {
     needs,
+    once: true,
     refusals,
     input: fields.shape,
-    run(label, call) {
-      const practice = [call, ...otherDoctors(call.doctor)];
-      const id = Math.max(3, ...practice.flatMap(({ db }) => allRows(db).map((row) => row.id))) + 1;
-      writeEverywhere(call, { ...label, id, deleted_at: null });
-      return { id };
-    },
+    run: (label, call) =>
+      call.once(() => {
+        const practice = [call, ...otherDoctors(call.doctor)];
+        const id = Math.max(3, ...practice.flatMap(({ db }) => allRows(db).map((row) => row.id))) + 1;
+        writeEverywhere(call, { ...label, id, deleted_at: null });
+        return { id };
+      }),
   }),
 
   'update-file-label': operation('PUT file-labels/:id', {

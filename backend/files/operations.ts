@@ -81,6 +81,7 @@ export const fileOperations = {
 
   'upload-patient-file': operation('POST files/patient/:patientId', {
     needs,
+    once: true,
     upload: documentUpload,
     input: {
       ...byPatient,
@@ -108,6 +109,7 @@ export const fileOperations = {
         patient: patientId,
         details,
         notify: noticeOf(createNotification, markAsRead),
+        place: (_, insert) => call.once(insert),
       });
       return answerStored(call, id);
     },
@@ -115,6 +117,7 @@ export const fileOperations = {
 
   'upload-standalone-scan': operation('POST files/scanned/standalone', {
     needs,
+    once: true,
     upload: documentUpload,
     input: newDocument,
     async run({ createNotification, markAsRead, ...details }, call) {
@@ -124,6 +127,7 @@ export const fileOperations = {
         details,
         // Without a notice, a document that has no patient could be found nowhere.
         notify: noticeOf(createNotification, markAsRead) ?? 'read',
+        place: (_, insert) => call.once(insert),
       });
       return answerStored(call, id);
     },
@@ -132,12 +136,18 @@ export const fileOperations = {
   /** The request names no patient, so the photo waits among the incoming documents. */
   'upload-photo': operation('POST files/photo', {
     needs,
+    once: true,
     upload: documentUpload,
     input: { fileName: shortText.optional() },
     async run({ fileName = '' }, call) {
       const base = fileName.split(/[/\\]/).at(-1) || `patient-photo-${Date.now()}`;
       const parts = [{ name: base.includes('.') ? base : `${base}.jpg`, bytes: call.upload }] as const;
-      const id = await storeDocument(call, { source: 'upload', parts, notify: 'unread' });
+      const id = await storeDocument(call, {
+        source: 'upload',
+        parts,
+        notify: 'unread',
+        place: (_, insert) => call.once(insert),
+      });
       return { success: true, ...answerStored(call, id) };
     },
   }),

@@ -58,12 +58,11 @@ export const labRequestOperations = {
   }),
   'add-analyses': operation('POST analyses-list/patient/:patientId', {
     needs,
+    once: true,
     status: 201,
     input: { ...byPatient, ...body },
-    run: ({ patientId, ...request }, call) => ({
-      id: insertLabRequest(call, patientId, request),
-      ...notUploaded,
-    }),
+    run: ({ patientId, ...request }, call) =>
+      call.once(() => ({ id: insertLabRequest(call, patientId, request), ...notUploaded })),
   }),
   'update-analyses': operation('PUT analyses-list/:id', {
     needs,

@@ -215,6 +215,7 @@ export const mailOperations = {
   }),
   /** Takes an attachment of this doctor's mailboxes, or `name` and `data` (Base64) of a colleague's. */
   'mail-save-to-record': mailOperation('save-to-record', {
+    once: true,
     largeInput: true,
     input: {
       patientId: rowId,

@@ -54,13 +54,20 @@ export const patientAppOperations = {
     'POST patients/:patientId/consultation-notes/:noteId/files/:fileId',
     {
       needs,
+      once: true,
       status: 201,
       seconds: 60,
       input: { patientId: rowId, noteId: rowId, fileId: rowId },
       async run({ patientId, noteId, fileId }, call) {
         const { bytes, type } = await loadAppointmentNoteFile(call, patientId, noteId, fileId);
         const parts = [{ name: `note-${noteId}-${fileId}.${type}`, bytes }] as const;
-        return { id: await storeDocument(call, { source: 'from-patient', parts, patient: patientId }) };
+        const id = await storeDocument(call, {
+          source: 'from-patient',
+          parts,
+          patient: patientId,
+          place: (_, insert) => call.once(insert),
+        });
+        return { id };
       },
     },
   ),

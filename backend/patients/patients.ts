@@ -47,6 +47,7 @@ export {
 } from './matching/appointment-match.ts';
 export {
   addTempPatient,
+  cardForAppointment,
   copyPatientCard,
   replaceRemoteTempIds,
   resolveAppointmentPatientName,

@@ -138,12 +138,11 @@ export const medicationOperations = {
   }),
   'add-medications-list': operation('POST medications-list/patient/:patientId', {
     needs,
+    once: true,
     status: 201,
     input: { ...byPatient, ...body },
-    run: ({ patientId, ...list }, call) => ({
-      id: insertMedicationsList(call, patientId, list),
-      ...notUploaded,
-    }),
+    run: ({ patientId, ...list }, call) =>
+      call.once(() => ({ id: insertMedicationsList(call, patientId, list), ...notUploaded })),
   }),
   'update-medications-list': operation('PUT medications-list/:id', {
     needs,

@@ -85,7 +85,12 @@ function templateOperationsOf<Row, Shape extends z.ZodRawShape>(
     );
   return {
     get: operation(`GET ${route}`, { needs, reads: 'prescriptionTemplates', run: (_, { db }) => list(db) }),
-    add: operation(`POST ${route}`, { needs, input, run: save }),
+    add: operation(`POST ${route}`, {
+      needs,
+      once: true,
+      input,
+      run: (body, call) => call.once(() => save(body, call)),
+    }),
     update: operation(`PUT ${route}/:id`, {
       needs,
       input: { ...input, id: field.rowId },

@@ -68,9 +68,11 @@ export const textOperations = {
   }),
   'add-text': operation('POST texts/patient/:patientId', {
     needs,
+    once: true,
     status: 201,
     input: { ...byPatient, ...body },
-    run: ({ patientId, ...text }, call) => ({ id: insertText(call, patientId, text), ...notUploaded }),
+    run: ({ patientId, ...text }, call) =>
+      call.once(() => ({ id: insertText(call, patientId, text), ...notUploaded })),
   }),
   'update-text': operation('PUT texts/:id', {
     needs,

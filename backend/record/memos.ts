@@ -42,12 +42,14 @@ export const memoOperations = {
   }),
   'add-memo': operation('POST memos/patient/:patientId', {
     needs,
+    once: true,
     refusals: invalidPatient,
     input: { ...byPatient, text: z.string() },
-    run: ({ patientId, text }, call) => ({
-      id: memos.insert(call, patientId, { text, created_at: NOW, updated_at: NOW }),
-      success: true,
-    }),
+    run: ({ patientId, text }, call) =>
+      call.once(() => ({
+        id: memos.insert(call, patientId, { text, created_at: NOW, updated_at: NOW }),
+        success: true,
+      })),
   }),
   /** Refuses with "not_found" if the memo was deleted meanwhile. */
   'update-memo': operation('PUT memos/:memoId', {

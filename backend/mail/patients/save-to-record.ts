@@ -1,6 +1,6 @@
 import { normalizeAddress } from '#shared/mail/addresses.ts';
 import type { MessageRef } from '#shared/mail/mail.ts';
-import type { DoctorData } from '../../core/database.ts';
+import type { Call } from '../../core/operation.ts';
 import { storeDocument } from '../../files/files.ts';
 import { fromBase64 } from '../fields.ts';
 import { fail } from '../mail-error.ts';
@@ -18,21 +18,22 @@ interface Request {
 }
 
 /** Returns the new file's id. */
-export async function saveAttachmentToRecord(data: DoctorData, request: Request): Promise<number> {
-  const { db } = data;
+export async function saveAttachmentToRecord(call: Call, request: Request): Promise<number> {
+  const { db } = call;
   const { patientId, ref, partId, address } = request;
   const { filename, content } = ref
-    ? await readMailAttachment(data, ref, partId ?? fail('invalid'))
+    ? await readMailAttachment(call, ref, partId ?? fail('invalid'))
     : suppliedFile(request);
   if (address) {
     const hits = matchAddresses(db, [address])[normalizeAddress(address)];
     if (!hits?.some((hit) => hit.patientId === patientId)) fail('patient_changed');
   }
   if (!db.value`SELECT 1 FROM patients WHERE id = ${patientId} AND deleted_at IS NULL`) fail('not_found');
-  return storeDocument(data, {
+  return storeDocument(call, {
     source: 'from-patient',
     patient: patientId,
     parts: [{ name: filename, bytes: content }],
+    place: (_, insert) => call.once(insert),
   });
 }
 

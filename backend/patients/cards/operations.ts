@@ -83,9 +83,10 @@ export const cardOperations = {
   /** Returns the new card's id, or the cards that hold the number already. */
   'create-patient': operation('POST patients', {
     needs: 'user',
+    once: true,
     status: 201,
     input: { ...patientCard, isNamesake: mark },
-    run: ({ isNamesake, ...card }, call) => addPatient(call, card, { isNamesake }),
+    run: ({ isNamesake, ...card }, call) => call.once(() => addPatient(call, card, { isNamesake })),
   }),
   'update-patient': operation('PUT patients/:id', {
     needs: 'user',

@@ -63,7 +63,8 @@ export function copyPatientCard({ db, doctor }: DoctorData, card: PatientCard): 
   return id;
 }
 
-function cardForAppointment(here: DoctorData, card: PatientCard): number | null | NumberInUse {
+/** The card of somebody who is entered for an appointment, a new one if need be. Null if too little is known of him. */
+export function cardForAppointment(here: DoctorData, card: PatientCard): number | null | NumberInUse {
   const matricule = normalizeMatricule(card.matricule);
   if (!matricule) return null;
   const stored = cardOfMatricule(here.db, matricule);

@@ -49,6 +49,7 @@ export const consultationOperations = {
   /** Returns null, and writes nothing, if all texts are blank. */
   'insert-consultation-data': operation('PUT consultation-data/patient/:patientId', {
     needs,
+    once: true,
     input: {
       ...byPatient,
       ...visit,
@@ -58,7 +59,7 @@ export const consultationOperations = {
       resetDrafts: field.flag.optional(),
     },
     run: (input, call) =>
-      call.db.transaction(() => {
+      call.once(() => {
         const id = insertConsultationData(call, input.patientId, input);
         if (id === null) return null;
         if (input.resetDrafts) resetDrafts(call.db, input.patientId, 'consultation_data_type_id');
@@ -115,9 +116,10 @@ export const consultationOperations = {
   }),
   'add-consultation-data-template': operation('POST consultation-data/templates', {
     needs: 'settings.access',
+    once: true,
     status: 201,
     input: template,
-    run: (input, call) => addConsultationDataTemplate(call, input),
+    run: (input, call) => call.once(() => addConsultationDataTemplate(call, input)),
   }),
   'update-consultation-data-template': operation('PUT consultation-data/templates/:id', {
     needs: 'settings.access',

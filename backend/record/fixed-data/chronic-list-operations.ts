@@ -72,18 +72,22 @@ export const chronicListOperations = {
   }),
   'create-chronic-treatment-list': operation('POST chronic-treatment-lists/patient/:patientId', {
     needs,
+    once: true,
     status: 201,
     input: { ...byPatient, ...body },
-    run: ({ patientId, ...list }, call) => createChronicTreatmentList(call, patientId, list),
+    run: ({ patientId, ...list }, call) => call.once(() => createChronicTreatmentList(call, patientId, list)),
   }),
   'create-chronic-treatment-list-by-matricule': operation(
     'POST chronic-treatment-lists/by-matricule/:matricule',
     {
       needs,
+      once: true,
       status: 201,
       input: { ...byMatricule, ...body },
       run: (input, call) =>
-        createChronicTreatmentList(call, requirePatientOf(call.db, input), withoutMedicationIds(input)),
+        call.once(() =>
+          createChronicTreatmentList(call, requirePatientOf(call.db, input), withoutMedicationIds(input)),
+        ),
     },
   ),
   'update-chronic-treatment-list': updateList,
