@@ -34,10 +34,26 @@ export async function setUp() {
 export function runInstead(program, options, env = process.env) {
   const child = spawn(program, options, { stdio: 'inherit', env });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
-  // npm forwards a signal only to the shell between us, which dies without passing it on.
-  const parent = process.ppid;
-  setInterval(() => process.ppid !== parent && child.kill(), 500).unref();
+  // npm forwards a signal only to the shell between us, which dies without passing it on. A killed npm forwards none.
+  const [parent, npm] = [process.ppid, npmProcess()];
+  setInterval(() => (process.ppid !== parent || !isAlive(npm)) && child.kill(), 500).unref();
   return new Promise(() => child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0))));
+}
+
+/** npm runs its scripts in a shell, which outlives it. Windows ends both at once. */
+function npmProcess() {
+  if (!process.env.npm_lifecycle_event || process.platform === 'win32') return process.ppid;
+  const { stdout } = spawnSync('ps', ['-o', 'ppid=,comm=', '-p', process.ppid], { encoding: 'utf8' });
+  const [, parent] = stdout?.match(/^\s*(\d+)\s.*sh\s*$/) ?? [];
+  return Number(parent ?? process.ppid);
+}
+
+function isAlive(pid) {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
 }
 
 /** The Node.js among the optional packages that fits this system, or undefined. */
