@@ -13,8 +13,9 @@ import { ScreenServer } from './server.ts';
 let folder: string;
 let server: ScreenServer;
 let hidden: HiddenBrowser;
-const launch = vi.spyOn(puppeteer, 'launch');
-const lastBrowser = () => launch.mock.results.at(-1)!.value as Promise<Browser>;
+const launch = puppeteer.launch.bind(puppeteer);
+let lastBrowser: Promise<Browser>;
+vi.spyOn(puppeteer, 'launch').mockImplementation((options) => (lastBrowser = launch(options)));
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'hidden-'));
@@ -93,7 +94,7 @@ it('shows a document in light colours, with our files, without its scripts and w
 
 it('never gives a blank page, and starts again after its browser has died', async () => {
   await expect(hidden.pdf(' ')).rejects.toThrow('could not be laid out: it is empty');
-  const first = await lastBrowser();
+  const first = await lastBrowser;
   const atWork = async (end: (page: Page) => unknown) => {
     const work = hidden.evaluate('<p>x', 'document.title = "busy"; new Promise(() => {})');
     const ended = vi.waitFor(async () => {
@@ -108,7 +109,7 @@ it('never gives a blank page, and starts again after its browser has died', asyn
   expect(await atWork(() => first.process()!.kill('SIGKILL'))).toContain('A document could not be laid out');
 
   expect(await read(await hidden.pdf('<p>Bonjour'))).toMatchObject([{ text: 'Bonjour' }]);
-  expect(await lastBrowser()).not.toBe(first);
+  expect(await lastBrowser).not.toBe(first);
 });
 
 /** The size of each page in millimetres, and its text. */

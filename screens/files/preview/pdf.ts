@@ -16,7 +16,7 @@ GlobalWorkerOptions.workerSrc = workerUrl;
 
 /** Parses a PDF in a worker of the page. Destroy the task when done. */
 export const openPdf = (data: ArrayBuffer): PDFDocumentLoadingTask =>
-  getDocument({ data, BinaryDataFactory: BundledFiles, isEvalSupported: false, verbosity: 0 });
+  getDocument({ data, BinaryDataFactory: BundledFiles, verbosity: 0 });
 
 /** The decoders that scanners' PDFs need, and the two standard fonts that the system can't stand in for. */
 const bundled: Record<string, string> = {
