@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import type { DoctorCode } from './doctor-code.ts';
 import { announce } from './events.ts';
 import { Refusal } from './refusal.ts';
@@ -23,20 +23,28 @@ interface Work {
 const works = new Map<string, Work>();
 const idOf = (key: string, doctor: DoctorCode | null) => `${doctor ?? ''} ${key}`;
 
+/** What a piece of work may yield: the part that is done, from 0 to 1, and the name of a new step. */
+type Progress = { part: number | null; step?: string } | number | undefined;
+/** Work that yields after each piece. Once it is cancelled, its next `yield` throws the refusal "cancelled". */
+export type Pieces<Result = void> =
+  Generator<Progress, Result, void> | AsyncGenerator<Progress, Result, void>;
+
+interface Tools {
+  progress(part: number | null, step?: string): void;
+  signal: AbortSignal;
+}
+
 /**
  * Runs long work once per key and doctor: a second call joins the running one. The progress and result stay available
- * to windows that ask later.
+ * to windows that ask later. A loop is a generator, which `inPieces` runs; what only waits may be a promise.
  */
 export function work<Result>(
   key: string,
   doctor: DoctorCode | null,
-  run: (tools: {
-    progress(part: number | null, step?: string): void;
-    signal: AbortSignal;
-  }) => Promise<Result>,
+  run: (tools: Tools) => Promise<Result> | Pieces<Result>,
 ): Promise<Result> {
-  const running = works.get(idOf(key, doctor));
-  if (running?.state.state === 'running') return running.done as Promise<Result>;
+  const known = works.get(idOf(key, doctor));
+  if (known?.state.state === 'running') return known.done as Promise<Result>;
 
   const abort = new AbortController();
   const state: WorkState = { key, state: 'running', part: null, step: null, result: null, error: null };
@@ -45,10 +53,12 @@ export function work<Result>(
     Object.assign(state, change);
     if (shownOf(state) !== shown) announce('work', doctor, { key });
   };
-  const done = run({
+  const tools: Tools = {
     progress: (part, step) => update({ part, step: step ?? state.step }),
     signal: abort.signal,
-  }).then(
+  };
+  const running = run(tools);
+  const done = ('next' in running ? inPieces(() => running, tools) : running).then(
     (result) => {
       update({ state: 'done', part: 1, result });
       return result;
@@ -64,6 +74,31 @@ export function work<Result>(
   works.set(idOf(key, doctor), { state, abort, done });
   announce('work', doctor, { key });
   return done;
+}
+
+const LONGEST_TURN_MS = 10;
+
+/** Runs work that yields after each piece, and lets other calls in between. */
+export async function inPieces<Result>(
+  run: () => Pieces<Result>,
+  { progress, signal }: Partial<Tools> = {},
+): Promise<Result> {
+  const pieces = run();
+  let turnStarted = performance.now();
+  let piece = await pieces.next();
+  while (!piece.done) {
+    const { value } = piece;
+    if (value !== undefined) {
+      const { part, step = undefined } = typeof value === 'number' ? { part: value } : value;
+      progress?.(part, step);
+    }
+    if (performance.now() - turnStarted > LONGEST_TURN_MS) {
+      await nextTurn();
+      turnStarted = performance.now();
+    }
+    piece = await (signal?.aborted ? pieces.throw(new Refusal('cancelled')) : pieces.next());
+  }
+  return piece.value;
 }
 
 /** Progress is announced in whole percent, so that windows don't refetch for nothing. */

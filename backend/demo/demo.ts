@@ -1,5 +1,4 @@
 import { rmSync } from 'node:fs';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { specialtyForText } from '#shared/doctors/specialities.ts';
 import { flushActivityLog } from '../core/activity-log.ts';
 import { type DemoPractice, demoDoctors, isDemoDoctor } from '../core/demo-practice.ts';
@@ -45,7 +44,7 @@ export function answerFirstQuestions(): void {
 
 /** Fills a new installation with the demo practice. Returns the doctor to open first. */
 export function createDemoPractice(): Promise<DoctorCode> {
-  return work(DEMO_CREATION, null, async ({ progress, signal }) => {
+  return work(DEMO_CREATION, null, async function* () {
     if (!isReadyForDemo()) refuse('not_a_new_installation');
     answerFirstQuestions();
     // If the process is killed before the end, the next start removes what was created.
@@ -53,17 +52,12 @@ export function createDemoPractice(): Promise<DoctorCode> {
     const shares = installedFeatures().flatMap(({ demo }) => demo ?? []);
     const allWeights = shares.reduce((sum, { weight }) => sum + weight, 0);
     try {
-      progress(0, shares[0]!.step);
+      yield { part: 0, step: shares[0]!.step };
       const practice = await openDemoPractice();
       let done = 0;
       for (const { step, weight, seed } of shares) {
-        progress(done / allWeights, step);
-        for await (const part of seed(practice)) {
-          progress((done + part * weight) / allWeights);
-          // Yield to the event loop, for progress updates and cancellation.
-          await nextTurn();
-          if (signal.aborted) refuse('cancelled');
-        }
+        yield { part: done / allWeights, step };
+        for await (const part of seed(practice)) yield (done + part * weight) / allWeights;
         done += weight;
       }
     } catch (error) {

@@ -1,8 +1,8 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
 import type { OnlinePractice } from '#shared/agenda/status.ts';
 import { utcMoment } from '#shared/dates.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { inPieces, type Pieces } from '../../core/work.ts';
 import { askWorker } from '../../core/worker.ts';
 import { sendBackendRequest } from '../../online/online.ts';
 import {
@@ -32,21 +32,20 @@ interface Options {
   importId: string;
   /** The key of the doctor whose practice this one joins. */
   targetKey?: string;
-  signal: AbortSignal;
   /** Gets the number of further appointments that are online. */
   onDone(appointments: number): void;
 }
 
 /**
  * Sends a doctor's agenda to the service: what is new or has changed since it was last sent. It returns the practice
- * that took it over.
+ * that took it over, and can be cancelled between two requests.
  */
-export async function transferDoctorAgenda(
+export async function* transferDoctorAgenda(
   here: DoctorData,
   options: Options,
-): Promise<OnlinePractice | null> {
+): Pieces<OnlinePractice | null> {
   const { db } = here;
-  const { importId, targetKey, signal, onDone } = options;
+  const { importId, targetKey, onDone } = options;
   const { changed, deleted } = await worker.compare(db.file);
   const setup: TransferItem[] = [];
   for (const kind of setupKinds)
@@ -56,7 +55,7 @@ export async function transferDoctorAgenda(
 
   let practice: OnlinePractice | null = null;
   for (let start = 0; start === 0 || start < appointments.length; start += TRANSFER_BATCH_SIZE) {
-    signal.throwIfAborted();
+    yield;
     const ids = appointments.slice(start, start + TRANSFER_BATCH_SIZE);
     const isFirst = start === 0;
     const items = [...(isFirst ? setup : []), ...readItems(db, 'appointment', ids)];
@@ -76,16 +75,14 @@ export async function transferDoctorAgenda(
   return practice;
 }
 
-/** Lets other calls in between: a practice can have thousands of patients in its agenda. */
-async function inSlices<Item>(
-  items: readonly Item[],
-  use: (slice: readonly Item[]) => unknown,
-): Promise<void> {
-  for (let start = 0; start < items.length; start += ROWS_AT_A_TIME) {
-    use(items.slice(start, start + ROWS_AT_A_TIME));
-    await nextTurn();
-  }
-}
+/** A practice can have thousands of patients in its agenda. */
+const inSlices = <Item>(items: readonly Item[], use: (slice: readonly Item[]) => unknown): Promise<void> =>
+  inPieces(function* () {
+    for (let start = 0; start < items.length; start += ROWS_AT_A_TIME) {
+      use(items.slice(start, start + ROWS_AT_A_TIME));
+      yield;
+    }
+  });
 
 function listsOf(items: readonly TransferItem[]): Record<string, object[]> {
   const lists: Record<string, object[]> = Object.fromEntries(allKinds.map((kind) => [listOfKind(kind), []]));

@@ -4,7 +4,7 @@ import type { DoctorData } from '../../core/database.ts';
 import { listOf, shortText } from '../../core/fields.ts';
 import { getIsClient, getIsServer, heldDoctors, setPractice } from '../../core/installation.ts';
 import { operation } from '../../core/operation.ts';
-import { work } from '../../core/work.ts';
+import { type Pieces, work } from '../../core/work.ts';
 import { databaseOf, otherDoctors } from '../../db/doctor-databases.ts';
 import { doctorDisplayName } from '../../db/doctor-name.ts';
 import { readSetting, storeSetting } from '../../db/settings.ts';
@@ -76,23 +76,16 @@ function startCalendarTransfer(here: DoctorData, excludedCodes: readonly string[
   const total = included.map(countAppointments).reduce((sum, count) => sum + count, 0);
   setCalendarTransferStatus({ state: 'running', done: 0, total });
   // A shutdown lets the current request end, and puts the agenda back.
-  void work('calendar-transfer', null, ({ signal }) => transfer(here, included, total, signal)).catch(
-    (error) => {
-      console.error('Calendar transfer interrupted:', error);
-      const isOnline = endTransferring(here) === 'transferred';
-      const { done } = getCalendarTransferStatus();
-      setCalendarTransferStatus({ state: isOnline ? 'done' : 'interrupted', done, total });
-    },
-  );
+  void work('calendar-transfer', null, () => transfer(here, included, total)).catch((error) => {
+    console.error('Calendar transfer interrupted:', error);
+    const isOnline = endTransferring(here) === 'transferred';
+    const { done } = getCalendarTransferStatus();
+    setCalendarTransferStatus({ state: isOnline ? 'done' : 'interrupted', done, total });
+  });
   return { ok: true };
 }
 
-async function transfer(
-  here: DoctorData,
-  included: DoctorData[],
-  total: number,
-  signal: AbortSignal,
-): Promise<void> {
+async function* transfer(here: DoctorData, included: DoctorData[], total: number): Pieces {
   const started = utcMoment();
   const run = randomUUID();
   // From now on the offline agenda refuses changes.
@@ -106,19 +99,18 @@ async function transfer(
     transferDoctorAgenda(each, {
       importId,
       targetKey: each === first ? undefined : targetKey,
-      signal,
       onDone,
     });
   const addToProgress = (appointments: number) => {
     const done = Math.min(getCalendarTransferStatus().done + appointments, total);
     setCalendarTransferStatus({ state: 'running', done, total });
   };
-  const practice = await send(first, addToProgress);
-  for (const each of included.slice(1)) await send(each, addToProgress);
+  const practice = yield* send(first, addToProgress);
+  for (const each of included.slice(1)) yield* send(each, addToProgress);
   for (;;) {
     const changed = included.find(({ db }) => hasChangedPatients(db, started));
     if (!changed) break;
-    await send(changed);
+    yield* send(changed);
   }
 
   if (practice) setPractice(practice);

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { setTimeout as wait, setImmediate as yieldTurn } from 'node:timers/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import { writeActivityLog } from '../../core/activity-log.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
+import { inPieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { filesRootOfDoctor } from '../../files/files.ts';
 import { decipherToFile } from '../decipher-to-file.ts';
@@ -183,10 +184,12 @@ export class FilesRestore {
     this.#blockedUntil = 0;
     const documents = listStoredDocuments(databaseOf(this.doctor), this.doctor);
     const absent: StoredDocument[] = [];
-    for (const [index, document] of documents.entries()) {
-      if (index % 500 === 0) await yieldTurn();
-      if (!existsSync(document.path)) absent.push(document);
-    }
+    await inPieces(function* () {
+      for (const document of documents) {
+        if (!existsSync(document.path)) absent.push(document);
+        yield;
+      }
+    });
     const wanted = absent.filter(({ uuid }) => listed.has(uuid) && !this.#skipped.has(uuid));
     const failuresOf = ({ uuid }: StoredDocument) => job.failures[uuid] ?? 0;
     job.failures = Object.fromEntries(

@@ -1,8 +1,8 @@
-import { setImmediate as yieldToOthers } from 'node:timers/promises';
 import { type CertificateKind, certificateKinds } from '#shared/cns/certificates.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { Refusal } from '../../core/refusal.ts';
+import { work } from '../../core/work.ts';
 import { transmissionStore } from '../../documents/documents.ts';
 import { certificateArchive, keepOriginals, withoutOriginals } from './originals.ts';
 
@@ -72,21 +72,25 @@ export const countLegacyCnsPdfs = (db: Database): number =>
   legacyAnswers(db).filter(({ documentId, patientId }) => documentId && patientId).length;
 
 /** Moves those PDFs into the patients' files. */
-export async function moveLegacyCnsPdfs(here: DoctorData) {
-  const counts = { stored: 0, present: 0, none: 0 };
-  for (const { kind, column, id, documentId, patientId } of legacyAnswers(here.db)) {
-    const store = transmissionStore(kind);
-    const row = store.read(here.db, id);
-    const answer = JSON.parse(row?.[column] ?? 'null');
-    const archive = documentId &&
-      patientId && { ...certificateArchive(kind, patientId, documentId), sentAt: row?.sent_at };
-    const outcome = archive ? await keepOriginals(here, answer, archive).catch(unlessPatientIsGone) : 'none';
-    if (outcome !== 'none') store.write(here, id, { [column]: JSON.stringify(withoutOriginals(answer)) });
-    counts[outcome]++;
-    await yieldToOthers();
-  }
-  return { moved: counts.stored, alreadyInDossier: counts.present, leftInTable: counts.none };
-}
+export const moveLegacyCnsPdfs = (here: DoctorData) =>
+  work('legacy-cns-pdfs', here.doctor, async function* () {
+    const counts = { stored: 0, present: 0, none: 0 };
+    const answers = legacyAnswers(here.db);
+    for (const [index, { kind, column, id, documentId, patientId }] of answers.entries()) {
+      yield index / answers.length;
+      const store = transmissionStore(kind);
+      const row = store.read(here.db, id);
+      const answer = JSON.parse(row?.[column] ?? 'null');
+      const archive = documentId &&
+        patientId && { ...certificateArchive(kind, patientId, documentId), sentAt: row?.sent_at };
+      const outcome = archive
+        ? await keepOriginals(here, answer, archive).catch(unlessPatientIsGone)
+        : 'none';
+      if (outcome !== 'none') store.write(here, id, { [column]: JSON.stringify(withoutOriginals(answer)) });
+      counts[outcome]++;
+    }
+    return { moved: counts.stored, alreadyInDossier: counts.present, leftInTable: counts.none };
+  });
 
 function unlessPatientIsGone(error: unknown): 'none' {
   if (error instanceof Refusal && error.code === 'patient_missing') return 'none';

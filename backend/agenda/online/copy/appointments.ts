@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { addDays, localDay, utcMoment } from '#shared/dates.ts';
 import { asArray, asObject, parseJson } from '#shared/json.ts';
 import type { Database } from '../../../core/database.ts';
+import { inPieces, type Pieces } from '../../../core/work.ts';
 import { addMinutesDb } from '../../offline/rows.ts';
 import { Fields } from '../fields.ts';
 import { latest, remember, textOf } from './latest-answers.ts';
@@ -15,21 +15,18 @@ interface Entry {
   json: string;
 }
 
-const ENTRIES_PER_TURN = 200;
-const DAYS_PER_TURN = 7;
+const DAYS_AT_A_TIME = 7;
 
-export async function saveAppointments(
-  db: Database,
-  person: number,
-  { query = {} }: CopiedRequest,
-  list: unknown[],
-): Promise<void> {
+export const saveAppointments = (...answer: Parameters<typeof savePieces>): Promise<void> =>
+  inPieces(() => savePieces(...answer));
+
+function* savePieces(db: Database, person: number, { query = {} }: CopiedRequest, list: unknown[]): Pieces {
   const [from, to] = [dbMoment(query.from), dbMoment(query.to)];
   if (!from || !to || to <= copyWindow().from) return;
   const hash = createHash('sha1');
   const entries: Entry[] = [];
-  for (const [index, answer] of list.entries()) {
-    if (index && index % ENTRIES_PER_TURN === 0) await nextTurn();
+  for (const answer of list) {
+    yield;
     const fields = new Fields(answer);
     const [id, startAt, endAt] = [fields.id('id'), fields.instant('startAt'), fields.instant('endAt')];
     const json = textOf(answer);
@@ -43,10 +40,10 @@ export async function saveAppointments(
   if (known.includes(fingerprint)) return;
   // Each piece is complete in itself, and only what is covered is ever read.
   for (let start = from; start < to; ) {
-    const end = [addMinutesDb(start, DAYS_PER_TURN * 1440), to].sort()[0]!;
+    const end = [addMinutesDb(start, DAYS_AT_A_TIME * 1440), to].sort()[0]!;
     saveRange(db, person, [start, end], entries);
     start = end;
-    await nextTurn();
+    yield;
   }
   // What was known of the same days may have been written over.
   const apart = known.filter((each) => {
