@@ -26,6 +26,8 @@ export interface NewDocument<Result> {
   patient?: number | null;
   details?: FileDetails & { cnsDocumentId?: string };
   notify?: 'unread' | 'read';
+  /** It is from earlier, and no news for the patient. */
+  isImport?: boolean;
   /**
    * For a source that recognises repeats or finds the patient itself: runs as the transaction, and writes the rows or
    * calls `insert` for the ordinary ones. Parts that no row names afterwards are removed.
@@ -62,7 +64,7 @@ export async function storeDocument<Result = number>(
 
 function insertDocument(
   data: DoctorData,
-  { source, patient = null, details = {}, notify }: NewDocument<unknown>,
+  { source, patient = null, details = {}, notify, isImport }: NewDocument<unknown>,
   [root, ...twins]: StoredPart[],
 ): number {
   const { db, doctor } = data;
@@ -77,7 +79,7 @@ function insertDocument(
   const id = insertRow(root!, null, details);
   for (const twin of twins) insertRow(twin, id, {});
   if (notify) createFileNotification(data, id, notify === 'read');
-  runHooks('file-filed', db, { doctor, fileId: id });
+  runHooks('file-filed', db, { doctor, fileId: id, isImport });
   announceFiles(data, id, patient);
   return id;
 }

@@ -46,7 +46,10 @@ export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
         id: number;
       }>`SELECT id FROM patients WHERE birth_date < date('now', '-40 years')
         ORDER BY (SELECT count(*) FROM consultation_data WHERE patient_id = patients.id) DESC, id LIMIT 2`;
-      const dated = (daysAgo: number) => ({ created_at: `${addDays(localDay(), -daysAgo)} 10:20:00` });
+      const dated = (daysAgo: number) => ({
+        created_at: `${addDays(localDay(), -daysAgo)} 10:20:00`,
+        isImport: true,
+      });
       for (const { id } of adults) {
         const request = (labels: string[], daysAgo: number) =>
           insertLabRequest(here, id, {

@@ -9,14 +9,15 @@ import { appointmentNotePreview, patientAppOperations } from './operations.ts';
 export const patientApp = defineFeature({
   operations: patientAppOperations,
   hooks: [
-    onHook('prescription-changed', (db, { doctor, table, id }) => {
-      updateCopies({ db, doctor }, table, id, 'add');
+    onHook('prescription-changed', (db, { doctor, table, id, isImport }) => {
+      const add = isImport ? undefined : 'add';
+      updateCopies({ db, doctor }, table, id, add);
       if (table !== 'texts') return;
       // A text attached to medicines goes to the patient with them.
       const { attached_to_medication_id: listId } = readMeta(
         db.value<string | null>`SELECT meta FROM texts WHERE id = ${id}`,
       );
-      if (typeof listId === 'number') updateCopies({ db, doctor }, 'medications_list', listId, 'add');
+      if (typeof listId === 'number') updateCopies({ db, doctor }, 'medications_list', listId, add);
     }),
     onHook('file-filed', (db, { doctor, fileId, isImport }) => {
       const ids = db.all<{ id: number }>`SELECT id FROM files WHERE id = ${fileId} OR parent_id = ${fileId}`;

@@ -12,6 +12,8 @@ import { testAccount, testOnlineBackend } from '../online/testing.ts';
 import { writeCard } from '../patients/cards/card.ts';
 import { setPatientBackendId } from '../patients/patients.ts';
 import { jean } from '../patients/testing.ts';
+import { insertMedicationsList } from '../prescriptions/medication-lists.ts';
+import { insertText } from '../prescriptions/texts.ts';
 
 const png = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -52,6 +54,22 @@ test('a prescription is sealed for its patient, follows an edit, and goes with a
   await until(() => expect(sent()).toEqual([[501, 'Repos, 5 jours']]));
   await ask('delete-text', { id });
   await until(() => expect(sent()).toEqual([]));
+});
+
+test('prescriptions and documents from earlier stay in the record', async () => {
+  const { anna, prescribe, sent, ...here } = await practiceWithApp();
+  const old = { created_at: '2009-03-04 09:00:00', isImport: true };
+  insertText(here, anna, { ...old, text: 'Ancienne' });
+  insertMedicationsList(here, anna, {
+    ...old,
+    medicationBlocks: [{ line1: 'Exemple 5 mg' }],
+    attached_text: 'Ancien conseil',
+  });
+  const parts = [{ name: 'scan.png', bytes: png }] as const;
+  await storeDocument(here, { source: 'scan', parts, patient: anna, isImport: true });
+  expect(here.db.value`SELECT count(*) FROM outbox`).toBe(0);
+  await prescribe('Repos');
+  await until(() => expect(sent()).toEqual([[501, 'Repos']]));
 });
 
 test('a lost answer leaves no second copy, and an edit meanwhile wins', async () => {

@@ -32,7 +32,10 @@ export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
     const adults = here.db.all<{ id: number; age: number }>`
       SELECT id, (julianday('now') - julianday(birth_date)) / 365.25 AS age FROM patients WHERE age >= 18
       ORDER BY (SELECT count(*) FROM consultation_data WHERE patient_id = patients.id) DESC, id LIMIT 20`;
-    const ago = (days: number) => `${addDays(localDay(), -days)} 10:20:00`;
+    const ago = (days: number) => ({
+      created_at: `${addDays(localDay(), -days)} 10:20:00`,
+      isImport: true,
+    });
     const stockings = 'Bas de contention, classe 2\nUne paire, à renouveler une fois';
     here.db.transaction(() => {
       for (const name of ['Hypertension', 'Angine', 'Lombalgie'] as const)
@@ -42,12 +45,12 @@ export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
       }));
       for (const { id, age } of adults) {
         const acute = blocksOf(dice.oneOf(['Angine', 'Lombalgie'] as const));
-        insertMedicationsList(here, id, { medicationBlocks: acute, created_at: ago(dice.between(130, 300)) });
+        insertMedicationsList(here, id, { medicationBlocks: acute, ...ago(dice.between(130, 300)) });
         if (age < 55) continue;
-        insertText(here, id, { text: stockings, created_at: ago(dice.between(60, 120)) });
+        insertText(here, id, { text: stockings, ...ago(dice.between(60, 120)) });
         insertMedicationsList(here, id, {
           medicationBlocks: blocksOf('Hypertension'),
-          created_at: ago(dice.between(28, 35)),
+          ...ago(dice.between(28, 35)),
         });
       }
     });

@@ -42,6 +42,7 @@ declare module '../core/hooks.ts' {
       id: number;
       patientId: number;
       staleCopyId: number | null;
+      isImport?: boolean;
     };
   }
 }

@@ -74,9 +74,9 @@ function replaceMedicationsList(here: DoctorData, id: number, body: ListBody): v
 }
 
 function attachText(here: DoctorData, patientId: number, listId: number, body: ListBody): number | undefined {
-  const { attached_text: text, created_at, valid_until, incident_date, incident_number } = body;
+  const { attached_text: text, created_at, valid_until, incident_date, incident_number, isImport } = body;
   if (!text?.trim()) return undefined;
-  const head = { created_at, valid_until, incident_date, incident_number };
+  const head = { created_at, valid_until, incident_date, incident_number, isImport };
   return insertText(here, patientId, { ...head, text }, { attached_to_medication_id: listId });
 }
 

@@ -21,7 +21,11 @@ export const headInput = {
   particularites: z.array(z.enum(particulars)).optional(),
   remarques: z.string().optional(),
 };
-export type HeadBody = z.output<z.ZodObject<typeof headInput>>;
+export type HeadBody = z.output<z.ZodObject<typeof headInput>> & Origin;
+export interface Origin {
+  /** It is from earlier, and no news for the patient. */
+  isImport?: boolean;
+}
 
 /** The answer to every save: a copy in the patient app is confirmed later, if at all. */
 export const notUploaded: PatientAppCopy = { uploaded_at: null, backend_prescription_id: null };
@@ -49,13 +53,19 @@ export function prescriptionStore<Columns = object>(table: PrescriptionTable) {
   const get = (db: Database, id: number) =>
     db.get<Row>`SELECT * FROM ${sql.named(table)} WHERE id = ${id} AND deleted_at IS NULL`;
 
-  const tell = ({ db, doctor }: DoctorData, id: number, patientId: number, before?: Row) =>
+  const tell = (
+    { db, doctor }: DoctorData,
+    id: number,
+    patientId: number,
+    { before, isImport }: { before?: Row } & Origin = {},
+  ) =>
     runHooks('prescription-changed', db, {
       doctor,
       table,
       id,
       patientId,
       staleCopyId: before?.backend_prescription_id ?? null,
+      isImport,
     });
 
   return {
@@ -68,7 +78,7 @@ export function prescriptionStore<Columns = object>(table: PrescriptionTable) {
       here.db.transaction(() => {
         const id = rows.insert(here, patientId, valuesOf(head, own));
         own.writeLines?.(id);
-        tell(here, id, patientId);
+        tell(here, id, patientId, { isImport: head.isImport });
         return id;
       }),
     /** Returns the row as it was. Refuses if it is gone, since the edit would be lost. */
@@ -77,14 +87,14 @@ export function prescriptionStore<Columns = object>(table: PrescriptionTable) {
         const before = get(here.db, id) ?? refuse('prescription_missing');
         rows.update(here, id, { ...valuesOf(head, own, before), ...notUploaded });
         own.writeLines?.(id);
-        tell(here, id, before.patient_id, before);
+        tell(here, id, before.patient_id, { before });
         return before;
       }),
     remove: (here: DoctorData, id: number) =>
       here.db.transaction(() => {
         const before = get(here.db, id);
         const outcome = rows.remove(here, id);
-        if (before) tell(here, id, before.patient_id, before);
+        if (before) tell(here, id, before.patient_id, { before });
         return outcome;
       }),
   };

@@ -5,7 +5,7 @@ import type { Database, DoctorData } from '../core/database.ts';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { byMatricule, byPatient, NOW, patientIdsOf } from '../record/record.ts';
-import { headInput, notUploaded, prescriptionStore } from './store.ts';
+import { headInput, notUploaded, type Origin, prescriptionStore } from './store.ts';
 
 /* Free texts: prescriptions, lab requests written as text, letters, and the text attached to medicines. */
 
@@ -21,7 +21,7 @@ const body = {
   /** Stored as given; its readers normalise it. */
   letter_recipients: z.custom<object>((value) => typeof value === 'object').nullish(),
 };
-type TextBody = z.output<z.ZodObject<typeof body>>;
+type TextBody = z.output<z.ZodObject<typeof body>> & Origin;
 
 export const getTexts = (db: Database, patientIds: readonly number[]): Record<string, TextEntry> =>
   Object.fromEntries(

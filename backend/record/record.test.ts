@@ -5,6 +5,8 @@ import { onChange } from '../core/events.ts';
 import { installHooks, onHook } from '../core/hooks.ts';
 import { startTestServer } from '../server/testing.ts';
 import { consultationExists, writeTaskConsultation } from './consultations/task-notes.ts';
+import { importChronicTreatmentList } from './fixed-data/chronic-lists.ts';
+import { saveFixedDataWithConflicts } from './fixed-data/fixed-data.ts';
 
 const matricule = '1893120105732';
 const addCard = ({ db }: Pick<TestDoctor, 'db'>, card: object = {}) =>
@@ -211,6 +213,34 @@ test('a chronic list records each change and its deletion', async () => {
     chronicTreatmentLists: [],
     fixedDataHistoryTypeIds: [2],
   });
+});
+
+test('texts and lists from earlier keep the days on which they changed', async () => {
+  const { ask, patientId, ...here } = withPatient();
+  saveFixedDataWithConflicts(here, patientId, allergy('Latex'));
+  saveFixedDataWithConflicts(here, patientId, allergy('Latex, iode'), '2011-02-03 09:30:00');
+  expect(await ask('get-fixed-data-history', { patientId })).toMatchObject([
+    { text: 'Latex', changed_at: '2011-02-03 09:30:00' },
+  ]);
+
+  const [first, second] = [[{ line1: 'Ramipril' }], [{ line1: 'Amlodipine' }]];
+  const versions = [
+    { date: '2015-01-01', blocks: second },
+    { date: '2009-01-01', blocks: first },
+    { date: '2012-01-01', blocks: first },
+    { date: '2018-01-01', texts: ['Arrêté'] },
+  ] as const;
+  expect(importChronicTreatmentList(here, patientId, { name: 'A', versions })).toMatchObject({
+    historyCount: 2,
+  });
+  expect(await ask('get-chronic-treatment-list-history', { patientId })).toMatchObject([
+    {
+      changed_at: '2018-01-01 00:00:00',
+      before: { lines: [{ full_name: 'Amlodipine' }] },
+      after: { lines: [{ text: 'Arrêté' }] },
+    },
+    { changed_at: '2015-01-01 00:00:00', before: { lines: [{ full_name: 'Ramipril' }] } },
+  ]);
 });
 
 test('a line written into a colleague’s list doesn’t take our medication id along', async () => {

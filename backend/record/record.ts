@@ -1,8 +1,9 @@
 /* What other features may use of the record. */
 
-export { deleteConsultationData } from './consultations/consultations.ts';
+export { deleteConsultationData, insertConsultationData } from './consultations/consultations.ts';
 export { latestMeasures } from './consultations/latest-measures.ts';
 export { consultationExists, consultationTypeOf, writeTaskConsultation } from './consultations/task-notes.ts';
+export { importChronicTreatmentList } from './fixed-data/chronic-lists.ts';
 export {
   getPatientAggregateFixedData,
   getPatientAggregateHistory,

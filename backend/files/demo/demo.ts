@@ -62,6 +62,7 @@ async function scan(
     patient,
     details: { ...details, createdAt: localMoment(scanned) },
     notify: 'unread',
+    isImport: true,
   });
 }
 

@@ -7,7 +7,7 @@ import { type DemoPractice, Dice } from '../../core/demo-practice.ts';
 import { demoMedicines } from '../../reference/reference.ts';
 import { insertConsultationData } from '../consultations/consultations.ts';
 import { addConsultationDataTemplate } from '../consultations/templates.ts';
-import { createChronicTreatmentList, saveChronicTreatmentList } from '../fixed-data/chronic-lists.ts';
+import { createChronicTreatmentList, importChronicTreatmentList } from '../fixed-data/chronic-lists.ts';
 import { saveFixedDataWithConflicts } from '../fixed-data/fixed-data.ts';
 import { findFixedDataHome } from '../fixed-data/home.ts';
 import { memos } from '../memos.ts';
@@ -93,7 +93,6 @@ const cardsOf = ({ db }: DoctorData): Card[] =>
     ORDER BY id IN (SELECT patient_id FROM pinned_patients) DESC, id`;
 
 function seedChronicPatient(here: DoctorData, id: number, dice: Dice): void {
-  const { db } = here;
   for (let quarters = 48; quarters >= 0; quarters--) {
     const visit = texts.turningPoints[quarters] ?? texts.followUps[quarters % texts.followUps.length]!;
     addVisit(here, id, daysAgo(quarters * 91 + dice.between(12, 30)), visit, dice, {
@@ -104,26 +103,23 @@ function seedChronicPatient(here: DoctorData, id: number, dice: Dice): void {
   }
   const problems = 'Diabète de type 2\nHypertension artérielle';
   setFixedData(here, id, { problems, allergies: 'Aucune allergie connue' });
-  setFixedData(here, id, {
+  const later = {
     problems: `${problems}\nGonarthrose droite`,
     allergies: 'Pénicillines (urticaire sous amoxicilline)',
     antecedents: 'Cholécystectomie\nTabac arrêté depuis quinze ans\nMère diabétique',
-  });
-  db.run`UPDATE fixed_data_history SET changed_at = ${daysAgo(17 * 91)} || ' 09:30:00'
-    WHERE fixed_data_id IN (SELECT id FROM fixed_data WHERE patient_id = ${id})`;
+  };
+  setFixedData(here, id, later, `${daysAgo(17 * 91)} 09:30:00`);
 
   const line = demoMedicines(here);
   const ramipril = line('Ramipril 5 mg', '1 comprimé le matin');
   const metformin = (mg: number) => line(`Metformine ${mg} mg`, '1 comprimé matin et soir');
-  const list = createChronicTreatmentList(here, id, {
+  importChronicTreatmentList(here, id, {
     name: 'Traitement de fond',
-    blocks: [metformin(500), ramipril],
+    versions: [
+      { date: daysAgo(17 * 91), blocks: [metformin(500), ramipril] },
+      { date: daysAgo(650), blocks: [metformin(850), ramipril], texts: ['Bandelettes de glycémie'] },
+    ],
   });
-  saveChronicTreatmentList(here, list, {
-    blocks: [metformin(850), ramipril],
-    texts: ['Bandelettes de glycémie'],
-  });
-  db.run`UPDATE chronic_treatment_list_history SET changed_at = ${daysAgo(650)} || ' 14:10:00' WHERE list_id = ${list}`;
   addMemo(here, id, 200, 'Préfère les rendez-vous du matin. Entend mal au téléphone.');
 }
 
@@ -205,12 +201,13 @@ function setFixedData(
   here: DoctorData,
   id: number,
   fields: Partial<Record<keyof typeof fixedType, string>>,
+  at?: string,
 ): void {
   const items = Object.entries(fields).map(([name, text]) => ({
     fixed_data_type_id: fixedType[name as keyof typeof fixedType],
     text,
   }));
-  saveFixedDataWithConflicts(here, id, items);
+  saveFixedDataWithConflicts(here, id, items, at);
 }
 
 function addMemo(here: DoctorData, id: number, days: number, text: string): void {

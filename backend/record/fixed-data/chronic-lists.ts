@@ -5,7 +5,7 @@ import type {
   ChronicTreatmentListVersion,
   MedicationBlock,
 } from '#shared/records/chronic-lists.ts';
-import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { type Database, type DoctorData, insert, type Sql, sql } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { ensureMedicationInstruction, medicationColumns, medicationJoins } from '../medications.ts';
 import { NOW, patientStore } from '../patient-store.ts';
@@ -46,21 +46,48 @@ export function createChronicTreatmentList(
   });
 }
 
-/** Records the former state as a version if anything changed. With `ofPatient`, the list must be that card's. */
+interface DatedLines extends Pick<ChronicListBody, 'blocks' | 'texts'> {
+  /** Since when the list reads so, as YYYY-MM-DD. */
+  date: string;
+}
+
+/** Writes a list from earlier with its former states. A state that repeats the one before adds nothing. */
+export function importChronicTreatmentList(
+  here: DoctorData,
+  patientId: number,
+  { name, versions }: { name: string | null; versions: readonly [DatedLines, ...DatedLines[]] },
+): { listId: number; historyCount: number } {
+  const [first, ...later] = versions.toSorted((one, other) => one.date.localeCompare(other.date));
+  return here.db.transaction(() => {
+    const listId = createChronicTreatmentList(here, patientId, { name, ...first });
+    const recorded = later.filter(
+      ({ date, ...lines }) =>
+        saveChronicTreatmentList(here, listId, { blocks: [], ...lines }, undefined, `${date} 00:00:00`)
+          .historyRecorded,
+    );
+    return { listId, historyCount: recorded.length };
+  });
+}
+
+/**
+ * Records the former state as a version if anything changed, now or `at` a moment from earlier. With `ofPatient`, the
+ * list must be that card's.
+ */
 export function saveChronicTreatmentList(
   here: DoctorData,
   id: number,
   body: ChronicListBody,
   ofPatient?: number,
+  at?: string,
 ) {
   const { db } = here;
   return db.transaction(() => {
     const before = requireList(db, id, ofPatient);
     const name = body.name === undefined ? before.name : body.name?.trim() || null;
-    lists.update(here, id, { name, updated_at: NOW });
+    lists.update(here, id, { name, updated_at: at ?? NOW });
     if (body.blocks || body.texts) writeLines(here, id, body);
     const historyRecorded = contentOf(before) !== contentOf({ name, lines: linesOfList(db, id) });
-    if (historyRecorded) recordVersion(db, id, before);
+    if (historyRecorded) recordVersion(db, id, before, at);
     return { success: true, historyRecorded };
   });
 }
@@ -132,9 +159,8 @@ function writeLines(here: DoctorData, listId: number, { blocks = [], texts = [] 
 const contentOf = ({ name, lines }: ChronicListState): string =>
   JSON.stringify([name, lines.map((line) => [line.medication_instruction_id, line.text])]);
 
-function recordVersion(db: Database, listId: number, { name, lines }: ChronicListState): void {
-  const { id } =
-    db.run`INSERT INTO chronic_treatment_list_history (list_id, name) VALUES (${listId}, ${name})`;
+function recordVersion(db: Database, listId: number, { name, lines }: ChronicListState, at?: string): void {
+  const id = insert(db, 'chronic_treatment_list_history', { list_id: listId, name, changed_at: at });
   for (const line of lines) {
     db.run`INSERT INTO chronic_treatment_list_history_lines (history_id, position, medication_instruction_id, text)
       VALUES (${id}, ${line.position}, ${line.medication_instruction_id}, ${line.text})`;

@@ -7,7 +7,7 @@ import {
   type FixedDataType,
   fixedTextsEquivalent,
 } from '#shared/records/fixed-data.ts';
-import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { type Database, type DoctorData, insert, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 import { requirePatient } from '../patient-store.ts';
@@ -31,11 +31,15 @@ export const listTypesWithHistory = (db: Database, patientId: number): number[] 
     ({ id }) => id,
   );
 
-/** Saves each item unless somebody else changed its field since the item's base. Those come back as conflicts. */
+/**
+ * Saves each item unless somebody else changed its field since the item's base. Those come back as conflicts. The
+ * history dates the replaced texts `at` a moment from earlier, or now.
+ */
 export function saveFixedDataWithConflicts(
   here: DoctorData,
   patientId: number,
   items: readonly FixedDataSaveItem[],
+  at?: string,
 ): FixedDataSaveResult {
   const { db } = here;
   const conflicts: FixedDataConflict[] = [];
@@ -46,7 +50,7 @@ export function saveFixedDataWithConflicts(
       const field = readField(db, patientId, fixed_data_type_id);
       const stored = field?.text ?? null;
       if (base === undefined || [base, text].some((known) => fixedTextsEquivalent(stored, known))) {
-        writeField(here, patientId, fixed_data_type_id, text);
+        writeField(here, patientId, fixed_data_type_id, text, at);
         continue;
       }
       const changedAt = db.value<string>`SELECT changed_at FROM fixed_data_history
@@ -95,6 +99,7 @@ function writeField(
   patientId: number,
   typeId: number,
   text: string | null,
+  at?: string,
 ): void {
   const field = readField(db, patientId, typeId);
   const fieldId =
@@ -102,7 +107,7 @@ function writeField(
     db.run`INSERT INTO fixed_data (patient_id, fixed_data_type_id, text) VALUES (${patientId}, ${typeId}, ${text})`
       .id;
   if (field && field.text !== text) {
-    addToHistory(db, fieldId, field.text);
+    addToHistory(db, fieldId, field.text, at);
     db.run`UPDATE fixed_data SET text = ${text} WHERE id = ${fieldId}`;
   }
   // A draft that was neither saved nor kept goes to the history, so it isn't lost.
@@ -113,8 +118,8 @@ function writeField(
   if (field?.text !== text) announce('fixedData', doctor, { patientId });
 }
 
-function addToHistory(db: Database, fieldId: number, text: string | null): void {
-  db.run`INSERT INTO fixed_data_history (fixed_data_id, text) VALUES (${fieldId}, ${text})`;
+function addToHistory(db: Database, fieldId: number, text: string | null, at?: string): void {
+  insert(db, 'fixed_data_history', { fixed_data_id: fieldId, text, changed_at: at });
 }
 
 export const getFixedDataTypes = (db: Database): FixedDataType[] =>
