@@ -24,6 +24,19 @@ afterAll(async () => {
   await server?.stop();
 });
 
+/** The same record at the server and at a workstation. */
+const openRecords = () =>
+  Promise.all(
+    [server, workstation].map(async (computer) => {
+      const page = await computer.openPage('/patients/patient-search');
+      await page.emulateFocusedPage(true);
+      await page.keyboard.type('muller');
+      await page.keyboard.press('Enter');
+      await page.waitForSelector('textarea:focus');
+      return page;
+    }),
+  ) as Promise<[Page, Page]>;
+
 const visitField = '[role=dialog] textarea';
 
 async function editVisit(page: Page): Promise<void> {
@@ -42,14 +55,7 @@ async function save(page: Page, text: string): Promise<void> {
 const closed = (page: Page) => page.waitForSelector('[role=dialog]', { hidden: true });
 
 test('two people correct one visit: both texts are there, or the second one sees both', async () => {
-  const pages = [server, workstation].map(async (computer) => {
-    const page = await computer.openPage('/patients/patient-search');
-    await page.keyboard.type('muller');
-    await page.keyboard.press('Enter');
-    await page.waitForSelector('textarea:focus');
-    return page;
-  });
-  const [here, there] = (await Promise.all(pages)) as [Page, Page];
+  const [here, there] = await openRecords();
 
   await Promise.all([editVisit(here), editVisit(there)]);
   await save(here, 'Toux grasse\nFièvre');
@@ -71,4 +77,44 @@ test('two people correct one visit: both texts are there, or the second one sees
   await closed(there);
   for (const text of ['Fièvre 40', 'Plus de fièvre'])
     await here.waitForSelector(`ol[aria-label=Historique] ::-p-text(${text})`);
+});
+
+test('two people write today’s visit and a prescription at once, and no word of either is lost', async () => {
+  const [here, there] = await openRecords();
+  const says = (page: Page, field: string, text: string) =>
+    page.waitForFunction(
+      (selector, wanted) => document.querySelector<HTMLTextAreaElement>(selector)?.value === wanted,
+      { polling: 100 },
+      field,
+      text,
+    );
+  const visit = 'textarea:focus';
+  await here.keyboard.type('Toux');
+  await here.waitForSelector('::-p-text(Brouillon conservé)');
+  await there.keyboard.type('Fièvre');
+  await says(there, visit, 'Toux\nFièvre');
+  await there.keyboard.type(' 39');
+  await here.keyboard.type(' grasse');
+  await says(here, visit, 'Toux grasse\nFièvre 39');
+  await here.keyboard.type(' depuis hier');
+  await says(here, visit, 'Toux grasse depuis hier\nFièvre 39');
+
+  const medicines = (page: Page) =>
+    page.$$eval('[data-current] input', (inputs) => inputs.map(({ value }) => value).filter(Boolean));
+  for (const [page, name] of [
+    [here, 'Tisane de thym'],
+    [there, 'Miel de forêt'],
+  ] as const) {
+    await page.locator('[aria-label="Ajouter un médicament"]').click();
+    await page.keyboard.type(name);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+  }
+  expect(await medicines(there)).toEqual(['Tisane de thym', 'Miel de forêt']);
+
+  // The other window reads the drafts again once the record has changed.
+  for (const key of ['Control', 's'] as const) await here.keyboard.down(key);
+  for (const key of ['s', 'Control'] as const) await here.keyboard.up(key);
+  await there.waitForSelector('ol[aria-label=Historique] ::-p-text(depuis hier)');
+  await there.waitForFunction(() => [...document.querySelectorAll('textarea')].every(({ value }) => !value));
+  await expect.poll(() => medicines(here)).toEqual(['Tisane de thym', 'Miel de forêt']);
 });

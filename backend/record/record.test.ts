@@ -32,18 +32,36 @@ test('a visit stores only its texts, takes its drafts along, and announces its p
   await ask('update-auto-saving', { patientId, consultation_data_type_id: 2, text: 'Tou' });
   await ask('update-auto-saving', { patientId, prescription_type_id: 1, text: 'Repos' });
   const blank = { 4: '  ', x: 'text', 0: 'a' };
-  expect(await ask('insert-consultation-data', { patientId, data: blank, resetDrafts: true })).toBeNull();
+  expect(await ask('insert-consultation-data', { patientId, data: blank, drafts: {} })).toBeNull();
   expect(await ask('get-auto-savings-by-patient-id', { patientId })).toHaveLength(2);
   expect(changes).toEqual([]);
 
   const data = { 7: { text: 'Toux', consultation_data_type_id: 2 } };
-  await ask('insert-consultation-data', { patientId, data, resetDrafts: true });
+  await ask('insert-consultation-data', { patientId, data, drafts: { 2: 'Tou' } });
   expect(await ask('get-consultation-data-by-patient-id', { patientId })).toMatchObject([
     { data: '{"2":"Toux"}' },
   ]);
   expect(await ask('get-auto-savings-by-patient-id', { patientId })).toMatchObject([{ text: 'Repos' }]);
   expect(changes).toEqual([{ kind: 'record', doctor, scope: { patientId } }]);
   await expect(ask('insert-consultation-data', { patientId: 99, data })).rejects.toThrow('patient_missing');
+});
+
+test('a draft that is typed on keeps what somebody else typed, and a saved visit takes only its own', async () => {
+  const { ask, patientId, doctor } = withPatient();
+  const changes: unknown[] = [];
+  onTestFinished(onChange((change) => changes.push(change)) as () => void);
+  const write = (text: string, base: string, type: object = { consultation_data_type_id: 2 }) =>
+    ask('update-auto-saving', { patientId, text, base, ...type });
+  expect([await write('Toux', ''), await write('Fièvre', '')]).toEqual(['Toux', 'Toux\nFièvre']);
+  const medicines = { prescription_type_id: 2 };
+  await write('[{"line1":"A"}]', '', medicines);
+  expect(changes).toEqual([]);
+  // It was printed: the other windows' composers must learn of it.
+  await write('', '[{"line1":"A"}]', medicines);
+  expect(changes).toEqual([{ kind: 'record', doctor, scope: { patientId } }]);
+
+  await ask('insert-consultation-data', { patientId, data: { 2: 'Toux grasse' }, drafts: { 2: 'Toux' } });
+  expect(await ask('get-auto-savings-by-patient-id', { patientId })).toMatchObject([{ text: 'Fièvre' }]);
 });
 
 test('a task’s note goes under the notes, else under the main text, and is deleted once', async () => {

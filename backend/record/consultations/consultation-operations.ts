@@ -14,7 +14,16 @@ import {
   updateConsultationData,
   updateConsultationDataTypes,
 } from './consultations.ts';
-import { draftKeys, listDrafts, resetDrafts, writeDraft, writeDrafts } from './drafts.ts';
+import {
+  draftKeys,
+  draftText,
+  listDrafts,
+  mergeIntoDraft,
+  resetDrafts,
+  takeVisitDrafts,
+  writeDraft,
+  writeDrafts,
+} from './drafts.ts';
 import {
   addConsultationDataTemplate,
   deleteConsultationDataTemplate,
@@ -55,14 +64,17 @@ export const consultationOperations = {
       ...visit,
       accidentNr: optionalText,
       accidentDate: localTime.or(z.literal('')).nullish(),
-      /** Deletes the consultation drafts in the same transaction, so that a crash can't bring a saved visit back. */
-      resetDrafts: field.flag.optional(),
+      /**
+       * The drafts that the visit was written from, by type. They go in the same transaction, so that a crash can't bring
+       * a saved visit back. What somebody else has typed since stays.
+       */
+      drafts: z.record(z.string(), z.string()).optional(),
     },
     run: (input, call) =>
       call.once(() => {
         const id = insertConsultationData(call, input.patientId, input);
         if (id === null) return null;
-        if (input.resetDrafts) resetDrafts(call.db, input.patientId, 'consultation_data_type_id');
+        if (input.drafts) takeVisitDrafts(call.db, input.patientId, input.data, input.drafts);
         return { changes: 1, lastInsertRowid: id };
       }),
   }),
@@ -134,6 +146,8 @@ export const consultationOperations = {
 
   'get-auto-savings-by-patient-id': operation('GET auto-savings/patient/:patientId', {
     needs,
+    // A prescription that was stored takes its drafts along.
+    reads: 'record',
     input: byPatient,
     run: ({ patientId }, { db }) => listDrafts(db, [patientId]),
   }),
@@ -148,20 +162,27 @@ export const consultationOperations = {
     input: {
       ...byPatient,
       text: z.union([z.string(), z.array(z.unknown())]).nullish(),
+      /** The draft that the text was typed on. The answer is then the merged draft, from which the caller goes on. */
+      base: z.string().optional(),
       consultation_data_type_id: typeId,
       prescription_type_id: typeId,
       fixed_data_type_id: typeId,
     },
-    async run({ patientId, text, fixed_data_type_id, ...typeIds }, call) {
+    async run({ patientId, text, base, fixed_data_type_id, ...typeIds }, call): Promise<string | undefined> {
       // Callers of this route expect a fixed-data text to be saved at once.
       if (fixed_data_type_id) {
         if (typeof text === 'string' && text.trim())
           await call.ask(saveFixedData, { patientId, data: [{ fixed_data_type_id, text }] });
-        return;
+        return undefined;
       }
+      let merged: string | undefined;
       for (const key of ['consultation_data_type_id', 'prescription_type_id'] as const) {
-        if (typeIds[key]) writeDraft(call.db, patientId, key, typeIds[key], text);
+        const id = typeIds[key];
+        if (!id) continue;
+        if (base === undefined) writeDraft(call.db, patientId, key, id, text);
+        else merged = mergeIntoDraft(call, patientId, key, id, { base, text: draftText(text) });
       }
+      return merged;
     },
   }),
   /** Keeps what is being typed in a fixed-data field, without changing the field or adding to its history. */

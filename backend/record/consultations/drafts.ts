@@ -1,6 +1,13 @@
-import { type Draft, prescriptionDraftTypes } from '#shared/records/consultations.ts';
-import { type Database, sql } from '../../core/database.ts';
+import {
+  type Draft,
+  normalizeConsultationData,
+  prescriptionDraftTypes,
+} from '#shared/records/consultations.ts';
+import { mergeDraft } from '#shared/records/merge-draft.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
 import { requirePatient } from '../patient-store.ts';
+import { getBmiFormula } from '../settings.ts';
 
 /* Drafts are written while the user types, so they announce no change: no screen should refetch for them. */
 
@@ -13,16 +20,22 @@ export const listDrafts = (db: Database, patientIds: readonly number[]): Draft[]
 /** What an emptied field or composer sends. */
 const emptyDrafts = ['', '\n', '[]', '[{"line1":"","tmp":true,"medicationId":null}]'];
 
-/** Stores a draft, or deletes it if it is empty. A list is stored as JSON. */
+type Content = string | readonly unknown[] | null | undefined;
+
+/** A list is stored as JSON. */
+export const draftText = (content: Content): string =>
+  Array.isArray(content) ? JSON.stringify(content) : String(content ?? '');
+
+/** Stores a draft, or deletes it if it is empty. */
 export function writeDraft(
   db: Database,
   patientId: number,
   key: DraftKey,
   typeId: number,
-  content: string | readonly unknown[] | null | undefined,
+  content: Content,
 ): void {
   const column = sql.named(key);
-  const text = Array.isArray(content) ? JSON.stringify(content) : String(content ?? '');
+  const text = draftText(content);
   if (emptyDrafts.includes(text)) {
     db.run`DELETE FROM auto_savings WHERE patient_id = ${patientId} AND ${column} = ${typeId}`;
     return;
@@ -30,6 +43,25 @@ export function writeDraft(
   requirePatient(db, patientId);
   db.run`INSERT INTO auto_savings (patient_id, ${column}, text) VALUES (${patientId}, ${typeId}, ${text})
     ON CONFLICT (patient_id, ${column}) DO UPDATE SET text = excluded.text`;
+}
+
+/** Stores what was made of a draft since `base`, beside what others made of it. Returns the merged draft. */
+export function mergeIntoDraft(
+  { db, doctor }: DoctorData,
+  patientId: number,
+  key: DraftKey,
+  typeId: number,
+  { base, text }: { base: string; text: string },
+): string {
+  return db.transaction(() => {
+    const stored = db.value<string | null>`SELECT text FROM auto_savings
+      WHERE patient_id = ${patientId} AND ${sql.named(key)} = ${typeId}`;
+    const merged = mergeDraft(base, stored ?? '', text, getBmiFormula(db));
+    writeDraft(db, patientId, key, typeId, merged);
+    // A prescription that was printed must leave the other windows' composers too.
+    if (key === 'prescription_type_id' && stored && !merged) announce('record', doctor, { patientId });
+    return merged;
+  });
 }
 
 interface DraftBatch {
@@ -55,4 +87,23 @@ export function writeDrafts(db: Database, patientId: number, batch: DraftBatch):
 
 export function resetDrafts(db: Database, patientId: number, key: DraftKey): void {
   db.run`DELETE FROM auto_savings WHERE patient_id = ${patientId} AND ${sql.named(key)} IS NOT NULL`;
+}
+
+/**
+ * Deletes the drafts that went into a new visit. `known` holds them as its author saw them: what somebody else has typed
+ * since stays.
+ */
+export function takeVisitDrafts(
+  db: Database,
+  patientId: number,
+  data: unknown,
+  known: Readonly<Record<string, string>>,
+): void {
+  const texts = normalizeConsultationData(data);
+  for (const { consultation_data_type_id: typeId, text } of listDrafts(db, [patientId])) {
+    if (!typeId) continue;
+    const rest = mergeDraft(known[typeId] ?? '', text ?? '', '');
+    const isSaved = texts[typeId]?.includes(rest);
+    writeDraft(db, patientId, 'consultation_data_type_id', typeId, isSaved ? '' : rest);
+  }
 }

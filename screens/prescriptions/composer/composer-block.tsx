@@ -133,14 +133,14 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
   );
 }
 
-/** Reads the drafts when the record opens, and stores them on every way out of it. */
+/** Reads the drafts when the record opens and after each change of it, and stores them on every way out. */
 function useDrafts(composer: Composer) {
   useSaveBeforeClose(() => composer.drafts.flush());
   useWindowEvent('pagehide', () => composer.drafts.flushQuietly());
   useEffect(() => () => composer.drafts.flushQuietly(), [composer]);
   return useQuery({
-    queryKey: ['composer-drafts', { patientId: composer.patientId }, composer.doctor ?? null],
-    queryFn: () => composer.load().then(() => true),
+    queryKey: ['get-auto-savings-by-patient-id', { patientId: composer.patientId }, composer.doctor ?? null],
+    queryFn: () => composer.load(),
     refetchOnMount: 'always',
   });
 }

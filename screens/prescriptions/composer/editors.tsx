@@ -1,5 +1,7 @@
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSlice } from '../../data/observable.ts';
+import { useKeptCaret } from '../../ui/kept-caret.ts';
 import { MedicationLines } from '../lines/medication-lines.tsx';
 import classes from './composer.module.css';
 import { textOf, useComposer } from './store.ts';
@@ -14,6 +16,8 @@ export function TextComposer({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
   const composer = useComposer(patientId);
   const text = useSlice(composer, textOf);
+  const area = useRef<HTMLTextAreaElement>(null);
+  useKeptCaret(area, text);
   const isLetter = useSlice(composer, (state) => state.isLetter);
   const label = isLetter
     ? t('editPrescription.kindLetter', 'Lettre')
@@ -21,6 +25,7 @@ export function TextComposer({ patientId }: { patientId: number }) {
   return (
     <label className={classes.textBox}>
       <textarea
+        ref={area}
         data-composer-focus
         className={classes.text}
         aria-label={label}

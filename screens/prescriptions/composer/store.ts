@@ -2,6 +2,7 @@ import { use } from 'react';
 import type { AnalysisBlock } from '#shared/prescriptions/prescription.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import { type Draft, prescriptionDraftTypes as draftTypes } from '#shared/records/consultations.ts';
+import { mergeDraft } from '#shared/records/merge-draft.ts';
 import { rematchTextLines, type TextLine } from '#shared/records/text-lines.ts';
 import { Observable } from '../../data/observable.ts';
 import { makeRequest, WindowDoctor } from '../../data/operations.ts';
@@ -41,8 +42,19 @@ export class Composer extends Observable<ComposerState> {
     this.drafts = new Drafts({
       queue: this.#queue,
       wanted: () => draftsOf(this.state),
-      write: (prescription_type_id, text) =>
-        makeRequest('update-auto-saving', { patientId, text, prescription_type_id }, doctor),
+      write: (type, text, base) =>
+        makeRequest(
+          'update-auto-saving',
+          // The kind of a text is one word, which can't be merged.
+          {
+            patientId,
+            text,
+            base: type === draftTypes.textKind ? undefined : base,
+            prescription_type_id: type,
+          },
+          doctor,
+        ),
+      take: (type, text) => this.#take(type, text),
       isRetryable,
     });
   }
@@ -61,31 +73,43 @@ export class Composer extends Observable<ComposerState> {
     this.set({ textLines: text ? rematchTextLines(this.state.textLines, text.split('\n')) : [] });
   }
 
-  /** Reads the drafts, which another workstation may have written. What isn't stored yet stays as typed. */
-  load(): Promise<void> {
+  /**
+   * Reads the drafts, which another workstation may have written on, or printed. What isn't stored yet stays as typed.
+   * Returns the drafts.
+   */
+  load(): Promise<Draft[]> {
     return this.#queue(async () => {
       const drafts = await makeRequest(
         'get-auto-savings-by-patient-id',
         { patientId: this.patientId },
         this.doctor,
       );
-      const stored = textsOf(drafts);
+      const found = textsOf(drafts);
       const typed = draftsOf(this.state);
-      const isNews = (type: number) =>
-        typed[type] === (this.drafts.state.stored[type] ?? '') && typed[type] !== (stored[type] ?? '');
+      const start = this.drafts.state.stored;
       const wasEmpty = !Object.values(typed).some(Boolean) && !this.state.isLetter;
-      if (isNews(draftTypes.text)) this.setText(stored[draftTypes.text] ?? '');
-      if (isNews(draftTypes.textKind)) {
-        const kind = stored[draftTypes.textKind];
-        this.update({ isLetter: kind === 'letter', isAnalys: kind === 'analyses' });
+      this.drafts.setStored(found);
+      for (const type of Object.values(draftTypes)) {
+        const [before = '', stored = '', mine = ''] = [start[type], found[type], typed[type]];
+        const isWord = type === draftTypes.textKind;
+        const merged = isWord && mine !== before ? mine : mergeDraft(before, stored, mine);
+        if (merged !== mine) this.#take(type, merged);
+        if (merged !== stored) this.drafts.schedule();
       }
-      if (isNews(draftTypes.medications)) this.update({ blocks: listOf(stored[draftTypes.medications]) });
-      if (isNews(draftTypes.analyses)) this.update({ analyses: listOf(stored[draftTypes.analyses]) });
       // Ctrl+P prints the current tab, so that must be one that holds something.
-      const filled = tabs.find((tab) => stored[draftTypes[tab]]);
+      const filled = tabs.find((tab) => found[draftTypes[tab]]);
       if (wasEmpty && filled) this.update({ tab: filled });
-      this.drafts.setStored(stored);
+      return drafts;
     });
+  }
+
+  /** Puts a draft into its editor. */
+  #take(type: number, text: string): void {
+    if (type === draftTypes.text) this.setText(text);
+    if (type === draftTypes.textKind)
+      this.update({ isLetter: text === 'letter', isAnalys: text === 'analyses' });
+    if (type === draftTypes.medications) this.update({ blocks: listOf(text) });
+    if (type === draftTypes.analyses) this.update({ analyses: listOf(text) });
   }
 }
 

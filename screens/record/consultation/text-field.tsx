@@ -2,6 +2,7 @@ import { Combobox, useCombobox } from '@mantine/core';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { fold } from '#shared/text.ts';
 import { notifyError } from '../../data/notifications.ts';
+import { useKeptCaret } from '../../ui/kept-caret.ts';
 import classes from './text-field.module.css';
 
 interface Template {
@@ -30,6 +31,7 @@ interface Menu {
 export function ConsultationTextField({ id, text, onChange, onBlur, onRequestTemplates }: Props) {
   const area = useRef<HTMLTextAreaElement>(null);
   const [menu, setMenu] = useState<(Menu & { selected: number }) | null>(null);
+  useKeptCaret(area, text);
   // Typing goes on at the end of a text that was already there.
   useEffect(() => area.current?.setSelectionRange(text.length, text.length), []);
 

@@ -1,3 +1,4 @@
+import { mergeDraft } from '#shared/records/merge-draft.ts';
 import { Observable } from '../../data/observable.ts';
 import type { Queue } from './queue.ts';
 
@@ -12,7 +13,10 @@ interface Source {
   queue: Queue;
   /** The texts that should be stored as drafts right now. */
   wanted(): Texts;
-  write(typeId: number, text: string): Promise<unknown>;
+  /** Resolves to the stored draft if somebody else's typing was merged into it. `base` is what the text was typed on. */
+  write(typeId: number, text: string, base: string): Promise<unknown>;
+  /** Puts a merged draft into its field. */
+  take?(typeId: number, text: string): void;
   isRetryable(error: unknown): boolean;
 }
 
@@ -48,13 +52,17 @@ export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
 
   /** For a caller that is already running in the queue. */
   async writeNow(): Promise<void> {
-    const { wanted, write, isRetryable } = this.#source;
+    const { wanted, write, take, isRetryable } = this.#source;
     try {
       for (const typeId of typeIdsOf(wanted(), this.state.stored)) {
         const text = wanted()[typeId] ?? '';
-        if (text === (this.state.stored[typeId] ?? '')) continue;
-        await write(typeId, text);
-        this.setStored({ ...this.state.stored, [typeId]: text });
+        const base = this.state.stored[typeId] ?? '';
+        if (text === base) continue;
+        const answer = await write(typeId, text, base);
+        const merged = typeof answer === 'string' ? answer : text;
+        this.setStored({ ...this.state.stored, [typeId]: merged });
+        // More may have been typed while the request ran.
+        if (merged !== text) take?.(typeId, mergeDraft(text, merged, wanted()[typeId] ?? ''));
       }
       if (this.state.error) this.update({ error: null });
     } catch (error) {

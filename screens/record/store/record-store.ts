@@ -1,7 +1,6 @@
 import { fullName } from '#shared/documents/people.ts';
 import type { PatientAggregateFixedData } from '#shared/records/aggregate.ts';
 import type { Draft } from '#shared/records/consultations.ts';
-import { parseConsultationData } from '#shared/records/consultations.ts';
 import type { FixedDataType } from '#shared/records/fixed-data.ts';
 import { connectionProblemOf } from '../../data/connection-problem.ts';
 import { type InputOf, makeRequest, type Name } from '../../data/operations.ts';
@@ -33,9 +32,9 @@ export class RecordStore {
     const common = { queue: this.#queue, isRetryable };
     this.visit = new Visit({
       ...common,
-      writeDraft: (typeId, text) =>
-        request('update-auto-saving', { patientId, text, consultation_data_type_id: typeId }),
-      addConsultation: (data) => request('insert-consultation-data', { patientId, data, resetDrafts: true }),
+      writeDraft: (typeId, text, base) =>
+        request('update-auto-saving', { patientId, text, base, consultation_data_type_id: typeId }),
+      addConsultation: (data, drafts) => request('insert-consultation-data', { patientId, data, drafts }),
     });
     this.fixed = new FixedTexts({
       ...common,
@@ -60,8 +59,7 @@ export class RecordStore {
       const { autoSavings, fixedData, failed } = bundle;
       this.#fixedDataTypes = bundle.fixedDataTypes;
       if (!failed.includes('autoSavings')) {
-        const drafts = textsBy('consultation_data_type_id', autoSavings);
-        this.visit.receive(drafts, this.visit.isMissingFrom(drafts) ? await this.#lastSaved() : {});
+        this.visit.receive(textsBy('consultation_data_type_id', autoSavings));
       }
       if (!failed.includes('fixedData')) {
         this.fixed.receive(
@@ -106,12 +104,6 @@ export class RecordStore {
       if (outcome === 'discarded') this.fixed.discard();
       return outcome !== 'stayed';
     }
-  }
-
-  async #lastSaved(): Promise<Texts> {
-    const { patientId, doctor } = this;
-    const [last] = await makeRequest('get-consultation-data-by-patient-id', { patientId }, doctor);
-    return last ? parseConsultationData(last.data) : {};
   }
 
   #typeName(typeId: number): string {

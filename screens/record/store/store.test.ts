@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { mergeDraft } from '#shared/records/merge-draft.ts';
 import type { Texts } from './drafts.ts';
 import { type Conflict, FixedTexts } from './fixed-texts.ts';
 import { createQueue } from './queue.ts';
@@ -25,8 +26,15 @@ function backEnd() {
   const common = {
     queue: createQueue(),
     isRetryable: () => true,
-    writeDraft: (typeId: number, text: string) =>
-      request(() => Object.assign(server.drafts, { [typeId]: text })),
+    writeDraft: (typeId: number, text: string, base?: string) =>
+      request(() => {
+        server.drafts[typeId] = mergeDraft(
+          base ?? '',
+          base === undefined ? '' : (server.drafts[typeId] ?? ''),
+          text,
+        );
+        return server.drafts[typeId];
+      }),
   };
   const visit = new Visit({
     ...common,
@@ -136,18 +144,30 @@ test('a draft on offer goes once the workstation that typed it has saved', () =>
   expect(fixed.field(3)).toMatchObject({ text: 'A, Latex', recovered: undefined });
 });
 
-test.each<[string, Texts, Texts, string]>([
-  ['deleted by another consultation', {}, { 4: '{"poi":"80"}' }, 'toux'],
-  ['written over', { 1: 'vaccin' }, {}, 'toux'],
-  ['carried on', { 1: 'toux sèche' }, {}, 'toux sèche'],
-  ['saved', {}, { 1: 'toux sèche' }, ''],
-])('a typed text whose draft is %s at another workstation', async (_, drafts, lastSaved, expected) => {
+test.each<[string, Texts, string]>([
+  ['written on', { 1: 'toux sèche' }, 'toux sèche'],
+  ['replaced', { 1: 'vaccin' }, 'vaccin'],
+  ['saved', {}, ''],
+])('a typed text whose draft was %s at another workstation', async (_, drafts, expected) => {
   const { server, visit } = backEnd();
   visit.setTexts({ 1: 'toux' });
   await wait(1000);
   server.drafts = { ...drafts };
-  visit.receive(drafts, lastSaved);
+  visit.receive(drafts);
   await wait(1000);
   expect([visit.state.texts[1], server.drafts[1] ?? '']).toEqual([expected, expected]);
-  expect(visit.isEdited).toBe(expected === 'toux');
+  expect(visit.isEdited).toBe(false);
+});
+
+test('two windows that write one visit keep both texts, also what is typed while a draft is being stored', async () => {
+  const { server, visit } = backEnd();
+  visit.receive({ 1: 'toux' });
+  server.drafts = { 1: 'toux\nfièvre' };
+  visit.setTexts({ 1: 'toux grasse' });
+  await wait(420);
+  visit.setTexts({ 1: 'toux grasse, rhume' });
+  await wait(40);
+  expect(visit.state.texts[1]).toBe('toux grasse, rhume\nfièvre');
+  await wait(1000);
+  expect(server.drafts[1]).toBe('toux grasse, rhume\nfièvre');
 });

@@ -1,12 +1,13 @@
+import { mergeDraft } from '#shared/records/merge-draft.ts';
 import { Observable } from '../../data/observable.ts';
 import { Drafts, type Texts, typeIdsOf } from './drafts.ts';
 import type { Queue } from './queue.ts';
 
 export interface VisitServices {
   queue: Queue;
-  writeDraft(typeId: number, text: string): Promise<unknown>;
-  /** Also deletes the drafts, in the same transaction. */
-  addConsultation(texts: Texts): Promise<unknown>;
+  writeDraft(typeId: number, text: string, base: string): Promise<unknown>;
+  /** Also deletes the drafts that the visit was written from, in the same transaction. */
+  addConsultation(texts: Texts, drafts: Texts): Promise<unknown>;
   isRetryable(error: unknown): boolean;
 }
 
@@ -23,7 +24,12 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   constructor(services: VisitServices) {
     super({ texts: {}, isSaving: false });
     this.#services = services;
-    this.drafts = new Drafts({ ...services, write: services.writeDraft, wanted: () => this.state.texts });
+    this.drafts = new Drafts({
+      ...services,
+      write: services.writeDraft,
+      wanted: () => this.state.texts,
+      take: (typeId, text) => this.update({ texts: { ...this.state.texts, [typeId]: text } }),
+    });
   }
 
   /** False for drafts that were only read: they may be another workstation's unfinished sentences. */
@@ -31,25 +37,17 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     return this.#typed.size > 0 && hasText(this.state.texts);
   }
 
-  /** Whether a text that was typed and stored here is gone from these drafts, as after a save elsewhere. */
-  isMissingFrom(stored: Texts): boolean {
-    return [...this.#typed].some((typeId) => this.drafts.state.stored[typeId] && !stored[typeId]);
-  }
-
   /**
-   * Takes the drafts that were just read. All workstations share them, so a text that was typed here gives way only
-   * if it lives on: in a longer draft, or in the consultation that was `lastSaved`. Otherwise it is stored again.
+   * Takes the drafts that were just read. All workstations share them: one may have written on, or saved them as a
+   * visit. What is not stored yet stays.
    */
-  receive(stored: Texts, lastSaved: Texts = {}): void {
+  receive(stored: Texts): void {
     const texts = { ...this.state.texts };
     for (const typeId of typeIdsOf(texts, stored)) {
-      const text = texts[typeId] ?? '';
-      const isStored = text === (this.drafts.state.stored[typeId] ?? '');
-      const livesOn = (stored[typeId] || lastSaved[typeId] || '').includes(text);
-      if (isStored && (livesOn || !this.#typed.has(typeId))) {
-        texts[typeId] = stored[typeId] ?? '';
-        if (texts[typeId] !== text) this.#typed.delete(typeId);
-      } else this.drafts.schedule();
+      const [text = '', found = ''] = [texts[typeId], stored[typeId]];
+      texts[typeId] = mergeDraft(this.drafts.state.stored[typeId] ?? '', found, text);
+      if (texts[typeId] !== text && texts[typeId] === found) this.#typed.delete(typeId);
+      if (texts[typeId] !== found) this.drafts.schedule();
     }
     this.drafts.setStored(stored);
     this.update({ texts });
@@ -82,7 +80,7 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   async #store(): Promise<boolean> {
     const saved = this.state.texts;
     if (hasText(saved)) {
-      await this.#services.addConsultation(saved);
+      await this.#services.addConsultation(saved, this.drafts.state.stored);
       this.drafts.setStored({});
     }
     // What was typed while the request ran is not part of that consultation.

@@ -1,0 +1,31 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react';
+
+/** Keeps the caret at its word when somebody else's change arrives in a text area that is being typed in. */
+export function useKeptCaret(field: RefObject<HTMLTextAreaElement | null>, text: string): void {
+  const caret = useRef({ text, start: 0, end: 0 });
+  useLayoutEffect(() => {
+    const area = field.current;
+    const note = () => {
+      if (area) caret.current = { text: area.value, start: area.selectionStart, end: area.selectionEnd };
+    };
+    // The area's own listener runs before React's, so what the user types is known before it is rendered.
+    area?.addEventListener('input', note);
+    document.addEventListener('selectionchange', note);
+    return () => {
+      area?.removeEventListener('input', note);
+      document.removeEventListener('selectionchange', note);
+    };
+  }, [field]);
+  useLayoutEffect(() => {
+    const { text: before, start, end } = caret.current;
+    if (document.activeElement !== field.current || before === text) return;
+    field.current?.setSelectionRange(movedPlace(before, text, start), movedPlace(before, text, end));
+  }, [field, text]);
+}
+
+/** Where a place in a text is after a change before or behind it. */
+function movedPlace(before: string, after: string, place: number): number {
+  if (after.startsWith(before.slice(0, place))) return place;
+  if (after.endsWith(before.slice(place))) return after.length - (before.length - place);
+  return Math.min(place, after.length);
+}
