@@ -85,10 +85,12 @@ function writerMegabytes(): number {
     const children = readFileSync(`/proc/${process.pid}/task/${process.pid}/children`, 'utf8')
       .trim()
       .split(' ');
-    const writer = children.find((pid) =>
-      readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('backup-tasks'),
+    const peaks = children.map((pid) =>
+      readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('backup-tasks')
+        ? Number(/VmHWM:\s*(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024
+        : 0,
     );
-    return Number(/VmHWM:\s*(\d+)/.exec(readFileSync(`/proc/${writer}/status`, 'utf8'))![1]) / 1024;
+    return peaks.reduce((sum, peak) => sum + peak, 0);
   } catch {
     return 0;
   }

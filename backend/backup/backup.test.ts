@@ -1,8 +1,8 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import fs, { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
@@ -19,7 +19,7 @@ import { folderSpace } from './destinations/folder.ts';
 import { deriveBackupKeys } from './keys.ts';
 import { filesRestores, resumeFilesRestores, stopFilesRestores } from './restore/files-restores.ts';
 import { applyStagedRestores, failedRestores } from './restore/stage.ts';
-import { writeBackups } from './writer.ts';
+import { writeBackup } from './writer.ts';
 
 /** Each key file stands for a computer of its own. */
 async function useKeyFile(keyFile: string) {
@@ -73,6 +73,30 @@ test('a destination that fails stops no other, and saved documents are not sent 
   service.next('refuse');
   expect(await errors()).toEqual(['ok', 'ok', 'service_refused']);
   expect(await ask('get-backup-alerts')).toMatchObject({ isFailing: true, isPhraseUnseen: false });
+});
+
+test('documents whose disk doesn’t answer hold up no other, and are told', async () => {
+  const practice = await backedUpPractice();
+  const { ask, drive } = practice;
+  const file = {
+    source: 'upload',
+    parts: [{ name: 'a.pdf', bytes: Buffer.from('%PDF-1.4 quatre') }],
+  } as const;
+  const last = await storeDocument(practice, file);
+  // Newer ones are copied first. As many as Node.js has threads for files would hold up all others.
+  const silent: string[] = [];
+  for (let count = 0; count < 5; count++)
+    silent.push((await readDocument(practice, await storeDocument(practice, file))).path);
+  for (const path of silent) rmSync(path);
+  // Pipes to which nobody writes: opening one waits for ever.
+  execFileSync('mkfifo', silent);
+  expect((await ask('back-up-now'))[1]).toMatchObject({ silentDocuments: 5, missingDocuments: 0 });
+  expect(await ask('get-backup-alerts')).toMatchObject({ isDiskSilent: true, isFailing: false });
+  const saved = fs.readdirSync(drive, { recursive: true }).join();
+  expect(saved).toContain(basename((await readDocument(practice, last)).path, '.pdf'));
+
+  for (const path of silent) rmSync(path);
+  expect((await ask('back-up-now'))[1]).toMatchObject({ silentDocuments: 0, missingDocuments: 5 });
 });
 
 test('a wrong phrase, another doctor, and a damaged or missing backup change nothing', async () => {
@@ -217,19 +241,21 @@ test('a drive that is pulled during a copy says so, and nothing is written into 
 test('documents that a run has no time for are counted, and go with the next one', async () => {
   const { doctor, drive } = await backedUpPractice();
   const keys = await deriveBackupKeys('another secret');
-  const targets = [
-    { root: drive, keys, withDatabase: false, withDocuments: true, retention: [1, 1, 1] as const },
-  ];
   const run = (documentsMs: number) =>
-    writeBackups({
+    writeBackup({
       doctor,
       databaseFile: join(getDbPath(doctor), 'db.db'),
-      machine: 'a-b',
-      targets,
+      id: 'a-b/c',
+      snapshot: null,
+      root: drive,
+      keys,
+      withDatabase: false,
+      withDocuments: true,
+      retention: [1, 1, 1],
       documentsMs,
     });
-  expect(await run(0)).toMatchObject([{ pendingDocuments: 3 }]);
-  expect(await run(60_000)).toMatchObject([{ pendingDocuments: 0 }]);
+  expect(await run(0)).toMatchObject({ pendingDocuments: 3 });
+  expect(await run(60_000)).toMatchObject({ pendingDocuments: 0 });
 });
 
 test('a backup under the password restores on another computer, which asks again for the other secret', async () => {
@@ -273,7 +299,7 @@ test('a restore needs the right while the users can be read, and nobody once the
   expect(existsSync(join(getDbPath(doctor), 'restore.kept', 'db.db'))).toBe(true);
 });
 
-/** Seventeen reach every step. */
+/** Seventeen reach every step of a restore. */
 const KILLS = Number(process.env.VUZO_KILLS ?? 2);
 
 /** NODE_OPTIONS for a process that kills itself before its nth move or removal of a backup's or a restore's file. */
@@ -304,10 +330,11 @@ test('after a kill during a backup and another during its restore, the practice 
     const step = (5 + kill * 10) % 17;
     rename(`Backup ${kill}`);
     backedUp.push(`Backup ${kill}`);
-    vi.stubEnv('NODE_OPTIONS', killedAt(step));
+    // First while the copy is put into its place, then while it is made.
+    vi.stubEnv('NODE_OPTIONS', killedAt((kill + 1) % 2));
     const [{ error } = {}] = await ask('back-up-now');
     vi.stubEnv('NODE_OPTIONS', undefined);
-    if (step < 6) expect(error).toBe('fault');
+    expect(error).toBe('fault');
     const { items } = await ask('list-own-backups', { limit: 100 });
     expect(new Set(items.map(({ root }) => root)).size).toBe(3);
 

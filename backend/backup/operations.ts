@@ -55,7 +55,12 @@ export const backupOperations = {
       const statuses = backupStatuses({ db, doctor }).filter((status) => status.isOn);
       return {
         lacksDrive: reliesOnDrives && (await listBackupDrives(doctor)) === null,
-        isFailing: statuses.some(({ error }) => error && error !== 'backup_drive_missing'),
+        isFailing: statuses.some(
+          ({ error }) => error && error !== 'backup_drive_missing' && error !== 'disk_silent',
+        ),
+        isDiskSilent: statuses.some(
+          ({ error, silentDocuments }) => error === 'disk_silent' || !!silentDocuments,
+        ),
         isPhraseUnseen: recoveryPhrase.state(db) !== 'unset' && !readSetting(db, PHRASE_SHOWN),
       };
     },

@@ -2,7 +2,9 @@ import { createCipheriv, createDecipheriv, createHmac, type Decipheriv, type Hma
 import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { Readable, Transform } from 'node:stream';
+import { reportAlive } from '../core/process.ts';
 import { Refusal } from '../core/refusal.ts';
+import { answerOfDisk } from './answer-of-disk.ts';
 
 /*
  * A payload is "ZUVBKP01", a 16-byte initialisation vector, and AES-256-CBC. An older form has no header and a zero
@@ -28,18 +30,18 @@ export interface Payload {
   bytes: Buffer | Readable;
 }
 
+/** Refuses with "disk_silent" if the file's disk doesn't answer. */
 export async function encryptFile(path: string, key: Buffer, name: string): Promise<Payload> {
-  const { size } = await stat(path);
-  const whole = size <= CHUNK ? await readFile(path) : null;
-  const read = () => createReadStream(path, { highWaterMark: CHUNK });
+  const { size } = await answerOfDisk(stat(path));
+  const whole = size <= CHUNK ? await answerOfDisk(readFile(path)) : null;
   const hash = startHash(key, name);
-  for await (const chunk of whole ? [whole] : read()) hash.update(chunk);
+  for await (const chunk of whole ? [whole] : chunksOf(path)) hash.update(chunk);
   const vector = vectorOf(hash);
   const header = Buffer.concat([MAGIC, vector]);
   const cipher = createCipheriv('aes-256-cbc', key, vector);
   async function* chunks() {
     yield header;
-    for await (const chunk of read()) yield cipher.update(chunk);
+    for await (const chunk of chunksOf(path)) yield cipher.update(chunk);
     yield cipher.final();
   }
   return {
@@ -48,6 +50,20 @@ export async function encryptFile(path: string, key: Buffer, name: string): Prom
       ? Buffer.concat([header, cipher.update(whole), cipher.final()])
       : Readable.from(chunks(), { objectMode: false }),
   };
+}
+
+async function* chunksOf(path: string): AsyncGenerator<Buffer> {
+  const stream = createReadStream(path, { highWaterMark: CHUNK });
+  const chunks = stream[Symbol.asyncIterator]();
+  try {
+    for (;;) {
+      const { done, value } = await answerOfDisk(chunks.next());
+      if (done) return;
+      yield value;
+    }
+  } finally {
+    stream.destroy();
+  }
 }
 
 /** Deciphers either form. A wrong key or any damage is "backup_damaged" at the end: discard what came before. */
@@ -70,6 +86,7 @@ export function createBackupPayloadDecipher(key: Buffer, name: string): Transfor
 
   return new Transform({
     transform(chunk: Buffer, _, done) {
+      reportAlive();
       if (decipher) return done(null, hashed(decipher.update(chunk)));
       held = Buffer.concat([held, chunk]);
       done(null, held.length > HEADER_LENGTH ? hashed(begin()) : undefined);

@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import { isDpaAccepted } from '../agreements/agreements.ts';
@@ -17,9 +18,10 @@ import {
 import { SerialQueue } from '../core/queue.ts';
 import { refuse } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
-import { runInChild } from './child.ts';
+import { backupIdOf } from './destinations/space.ts';
 import { listBackupDrives } from './drives.ts';
 import { deriveBackupKeys } from './keys.ts';
+import { backupProcess } from './process.ts';
 import type { Retention } from './rotation.ts';
 import { backupPassword, ensureRecoveryPhrase, isOn, type SwitchName } from './settings.ts';
 import { codeOf, type Outcome, type Target } from './writer.ts';
@@ -139,21 +141,14 @@ async function runBackup(data: DoctorData, kind: RunKind): Promise<void> {
     }
   }
 
-  const order = {
-    doctor,
-    databaseFile: join(getDbPath(doctor), 'db.db'),
-    machine: machineFolder(),
-    targets,
-    documentsMs: DOCUMENTS_MS,
-  };
-  const outcomes: Outcome[] = targets.length
-    ? await runInChild('writeBackups', order).catch((error) => targets.map(() => ({ error: codeOf(error) })))
-    : [];
+  const outcomes = await writeTo(data.doctor, targets);
   for (const [index, { destination, withDatabase }] of targets.entries()) {
     // With several drives, a failure on any of them shows.
     const all = outcomes.filter((_, other) => targets[other]!.destination === destination);
     const failed = all.find(({ error }) => error);
-    const worst = all.find((each) => each.pendingDocuments || each.missingDocuments) ?? outcomes[index];
+    const worst =
+      all.find((each) => each.silentDocuments || each.pendingDocuments || each.missingDocuments) ??
+      outcomes[index];
     const databaseAt = withDatabase ? startedAt : statuses[destination]?.databaseAt;
     if (failed) fail(destination, failed.error);
     else statuses[destination] = { ...worst, succeededAt: startedAt, databaseAt };
@@ -164,6 +159,26 @@ async function runBackup(data: DoctorData, kind: RunKind): Promise<void> {
   announce('backups', doctor);
 }
 
+/** Each destination has a process of its own, so that one that hangs stops no other. */
+async function writeTo(doctor: DoctorCode, targets: Target[]): Promise<Outcome[]> {
+  const databaseFile = join(getDbPath(doctor), 'db.db');
+  const workFolder = join(getDbPath(doctor), 'backup.tmp');
+  const id = backupIdOf(machineFolder(), new Date());
+  const process = backupProcess();
+  let copying: Promise<string> | undefined;
+  async function write(target: Target): Promise<Outcome> {
+    if (target.withDatabase) copying ??= process.takeSnapshot(databaseFile, workFolder);
+    const snapshot = target.withDatabase ? await copying! : null;
+    return process.writeBackup({ ...target, doctor, databaseFile, id, snapshot, documentsMs: DOCUMENTS_MS });
+  }
+  const outcomes = await Promise.all(
+    targets.map((target) => write(target).catch((error) => ({ error: codeOf(error) }))),
+  );
+  await rm(workFolder, { recursive: true, force: true });
+  return outcomes;
+}
+
+/** This computer's folder at each destination. */
 function machineFolder(): string {
   return `${getMachineHash().slice(0, 8)}-${accountName().replace(/[^\w-]/g, '_')}`;
 }

@@ -1,14 +1,15 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 import { storedFilePath } from '../files/files.ts';
+import { answerOfDisk } from './answer-of-disk.ts';
 import { openSpace } from './destinations/destinations.ts';
-import { type BackupSpace, backupIdOf } from './destinations/space.ts';
+import type { BackupSpace } from './destinations/space.ts';
 import type { BackupKeys } from './keys.ts';
-import { DATABASE, encryptFile } from './payload.ts';
+import { DATABASE, encryptFile, type Payload } from './payload.ts';
 import { expiredBackups, type Retention } from './rotation.ts';
 
 export interface Target {
@@ -20,12 +21,12 @@ export interface Target {
   retention: Retention;
 }
 
-export interface BackupOrder {
+export interface BackupOrder extends Target {
   doctor: DoctorCode;
   databaseFile: string;
-  /** This computer's folder at each destination. */
-  machine: string;
-  targets: Target[];
+  id: string;
+  /** The copy of the database that is written, or null for documents only. */
+  snapshot: string | null;
   /** For how long documents are copied. The rest waits for the next run. */
   documentsMs: number;
 }
@@ -34,41 +35,35 @@ export interface Outcome {
   error?: RefusalCode | 'fault';
   /** Documents whose bytes are missing here, and that the destination doesn't have either. */
   missingDocuments?: number;
+  /** Documents whose disk didn't answer. */
+  silentDocuments?: number;
   /** Documents that this run had no time for. */
   pendingDocuments?: number;
 }
 
 const PARALLEL_DOCUMENTS = 8;
+/** After as many, the whole disk is taken for silent. Each holds a thread of this process; see process.ts. */
+const MOST_SILENT_DOCUMENTS = 24;
 
-/** Backs one doctor up. A destination that fails doesn't stop the others. Returns an outcome for each. */
-export async function writeBackups(order: BackupOrder): Promise<Outcome[]> {
-  const workFolder = join(dirname(order.databaseFile), 'backup.tmp');
-  const id = backupIdOf(order.machine, new Date());
-  let snapshot: Promise<string> | undefined;
-
-  async function writeTo({ root, keys, withDatabase, withDocuments, retention }: Target): Promise<Outcome> {
-    const space = openSpace(root, keys.secretPublicKey);
-    const key = Buffer.from(keys.encryptionKey, 'hex');
-    // The database first: a first run over all documents can take hours.
-    if (withDatabase) {
-      snapshot ??= takeSnapshot(order.databaseFile, workFolder);
-      await space.putBackup(id, await encryptFile(await snapshot, key, DATABASE));
-      const own = (await space.listBackups()).filter((entry) => entry.id.startsWith(`${order.machine}/`));
-      // The new one stays even if the clock was set back.
-      for (const old of expiredBackups(own, retention)) if (old.id !== id) await space.removeBackup(old.id);
-    }
-    return withDocuments ? copyNewDocuments(order, space, key) : {};
+/** Backs one doctor up to one destination. */
+export async function writeBackup(order: BackupOrder): Promise<Outcome> {
+  const { id, root, keys, snapshot, retention } = order;
+  // The space reports a root that is missing, but a silent one would hold up its process.
+  if (root) await answerOfDisk(stat(root).catch(() => {}));
+  const space = openSpace(root, keys.secretPublicKey);
+  const key = Buffer.from(keys.encryptionKey, 'hex');
+  // The database first: a first run over all documents can take hours.
+  if (snapshot) {
+    await space.putBackup(id, await encryptFile(snapshot, key, DATABASE));
+    const own = (await space.listBackups()).filter((entry) => dirname(entry.id) === dirname(id));
+    // The new one stays even if the clock was set back.
+    for (const old of expiredBackups(own, retention)) if (old.id !== id) await space.removeBackup(old.id);
   }
-
-  const outcomes = await Promise.all(
-    order.targets.map((target) => writeTo(target).catch((error) => ({ error: codeOf(error) }))),
-  );
-  await rm(workFolder, { recursive: true, force: true });
-  return outcomes;
+  return order.withDocuments ? copyNewDocuments(order, space, key) : {};
 }
 
 /** Makes a consistent, checked copy while the practice goes on working. */
-async function takeSnapshot(databaseFile: string, workFolder: string): Promise<string> {
+export async function takeSnapshot(databaseFile: string, workFolder: string): Promise<string> {
   await rm(workFolder, { recursive: true, force: true });
   await mkdir(workFolder, { mode: 0o700 });
   const file = join(workFolder, 'db.db');
@@ -95,14 +90,20 @@ async function copyNewDocuments(
   const queue = listStoredDocuments(db, doctor).filter(({ uuid }) => !saved.has(uuid));
   db.close();
   const deadline = performance.now() + documentsMs;
-  const outcome = { missingDocuments: 0, pendingDocuments: 0 };
+  const outcome = { missingDocuments: 0, silentDocuments: 0, pendingDocuments: 0 };
   await inParallel(queue, PARALLEL_DOCUMENTS, async ({ uuid, path }) => {
-    if (performance.now() >= deadline) return void outcome.pendingDocuments++;
-    const payload = await encryptFile(path, key, uuid).catch((error) => {
-      console.warn(`[backup] document ${uuid} not read: ${error.code}`);
-      outcome.missingDocuments++;
-    });
-    if (payload) await space.putDocument(uuid, payload);
+    if (performance.now() >= deadline || outcome.silentDocuments >= MOST_SILENT_DOCUMENTS)
+      return void outcome.pendingDocuments++;
+    let payload: Payload | undefined;
+    try {
+      payload = await encryptFile(path, key, uuid);
+      await space.putDocument(uuid, payload);
+    } catch (error) {
+      const isSilent = error instanceof Refusal && error.code === 'disk_silent';
+      if (payload && !isSilent) throw error;
+      console.warn(`document ${uuid} not read: ${(error as NodeJS.ErrnoException).code}`);
+      outcome[isSilent ? 'silentDocuments' : 'missingDocuments']++;
+    }
   });
   return outcome;
 }
@@ -143,6 +144,7 @@ const knownErrors: [RegExp, RefusalCode][] = [
   [/^(SQLITE_NOTADB|SQLITE_CORRUPT.*)$/, 'database_damaged'],
   [/^(EACCES|EPERM|EROFS|EIO|ENOTDIR)$/, 'backup_not_writable'],
   [/^ECONNRESET$/, 'backup_transfer_cut'],
+  [/^ETIMEDOUT$/, 'disk_silent'],
 ];
 
 export function codeOf(error: unknown): RefusalCode | 'fault' {
@@ -150,4 +152,10 @@ export function codeOf(error: unknown): RefusalCode | 'fault' {
   const known = knownErrors.find(([pattern]) => pattern.test(String(Object(error).code)))?.[1];
   if (!known) console.error('[backup]', error);
   return known ?? 'fault';
+}
+
+/** Throws a known error as its refusal, and any other as it is. */
+export function refuseKnownError(error: unknown): never {
+  const code = codeOf(error);
+  throw error instanceof Refusal || code === 'fault' ? error : new Refusal(code);
 }

@@ -9,7 +9,8 @@ export function BackupAlert() {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const disabled = !usePermission('settings.access');
-  const { lacksDrive, isFailing, isPhraseUnseen } = useAnswer('get-backup-alerts', {}).data ?? {};
+  const { lacksDrive, isFailing, isDiskSilent, isPhraseUnseen } =
+    useAnswer('get-backup-alerts', {}).data ?? {};
   return (
     <Section title={t('miscPage.backups', 'Sauvegardes')}>
       {lacksDrive && (
@@ -21,6 +22,14 @@ export function BackupAlert() {
         </Text>
       )}
       {isFailing && <Text>{t('backup.alert.failing', 'La dernière sauvegarde a échoué.')}</Text>}
+      {isDiskSilent && (
+        <Text>
+          {t(
+            'backup.alert.silentDisk',
+            'Un disque ne répond pas. La dernière sauvegarde est donc incomplète.',
+          )}
+        </Text>
+      )}
       {isPhraseUnseen && (
         <Text>
           {t(

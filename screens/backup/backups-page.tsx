@@ -37,7 +37,8 @@ export function BackupsPage() {
         );
       else if (
         statuses.some(
-          ({ isOn, missingDocuments, pendingDocuments }) => isOn && (missingDocuments || pendingDocuments),
+          ({ isOn, missingDocuments, silentDocuments, pendingDocuments }) =>
+            isOn && (missingDocuments || silentDocuments || pendingDocuments),
         )
       )
         notifyWarning(
@@ -102,7 +103,7 @@ export function BackupsPage() {
 }
 
 function StatusText({
-  status: { isOn, error, succeededAt, missingDocuments, pendingDocuments },
+  status: { isOn, error, succeededAt, missingDocuments, silentDocuments, pendingDocuments },
 }: {
   status: Status;
 }) {
@@ -111,8 +112,8 @@ function StatusText({
   const last = succeededAt
     ? t('backup.last', 'Dernière réussite : {{time}}', { time: backupTime(succeededAt) })
     : t('backup.never', 'Aucune sauvegarde encore');
-  const Icon =
-    error || missingDocuments || pendingDocuments || !succeededAt ? IconAlertTriangle : IconCircleCheck;
+  const isIncomplete = missingDocuments || silentDocuments || pendingDocuments;
+  const Icon = error || isIncomplete || !succeededAt ? IconAlertTriangle : IconCircleCheck;
   const colour = error ? 'red' : Icon === IconCircleCheck ? 'green' : 'yellow';
   return (
     <Group gap="xs" wrap="nowrap" align="start">
@@ -125,6 +126,15 @@ function StatusText({
             {t('backup.pendingDocuments', 'Documents qui partiront aux prochaines sauvegardes : {{total}}', {
               total: pendingDocuments,
             })}
+          </Text>
+        )}
+        {!!silentDocuments && (
+          <Text>
+            {t(
+              'backup.silentDocuments',
+              'Documents dont le disque ne répond pas, donc non sauvegardés : {{total}}',
+              { total: silentDocuments },
+            )}
           </Text>
         )}
         {!!missingDocuments && (

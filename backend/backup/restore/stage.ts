@@ -16,8 +16,9 @@ import { refuse } from '../../core/refusal.ts';
 import { seal } from '../../core/sealed.ts';
 import { closeDatabase, keepDatabaseClosed } from '../../db/doctor-databases.ts';
 import { LAST_STEP } from '../../db/steps/steps.ts';
-import { runInChild } from '../child.ts';
 import { type BackupKeys, isPhrase } from '../keys.ts';
+import { backupProcess } from '../process.ts';
+import { refuseKnownError } from '../writer.ts';
 import { jobFileOf, newJob, storedFormOf } from './job-file.ts';
 
 /*
@@ -61,7 +62,9 @@ export async function stageDatabaseRestore({
     rmSync(stageOf(doctor), { recursive: true, force: true });
     mkdirSync(stageOf(doctor), { recursive: true });
     const staged = stageOf(doctor, 'db.db');
-    await runInChild('fetchDatabase', { ...source, doctor, staged, lastStep: LAST_STEP });
+    await backupProcess()
+      .fetchDatabase({ ...source, doctor, staged, lastStep: LAST_STEP })
+      .catch(refuseKnownError);
     resealSecret(staged, secret);
     const job = newJob(doctor, source.keys, source.root);
     writeJson(stageOf(doctor, 'job.json'), storedFormOf(job));
