@@ -96,6 +96,7 @@ export function serveProcess<Program extends Tasks>(tasks: Program): Program {
     'message',
     answerTasks(tasks, (message) => process.send!(message)),
   );
+  process.send?.('alive');
   return tasks;
 }
 
@@ -112,6 +113,8 @@ export function reportAlive(): void {
 
 const systemVariables = ['SystemRoot', 'TEMP', 'TMP', 'TMPDIR', 'TZ'];
 
+const LONGEST_START_MS = 60_000;
+
 const running = new Set<ChildProcess>();
 process.on('exit', () => {
   for (const child of running) child.kill('SIGKILL');
@@ -121,6 +124,8 @@ class TaskProcess {
   isRunning = true;
   readonly #child: ChildProcess;
   readonly #channel: TaskChannel;
+  /** Resolves when the program is loaded. On a busy computer that takes seconds, which are no task's fault. */
+  readonly #loaded: Promise<unknown>;
   #silence: NodeJS.Timeout | undefined;
 
   constructor(
@@ -141,6 +146,7 @@ class TaskProcess {
     this.#child = child;
     // A failed send shows as the end of the process.
     this.#channel = new TaskChannel((message) => child.connected && child.send(message, () => {}));
+    this.#loaded = new Promise((resolve) => child.once('message', resolve));
     running.add(child);
     child.stderr!.on('data', (text) => console.warn(`[${name}]`, String(text).trimEnd()));
     child.on('message', (message: FromTasks | 'alive') => {
@@ -176,19 +182,20 @@ class TaskProcess {
       this.end(
         Object.assign(new Error(`${this.name}: ${task} was stopped after ${limit}`), { code: 'ETIMEDOUT' }),
       );
-    const timeout = timeoutMs && setTimeout(stop, timeoutMs, `${timeoutMs} ms`);
-    const listen = () => {
+    const checkSilence = () => {
       // While the back end answers a callback, the task can only wait.
       if (this.#channel.runningCallbacks) this.#silence!.refresh();
       else stop(`${silenceMs} ms of silence`);
     };
-    if (silenceMs) this.#silence = setTimeout(listen, silenceMs);
-    try {
-      return await this.#channel.ask(task, input);
-    } finally {
+    const answer = this.#channel.ask(task, input);
+    let timeout = setTimeout(stop, LONGEST_START_MS, 'a start without end');
+    await Promise.race([this.#loaded, answer]).finally(() => clearTimeout(timeout));
+    if (timeoutMs) timeout = setTimeout(stop, timeoutMs, `${timeoutMs} ms`);
+    if (silenceMs) this.#silence = setTimeout(checkSilence, silenceMs);
+    return answer.finally(() => {
       clearTimeout(timeout);
       clearTimeout(this.#silence);
-    }
+    });
   }
 
   /** Doesn't wait for the exit: a process that waits for a broken disk only ends once the disk answers. */
