@@ -97,6 +97,33 @@ function mergeIfTexts(...versions: [start: unknown, theirs: unknown, mine: unkno
   return areTexts ? (mergeTexts(start, theirs, mine) ?? undefined) : undefined;
 }
 
+/** For `mergeField`: merges lists item by item. What two people added stays; an item that both changed is a conflict. */
+export const mergeLists: MergeField = (_, { start, theirs, mine }) => {
+  const lists = [start, theirs, mine];
+  if (!lists.every(Array.isArray)) return undefined;
+  const [before, stored, wanted] = lists.map((items) => items.map(asLine).join('\n')) as [
+    string,
+    string,
+    string,
+  ];
+  const merged = mergeLines(before, stored, wanted, (left, right, isInsertion) =>
+    isInsertion ? `${left}\n${right}` : null,
+  );
+  return merged === null ? undefined : merged.split('\n').flatMap((line) => (line ? JSON.parse(line) : []));
+};
+
+/** Equal items give equal texts, whatever the order of their fields. */
+const asLine = (item: unknown): string =>
+  JSON.stringify(
+    isObject(item)
+      ? Object.fromEntries(
+          Object.entries(item)
+            .filter(([, value]) => !isSame(value, null))
+            .sort(),
+        )
+      : item,
+  );
+
 /** Merges two versions of a text line by line. Returns null if both changed the same line. */
 export function mergeTexts(start: string, theirs: string, mine: string): string | null {
   return mergeLines(start, theirs, mine, () => null);
@@ -118,12 +145,10 @@ interface Hunk {
   lines: readonly string[];
 }
 
-function mergeLines(
-  startText: string,
-  theirText: string,
-  myText: string,
-  settle: (theirs: string, mine: string) => string | null,
-): string | null {
+/** Decides about lines that both changed. Null makes the whole text a conflict. */
+type Settle = (theirs: string, mine: string, isInsertion: boolean) => string | null;
+
+function mergeLines(startText: string, theirText: string, myText: string, settle: Settle): string | null {
   const start = linesOf(startText);
   const waiting = [theirText, myText].map((text) => hunksOf(start, linesOf(text)));
   const merged: string[] = [];
@@ -148,7 +173,7 @@ function mergeLines(
     if (!theirs || !mine) merged.push(...(theirs || mine || []));
     else {
       const isInsertion = place.start === place.end;
-      const settled = together(theirs, mine, isInsertion) ?? settleLines(theirs, mine, settle);
+      const settled = together(theirs, mine, isInsertion) ?? settleLines(theirs, mine, isInsertion, settle);
       if (!settled) return null;
       merged.push(...settled);
     }
@@ -220,8 +245,9 @@ function together(
 function settleLines(
   theirs: readonly string[],
   mine: readonly string[],
-  settle: (theirs: string, mine: string) => string | null,
+  isInsertion: boolean,
+  settle: Settle,
 ): string[] | null {
-  const settled = settle(theirs.join('\n'), mine.join('\n'));
+  const settled = settle(theirs.join('\n'), mine.join('\n'), isInsertion);
   return settled === null ? null : linesOf(settled);
 }

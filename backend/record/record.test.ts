@@ -1,4 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { blockOf } from '#shared/prescriptions/prescription.ts';
+import { chronicLineTexts, type MedicationBlock } from '#shared/records/chronic-lists.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
 import { insert } from '../core/database.ts';
 import { onChange } from '../core/events.ts';
@@ -261,6 +263,26 @@ test('texts and lists from earlier keep the days on which they changed', async (
   ]);
 });
 
+test('two people change a chronic list, and no medicine is lost', async () => {
+  const { ask, patientId } = withPatient();
+  const start = [
+    { line1: 'Ramipril', line2: '5 mg' },
+    { line1: 'Metformine', line2: '850 mg' },
+  ] as const;
+  const id = await ask('create-chronic-treatment-list', { patientId, blocks: [...start], texts: ['Régime'] });
+  const stored = async () => (await ask('get-chronic-treatment-lists', { patientId }))[0]!.lines;
+  const opened = (await stored()).filter(({ kind }) => kind === 'med').map((line) => blockOf(line));
+  const save = (blocks: MedicationBlock[]) =>
+    ask('update-chronic-treatment-list', { id, blocks, base: { blocks: opened } });
+  const [ramipril, metformin] = opened as [MedicationBlock, MedicationBlock];
+  await save([ramipril, metformin, { line1: 'Warfarine' }]);
+  await save([{ ...ramipril, line2: '10 mg' }, metformin, { line1: 'Aspirine' }]);
+  const both = ['Ramipril 10 mg', 'Metformine 850 mg', 'Warfarine', 'Aspirine', 'Régime'];
+  expect(chronicLineTexts(await stored())).toEqual(both);
+  await expect(save([{ ...ramipril, line2: '2,5 mg' }, metformin])).rejects.toThrow('changed_meanwhile');
+  expect(chronicLineTexts(await stored())).toEqual(both);
+});
+
 test('a line written into a colleague’s list doesn’t take our medication id along', async () => {
   const [own, colleague] = [withPatient(), withColleague()];
   const id = await colleague.ask('create-chronic-treatment-list', {
@@ -273,7 +295,7 @@ test('a line written into a colleague’s list doesn’t take our medication id 
     doctorCode: colleague.doctor,
     matricule,
     id,
-    data,
+    ...data,
   });
   expect((await own.ask('get-colleagues-fixed-data', { patientId: own.patientId })).colleagues).toMatchObject(
     [{ doctorCode: colleague.doctor, chronicTreatmentLists: [{ lines: [{ full_name: 'Ramipril' }] }] }],

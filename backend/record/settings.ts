@@ -1,4 +1,4 @@
-import { carryOver, type Fields, type MergeField, mergeTexts } from '#shared/changes.ts';
+import { carryOver, type Fields, mergeLists } from '#shared/changes.ts';
 import { asObject, isObject } from '#shared/json.ts';
 import { normalizePatientHeaderDisplay, type PatientHeaderDisplay } from '#shared/records/header-display.ts';
 import { defaultHistoryActions, normalizeHistoryActions } from '#shared/records/layout/history-actions.ts';
@@ -65,21 +65,13 @@ export function setHistoryActions(data: DoctorData, edit: { value: object; base?
   data.db.transaction(() => {
     const raw = asObject(readJsonSetting(data.db, keys.historyActions));
     const stored = normalizeHistoryActions(raw) ?? defaultHistoryActions;
-    const { value } = mergeEdit({ value: stored }, edit, mergeKeys);
+    const { value } = mergeEdit({ value: stored }, edit, mergeLists);
     if (value) {
       const config = carryOver(raw, stored, normalizeHistoryActions(value)!);
       writeRecordSetting(data, 'historyActions', config);
     }
   });
 }
-
-/** Two people may add and remove different actions of a list. */
-const mergeKeys: MergeField = (_, { start, theirs, mine }) => {
-  const lists = [start, theirs, mine];
-  if (!lists.every(Array.isArray)) return undefined;
-  const [before, stored, wanted] = lists.map((keys) => keys.join('\n')) as [string, string, string];
-  return mergeTexts(before, stored, wanted)?.split('\n').filter(Boolean);
-};
 
 export const getBmiFormula = (db: Database): string | null => readSetting(db, keys.bmiFormula);
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { editInput } from '../../core/edit.ts';
 import * as field from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { atColleague, byMatricule, byPatient, medicationBlock, optionalText } from '../inputs.ts';
@@ -28,7 +29,7 @@ const withoutMedicationIds = (list: ChronicListBody): ChronicListBody => ({
 
 const updateList = operation('PUT chronic-treatment-lists/:id', {
   needs,
-  input: { id: field.rowId, matricule: optionalText, ...body },
+  input: { id: field.rowId, matricule: optionalText, ...body, ...editInput },
   run: ({ id, matricule, ...list }, call) =>
     matricule
       ? saveChronicTreatmentList(
@@ -95,8 +96,8 @@ export const chronicListOperations = {
 
   'update-chronic-treatment-list-for-doctor': operation('desktop', {
     needs: 'delegated',
-    input: { ...ofColleague, id: field.rowId, data: z.object(body) },
-    run: ({ doctorCode, data, ...list }, call) => call.ask(updateList, { ...list, ...data }, doctorCode),
+    input: { ...ofColleague, id: field.rowId, ...body, ...editInput },
+    run: ({ doctorCode, ...list }, call) => call.ask(updateList, list, doctorCode),
   }),
   'delete-chronic-treatment-list-for-doctor': operation('desktop', {
     needs: 'delegated',

@@ -1,3 +1,5 @@
+import { type Fields, mergeLists } from '#shared/changes.ts';
+import { blockOf } from '#shared/prescriptions/prescription.ts';
 import type {
   ChronicListState,
   ChronicTreatmentLine,
@@ -6,6 +8,7 @@ import type {
   MedicationBlock,
 } from '#shared/records/chronic-lists.ts';
 import { type Database, type DoctorData, insert, type Sql, sql } from '../../core/database.ts';
+import { mergeEdit } from '../../core/edit.ts';
 import { refuse } from '../../core/refusal.ts';
 import { ensureMedicationInstruction, medicationColumns, medicationJoins } from '../medications.ts';
 import { NOW, patientStore } from '../patient-store.ts';
@@ -21,6 +24,8 @@ export interface ChronicListBody {
   name?: string | null;
   blocks?: readonly MedicationBlock[];
   texts?: readonly string[];
+  /** What the changed fields of an update started from. */
+  base?: Fields | null;
 }
 
 export const listChronicTreatmentLists = (
@@ -76,13 +81,14 @@ export function importChronicTreatmentList(
 export function saveChronicTreatmentList(
   here: DoctorData,
   id: number,
-  body: ChronicListBody,
+  given: ChronicListBody,
   ofPatient?: number,
   at?: string,
 ) {
   const { db } = here;
   return db.transaction(() => {
     const before = requireList(db, id, ofPatient);
+    const body = given.base ? mergedBody(before, given, ofPatient !== undefined) : given;
     const name = body.name === undefined ? before.name : body.name?.trim() || null;
     lists.update(here, id, { name, updated_at: at ?? NOW });
     if (body.blocks || body.texts) writeLines(here, id, body);
@@ -90,6 +96,20 @@ export function saveChronicTreatmentList(
     if (historyRecorded) recordVersion(db, id, before, at);
     return { success: true, historyRecorded };
   });
+}
+
+/** A medicine that somebody else added or changed meanwhile stays. */
+function mergedBody(
+  { name, lines }: ChronicListState,
+  given: ChronicListBody,
+  isColleagues: boolean,
+): ChronicListBody {
+  const stored = {
+    name,
+    blocks: lines.filter(({ kind }) => kind === 'med').map((line) => blockOf(line, isColleagues)),
+    texts: lines.flatMap(({ text }) => text ?? []),
+  };
+  return { ...stored, ...mergeEdit(stored, given, mergeLists) };
 }
 
 /** The last state becomes a version, so that the history shows what was deleted. */

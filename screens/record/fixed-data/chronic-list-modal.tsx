@@ -2,6 +2,7 @@ import { Alert, Button, Input, Textarea, TextInput } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { asArray, asObject } from '#shared/json.ts';
 import { blockOf } from '#shared/prescriptions/prescription.ts';
 import type { ChronicTreatmentList, MedicationBlock } from '#shared/records/chronic-lists.ts';
 import { useRequest } from '../../data/operations.ts';
@@ -9,6 +10,7 @@ import { errorText } from '../../data/refusals.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useEdit } from '../../ui/edit/use-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { chronicMedicationEditors } from '../extension-points.ts';
 import type { ColleagueGroup } from '../store/colleagues.ts';
@@ -29,11 +31,10 @@ export function ChronicTreatmentListModal({ patientId, list, content, owner, onC
   const request = useRequest();
   const [initial] = useState(() => ({ ...valuesOf(list, !!owner), ...content }));
   const [values, setValues] = useState(initial);
-  const body = {
-    name: values.name.trim() || null,
-    blocks: values.blocks.filter(({ line1 }) => line1?.trim()),
-    texts: values.text.split('\n').flatMap((line) => line.trim() || []),
-  };
+  const body = bodyOf(values);
+  const edit = { loaded: bodyOf(initial), describe: useDescription() };
+  const update = useEdit('update-chronic-treatment-list', edit);
+  const updateAtColleague = useEdit('update-chronic-treatment-list-for-doctor', edit);
   const atColleague = owner && { doctorCode: owner.doctorCode, matricule: owner.matricule };
 
   function write(action: 'save' | 'delete'): Promise<unknown> {
@@ -44,9 +45,7 @@ export function ChronicTreatmentListModal({ patientId, list, content, owner, onC
         ? request('delete-chronic-treatment-list-for-doctor', { ...atColleague, id })
         : request('delete-chronic-treatment-list', { id });
     }
-    return atColleague
-      ? request('update-chronic-treatment-list-for-doctor', { ...atColleague, id, data: body })
-      : request('update-chronic-treatment-list', { id, ...body });
+    return atColleague ? updateAtColleague({ ...atColleague, id, ...body }) : update({ id, ...body });
   }
   const { mutate, mutateAsync, isPending, error, variables } = useMutation({
     mutationFn: write,
@@ -130,6 +129,34 @@ export function ChronicTreatmentListModal({ patientId, list, content, owner, onC
     </Dialog>
   );
 }
+
+/** Names and shows what somebody else changed in the same list. Merged, the list holds the lines of both. */
+function useDescription() {
+  const { t } = useTranslation();
+  const names: Record<string, string> = {
+    name: t('chronicTreatmentList.nameLabel', 'Nom'),
+    blocks: t('chronicTreatmentList.medicationsLabel', 'Médicaments'),
+    texts: t('chronicTreatmentList.textLabel', 'Autres traitements'),
+  };
+  const lineOf = (item: unknown) =>
+    typeof item === 'string' ? item : [asObject(item).line1, asObject(item).line2].filter(Boolean).join(' ');
+  return (field: string) => ({
+    name: names[field] ?? '',
+    ...(field !== 'name' && {
+      show: (lines: unknown) => asArray(lines).map(lineOf).join('\n'),
+      merge: (theirs: unknown, mine: unknown) => [
+        ...asArray(theirs),
+        ...asArray(mine).filter((item) => !asArray(theirs).some((other) => lineOf(other) === lineOf(item))),
+      ],
+    }),
+  });
+}
+
+const bodyOf = ({ name, blocks, text }: ReturnType<typeof valuesOf>) => ({
+  name: name.trim() || null,
+  blocks: blocks.filter(({ line1 }) => line1?.trim()),
+  texts: text.split('\n').flatMap((line) => line.trim() || []),
+});
 
 function valuesOf(list: ChronicTreatmentList | undefined, isColleagues: boolean) {
   const lines = list?.lines ?? [];

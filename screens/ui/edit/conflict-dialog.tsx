@@ -12,8 +12,9 @@ import classes from './conflict-dialog.module.css';
 export interface ShownConflict extends Conflict {
   /** The field's name in the form. */
   name: string;
-  /** Shows a value that isn't a plain text. Such versions can't be merged. */
+  /** Shows a value that isn't a plain text. Such versions are only merged by `merge`. */
   show?(value: unknown): ReactNode;
+  merge?(theirs: unknown, mine: unknown): unknown;
   /** When the other version was written. */
   changedAt?: string | null;
   /** False if the user only kept an older text. */
@@ -66,13 +67,16 @@ export function openUntilAnswered<Answer>(
 function ConflictForm(props: Question & { onDone(values: Fields): void; onCancel?(): void }) {
   const { t } = useTranslation();
   const [answers, setAnswers] = useState(() =>
-    props.conflicts.map((conflict) => ({
-      ...conflict,
-      choice: conflict.show ? 'refuse' : 'merge',
-      merged: conflict.show ? '' : mergeFixedDataTexts(textOf(conflict.theirs), textOf(conflict.mine)),
-    })),
+    props.conflicts.map((conflict) => {
+      const merge = conflict.merge ?? (conflict.show ? undefined : mergeAsTexts);
+      return {
+        ...conflict,
+        choice: merge ? 'merge' : 'refuse',
+        merged: merge?.(conflict.theirs, conflict.mine),
+      };
+    }),
   );
-  const change = (field: string, changes: { choice?: string; merged?: string }) =>
+  const change = (field: string, changes: { choice?: string; merged?: unknown }) =>
     setAnswers(answers.map((answer) => (answer.field === field ? { ...answer, ...changes } : answer)));
   const finish = () => {
     const values = answers.map(({ field, choice, theirs, mine, merged }) => [
@@ -118,14 +122,15 @@ function ConflictForm(props: Question & { onDone(values: Fields): void; onCancel
                   <VersionText text={text} />
                 </Choice>
               ))}
-              {show === textOf && (
+              {merged !== undefined && (
                 <Choice value="merge" label={merge} isChosen={choice === 'merge'}>
-                  {choice === 'merge' && (
+                  {show !== textOf && <VersionText text={show(merged)} />}
+                  {show === textOf && choice === 'merge' && (
                     <Textarea
                       autosize
                       minRows={2}
                       aria-label={merge}
-                      value={merged}
+                      value={textOf(merged)}
                       onChange={({ currentTarget }) => change(field, { merged: currentTarget.value })}
                     />
                   )}
@@ -140,6 +145,7 @@ function ConflictForm(props: Question & { onDone(values: Fields): void; onCancel
 }
 
 const textOf = (value: unknown): string => String(value ?? '');
+const mergeAsTexts = (theirs: unknown, mine: unknown) => mergeFixedDataTexts(textOf(theirs), textOf(mine));
 
 function Choice(props: { value: string; label: string; isChosen: boolean; children: ReactNode }) {
   return (

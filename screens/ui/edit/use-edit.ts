@@ -9,7 +9,7 @@ interface Options<Of extends Name> {
   /** The fields as the form got them. Only their changes are sent; the rest of the input goes as it is. */
   loaded: Partial<InputOf<Of>>;
   /** Names a field that somebody else changed too, such as "data.2", and shows a value that isn't a plain text. */
-  describe(field: string): Pick<ShownConflict, 'name' | 'show'>;
+  describe(field: string): Pick<ShownConflict, 'name' | 'show' | 'merge'>;
   /** For a form that stays open: gets its fields with the versions that the user chose. */
   onChosen?(fields: Partial<InputOf<Of>>): void;
 }
