@@ -29,7 +29,7 @@ export function AgendaLinksButton({ patientId }: { patientId: number }) {
         </ActionIcon>
       </Tooltip>
       {isOpen && (
-        <Dialog title={title} size="xl" onClose={() => setOpen(false)}>
+        <Dialog title={title} size="wide" onClose={() => setOpen(false)}>
           <AgendaLinks patientId={patientId} />
         </Dialog>
       )}

@@ -70,7 +70,7 @@ export function AgreementSigningDialog({
   return (
     <Dialog
       centered
-      size="55rem"
+      size="wide"
       zIndex={300}
       classNames={{ content: classes.dialog, body: classes.body }}
       title={

@@ -45,7 +45,7 @@ export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClos
     <Dialog
       opened={opened}
       onClose={onClose}
-      size="lg"
+      size="form"
       title={t('nomenclature.title', 'Liste officielle des actes')}
     >
       <Stack>

@@ -172,7 +172,7 @@ export function CnsExchangeReportPage() {
       <Dialog
         opened={answer !== null}
         onClose={() => setAnswer(null)}
-        size="lg"
+        size="form"
         title={t('cnsReport.answer', 'Réponse CNS')}
       >
         <Code block style={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>

@@ -40,7 +40,7 @@ export const documents = defineFeature({
         label,
         defaultWidth,
         defaultMode,
-        dialogSize: '68rem',
+        dialogSize: 'sheet',
         load: async () => (await import('./form/document-form.tsx')).loadDocumentForm(kind),
       }),
       ...actionsOf(kind).map((action) => historyActions.add(action)),

@@ -44,7 +44,7 @@ export const letters = defineFeature({
       label: pickerLabel,
       defaultMode: 'modal',
       isTool: true,
-      dialogSize: '56rem',
+      dialogSize: 'wide',
       load: async () => (await import('./picker/analyses-picker.tsx')).AnalysesPicker,
     }),
     historyActions.add({

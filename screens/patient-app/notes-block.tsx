@@ -53,7 +53,7 @@ function NoteFileDialog(props: { patientId: number; file: NoteFile; onClose(): v
   const { uuid: fileUuid, noteUuid, type } = file;
   const address = fileUrl('read-file-preview', { source: 'appointment-note', patientId, noteUuid, fileUuid });
   return (
-    <Dialog size="60rem" title={t('patientApp.notes', 'Notes du patient')} onClose={onClose}>
+    <Dialog size="wide" title={t('patientApp.notes', 'Notes du patient')} onClose={onClose}>
       <Stack h="70vh">
         <DocumentPreview bytes={address} name={`note.${type}`} type={type} patientId={patientId} />
         <Group justify="end">

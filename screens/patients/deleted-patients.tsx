@@ -125,7 +125,7 @@ function AccountChoice(props: { card: Removed; by: Held; onChoose(choice: Choice
     <Dialog
       onClose={onClose}
       title={t('deletedPatients.appAccountHeldTitle', 'À qui est le compte de l’application des patients ?')}
-      size="42rem"
+      size="form"
     >
       <Stack>
         {by.holderChanged && (

@@ -62,7 +62,7 @@ export function LoadListModal({
     onSettled: () => forgetFile.current?.(),
   });
   return (
-    <Dialog onClose={onClose} size="lg" title={title}>
+    <Dialog onClose={onClose} size="form" title={title}>
       <Stack>
         <Text>{t(explanations[list].key, explanations[list].french)}</Text>
         {load.error && <Failed error={load.error} />}

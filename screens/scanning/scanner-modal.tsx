@@ -77,7 +77,7 @@ export function ScannerModal({ patientId, onClose }: Props) {
 
   return (
     <Dialog
-      size="64rem"
+      size="wide"
       title={joined(
         ' — ',
         t('historyColumn.scanDocument', 'Scanner un document'),

@@ -49,7 +49,7 @@ export function PasteFromServerModal({ onClose }: { onClose(): void }) {
   return (
     <Dialog
       onClose={() => !busy && onClose()}
-      size="lg"
+      size="form"
       title={t('multiDb.pasteFromServer', 'Coller depuis le serveur')}
     >
       <Stack>

@@ -4,7 +4,23 @@ import { useTranslation } from 'react-i18next';
 import { MainActionSlot } from './main-action.tsx';
 import { DialogForms, giveUp, useUnsaved } from './unsaved.ts';
 
-interface Props extends Omit<ModalProps, 'opened' | 'onClose' | 'returnFocus'> {
+/** The widths of dialogs. */
+export const dialogSizes = {
+  /** A question, or a few short fields one below the other. */
+  question: '28rem',
+  /** Rows of fields, a text, a list to choose from. */
+  form: '42rem',
+  /** Two columns of fields, a table. */
+  wide: '60rem',
+  /** A page of paper beside its settings, long lines of acts. */
+  sheet: '80rem',
+};
+
+/** A share of the window is for what can use any room, such as a chart. */
+export type DialogSize = keyof typeof dialogSizes | `${number}%`;
+
+interface Props extends Omit<ModalProps, 'opened' | 'onClose' | 'returnFocus' | 'size'> {
+  size?: DialogSize;
   /** True by default, for a dialog that is rendered only while it is open. */
   opened?: boolean;
   /** Without it, the user can't dismiss the dialog. It is called once nothing that he typed would be lost. */
@@ -20,6 +36,7 @@ interface Props extends Omit<ModalProps, 'opened' | 'onClose' | 'returnFocus'> {
  * outside does nothing unless `closeOnClickOutside` is set.
  */
 export function Dialog({
+  size = 'question',
   opened = true,
   onClose,
   isChanged = false,
@@ -44,6 +61,7 @@ export function Dialog({
       closeOnClickOutside={false}
       attributes={{ content: { 'aria-label': label } }}
       {...modal}
+      size={size in dialogSizes ? dialogSizes[size as keyof typeof dialogSizes] : size}
       ref={root}
       opened={opened}
       onClose={close}

@@ -104,6 +104,8 @@ export const theme = createTheme({
     Modal: Modal.extend({
       defaultProps: {
         centered: true,
+        padding: 'lg',
+        size: '28rem',
         overlayProps: { backgroundOpacity: 0.4 },
         transitionProps: { duration: 100 },
       },

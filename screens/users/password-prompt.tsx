@@ -32,7 +32,7 @@ export function PasswordPrompt({
     return enter.mutateAsync({ password, remember });
   };
   return (
-    <Dialog onClose={onClose} title={doctor?.name ?? t('multiDb.enterPassword', 'S’identifier')} size="24rem">
+    <Dialog onClose={onClose} title={doctor?.name ?? t('multiDb.enterPassword', 'S’identifier')}>
       <Form
         guard={false}
         submit={t('multiDb.open', 'Ouvrir')}

@@ -92,7 +92,7 @@ export function PersonCard({ view, doctors, person, onClose }: Props) {
   if (dialog === 'join') return <JoinPersonsModal {...{ view, person, candidates, onClose }} />;
   if (dialog === 'separate') return <SeparateSignInModal {...{ person, doctors: separable, onClose }} />;
   return (
-    <Dialog onClose={onClose} size="auto" title={p}>
+    <Dialog onClose={onClose} size="wide" title={p}>
       <form onSubmit={submit}>
         <Stack miw="30rem">
           <FormRow>

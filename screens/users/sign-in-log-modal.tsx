@@ -22,7 +22,7 @@ export function SignInLogModal({ doctor, onClose }: { doctor: PracticeDoctor; on
     <Dialog
       onClose={onClose}
       closeOnClickOutside
-      size="lg"
+      size="form"
       title={`${t('userManagement.logsTitle', 'Journal')} · ${doctor.shortName}`}
     >
       <Stack mih="20rem">

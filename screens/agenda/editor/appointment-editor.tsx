@@ -157,7 +157,7 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
   return (
     <Dialog
       title={`${titles[parent ? 'child' : stored ? 'stored' : 'new']} · ${person.name}`}
-      size="42rem"
+      size="form"
       centered={false}
       yOffset="8vh"
       isChanged={isChanged}

@@ -87,7 +87,7 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
     'data-required-message': t('calendar.validation.fullNameRequired', 'Nom et prénom sont requis'),
   };
   return (
-    <Dialog title={t('addOrUpdatePatient.addTitle', 'Nouveau patient')} size="54rem" onClose={onClose}>
+    <Dialog title={t('addOrUpdatePatient.addTitle', 'Nouveau patient')} size="wide" onClose={onClose}>
       <Form submit={t('ui.save', 'Enregistrer')} onCancel={onClose} onSubmit={save}>
         <FormRow columns="8rem 1fr 1fr 1fr">
           <NativeSelect

@@ -23,7 +23,7 @@ export function NoteTypesManager({ onClose }: { onClose(): void }) {
   return (
     <Dialog
       title={t('calendar.noteTypes.title', 'Types de note')}
-      size="38rem"
+      size="form"
       isChanged={Boolean(added?.name.trim() || types.data?.some(({ id }) => edits[id]))}
       onClose={onClose}
     >

@@ -67,7 +67,7 @@ export function DayAgendaPrintModal({ person, day }: { person: CalendarPerson; d
   const close = () => agenda.set({ printing: null });
   return (
     <Dialog
-      size="72rem"
+      size="sheet"
       title={t('calendar.printDay.modalTitle', 'Imprimer la journée')}
       onClose={() => isPrinting || close()}
     >

@@ -125,7 +125,7 @@ function CardSearch({
   const error = searches.find((search) => search.error)?.error;
   return (
     <Dialog
-      size="xl"
+      size="wide"
       title={t('calendar.queue.linkTitle', 'Lier {{name}} à une fiche', { name: entry.patientFullName })}
       onClose={onClose}
     >

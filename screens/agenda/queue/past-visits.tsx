@@ -22,7 +22,7 @@ export function PastVisits({ day, entries, onEdit, onClose }: Props) {
   const { t } = useTranslation();
   const title = t('calendar.queue.pastVisitsTitle', 'Visites passées du {{date}}', { date: printedDay(day) });
   return (
-    <Dialog title={title} size="xl" onClose={onClose} closeOnClickOutside>
+    <Dialog title={title} size="wide" onClose={onClose} closeOnClickOutside>
       {entries.length ? (
         <ol className={classes.list}>
           {entries.map((entry) => {

@@ -160,7 +160,7 @@ function ProfileForm(props: {
     onChange: (event: { currentTarget: HTMLInputElement }) => change({ [key]: event.currentTarget.value }),
   });
   return (
-    <Dialog size="52rem" title={t('doctorSettings.editProfile', 'Modifier le profil')} onClose={onClose}>
+    <Dialog size="wide" title={t('doctorSettings.editProfile', 'Modifier le profil')} onClose={onClose}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
         isChanged={profile !== props.profile || inviteTemplates !== props.inviteTemplates}

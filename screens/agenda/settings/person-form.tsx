@@ -53,7 +53,7 @@ export function PersonForm(props: {
   });
   return (
     <Dialog
-      size={isOnline ? '42rem' : '32rem'}
+      size="form"
       title={
         person
           ? t('calendarPersonSettings.persons.editTitle', 'Modifier la personne')

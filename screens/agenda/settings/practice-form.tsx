@@ -42,7 +42,7 @@ export function PracticeForm(props: { practice: AgendaPractice; withName?: boole
   });
   const { postalCode, city, street, houseNumber, country } = practice;
   return (
-    <Dialog size="60rem" title={t('doctorSettings.editPractice', 'Modifier le cabinet')} onClose={onClose}>
+    <Dialog size="wide" title={t('doctorSettings.editPractice', 'Modifier le cabinet')} onClose={onClose}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
         isChanged={practice !== props.practice}

@@ -68,7 +68,7 @@ export function AppointmentReasonFormModal(props: {
   );
   return (
     <Dialog
-      size={isOnline ? '44rem' : '32rem'}
+      size="form"
       title={
         reason
           ? t('doctorSettings.editReason', 'Modifier le motif')

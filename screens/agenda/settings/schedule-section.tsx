@@ -34,7 +34,7 @@ export function ScheduleSection<Row extends { id: number }>(props: Props<Row>) {
       <Answered by={rows} empty={empty}>
         {overview}
       </Answered>
-      <Dialog opened={isOpen} title={texts.dialog} size="40rem" onClose={() => setOpen(false)}>
+      <Dialog opened={isOpen} title={texts.dialog} size="form" onClose={() => setOpen(false)}>
         <Group justify="space-between" mb="sm">
           <Title order={3}>{texts.title}</Title>
           <Button
@@ -82,7 +82,7 @@ export function ScheduleSection<Row extends { id: number }>(props: Props<Row>) {
       {editing && (
         <Dialog
           title={editing.row ? texts.editTitle : texts.addTitle}
-          size="36rem"
+          size="form"
           onClose={() => setEditing(null)}
         >
           {form(editing.row, () => setEditing(null))}

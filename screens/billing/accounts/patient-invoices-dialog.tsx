@@ -21,7 +21,7 @@ export function PatientInvoicesDialog({ patient, day, onClose }: Props) {
   const { t } = useTranslation();
   const overview = useAnswer('get-patient-invoices-overview', { patientId: patient.id });
   return (
-    <Dialog onClose={onClose} size="52rem" title={`${fullName(patient)} · ${numberOf(patient)}`}>
+    <Dialog onClose={onClose} size="wide" title={`${fullName(patient)} · ${numberOf(patient)}`}>
       <Answered
         by={{ ...overview, data: overview.data?.invoices }}
         empty={

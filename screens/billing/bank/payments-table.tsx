@@ -160,7 +160,7 @@ function InvoicePicker(props: {
   const [invoice, setInvoice] = useState(row.invoice);
   const { payerName, amountCents, message } = row.payment;
   return (
-    <Dialog onClose={onClose} size="lg" title={joined(' · ', payerName, `${shownAmount(amountCents)} €`)}>
+    <Dialog onClose={onClose} size="form" title={joined(' · ', payerName, `${shownAmount(amountCents)} €`)}>
       <Form
         guard={false}
         submit={t('bankReconciliation.link', 'Associer')}

@@ -127,7 +127,7 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
     <Dialog
       opened={opened}
       onClose={onClose}
-      size={file ? '94%' : 'lg'}
+      size={file ? '94%' : 'form'}
       title={t('bankReconciliation.title', 'Rapprochement bancaire')}
     >
       <Stack>

@@ -83,7 +83,7 @@ export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoic
     : t('headers.invoiceStep1', 'Nouvelle facture');
 
   return (
-    <Dialog onClose={onClose} size="xl" title={title}>
+    <Dialog onClose={onClose} size="wide" title={title}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
         onSubmit={save}

@@ -42,7 +42,7 @@ export function EstimateActsModal({ id, insurance, stored, onClose }: Props) {
       isChanged={writeClassicData(acts) !== writeClassicData(stored)}
       isBusy={save.isPending}
       onClose={onClose}
-      size="72rem"
+      size="sheet"
       title={t('invoiceHistory.editActs', 'Modifier les actes')}
     >
       <Stack>

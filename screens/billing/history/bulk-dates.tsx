@@ -62,7 +62,7 @@ export function BulkDates({ ids, statuses, onDone }: Props) {
         </Menu.Dropdown>
       </Menu>
       {asked && (
-        <Dialog title={title} size="sm" onClose={() => setAsked(null)}>
+        <Dialog title={title} onClose={() => setAsked(null)}>
           <Form
             submit={t('ui.save', 'Enregistrer')}
             onCancel={() => setAsked(null)}

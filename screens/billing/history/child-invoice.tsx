@@ -39,7 +39,7 @@ export function ChildInvoice({ parent }: { parent: Invoice }) {
       </Group>
       {childId && <Answered by={child}>{({ invoice_data }) => <ActList data={invoice_data} />}</Answered>}
       {isOpen && (
-        <Dialog size="56rem" title={title} onClose={() => setOpen(false)}>
+        <Dialog size="wide" title={title} onClose={() => setOpen(false)}>
           <ChildForm parent={parent} child={child.data} onClose={() => setOpen(false)} />
         </Dialog>
       )}

@@ -26,7 +26,7 @@ export function EditActsModal({ document, onClose }: Props) {
   const { t } = useTranslation();
   const { pricing, error, retry, isRetrying } = usePricing(document.patient_insurance);
   return (
-    <Dialog onClose={onClose} size="72rem" title={t('invoiceHistory.editActs', 'Modifier les actes')}>
+    <Dialog onClose={onClose} size="sheet" title={t('invoiceHistory.editActs', 'Modifier les actes')}>
       {pricing ? (
         <ActsForm {...{ document, pricing, onClose }} />
       ) : error ? (

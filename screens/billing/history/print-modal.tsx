@@ -43,7 +43,7 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
     count: invoiceIds.length,
   });
   return (
-    <Dialog onClose={onClose} size="68rem" title={title}>
+    <Dialog onClose={onClose} size="sheet" title={title}>
       <Answered by={rows}>{(found) => <Papers rows={found} {...{ invoiceIds, onClose }} />}</Answered>
     </Dialog>
   );

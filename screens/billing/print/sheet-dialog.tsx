@@ -14,7 +14,7 @@ interface Props<Answer> {
 /** Previews a list or a letter, to print it or to save it as a PDF. */
 export function SheetDialog<Answer>({ title, by, htmlOf, onClose }: Props<Answer>) {
   return (
-    <Dialog onClose={onClose} size="68rem" title={title}>
+    <Dialog onClose={onClose} size="sheet" title={title}>
       <Answered by={by}>
         {(answer) => {
           const html = htmlOf(answer);

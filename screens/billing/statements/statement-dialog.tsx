@@ -52,7 +52,7 @@ export function StatementDialog({ statement, onClose }: Props) {
   return (
     <Dialog
       onClose={onClose}
-      size="58rem"
+      size="wide"
       title={`${statementPayerKinds[kind].name} · ${printedDay(from)} – ${printedDay(to)}`}
     >
       <Stack>
@@ -155,7 +155,7 @@ function PaymentDialog({ statement, line, onClose }: Props & { line?: CnsStateme
       ? payOne.mutateAsync({ id: line.invoice_id!, time: time! })
       : payAll.mutateAsync({ cns_invoice_id: statement.id, time: time! });
   return (
-    <Dialog onClose={onClose} size="sm" title={t('cnsRelevesPage.payment', 'Paiement de la CNS')}>
+    <Dialog onClose={onClose} title={t('cnsRelevesPage.payment', 'Paiement de la CNS')}>
       <Form submit={t('ui.save', 'Enregistrer')} onSubmit={pay} onCancel={onClose}>
         <DateField
           data-autofocus

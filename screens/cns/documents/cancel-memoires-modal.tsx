@@ -46,7 +46,7 @@ export function CancelMemoiresModal({ rows, onClose }: { rows: InvoiceHistoryRow
 
   return (
     <Dialog
-      size="lg"
+      size="form"
       title={t('cnsCancel.title', 'Annuler auprès de la CNS')}
       onClose={() => isPending || onClose()}
     >

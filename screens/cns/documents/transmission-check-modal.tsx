@@ -35,7 +35,7 @@ export function CnsTransmissionCheckModal({ isAccepted, settle, onClose }: Props
     ? t('cnsTransmission.acceptedTitle', 'Enregistrement à terminer')
     : t('cnsTransmission.unknownTitle', 'Envoi CNS non confirmé');
   return (
-    <Dialog size="lg" title={title} onClose={() => isPending || onClose()}>
+    <Dialog size="form" title={title} onClose={() => isPending || onClose()}>
       <Stack gap="lg">
         {isAccepted ? (
           <>

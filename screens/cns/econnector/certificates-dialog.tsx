@@ -6,7 +6,7 @@ import { EconnectorSaasP12Form } from './certificates-form.tsx';
 export function CertificatesDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation();
   return (
-    <Dialog size="lg" title={t('econnectorSaasP12Modal.title', 'Nouveaux certificats')} onClose={onClose}>
+    <Dialog size="form" title={t('econnectorSaasP12Modal.title', 'Nouveaux certificats')} onClose={onClose}>
       <EconnectorSaasP12Form onCancel={onClose} onSaved={onClose} />
     </Dialog>
   );

@@ -20,7 +20,11 @@ export function EconnectorSaasDockerModal({ onReady, onClose }: { onReady(): voi
     if (isReady) onReady();
   }, [isReady]);
   return (
-    <Dialog size="lg" title={t('econnectorSaasDockerModal.title', 'Préparer l’eConnector')} onClose={onClose}>
+    <Dialog
+      size="form"
+      title={t('econnectorSaasDockerModal.title', 'Préparer l’eConnector')}
+      onClose={onClose}
+    >
       <Answered by={check}>
         {({ step }) =>
           ({

@@ -68,7 +68,7 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
   const { html, error } = useRendered(kind, numbered, preview, choices);
   return (
     <Dialog
-      size="68rem"
+      size="sheet"
       title={t(label.key, label.french)}
       onClose={() => isBusy || isSending || (isFrozen ? onDone() : onClose())}
     >

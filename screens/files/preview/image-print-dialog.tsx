@@ -35,7 +35,7 @@ export function ImagePrintDialog({ image, isPhoto, name, rotation, patientId, on
   const html = imagePages([turned], { header: addsPatient && patient ? headerOf(patient, t) : [] });
   return (
     <Dialog
-      size="68rem"
+      size="sheet"
       title={t('imagePrint.title', 'Imprimer l’image')}
       onClose={() => isLocked || onClose()}
     >

@@ -39,7 +39,7 @@ export function FileDialog({ file, onClose }: { file: PatientFile; onClose(): vo
   };
   const hasFixedDate = sourceRules(file.source).hasFixedDate;
   return (
-    <Dialog title={t('historyColumn.editFile', 'Modifier le document')} size="lg" onClose={onClose}>
+    <Dialog title={t('historyColumn.editFile', 'Modifier le document')} size="form" onClose={onClose}>
       <Form submit={t('historyColumn.save', 'Enregistrer')} onSubmit={submit} onCancel={onClose}>
         <TextInput
           data-autofocus

@@ -109,7 +109,7 @@ export function NotificationLogsTable({ channel }: { channel: NotificationChanne
             )}
             {shown && (
               <Dialog
-                size="lg"
+                size="form"
                 title={t('notificationSettings.sentMessage', 'Message envoyé')}
                 onClose={() => setShown(null)}
               >

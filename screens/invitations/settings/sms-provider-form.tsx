@@ -188,7 +188,7 @@ function InstructionsModal(props: { provider: keyof typeof instructions; onClose
   const { t } = useTranslation();
   const { title, steps } = instructions[props.provider];
   return (
-    <Dialog size="lg" title={t(title.key, title.french)} onClose={props.onClose}>
+    <Dialog size="form" title={t(title.key, title.french)} onClose={props.onClose}>
       <List type="ordered" spacing="sm">
         {steps.map(({ step, link }) => (
           <List.Item key={step.key}>

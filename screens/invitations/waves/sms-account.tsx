@@ -155,7 +155,7 @@ function AccountDialog(props: Editing & { onClose(): void; onSaved(doctor: Invit
   });
   return (
     <Dialog
-      size="lg"
+      size="form"
       title={t('inviteWave.accountOf', 'Compte SMS de {{name}}', { name: doctor.name })}
       onClose={onClose}
     >

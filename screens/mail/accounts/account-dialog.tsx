@@ -42,7 +42,7 @@ export function EmailProviderPicker({
   const { t } = useTranslation();
   const available = useAvailability();
   return (
-    <Dialog size="lg" title={t('emailSettingsPage.pickerTitle', 'Où est votre boîte ?')} onClose={onClose}>
+    <Dialog size="form" title={t('emailSettingsPage.pickerTitle', 'Où est votre boîte ?')} onClose={onClose}>
       <SimpleGrid cols={2} spacing="sm">
         {presets.map((preset) => {
           const isMissing = !preset.servers && !available?.[preset.oauth!];
@@ -157,7 +157,7 @@ export function EmailAccountModal({ account, preset: picked, onSaved, onSignIn, 
     : t('emailSettingsPage.addAccount', 'Ajouter une boîte') + (preset.name && ` · ${preset.name}`);
 
   return (
-    <Dialog size="lg" title={title} onClose={saving.isPending ? undefined : onClose}>
+    <Dialog size="form" title={title} onClose={saving.isPending ? undefined : onClose}>
       {preset.servers ? (
         <Form
           submit={account ? t('mail.save', 'Enregistrer') : t('emailSettingsPage.btnAdd', 'Ajouter')}

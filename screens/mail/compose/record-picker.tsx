@@ -65,7 +65,7 @@ export function RecordAttachmentPicker({ patient, onAttach, onClose }: Props) {
   }
 
   return (
-    <Dialog size="48rem" title={usePatientLabel()(patient)} onClose={onClose}>
+    <Dialog size="wide" title={usePatientLabel()(patient)} onClose={onClose}>
       <Stack>
         <TextInput
           data-autofocus

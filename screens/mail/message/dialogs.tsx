@@ -34,7 +34,7 @@ export function MessageSourceModal({ row, onClose }: { row: MessageRow; onClose(
   });
   const title = t('mail.sourceTitle', 'Source du message');
   return (
-    <Dialog size="80%" title={title} onClose={onClose}>
+    <Dialog size="wide" title={title} onClose={onClose}>
       <Answered by={useAnswer('mail-source', { ref }, { gcTime: 0 })}>
         {({ source: { text, truncated } }) => (
           <Stack>
@@ -86,7 +86,7 @@ export function PrintMessageModal({ message, onClose }: { message: MessageDetail
   }, [message, t]);
   const print = t('historyRowMenu.print', 'Imprimer');
   return (
-    <Dialog size="52rem" title={print} onClose={onClose}>
+    <Dialog size="wide" title={print} onClose={onClose}>
       <Stack h="65vh" gap="xs">
         <MailFrame ref={frame} content={message} header={header} onReady={() => setReady(true)} />
         <Group justify="end" gap="sm">

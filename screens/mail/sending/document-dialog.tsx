@@ -74,7 +74,7 @@ export function DocumentEmailModal({ patientId, document, onClose }: DocumentEma
 
   return (
     <Dialog
-      size="lg"
+      size="form"
       title={t('invoiceEmails.send.title', 'Envoyer par e-mail')}
       onClose={isSending ? undefined : onClose}
     >

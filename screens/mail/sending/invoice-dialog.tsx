@@ -46,7 +46,7 @@ export function InvoiceEmailSendDialog(props: InvoiceEmailProps) {
   if (prepared.data && !held) hold(prepared.data);
   return (
     <Dialog
-      size="52rem"
+      size="wide"
       title={t('invoiceEmails.send.title', 'Envoyer par e-mail')}
       onClose={isSending ? undefined : props.onClose}
     >

@@ -13,7 +13,6 @@ export function askFamily(proposals: readonly Proposal[], title: string): Promis
   return new Promise((answer) => {
     const id = modals.open({
       title,
-      size: '32rem',
       onClose: () => answer([]),
       children: (
         <FamilyQuestion

@@ -17,7 +17,7 @@ export function NewRelative({ start, onEntered, onClose }: Props) {
   const [first] = useState(() => withCapitals({ ...emptyCard, ...start }));
   const [values, setValues] = useState(first);
   return (
-    <Dialog onClose={onClose} size="60rem" title={t('patientRelations.newRelative', 'Nouveau proche')}>
+    <Dialog onClose={onClose} size="wide" title={t('patientRelations.newRelative', 'Nouveau proche')}>
       <Form
         submit={t('addOrUpdatePatient.apply', 'Reprendre dans la fiche')}
         onSubmit={() => onEntered(values)}

@@ -68,7 +68,7 @@ export function PatientFormModal(props: Props) {
       onClose={props.onClose}
       centered={false}
       yOffset="6vh"
-      size="60rem"
+      size="wide"
       title={
         props.patientId
           ? t('addOrUpdatePatient.updateTitle', 'Fiche du patient')

@@ -80,7 +80,7 @@ export function PayersField({
         <Dialog
           opened={isOpen}
           onClose={close}
-          size="48rem"
+          size="wide"
           title={
             typeof start === 'string' ? t('payerOrganizations.new', 'Nouvel organisme payeur') : start.name
           }

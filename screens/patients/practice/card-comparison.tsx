@@ -77,7 +77,7 @@ export function CardComparison(props: { title: string; cards: readonly CardPlace
       onClose={props.onClose}
       closeOnClickOutside
       title={props.title}
-      size="auto"
+      size={(['form', 'wide'] as const)[props.cards.length - 1] ?? 'sheet'}
       yOffset="6vh"
       centered={false}
     >

@@ -19,7 +19,7 @@ export function DeleteCards(props: { cards: readonly PlacedCard[]; onClose(): vo
       title={t('patientsPage.deleteConfirmTitle', 'Supprimer la fiche de {{name}} ?', {
         name: fullName(props.cards[0]?.card ?? {}),
       })}
-      size="32rem"
+      size="form"
     >
       <Question {...props} />
     </Dialog>

@@ -23,7 +23,7 @@ export function UsageDetails({ of, onClose }: Props) {
       onClose={onClose}
       closeOnClickOutside
       title={`${t(name.key, name.french)} · ${nameOf(of.doctorCode)}`}
-      size="40rem"
+      size="form"
     >
       <Items {...of} />
     </Dialog>

@@ -38,7 +38,7 @@ export function SearchPalette() {
         onClose={close}
         centered={false}
         yOffset="10vh"
-        size="52rem"
+        size="wide"
         padding="md"
         withCloseButton={false}
         closeOnClickOutside

@@ -68,7 +68,7 @@ export function BlankFormsPage() {
         <VaccineOrderModal doctor={orderer} onPreview={setShown} onClose={() => setOrderer(undefined)} />
       )}
       {html && (
-        <Dialog size="68rem" title={shown.title} onClose={() => isPrinting || setShown(undefined)}>
+        <Dialog size="sheet" title={shown.title} onClose={() => isPrinting || setShown(undefined)}>
           <SheetsWithPanel>
             <SheetPreview html={html} />
             <PrintPanel

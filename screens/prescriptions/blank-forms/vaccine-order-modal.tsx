@@ -68,7 +68,7 @@ export function VaccineOrderModal({ doctor, onPreview, onClose }: Props) {
     </Stack>
   );
   return (
-    <Dialog size="xl" title={vaccineOrderTitle} onClose={onClose}>
+    <Dialog size="form" title={vaccineOrderTitle} onClose={onClose}>
       <Form
         submit={t('certificateScolareModal.preview', 'Aperçu')}
         onSubmit={() => onPreview(renderVaccineOrder(order))}

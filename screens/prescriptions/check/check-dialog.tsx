@@ -97,7 +97,7 @@ export function VidalCheckModal({ patientId, blocks, onClose }: Props) {
   }
 
   return (
-    <Dialog size="68rem" title={t('vidalCheck.title', 'Vérification VIDAL')} onClose={onClose}>
+    <Dialog size="sheet" title={t('vidalCheck.title', 'Vérification VIDAL')} onClose={onClose}>
       <Stack gap="md">
         <Group align="end" gap="lg">
           {chronic.lines.length > 0 && (

@@ -55,7 +55,7 @@ export function PrescriptionEditModal<Content>({
     onSuccess: onClose,
   });
   return (
-    <Dialog size="44rem" title={title} onClose={onClose}>
+    <Dialog size="form" title={title} onClose={onClose}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
         isComplete={isComplete(values.content)}

@@ -78,7 +78,7 @@ export function PrescriptionPrintDialog(props: Props) {
   const { html, error } = preview();
 
   return (
-    <Dialog size="72rem" title={title} onClose={() => isBusy || finish()}>
+    <Dialog size="sheet" title={title} onClose={() => isBusy || finish()}>
       {error ? (
         <Failed error={error} />
       ) : (

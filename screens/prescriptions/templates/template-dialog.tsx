@@ -63,7 +63,7 @@ export function TemplateDialog({
   );
 
   return (
-    <Dialog size="lg" title={t('templates.edit', 'Modifier le modèle')} onClose={onClose}>
+    <Dialog size="form" title={t('templates.edit', 'Modifier le modèle')} onClose={onClose}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
         // A list without lines would vanish from the column.

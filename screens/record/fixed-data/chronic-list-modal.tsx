@@ -72,7 +72,7 @@ export function ChronicTreatmentListModal({ patientId, list, content, owner, onC
     : t('chronicTreatmentList.titleEdit', 'Modifier la liste de traitement');
   return (
     <Dialog
-      size="lg"
+      size="form"
       title={list ? editTitle : t('chronicTreatmentList.titleCreate', 'Nouvelle liste de traitement')}
       onClose={onClose}
     >

@@ -63,7 +63,7 @@ export function FixedDataHistoryModal({ patientId, type, currentText, onRestored
 
   return (
     <Dialog
-      size="xl"
+      size="wide"
       title={`${t('common.history', 'Historique')} — ${type.name}`}
       closeOnClickOutside
       onClose={onClose}

@@ -1,12 +1,13 @@
 import type { ComponentType } from 'react';
 import type { DisplayedForm } from '#shared/records/layout/action-display.ts';
 import type { Text } from '../../data/text.ts';
+import type { DialogSize } from '../../ui/dialog.tsx';
 
 /** A form that opens beside the record or over it, as a manifest adds it to `recordForms`. */
 export interface RecordForm extends DisplayedForm {
   label: Text;
   /** The default is 85 % of the window. */
-  dialogSize?: string;
+  dialogSize?: DialogSize;
   /** It only fills the composer, so it doesn't count as unsaved work while it is open. */
   isTool?: boolean;
   load(): Promise<ComponentType<RecordFormProps>>;

@@ -3,6 +3,7 @@ import { modals } from '@mantine/modals';
 import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { dialogSizes } from '../../ui/dialog.tsx';
 import { useLeaveGuard } from '../../ui/unsaved.ts';
 
 export interface UnsavedConsultation {
@@ -32,7 +33,7 @@ export function useUnsavedConsultationGuard(record: UnsavedConsultation): void {
       const id = modals.open({
         title: i18next.t('unsavedConsultationGuard.title', 'Données de consultation non sauvegardées'),
         closeOnClickOutside: false,
-        size: 'lg',
+        size: dialogSizes.form,
         closeButtonProps: { 'aria-label': i18next.t('ui.close', 'Fermer') },
         onClose: () => resolve(false),
         children: <Question record={record} canDiscard={isClosing} onLeave={() => answer(true)} />,

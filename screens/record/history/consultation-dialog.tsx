@@ -78,7 +78,7 @@ export function ConsultationDialog({
   return (
     <Dialog
       title={t('historyColumn.editConsultation', 'Modifier la consultation')}
-      size="xl"
+      size="wide"
       onClose={onClose}
     >
       <Form

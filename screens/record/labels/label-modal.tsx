@@ -32,7 +32,7 @@ export function PatientLabelPrintModal({ text, onClose }: { text: string; onClos
   const { width, height } = labelPageSize(orientation);
   return (
     <Dialog
-      size="36rem"
+      size="form"
       title={t('patientLabelPrint.modalTitle', 'Imprimer une étiquette')}
       onClose={() => print.isPending || onClose()}
     >

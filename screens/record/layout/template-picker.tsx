@@ -62,7 +62,7 @@ function LayoutTemplatePicker({ onClose }: { onClose(): void }) {
   });
   return (
     <Dialog
-      size="96rem"
+      size="sheet"
       title={t('patientLayoutBuilder.initialPicker.title', 'Choisissez la mise en page du dossier')}
       onClose={onClose}
     >

@@ -77,7 +77,7 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
   return (
     <Dialog
       title={t('notes.modalTitle', 'Notes')}
-      size="lg"
+      size="form"
       isChanged={own.some(({ id, text }) => (edits[id] ?? text) !== text)}
       onClose={onClose}
     >

@@ -151,7 +151,7 @@ function TemplateDialog({
     ? t('consultationTemplatesPage.editTemplate', 'Modifier le modèle')
     : t('consultationTemplatesPage.addTemplate', 'Ajouter un modèle');
   return (
-    <Dialog size="lg" title={title} onClose={onClose}>
+    <Dialog size="form" title={title} onClose={onClose}>
       <Form submit={t('consultationTemplatesPage.save', 'Enregistrer')} onSubmit={save} onCancel={onClose}>
         <Select
           required

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next';
 import type { Conflict, Fields } from '#shared/changes.ts';
 import { formatConflictTime, mergeFixedDataTexts } from '#shared/records/text-conflict.ts';
 import { makeRequest } from '../../data/operations.ts';
+import { dialogSizes } from '../dialog.tsx';
 import { Form } from '../form.tsx';
 import classes from './conflict-dialog.module.css';
 
@@ -51,7 +52,7 @@ export function openUntilAnswered<Answer>(
   return new Promise((resolve) => {
     const id = modals.open({
       title,
-      size: 'lg',
+      size: dialogSizes.form,
       withCloseButton: false,
       closeOnEscape: dismissed !== undefined,
       closeOnClickOutside: false,
@@ -86,7 +87,12 @@ function ConflictForm(props: Question & { onDone(values: Fields): void; onCancel
     props.onDone(Object.fromEntries(values));
   };
   return (
-    <Form submit={t('fixedDataConflicts.save', 'Enregistrer')} onSubmit={finish} onCancel={props.onCancel}>
+    <Form
+      guard={false}
+      submit={t('fixedDataConflicts.save', 'Enregistrer')}
+      onSubmit={finish}
+      onCancel={props.onCancel}
+    >
       <div>
         {props.subject && <Text fw={600}>{props.subject}</Text>}
         <Text>

@@ -31,7 +31,7 @@ export function HospitalStayModal({ opened, onClose, ...form }: Props) {
     <Dialog
       opened={opened}
       onClose={onClose}
-      size="46rem"
+      size="form"
       title={t('hospitalizationModal.title', 'Séjour à l’hôpital')}
     >
       <StayForm onClose={onClose} {...form} />

@@ -32,7 +32,7 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
     <Dialog
       opened={opened}
       onClose={onClose}
-      size="lg"
+      size="form"
       title={t('invoiceStep1.medicalDetails.open', 'Détails du mémoire')}
     >
       <Form submit={t('invoiceStep1.medicalDetails.close', 'Fermer')} guard={false} onSubmit={onClose}>

@@ -34,7 +34,7 @@ export function TemplateDialog(props: Props & { headerDisplay: PatientHeaderDisp
   const templates = vocabulary.isDietitian ? [...layoutTemplates, dietitianTemplate] : layoutTemplates;
   return (
     <Dialog
-      size="96rem"
+      size="sheet"
       title={t('patientLayoutBuilder.templates.title', 'Modèles de mise en page')}
       onClose={props.onClose}
     >
@@ -62,7 +62,7 @@ export function LayoutHistoryDialog(props: Props) {
   const history = useAnswer('get-layout-history', {}, { gcTime: 0 });
   return (
     <Dialog
-      size="41rem"
+      size="form"
       title={t('patientLayoutBuilder.history.title', 'Mises en page précédentes')}
       onClose={props.onClose}
     >
