@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { isDay, parseMoment, utcMoment } from '#shared/dates.ts';
+import { DoctorCode } from './doctor-code.ts';
 
 /**
  * Input fields for operations. Each accepts its JSON value and also its text form from a URL, so that one declaration
@@ -31,6 +32,7 @@ const readJson = (text: string) => {
 export const rowId = fromText(z.number().int().positive(), readNumber);
 export const number = fromText(z.number(), readNumber);
 export const whole = fromText(z.number().int(), readNumber);
+export const doctorCode = z.string().trim().refine(DoctorCode.parse).transform(DoctorCode.from);
 /** A boolean. Also accepts the 0 or 1 of a database row. */
 export const flag = fromText(z.union([z.boolean(), z.literal([0, 1]).transform(Boolean)]), readFlag);
 /** How many rows to return. */

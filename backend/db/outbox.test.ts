@@ -1,6 +1,7 @@
 import { renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { z } from 'zod';
 import { testPractice } from '../app/testing.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { installFeatures } from '../core/feature.ts';
@@ -10,7 +11,7 @@ import { enqueue, listStuckEntries, resumeOutboxes, retryOutbox, stopOutboxes } 
 import { testDatabase } from './testing.ts';
 
 function setUp(run: (step: number) => unknown) {
-  const task = { kind: 'test', run };
+  const task = { kind: 'test', entry: z.number(), run };
   installFeatures([{ outbox: [task] }]);
   onTestFinished(stopOutboxes);
   const owner = { doctor: DoctorCode.from('1'), db: testDatabase() };
@@ -87,4 +88,18 @@ test('the entries of a database that is missing at the start run once it is back
   renameSync(`${file}.away`, file);
   vi.runOnlyPendingTimers();
   expect([run.mock.calls.length, log.mock.calls]).toEqual([1, []]);
+});
+
+test('an entry that an earlier version stored is read as the task needs it now', () => {
+  const run = vi.fn();
+  const entry = z.object({ id: z.number(), isUrgent: z.boolean().default(false) });
+  installFeatures([{ outbox: [{ kind: 'test', entry, run }] }]);
+  onTestFinished(stopOutboxes);
+  const owner = { doctor: DoctorCode.from('1'), db: testDatabase() };
+  owner.db.script(
+    `INSERT INTO outbox (kind, key, entry) VALUES ('test', 'a', '{"id":7}'), ('test', 'b', '{}')`,
+  );
+  retryOutbox(owner);
+  expect(run.mock.calls.map(([read]) => read)).toEqual([{ id: 7, isUrgent: false }]);
+  expect(owner.db.value`SELECT count(*) FROM outbox`).toBe(1);
 });

@@ -55,6 +55,12 @@ export function withdrawLatest(db: Database, key: string): void {
   db.run`DELETE FROM outbox WHERE id = (SELECT max(id) FROM outbox WHERE key = ${key})`;
 }
 
+/** The entries of a task that still wait, the oldest first. */
+export const waitingEntries = <Entry>(db: Database, { kind, entry }: OutboxTask<Entry>): Entry[] =>
+  db.all<{ entry: string }>`SELECT entry FROM outbox WHERE kind = ${kind} ORDER BY id`.map((row) =>
+    entry.parse(JSON.parse(row.entry)),
+  );
+
 /** Tries all of a doctor's entries now, without waiting for their back-off. */
 export function retryOutbox(owner: DoctorData): void {
   for (const { key } of owner.db.all<{ key: string }>`SELECT key FROM outbox GROUP BY key ORDER BY min(id)`) {
@@ -123,7 +129,8 @@ function drain(
   running.add(queue);
   let result: unknown;
   try {
-    result = (known?.kind === row.kind ? known : taskOf(row.kind)).run(JSON.parse(row.entry) as never, owner);
+    const task = known?.kind === row.kind ? known : taskOf(row.kind);
+    result = task.run(task.entry.parse(JSON.parse(row.entry)), owner);
   } catch (error) {
     fail(error);
     return;

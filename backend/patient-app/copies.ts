@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
 import { type DoctorData, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import type { OutboxTask } from '../core/outbox-task.ts';
@@ -6,7 +7,14 @@ import { refuse } from '../core/refusal.ts';
 import { enqueue } from '../db/outbox.ts';
 import { getFileData, isMobileDocumentCategoryShared } from '../files/files.ts';
 import { onlineDoctorId } from '../online/online.ts';
-import { type CopiedTable, emptyContent, type Original, readOriginal, shelfOf } from './contents.ts';
+import {
+  type CopiedTable,
+  copiedTables,
+  emptyContent,
+  type Original,
+  readOriginal,
+  shelfOf,
+} from './contents.ts';
 import { registerCopy, withdrawCopy } from './service.ts';
 
 /** A copy of a row in a patient's app. It belongs to the account that it was sent to, wherever the row is filed now. */
@@ -18,11 +26,8 @@ interface Copy {
   /** Null while it isn't known whether the service has it. */
   copy_id: number | null;
 }
-interface Entry {
-  table: CopiedTable;
-  id: number;
-  mayAdd?: boolean;
-}
+const entry = z.object({ table: z.enum(copiedTables), id: z.number(), mayAdd: z.boolean().optional() });
+type Entry = z.output<typeof entry>;
 
 /**
  * Brings the copies of a row into line with it, after the caller's commit and for as long as it takes. With "add" a row
@@ -41,7 +46,11 @@ export function updateCopiesOf(here: DoctorData, account: number): void {
   for (const { table, id } of rows) updateCopies(here, table, id);
 }
 
-export const copyTask: OutboxTask<Entry, Promise<void>> = { kind: 'patient-app-copy', run: bringIntoLine };
+export const copyTask: OutboxTask<Entry, Promise<void>> = {
+  kind: 'patient-app-copy',
+  entry,
+  run: bringIntoLine,
+};
 
 async function bringIntoLine(entry: Entry, here: DoctorData): Promise<void> {
   const { db } = here;

@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import { isDay } from '#shared/dates.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
 import * as field from '../core/fields.ts';
 
 /* Inputs that the record's operations share. */
@@ -21,7 +20,7 @@ export const byMatricule = {
 };
 
 /** The colleague in whose database a local operation writes. The right is checked there. */
-export const atColleague = { doctorCode: z.string().refine(DoctorCode.parse).transform(DoctorCode.from) };
+export const atColleague = { doctorCode: field.doctorCode };
 
 export const medicationBlock = z.object({
   line1: optionalText,

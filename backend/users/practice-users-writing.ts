@@ -1,8 +1,10 @@
+import { z } from 'zod';
 import type { Permission } from '#shared/permissions.ts';
 import { writeActivityLog } from '../core/activity-log.ts';
 import { type DoctorData, sql } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
+import { doctorCode } from '../core/fields.ts';
 import { runHooks } from '../core/hooks.ts';
 import { getDoctorName, heldDoctors } from '../core/installation.ts';
 import type { OutboxTask } from '../core/outbox-task.ts';
@@ -70,17 +72,19 @@ export function everywhere<Entry extends PracticeDoctorEntry>(
   if (failed.length) refuse('not_done_everywhere', { doctors: namesOf(failed) });
 }
 
-interface PersonWrite {
-  uuid: string;
+const personWrite = z.object({
+  uuid: z.string(),
   /** Another person who becomes the same one. */
-  joined?: string;
-  name?: string | null;
-  password?: string;
-}
+  joined: z.string().optional(),
+  name: z.string().nullish(),
+  password: z.string().optional(),
+});
+type PersonWrite = z.output<typeof personWrite>;
 
 /** Writes a person at one doctor. Until it succeeds, a password that was changed still opens that doctor's account. */
 export const writePersonTask: OutboxTask<PersonWrite & { doctor: DoctorCode; by: number | null }> = {
   kind: 'practice-user',
+  entry: personWrite.extend({ doctor: doctorCode, by: z.number().nullable() }),
   run({ doctor, by, ...write }) {
     if (!heldDoctors().includes(doctor)) return;
     const db = databaseOf(doctor);

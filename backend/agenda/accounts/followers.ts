@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import type { DoctorData } from '../../core/database.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
 import { enqueue } from '../../db/outbox.ts';
@@ -18,6 +19,7 @@ export function followCardOnline(here: DoctorData, cardId: number): void {
 
 export const cardFollowerTask: OutboxTask<{ cardId: number }, Promise<void>> = {
   kind: 'agenda-card',
+  entry: z.object({ cardId: z.number() }),
   async run({ cardId }, here) {
     const card = readCard(here.db, cardId);
     if (!card?.remote_temp_id || card.deleted_at || !isDoctorOnline(here)) return;
@@ -38,6 +40,7 @@ export function followMergeOnline(here: DoctorData, survivorId: number, goneId: 
 
 export const mergeFollowerTask: OutboxTask<Merge, Promise<void>> = {
   kind: 'agenda-merge',
+  entry: z.object({ survivorId: z.number(), goneId: z.number() }),
   async run({ survivorId, goneId }, here) {
     if (!isDoctorOnline(here)) return;
     for (const { source, id } of await listOnlineLinks(here, goneId)) {

@@ -3,12 +3,13 @@
  * request, so that whatever cuts it off, the two agree in the end.
  */
 import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
 import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
 import { Refusal } from '../../core/refusal.ts';
-import { enqueue } from '../../db/outbox.ts';
+import { enqueue, waitingEntries } from '../../db/outbox.ts';
 import { getOnlineAppointmentDetails, readOnlineAppointment } from '../online/appointments.ts';
 import { isConnectionFailure } from '../online/connection.ts';
 import { type Booked, readBooked } from '../online/read-appointment.ts';
@@ -30,9 +31,8 @@ export type AgendaBooking = Omit<DoctenaBooking, 'patientName' | 'status' | 'vis
 /** The first attempts that still run, by their key. Each says whether it left anything to do. */
 const attempts = new Map<string, Promise<{ isSettled: boolean }>>();
 
-interface Attempted {
-  attempt: string;
-}
+const attempted = z.object({ attempt: z.string() });
+type Attempted = z.output<typeof attempted>;
 
 /** Runs `first` now, and the task only if that leaves something to do, or is cut off. */
 async function settle<Entry, Answer>(
@@ -91,13 +91,8 @@ export function bookWithDoctena(here: DoctorData, given: AgendaBooking): Promise
   });
 }
 
-function findUnfinished({ db }: DoctorData, requestKey: string): AgendaBooking | undefined {
-  const waiting = db.all<{ entry: string }>`
-    SELECT entry FROM outbox WHERE kind = ${doctenaBookingTask.kind} ORDER BY id`;
-  return waiting
-    .map(({ entry }): AgendaBooking => JSON.parse(entry).booking)
-    .find((booking) => booking.requestKey === requestKey);
-}
+const findUnfinished = ({ db }: DoctorData, requestKey: string): AgendaBooking | undefined =>
+  waitingEntries(db, doctenaBookingTask).find(({ booking }) => booking.requestKey === requestKey)?.booking;
 
 const bookAtPlatform = (
   here: DoctorData,
@@ -134,9 +129,18 @@ async function bookInAgenda(
   return booked;
 }
 
+/** The online agenda gets the further fields as they were typed. */
+const booking: z.ZodType<AgendaBooking> = z.looseObject({
+  requestKey: z.string(),
+  personId: z.number(),
+  startDatetime: z.string(),
+  endDatetime: z.string(),
+});
+
 /** Both requests can be repeated with the booking's key, so it simply goes on. */
 export const doctenaBookingTask: OutboxTask<{ booking: AgendaBooking } & Attempted, Promise<void>> = {
   kind: 'doctena-booking',
+  entry: attempted.extend({ booking }),
   async run({ booking, ...entry }, here) {
     if (await isSettledBy(entry)) return;
     try {
@@ -202,6 +206,7 @@ async function tellPlatform(
 /** Makes the platform's appointment what the agenda's is. */
 export const doctenaChangeTask: OutboxTask<{ id: number } & Attempted, Promise<void>> = {
   kind: 'doctena-change',
+  entry: attempted.extend({ id: z.number() }),
   async run({ id, ...entry }, here) {
     if (await isSettledBy(entry)) return;
     try {

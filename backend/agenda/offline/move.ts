@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import {
   type Appointment,
   type MoveRefusal,
@@ -7,9 +8,10 @@ import {
 } from '#shared/agenda/appointment.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
+import { doctorCode } from '../../core/fields.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
 import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
-import { enqueue, withdrawLatest } from '../../db/outbox.ts';
+import { enqueue, waitingEntries, withdrawLatest } from '../../db/outbox.ts';
 import { findAppointmentPatientCard } from '../cards.ts';
 import { instant, type move, type Parsed } from '../inputs.ts';
 import { getAppointmentDetails } from './appointments.ts';
@@ -150,14 +152,12 @@ function patientAtTarget(source: DoctorData, target: DoctorData, appointment: Ap
 
 /** Removes moved appointments at their former doctors now, where the outbox still waits to do so. */
 export function finishPendingMoves(here: DoctorData): void {
-  const waiting = here.db.all<{
-    entry: string;
-  }>`SELECT entry FROM outbox WHERE kind = ${finishMoveTask.kind}`;
-  for (const { entry } of waiting) finishMoveTask.run(JSON.parse(entry), here);
+  for (const entry of waitingEntries(here.db, finishMoveTask)) finishMoveTask.run(entry, here);
 }
 
 export const finishMoveTask: OutboxTask<{ id: number; from: DoctorCode }, void> = {
   kind: 'appointment-move',
+  entry: z.object({ id: z.number(), from: doctorCode }),
   run({ id, from }, { doctor }) {
     if (heldColleagues(doctor).includes(from)) removeEntry({ doctor: from, db: databaseOf(from) }, id);
   },

@@ -1,10 +1,9 @@
 import { existsSync } from 'node:fs';
-import { z } from 'zod';
 import { isCompleteSecret, normalizeSecret } from '#shared/backup.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
 import { desktop } from '../../core/desktop.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
-import { count, flag, shortText } from '../../core/fields.ts';
+import { count, doctorCode, flag, shortText } from '../../core/fields.ts';
 import { foldersIn } from '../../core/files.ts';
 import { getBackupsPath, heldDoctors, userDataFile } from '../../core/installation.ts';
 import { type Call, operation } from '../../core/operation.ts';
@@ -23,7 +22,6 @@ import { cancelFilesRestore, filesRestores, startFilesRestore } from './files-re
 import { failedRestores, type RestoreOrder, stageDatabaseRestore } from './stage.ts';
 
 const seed = shortText.transform(normalizeSecret).refine(isCompleteSecret);
-const doctorCode = z.string().trim().refine(DoctorCode.parse).transform(DoctorCode.from);
 const paging = { offset: count(0, 1_000_000), limit: count(10) };
 /** A backup in a list: its id, and the folder or drive that holds it unless it is remote. */
 const chosenBackup = { id: shortText.refine(isBackupId), root: shortText.nullable().default(null) };

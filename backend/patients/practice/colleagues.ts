@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { areStrangers, isSamePerson, type PersonName } from '#shared/patients/names.ts';
@@ -5,6 +6,7 @@ import { writeActivityLog } from '../../core/activity-log.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
+import { doctorCode } from '../../core/fields.ts';
 import { runHooks } from '../../core/hooks.ts';
 import { getDoctorName } from '../../core/installation.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
@@ -70,15 +72,17 @@ export interface Propagation {
   failed: { code: DoctorCode; doctorName: string | null; error: string }[];
 }
 
-interface CardChange {
-  doctor: DoctorCode;
-  patientId: number;
+const nameText = z.string().nullish();
+const cardChange = z.object({
+  doctor: doctorCode,
+  patientId: z.number(),
   /** The number under which the colleagues still have the person; null if it didn't change. */
-  oldMatricule: string | null;
+  oldMatricule: z.string().nullable(),
   /** The names under which they may still have him. */
-  formerly: PersonName;
-  userId: number | null;
-}
+  formerly: z.object({ name: nameText, surname: nameText, maidenName: nameText }),
+  userId: z.number().nullable(),
+});
+type CardChange = z.output<typeof cardChange>;
 
 /**
  * Copies a changed card to the colleagues who know the person, once the caller's transaction has committed.
@@ -106,6 +110,7 @@ function nameOf(code: DoctorCode): string | null {
 /** Gives one colleague's card the new number first, then the identity. */
 export const propagateCardTask: OutboxTask<CardChange & { to: DoctorCode }, Propagation> = {
   kind: 'patient-card',
+  entry: cardChange.extend({ to: doctorCode }),
   run({ to, ...change }, { db, doctor }) {
     const outcome: Propagation = { propagated: [], failed: [] };
     const card = readCard(db, change.patientId);
