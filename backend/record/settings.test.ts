@@ -69,3 +69,16 @@ test('two people change the history’s actions, and each keeps the other’s ch
   });
   await expect(save({ composerRows: 5 }, { composerRows: 1 })).rejects.toThrow('changed_meanwhile');
 });
+
+test('a member of a settings record is saved alone, and checked like the whole', async () => {
+  const { ask } = testPractice();
+  const save = (value: object) => ask('save-navbar-personalization', { value, base: { value: {} } });
+  await save({ displayName: 'Cabinet Weber' });
+  await save({ navbarBg: '#112233' });
+  await expect(save({ navbarBg: 'red' })).rejects.toThrow('invalid_input');
+  expect(await ask('get-navbar-personalization')).toMatchObject({
+    displayName: 'Cabinet Weber',
+    navbarBg: '#112233',
+    avatarPosition: 'bottom',
+  });
+});

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, useAction } from '../data/operations.ts';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
+import { otherMembersStay } from '../ui/edit/use-edit.ts';
 import { FormRow } from '../ui/form-row.tsx';
 import { scaledPhoto } from './scaled-photo.ts';
 
@@ -14,14 +15,13 @@ export function RailSettings({ look }: { look: Look }) {
   const { t } = useTranslation();
   const [shown, show] = useState(look);
   const { mutate, isPending } = useAction('save-navbar-personalization');
-  // The look is saved as a whole, so the answer to an earlier change must not undo a later one.
+  // The answer to an earlier change must not undo a later one.
   useEffect(() => {
     if (!isPending) show(look);
   }, [look]);
   const save = (change: Partial<Look>) => {
-    const next = { ...shown, ...change };
-    show(next);
-    mutate({ value: next });
+    show({ ...shown, ...change });
+    mutate({ value: change, base: otherMembersStay });
   };
   const color = (field: 'navbarBg' | 'navbarIconColor' | 'navbarActiveBg', label: string) => (
     <AutosaveColorInput

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { labelSettingsOf, type PatientLabelPrintSettings } from '#shared/documents/patient-label.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../../data/operations.ts';
+import { otherMembersStay } from '../../ui/edit/use-edit.ts';
 import { LAST_USED } from '../../ui/print/fast-print.ts';
 
 type FontField = 'fontSize' | 'lineHeight';
@@ -40,8 +41,10 @@ export function useLabelOptions() {
       choose({ [field]: value });
       setUnsaved((before) => ({ ...before, [field]: false }));
       try {
-        const record = await request('get-patient-label-print-settings', {});
-        await request('set-patient-label-print-settings', { value: { ...record, [field]: value } });
+        await request('set-patient-label-print-settings', {
+          value: { [field]: value },
+          base: otherMembersStay,
+        });
       } catch (error) {
         notifyError(error);
         setUnsaved((before) => ({ ...before, [field]: true }));

@@ -5,6 +5,7 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { useAutosave } from '../../ui/autosave.ts';
+import { otherMembersStay } from '../../ui/edit/use-edit.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered, Failed } from '../../ui/states.tsx';
@@ -21,9 +22,6 @@ export function InterfaceOptionsSettingsPage() {
     </SettingsPage>
   );
 }
-
-/** A single switch needs no starting value: it says what the user wants. */
-const otherMembersStay = { value: {} };
 
 function Options({ settings }: { settings: RecordSettings }) {
   const { t } = useTranslation();

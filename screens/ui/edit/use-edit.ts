@@ -62,6 +62,9 @@ export function useEdit<Of extends Name>(
   };
 }
 
+/** The `base` of a single choice in a record of settings: it is written, and the other members stay. */
+export const otherMembersStay = { value: {} };
+
 const valueAt = (record: Fields, field: string): unknown =>
   field.split('.').reduce<unknown>((value, key) => asObject(value)[key], record);
 
