@@ -2,9 +2,13 @@ import { createReadStream } from 'node:fs';
 import { access, constants, readFile, stat } from 'node:fs/promises';
 import { extensionOfName, normalizeExtension } from '#shared/files/file-types.ts';
 import { sourceRules } from '#shared/files/sources.ts';
+import { printableLabReport } from '#shared/labs/print.ts';
 import { readCnsOriginalsArchive } from '../cns/cns.ts';
 import type { DoctorData } from '../core/database.ts';
+import { desktop } from '../core/desktop.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
 import { type FileRow, resolveStoredFile } from '../files/files.ts';
+import { storedLabReport } from '../labs/labs.ts';
 
 type ListedFile = Pick<FileRow, 'id' | 'patient_id' | 'uuid' | 'name' | 'type' | 'source'>;
 
@@ -18,23 +22,31 @@ const MISSING_LIST = 'MISSING_FILES.txt';
 /** The ZIP writer has 32-bit offsets. The rest of the 4 GiB is room for the headers. */
 const LARGEST_ARCHIVE = 4_200_000_000;
 
-/** Lists what the archive of a patient's files will hold, and the files that it can't include. */
-export async function planDossierFilesZip({ db, doctor }: DoctorData, patientId: number) {
+/**
+ * Lists what the archive of a patient's files will hold, and the files that it can't include. `onFile` is called before
+ * each file, and may throw to cancel.
+ */
+export async function planDossierFilesZip({ db, doctor }: DoctorData, patientId: number, onFile: () => void) {
   const files = db.all<ListedFile>`SELECT id, patient_id, uuid, name, type, source
     FROM files INDEXED BY idx_files_patient_id WHERE patient_id = ${patientId} AND parent_id IS NULL ORDER BY id DESC`;
   const unique = uniqueNames(MISSING_LIST);
   const entries: Entry[] = [];
   const missing: { id: number; name: string }[] = [];
   let total = 0;
+  const add = (found: Entry[]) => {
+    const size = found.reduce((sum, entry) => sum + entry.size, 0);
+    if (total + size > LARGEST_ARCHIVE) throw new Error('the archive is full');
+    total += size;
+    entries.push(...found);
+  };
   for (const file of files) {
+    onFile();
     try {
       const path = await resolveStoredFile(doctor, file);
       if (!path) throw new Error('not on disk');
-      const found = await entriesOf(file, path, unique);
-      const size = found.reduce((sum, entry) => sum + entry.size, 0);
-      if (total + size > LARGEST_ARCHIVE) throw new Error('the archive is full');
-      total += size;
-      entries.push(...found);
+      add(await entriesOf(file, path, unique));
+      if (file.type && normalizeExtension(file.type) === 'xml')
+        add(await printedResult(doctor, file, unique));
     } catch (error) {
       console.error('dossier_export_file_unreadable', file.id, (error as Error).message);
       missing.push({ id: file.id, name: file.name || `file-${file.id}` });
@@ -69,6 +81,18 @@ async function entriesOf(file: ListedFile, path: string, unique: (name: string) 
   const ending = `.${file.type ? normalizeExtension(file.type) : extensionOfName(name)}`;
   const read = () => createReadStream(path, { highWaterMark: 2 ** 18 });
   return [{ name: unique(name.toLowerCase().endsWith(ending) ? name : name + ending), size, read }];
+}
+
+/** Few people can read a lab result that came as XML alone, so its printed report goes beside it. */
+async function printedResult(
+  doctor: DoctorCode,
+  file: ListedFile,
+  unique: (name: string) => string,
+): Promise<Entry[]> {
+  const report = await storedLabReport(doctor, file);
+  if (!report?.sections.length && !report?.recordComments) return [];
+  const name = sanitizeDossierFileName(file.name?.replace(/\.xml$/i, '') || `file-${file.id}`);
+  return [heldEntry(unique(`${name}.pdf`), await desktop().hidden.pdf(printableLabReport(report)))];
 }
 
 export const sanitizeDossierFileName = (name: string | null | undefined): string =>

@@ -95,7 +95,22 @@ test('no two entries of the archive share a name, and what is missing is listed'
     'MISSING_FILES.txt': '1\tlost.pdf',
   });
 
-  for (const id of [2, 3, 4, 5, 6]) await lose(id);
+  const result =
+    '<File><Record><Result><DescriptionInternal>Hb</DescriptionInternal></Result></Record></File>';
+  for (const [name, xml] of [
+    ['result.xml', result],
+    ['other.xml', '<a/>'],
+  ] as const) {
+    const parts = [{ name, type: 'xml', bytes: Buffer.from(xml) }] as const;
+    await storeDocument(practice, { source: 'upload', patient: 1, parts });
+  }
+  const { filePath } = (await practice.run({})).archive!;
+  expect(Object.keys(unzipSync(readFileSync(filePath!)))).toEqual(
+    expect.arrayContaining(['result.xml', 'result.pdf', 'other.xml']),
+  );
+  expect(Object.keys(unzipSync(readFileSync(filePath!)))).not.toContain('other.pdf');
+
+  for (const id of [2, 3, 4, 5, 6, 7, 8]) await lose(id);
   const second = await practice.run({});
   expect([existsSync(second.filePath), second.archive?.refusal]).toEqual([true, 'dossier_files_unreadable']);
 });

@@ -103,9 +103,13 @@ async function writeWord(sections: Section[], title: string, advance: Advance) {
 
 /** Returns null for a patient without files. A refusal is part of the answer, since the document is saved by then. */
 async function saveDossierFilesZip(call: Call, patientId: number, base: string, advance: Advance) {
-  const { entries, missing, isUntrusted } = await planDossierFilesZip(call, patientId);
-  if (!entries.length && !missing.length) return null;
+  const missing: string[] = [];
   try {
+    const { entries, isUntrusted, ...plan } = await planDossierFilesZip(call, patientId, () =>
+      advance(null, 'files'),
+    );
+    missing.push(...plan.missing);
+    if (!entries.length && !missing.length) return null;
     if (!entries.length) refuse('dossier_files_unreadable');
     const filePath =
       (await desktop().dialogs.save({
