@@ -92,6 +92,16 @@ test('a dropped letter is shown, printed whole, described and deleted', async ()
   await page.waitForSelector('[role=dialog]', { hidden: true });
 });
 
+/** A page as a fax of normal quality sends it, with half as many dots down as across, and one as a scanner does. */
+const fax = Buffer.from(
+  `SUkqABoAAAAmoMn/J1f////j//////ABABAMAAABAwABAAAAMAAAAAEBAwABAAAAIAAAAAIBAwABAAAAAQAAAAMBAwABAAAABAAAAAYBAwABAAAA
+AQAAABEBBAABAAAACAAAABYBAwABAAAAIAAAABcBBAABAAAAEgAAABoBBQABAAAAsAAAABsBBQABAAAAuAAAABwBAwABAAAAAQAAACgBAwABAAAA
+AgAAAOQAAADMAAAAAQAAAGIAAAABAAAASUkqACQAAAB4nPv/fwQCBjQwqp6+6kfBKBgFgwIAAF1aeswADAAAAQMAAQAAADAAAAABAQMAAQAAACAA
+AAACAQMAAQAAAAgAAAADAQMAAQAAAAgAAAAGAQMAAQAAAAEAAAARAQQAAQAAAMgAAAAWAQMAAQAAACAAAAAXAQQAAQAAABsAAAAaAQUAAQAAAHoB
+AAAbAQUAAQAAAIIBAAAcAQMAAQAAAAEAAAAoAQMAAQAAAAIAAAAAAAAAzAAAAAEAAABiAAAAAQAAAAAAAAAAAA==`,
+  'base64',
+);
+
 test('each file is shown or explained, and none of them runs', async () => {
   const letter = await pdfFromTextPages([['Lettre']]);
   const locked = await PDFDocument.load(letter);
@@ -103,6 +113,7 @@ test('each file is shown or explained, and none of them runs', async () => {
     ['page.html', '<script>document.title = "ran"</script>', 'document.title'],
     ['old.doc', Buffer.from('d0cf11e0a1b11ae1'.repeat(100), 'hex'), 'Word est illisible'],
     ['archive.zip', 'PK', 'n’affiche pas les fichiers'],
+    ['circle.tif', Buffer.from('49492a00080000000000080000000000', 'hex'), 'image est illisible'],
   ] as const) {
     await drop(name, bytes);
     await shows(text, PREVIEW);
@@ -113,9 +124,15 @@ test('each file is shown or explained, and none of them runs', async () => {
   expect(await frame!.$eval('section.docx', (sheet) => sheet.textContent)).toBe('Cher confrère');
   await closeDialog();
 
+  await drop('fax.tif', fax);
+  await page.waitForSelector(`${PREVIEW} [aria-label="Page 2 sur 2"] canvas`);
+  const sheet = await page.waitForSelector(`${PREVIEW} [aria-label="Page 1 sur 2"] canvas`);
+  expect(await sheet!.evaluate(({ width, height }) => height / width)).toBeCloseTo((32 / 48) * (204 / 98), 1);
+  await closeDialog();
+
   await drop('empty.pdf', '');
   await shows('Ce fichier est vide', '[role=alert]');
-  expect(db.value`SELECT count(*) FROM files`).toBe(7);
+  expect(db.value`SELECT count(*) FROM files`).toBe(9);
 });
 
 test('an incoming document is filed by keyboard, and a lab result makes its patient', async () => {

@@ -4,7 +4,8 @@ export const imageTypes = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'avif', '
 
 /** The first viewer that fits shows the document. */
 export const viewers: readonly DocumentViewer[] = [
-  { types: ['pdf'], load: async () => (await import('./pdf-view.tsx')).PdfPageList },
+  { types: ['pdf'], load: async () => (await import('./pdf-view.tsx')).PdfView },
+  { types: ['tif', 'tiff'], load: async () => (await import('./tiff-view.tsx')).TiffView },
   { types: imageTypes, load: async () => (await import('./image-view.tsx')).ImageView },
   {
     types: ['docx', 'doc', 'xml'],

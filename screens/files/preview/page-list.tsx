@@ -1,0 +1,112 @@
+import { Alert } from '@mantine/core';
+import { useElementSize } from '@mantine/hooks';
+import { IconPrinter } from '@tabler/icons-react';
+import { useMutation } from '@tanstack/react-query';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { imagePages } from '#shared/documents/image-pages.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { useFastPrint } from '../../ui/print/fast-print.ts';
+import { Loading } from '../../ui/states.tsx';
+import classes from './preview.module.css';
+import { PreviewButton, ViewerActions } from './preview-frame.tsx';
+
+/** A document that is drawn page by page. Keep it in state: a new one draws everything anew. */
+export interface Pages {
+  count: number;
+  /** Pages count from 1. */
+  draw(number: number, pixelWidth: number): Promise<HTMLCanvasElement>;
+  /** Prints the file itself. Returns false if only pictures of its pages can be printed. */
+  print?(): Promise<boolean>;
+}
+
+/** The pages, one below the other. Only those near the view are drawn. */
+export function PageList({ pages }: { pages: Pages | null }) {
+  const { ref, width } = useElementSize();
+  return (
+    <>
+      {pages ? <PrintButton pages={pages} /> : <Loading />}
+      <div ref={ref} className={classes.pages}>
+        {pages &&
+          Array.from({ length: pages.count }, (_, index) => (
+            <Page key={index} pages={pages} number={index + 1} width={Math.round(width)} />
+          ))}
+      </div>
+    </>
+  );
+}
+
+function Page({ pages, number, width }: { pages: Pages; number: number; width: number }) {
+  const { t } = useTranslation();
+  const sheet = useRef<HTMLDivElement>(null);
+  const [isNear, setNear] = useState(false);
+  const [aspectRatio, setAspectRatio] = useState(210 / 297);
+  const [hasFailed, setFailed] = useState(false);
+  useEffect(() => {
+    const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)!.isIntersecting), {
+      root: sheet.current!.closest('[data-document-preview]'),
+      rootMargin: '100% 0px',
+    });
+    observer.observe(sheet.current!);
+    return () => observer.disconnect();
+  }, []);
+  useEffect(() => {
+    if (!isNear || !width) return sheet.current?.replaceChildren();
+    let isWanted = true;
+    pages.draw(number, width * Math.max(devicePixelRatio, 1.5)).then(
+      (canvas) => {
+        if (!isWanted) return;
+        setAspectRatio(canvas.width / canvas.height);
+        sheet.current?.replaceChildren(canvas);
+      },
+      () => isWanted && setFailed(true),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [pages, number, width, isNear]);
+  if (hasFailed) {
+    return (
+      <Alert color="red">{t('preview.pageDamaged', 'La page {{number}} est illisible.', { number })}</Alert>
+    );
+  }
+  return (
+    <div
+      ref={sheet}
+      role="img"
+      aria-label={t('preview.page', 'Page {{number}} sur {{total}}', { number, total: pages.count })}
+      className={classes.page}
+      style={{ aspectRatio }}
+    />
+  );
+}
+
+/** A4 at 200 dots per inch. */
+const PRINT_WIDTH = 1654;
+
+function PrintButton({ pages }: { pages: Pages }) {
+  const { t } = useTranslation();
+  const { printHtml } = useFastPrint();
+  const print = useMutation({
+    async mutationFn() {
+      if (await pages.print?.()) return 'printed';
+      const images = [];
+      for (let number = 1; number <= pages.count; number++)
+        images.push((await pages.draw(number, PRINT_WIDTH)).toDataURL('image/jpeg', 0.92));
+      return printHtml(imagePages(images, { isFullPage: true }), { noScale: true });
+    },
+    onSuccess: (outcome) =>
+      outcome === 'printed' && notifySuccess(t('preview.printed', 'Le document est envoyé à l’imprimante.')),
+    onError: notifyError,
+  });
+  return (
+    <ViewerActions>
+      <PreviewButton
+        icon={IconPrinter}
+        label={t('commonButtons.print', 'Imprimer')}
+        loading={print.isPending}
+        onClick={() => print.mutate()}
+      />
+    </ViewerActions>
+  );
+}
