@@ -68,7 +68,7 @@ export interface Call {
   /**
    * Writes what the call creates, for an operation that declares `once`. It is one transaction, which a repetition of
    * the call skips: it gets the first answer. With another input the repetition is refused as "already_stored", with
-   * that answer. Do whatever must be awaited before.
+   * that answer: return all of it from `write`. Do whatever must be awaited before.
    */
   once<Answer>(write: () => Answer): Answer;
   /** The same for what an outside service creates. */

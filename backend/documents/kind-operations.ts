@@ -56,11 +56,11 @@ function operationsOf(kind: DocumentKind): Operations {
       // The CNS's answer carries its signed PDFs.
       ...(isSentToCns && { largeInput: true }),
       input: added,
-      run(input, call) {
-        const id = call.once(() => store.add(call, input.patientId, input as SentBody));
-        const added = { lastInsertRowId: id, changes: 1 };
-        return answerKey ? { ...added, [answerKey]: added } : added;
-      },
+      run: (input, call) =>
+        call.once(() => {
+          const added = { lastInsertRowId: store.add(call, input.patientId, input as SentBody), changes: 1 };
+          return answerKey ? { ...added, [answerKey]: added } : added;
+        }),
     }),
     [`get-${stem}-by-patient-id`]: operation(`GET ${route}/patient/:patientId`, {
       needs,

@@ -103,15 +103,14 @@ export const fileOperations = {
         markAsRead,
         ...details
       } = input;
-      const id = await storeDocument(call, {
+      return storeDocument(call, {
         source: fromPatient ? 'from-patient' : source,
         parts: [{ name: fileName, type: fileType || undefined, bytes: call.upload }],
         patient: patientId,
         details,
         notify: noticeOf(createNotification, markAsRead),
-        place: (_, insert) => call.once(insert),
+        place: (_, insert) => call.once(() => answerStored(call, insert())),
       });
-      return answerStored(call, id);
     },
   }),
 
@@ -121,15 +120,14 @@ export const fileOperations = {
     upload: documentUpload,
     input: newDocument,
     async run({ createNotification, markAsRead, ...details }, call) {
-      const id = await storeDocument(call, {
+      return storeDocument(call, {
         source: 'scan',
         parts: [{ name: `scan-${Date.now()}.pdf`, bytes: call.upload }],
         details,
         // Without a notice, a document that has no patient could be found nowhere.
         notify: noticeOf(createNotification, markAsRead) ?? 'read',
-        place: (_, insert) => call.once(insert),
+        place: (_, insert) => call.once(() => answerStored(call, insert())),
       });
-      return answerStored(call, id);
     },
   }),
 
@@ -142,13 +140,12 @@ export const fileOperations = {
     async run({ fileName = '' }, call) {
       const base = fileName.split(/[/\\]/).at(-1) || `patient-photo-${Date.now()}`;
       const parts = [{ name: base.includes('.') ? base : `${base}.jpg`, bytes: call.upload }] as const;
-      const id = await storeDocument(call, {
+      return storeDocument(call, {
         source: 'upload',
         parts,
         notify: 'unread',
-        place: (_, insert) => call.once(insert),
+        place: (_, insert) => call.once(() => ({ success: true, ...answerStored(call, insert()) })),
       });
-      return { success: true, ...answerStored(call, id) };
     },
   }),
 

@@ -226,7 +226,7 @@ export const mailOperations = {
       /** The sender's address, if the patient was chosen by it. */
       address: shortText.nullish(),
     },
-    run: async (request, call) => ({ fileId: await saveAttachmentToRecord(call, request) }),
+    run: (request, call) => saveAttachmentToRecord(call, request),
   }),
 };
 

@@ -61,13 +61,12 @@ export const patientAppOperations = {
       async run({ patientId, noteId, fileId }, call) {
         const { bytes, type } = await loadAppointmentNoteFile(call, patientId, noteId, fileId);
         const parts = [{ name: `note-${noteId}-${fileId}.${type}`, bytes }] as const;
-        const id = await storeDocument(call, {
+        return storeDocument(call, {
           source: 'from-patient',
           parts,
           patient: patientId,
-          place: (_, insert) => call.once(insert),
+          place: (_, insert) => call.once(() => ({ id: insert() })),
         });
-        return { id };
       },
     },
   ),

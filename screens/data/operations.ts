@@ -45,18 +45,27 @@ export const fileUrl = <Of extends Name>(name: Of, input: InputOf<Of>, doctor?: 
 
 type UploadAnswer<Of extends Name> = AnswerOf<Of> extends FileAnswer ? Blob : AnswerOf<Of>;
 
-/** Sends a file to an operation that declares `upload`. To report the outcome, make it the `mutationFn` of `useAction`. */
+/**
+ * Sends a file to an operation that declares `upload`. To report the outcome, make it the `mutationFn` of `useAction`.
+ * The same file is stored once, also if it is sent again after a lost answer.
+ */
 export function upload<Of extends Name>(
   name: Of,
   input: InputOf<Of>,
   file: Blob,
   options: UploadOptions = {},
 ): Promise<UploadAnswer<Of>> {
-  return watchConnection(
-    uploadToBackEnd(name, input, file, options) as Promise<UploadAnswer<Of>>,
-    options.doctor,
-  );
+  const send = (key: string) =>
+    watchConnection(
+      uploadToBackEnd(name, input, file, { ...options, key }) as Promise<UploadAnswer<Of>>,
+      options.doctor,
+    );
+  if (options.key) return send(options.key);
+  const key = keysOfFiles.get(file) ?? new RequestKey();
+  keysOfFiles.set(file, key);
+  return key.create([name, input, options.doctor], send);
 }
+const keysOfFiles = new WeakMap<Blob, RequestKey>();
 
 async function watchConnection<Answer>(answer: Promise<Answer>, doctor: string | undefined): Promise<Answer> {
   try {
@@ -82,6 +91,23 @@ export function useRequest(): <Of extends Name>(
 ) => Promise<AnswerOf<Of>> {
   const doctor = use(WindowDoctor);
   return (name, input, key) => makeRequest(name, input, doctor, key);
+}
+
+/**
+ * `useRequest` for what is created: a second attempt after a lost answer stores nothing twice. If the user may change
+ * the input in between, `onStored` gets the answer of the attempt that was stored, and saves the difference as an edit.
+ */
+export function useCreate(doctor = use(WindowDoctor)) {
+  const [keys] = useState(() => new Map<Name, RequestKey>());
+  return <Of extends Name>(
+    name: Of,
+    input: InputOf<Of>,
+    onStored?: (answer: AnswerOf<Of>) => Promise<unknown>,
+  ): Promise<AnswerOf<Of>> => {
+    const key = keys.get(name) ?? new RequestKey();
+    keys.set(name, key);
+    return key.create(input, (key) => makeRequest(name, input, doctor, key), onStored);
+  };
 }
 
 /** Returns an operation's answer. It is cached, shared between components, and refetched when its data change. */
@@ -116,9 +142,7 @@ const question = <Of extends Name>(name: Of, input: InputOf<Of>, doctor: string 
 /**
  * An operation that the user triggers: `const save = useAction('update-patient'); save.mutate(card)`. It shows `done`
  * on success, and an error notice on failure unless `onError` is given.
- *
- * What it creates is stored once, however often the user clicks before an answer has come. If the user may change the
- * input in between, `onStored` gets the answer of the attempt that was stored, and saves the difference as an edit.
+ * What it creates is stored once, as by `useCreate`.
  */
 export function useAction<Of extends Name>(
   name: Of,
@@ -129,14 +153,10 @@ export function useAction<Of extends Name>(
   } & UseMutationOptions<AnswerOf<Of>, Error, InputOf<Of>> = {},
 ): UseMutationResult<AnswerOf<Of>, Error, InputOf<Of>> {
   const { doctor = use(WindowDoctor), done, onStored, onSuccess, ...mutation } = options;
-  const [key] = useState(() => new RequestKey());
+  const create = useCreate(doctor);
   return useMutation({
     mutationFn: (input: InputOf<Of>) =>
-      key.create(
-        input,
-        (key) => makeRequest(name, input, doctor, key),
-        onStored && ((answer) => onStored(answer, input)),
-      ),
+      create(name, input, onStored && ((answer) => onStored(answer, input))),
     onError: notifyError,
     onSuccess: (...outcome) => {
       if (done) notifySuccess(done);

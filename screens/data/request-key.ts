@@ -30,8 +30,8 @@ export class RequestKey {
     const key = this.#key ?? crypto.randomUUID();
     this.#set(key);
     const answer = await send(key).catch(async (error) => {
-      if (!onStored || !(error instanceof Refusal) || error.code !== 'already_stored') throw error;
-      const stored = error.detail.answer as Answer;
+      const stored = storedAnswerOf<Answer>(error);
+      if (!onStored || stored === undefined) throw error;
       await onStored(stored);
       return stored;
     });
@@ -41,7 +41,7 @@ export class RequestKey {
 
   /** The last attempt may have failed, but what is created next is something else. */
   drop(): void {
-    this.#set(null);
+    if (this.#key) this.#set(null);
   }
 
   #set(key: string | null): void {
@@ -51,3 +51,7 @@ export class RequestKey {
     else sessionStorage.removeItem(this.#place);
   }
 }
+
+/** The answer of an earlier attempt, if the call was refused because that one was stored with another input. */
+export const storedAnswerOf = <Answer>(error: unknown): Answer | undefined =>
+  error instanceof Refusal && error.code === 'already_stored' ? (error.detail.answer as Answer) : undefined;

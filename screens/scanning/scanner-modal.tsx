@@ -18,6 +18,7 @@ import { localDay } from '#shared/dates.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { makeRequest, WindowDoctor } from '../data/operations.ts';
+import { RequestKey } from '../data/request-key.ts';
 import { incomingDocumentActions } from '../files/extension-points.ts';
 import { useFileLabels } from '../files/labels.ts';
 import { usePatient } from '../patients/current-patient.ts';
@@ -48,6 +49,7 @@ export function ScannerModal({ patientId, onClose }: Props) {
     ...{ patientId, title: '', description: '', content: '' },
     ...{ date: localDay(), contentType: null, markAsRead: false },
   });
+  const [attempts] = useState(() => ({ key: new RequestKey(), fileName: `scan-${Date.now()}.pdf` }));
   const ocr = useOcr(
     async () => {
       const base64Images = await Promise.all(pageIds.map((id) => readPage(id, doctor).then(dataUrlOf)));
@@ -63,7 +65,7 @@ export function ScannerModal({ patientId, onClose }: Props) {
       })),
   );
   const save = useMutation({
-    mutationFn: () => saveScannedPdf(pageIds, form, isStandalone, doctor),
+    mutationFn: () => saveScannedPdf(pageIds, form, isStandalone, attempts, doctor),
     onSuccess({ isTextLost }) {
       if (isTextLost)
         notifyWarning(t('scannerModal.textLost', 'Le scan est enregistré, mais sans son texte reconnu.'));

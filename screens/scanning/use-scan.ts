@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { use, useEffect, useRef, useState } from 'react';
 import { localMoment } from '#shared/dates.ts';
 import { makeRequest, upload, WindowDoctor } from '../data/operations.ts';
+import type { RequestKey } from '../data/request-key.ts';
 import { discardPages } from './scanned-pages.ts';
 
 /** Starts a scan at once; each further one adds its pages. Their files are removed when the component goes. */
@@ -45,6 +46,8 @@ export async function saveScannedPdf(
   pageIds: string[],
   form: ScanForm,
   isStandalone: boolean,
+  /** The same for each attempt to store these pages. */
+  { key, fileName }: { key: RequestKey; fileName: string },
   doctor?: string,
 ) {
   const { patientId, date, contentType, content, markAsRead } = form;
@@ -56,11 +59,11 @@ export async function saveScannedPdf(
     createdAt: date ? date + localMoment().slice(10) : undefined,
     ...(isStandalone && { createNotification: true, markAsRead }),
   };
-  const { id } = await (patientId === null
-    ? upload('upload-standalone-scan', options, pdf, { doctor })
-    : upload('upload-patient-file', { ...options, patientId, fileName: `scan-${Date.now()}.pdf` }, pdf, {
-        doctor,
-      }));
+  const { id } = await key.create([pageIds, patientId, options], (key) =>
+    patientId === null
+      ? upload('upload-standalone-scan', options, pdf, { doctor, key })
+      : upload('upload-patient-file', { ...options, patientId, fileName }, pdf, { doctor, key }),
+  );
   // An upload's input travels in its address, which a long text would overflow.
   const isTextLost =
     content.trim() !== '' &&

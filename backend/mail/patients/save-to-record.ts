@@ -17,8 +17,7 @@ interface Request {
   address?: string | null;
 }
 
-/** Returns the new file's id. */
-export async function saveAttachmentToRecord(call: Call, request: Request): Promise<number> {
+export async function saveAttachmentToRecord(call: Call, request: Request): Promise<{ fileId: number }> {
   const { db } = call;
   const { patientId, ref, partId, address } = request;
   const { filename, content } = ref
@@ -33,7 +32,7 @@ export async function saveAttachmentToRecord(call: Call, request: Request): Prom
     source: 'from-patient',
     patient: patientId,
     parts: [{ name: filename, bytes: content }],
-    place: (_, insert) => call.once(insert),
+    place: (_, insert) => call.once(() => ({ fileId: insert() })),
   });
 }
 

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { PracticeReason } from '#shared/agenda/practice.ts';
 import type { AppointmentReason } from '#shared/agenda/reasons.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { makeRequest, useAnswer, useCreate, WindowDoctor } from '../../data/operations.ts';
 
 export type ReasonFields = Omit<Required<AppointmentReason>, 'id' | 'persons'>;
 type Saving<Input> = UseMutationResult<unknown, Error, Input>;
@@ -21,6 +21,7 @@ export interface ReasonStore {
 
 export function useDoctorReasons(): ReasonStore {
   const doctor = use(WindowDoctor);
+  const create = useCreate();
   const persons = useAnswer('agenda-persons', {});
   const assign = (id: number, personIds: number[]) =>
     makeRequest('update-agenda-reason', { id, personIds }, doctor);
@@ -28,7 +29,10 @@ export function useDoctorReasons(): ReasonStore {
     reasons: useAnswer('agenda-reasons', {}),
     persons,
     ...useReasonWrites({
-      add: (fields) => makeRequest('add-agenda-reason', fields, doctor),
+      add: (fields) =>
+        create('add-agenda-reason', fields, ({ id }) =>
+          makeRequest('update-agenda-reason', { id, ...fields }, doctor),
+        ),
       update: (id, fields) => makeRequest('update-agenda-reason', { id, ...fields }, doctor),
       remove: (id) => makeRequest('delete-agenda-reason', { id }, doctor),
       assign,

@@ -8,7 +8,7 @@ import { shownIdentity } from '#shared/patients/card.ts';
 import { newChart, type PerioChartData, type PerioExam } from '#shared/perio/chart.ts';
 import { comparePerioExams, examTypeOf } from '#shared/perio/indices.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
+import { useAnswer, useCreate, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
 import { DateField } from '../../ui/date-field.tsx';
@@ -60,6 +60,7 @@ function Editor({
 }: RecordFormProps & { exams: PerioExam[]; stored?: PerioExam }) {
   const { t } = useTranslation();
   const request = useRequest();
+  const create = useCreate();
   const doctor = use(WindowDoctor);
   const opening = (initialData ?? {}) as PerioOpening;
   const previous = fullExamBefore(exams, stored?.id);
@@ -95,7 +96,10 @@ function Editor({
       const body = { ...exam, patientId, examType: examType ?? 'full' };
       const isUpdated =
         stored && (await request('update-perio-exam', { ...body, id: stored.id })).changes > 0;
-      if (!isUpdated) await request('add-perio-exam', body);
+      if (!isUpdated)
+        await create('add-perio-exam', body, ({ lastInsertRowId: id }) =>
+          request('update-perio-exam', { ...body, id }),
+        );
       return stored && !isUpdated;
     },
     onSuccess(isCopy) {

@@ -6,8 +6,9 @@ import { type KindForm, readState, writeBody } from '#shared/documents/forms/for
 import type { PageContext } from '#shared/documents/pages/context.ts';
 import { canUpdate, rowOf } from '#shared/documents/pages/row-of.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
-import { useAnswer, useRequest } from '../../data/operations.ts';
+import { type AnswerOf, useAnswer, useRequest } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
+import { storedAnswerOf } from '../../data/request-key.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
 import { operationNames } from '../operation-names.ts';
 
@@ -15,11 +16,8 @@ interface Draft {
   state: FormState;
   /** In a form of acts: the codes that are ticked, while the user chooses among the acts. */
   ticked?: string[];
-  /**
-   * The `createdAt` of each attempt to store a new document. After a failed print or a lost answer, the retry finds
-   * the stored row by it, to the second, instead of adding another.
-   */
-  attempts?: string[];
+  /** The idempotency key of a new document. It stays after a failed print, so that the retry updates the stored row. */
+  requestKey?: string;
 }
 
 /** The life of a record form: it loads what is edited or copied, keeps the typing as a draft, and stores it. */
@@ -68,11 +66,22 @@ export function useRecordForm(
       return t('documentEdit.sent', 'Ce certificat a été transmis à la CNS et ne peut plus être modifié.');
   }
 
-  async function findAdded(): Promise<number | undefined> {
-    const { attempts } = draft;
-    if (!attempts) return undefined;
-    const rows = await request(names.list, { patientId });
-    return rows.find(({ created_at }) => created_at && attempts.includes(created_at))?.id;
+  /** Returns the id of the new document, or of the one that an earlier attempt stored with other values. */
+  async function add(
+    body: ReturnType<typeof writeBody>,
+    requestKey: string = draft.requestKey ?? crypto.randomUUID(),
+  ): Promise<{ id: number; isNew: boolean }> {
+    setDraft({ ...draft, requestKey } satisfies Draft);
+    try {
+      const added = await request(names.add, { ...body, patientId }, requestKey);
+      return { id: added.lastInsertRowId, isNew: true };
+    } catch (error) {
+      const stored = storedAnswerOf<AnswerOf<typeof names.add>>(error);
+      if (!stored) throw error;
+      const { lastInsertRowId: id } = stored;
+      // Whoever deleted the document meanwhile didn't mean what is typed here.
+      return (await request(names.get, { id })) ? { id, isNew: false } : add(body, crypto.randomUUID());
+    }
   }
 
   /**
@@ -81,10 +90,12 @@ export function useRecordForm(
    */
   async function save(storedId: number | null): Promise<number> {
     const body = writeBody(form, state, moment);
-    const editedId = isUpdate ? id : (storedId ?? (await findAdded()));
-    if (!isUpdate)
-      setDraft({ ...draft, attempts: [...(draft.attempts ?? []), body.createdAt!] } satisfies Draft);
-    if (editedId === undefined) return (await request(names.add, { ...body, patientId })).lastInsertRowId;
+    let editedId = isUpdate ? id! : storedId;
+    if (editedId === null) {
+      const added = await add(body);
+      if (added.isNew) return added.id;
+      editedId = added.id;
+    }
     if ((await request(names.update, { ...body, id: editedId })).changes) return editedId;
     throw new ExplainedError(
       (recordKinds[form.kind] as RecordKind).isSentToCns

@@ -8,7 +8,7 @@ import { letterJobs, patientAlone, recipientsOf, renderLetter } from '#shared/le
 import { prescriptionEntries } from '#shared/prescriptions/pages.ts';
 import { headOf, type PrescriptionHead, type TextEntry } from '#shared/prescriptions/prescription.ts';
 import { type LetterRecipients, manualAddressState } from '#shared/records/letter-recipients.ts';
-import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
+import { useAction, useAnswer, useCreate, useRequest } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import type { LetterDialogProps } from '../../prescriptions/extension-points.ts';
 import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescriptions/print/print-dialog.tsx';
@@ -17,6 +17,7 @@ import { LetterRecipientsPanel } from './recipients-panel.tsx';
 /** Stores the composer's text or medicines as a letter, and prints it for each recipient. */
 export function NewLetterDialog({ patientId, content, onStored, onClose }: LetterDialogProps) {
   const request = useRequest();
+  const create = useCreate();
   const patient = usePatient(patientId).data;
   // The history reads a text's lines trimmed, and a reprint must look like the first print.
   const text = prescriptionEntries(content)
@@ -26,8 +27,9 @@ export function NewLetterDialog({ patientId, content, onStored, onClose }: Lette
   const { recipients, ...letter } = useLetter(text, patientAlone, patient ? fullName(patient) : '');
   async function save(head: PrescriptionHead, id: number | null) {
     const body = { ...head, valid_until: null, text, is_letter: true, letter_recipients: recipients };
-    if (id === null) return (await request('add-text', { patientId, ...body })).id;
-    await request('update-text', { id, ...body });
+    const update = ({ id }: { id: number }) => request('update-text', { id, ...body });
+    if (id === null) return (await create('add-text', { patientId, ...body }, update)).id;
+    await update({ id });
     return id;
   }
   return (

@@ -17,6 +17,7 @@ import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useSlice } from '../../data/observable.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { refusalText } from '../../data/refusals.ts';
+import { RequestKey } from '../../data/request-key.ts';
 import { DocumentPreview } from '../../files/preview/document-preview.tsx';
 import { FilePreviewFrame, PreviewButton } from '../../files/preview/preview-frame.tsx';
 import { base64Of } from '../../ui/base64.ts';
@@ -75,6 +76,7 @@ function AttachmentChip({ attachment, row, session, patients }: Props & { attach
   });
   const savedText = (patient: string) =>
     t('mail.savedToRecord', 'Classé dans le dossier de {{patient}}', { patient });
+  const [saving] = useState(() => new RequestKey());
   const save = useMutation({
     async mutationFn({ doctor, patientId, address }: ScopePatient) {
       // Another doctor's database can't reach this mailbox, so it gets the bytes.
@@ -82,7 +84,10 @@ function AttachmentChip({ attachment, row, session, patients }: Props & { attach
         doctor === row.doctor
           ? { ref: row.ref, partId }
           : { name, data: await base64Of(await fetchFile(url)) };
-      await makeRequest('mail-save-to-record', { patientId, address, ...file }, doctor);
+      const input = { patientId, address, ...file };
+      await saving.create([doctor, patientId], (key) =>
+        makeRequest('mail-save-to-record', input, doctor, key),
+      );
     },
     onSuccess(_, patient) {
       session.set({ saved: { ...session.state.saved, [savedKey]: labelOf(patient) } });

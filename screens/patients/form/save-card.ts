@@ -1,7 +1,8 @@
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
-import { type AnswerOf, useRequest } from '../../data/operations.ts';
+import { type AnswerOf, useCreate, useRequest } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { type CardValues, cardOfValues } from './card-values.ts';
 import type { Payer } from './payers-field.tsx';
@@ -33,7 +34,10 @@ interface Change {
 export function useSaveCard(patientId: number | undefined) {
   const { t } = useTranslation();
   const request = useRequest();
+  const create = useCreate();
   const saveFamily = useSaveFamily();
+  /** The new card, if it was stored although the answer was lost, and the user has typed on. From then on it is edited. */
+  const created = useRef<number>(undefined);
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
 
   const save = async (
@@ -42,9 +46,13 @@ export function useSaveCard(patientId: number | undefined) {
   ): Promise<number | Holders | undefined> => {
     const { start, values, movers, isNamesake } = change;
     const card = cardOfValues(values, patientId ? start : null, other);
-    const answer = patientId
-      ? await request('update-patient', { id: patientId, ...card, confirmSameNumberOwner })
-      : await request('create-patient', { ...card, isNamesake });
+    const storedId = patientId ?? created.current;
+    const answer = storedId
+      ? await request('update-patient', { id: storedId, ...card, confirmSameNumberOwner })
+      : await create('create-patient', { ...card, isNamesake }, async (stored) => {
+          if (typeof stored === 'number') created.current = stored;
+        });
+    if (!storedId && created.current) return save(change);
     if (typeof answer === 'object' && 'error' in answer) return answer.conflicts;
     if (typeof answer === 'object' && 'warning' in answer) {
       const question = {
@@ -58,7 +66,7 @@ export function useSaveCard(patientId: number | undefined) {
       };
       return (await confirm(question)) ? save(change, true) : undefined;
     }
-    const id = typeof answer === 'number' ? answer : patientId!;
+    const id = typeof answer === 'number' ? answer : storedId!;
     const failures = typeof answer === 'number' ? [] : (answer.matriculePropagationFailures ?? []);
     await saveFamily(id, { before: start, after: values, movers });
     if (failures.length > 0) {

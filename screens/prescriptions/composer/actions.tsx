@@ -1,7 +1,8 @@
 import i18next from 'i18next';
 import { namedBlocks } from '#shared/prescriptions/prescription.ts';
-import { makeRequest } from '../../data/operations.ts';
+import { type InputOf, makeRequest, type Name } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
+import { RequestKey } from '../../data/request-key.ts';
 import type { ActionHost } from '../../record/extension-points.ts';
 import { ChronicTreatmentListModal } from '../../record/fixed-data/chronic-list-modal.tsx';
 import { confirm } from '../../ui/confirm.tsx';
@@ -23,20 +24,22 @@ export async function clearInputs({ doctor, patientId }: ActionHost) {
   if (await confirm(question)) composerOf(doctor, patientId).set(emptyContent);
 }
 
+const newTemplate = new RequestKey();
+
 /** The new template opens for editing, so that it gets its name at once. */
 export async function addPrescriptionTemplate({ doctor, patientId }: ActionHost) {
   const { state, text } = composerOf(doctor, patientId);
   const name = i18next.t('templates.new', 'Nouveau modèle');
+  const add = <Of extends Name>(operation: Of, input: InputOf<Of>) =>
+    newTemplate.create([operation, input, doctor], (key) => makeRequest(operation, input, doctor, key));
   const blocks = namedBlocks(state.blocks);
   if (state.tab === 'text' && text.trim())
-    editedTemplate.set(`text-${await makeRequest('add-prescription-template-text', { name, text }, doctor)}`);
+    editedTemplate.set(`text-${await add('add-prescription-template-text', { name, text })}`);
   else if (state.tab === 'medications' && blocks.length)
-    editedTemplate.set(
-      `medicaments-${await makeRequest('add-prescription-template-medicaments', { name, blocks }, doctor)}`,
-    );
+    editedTemplate.set(`medicaments-${await add('add-prescription-template-medicaments', { name, blocks })}`);
   else if (state.tab === 'analyses' && state.analyses.length)
     editedTemplate.set(
-      `analyses-${await makeRequest('add-prescription-template-analyses', { name, blocks: [...state.analyses] }, doctor)}`,
+      `analyses-${await add('add-prescription-template-analyses', { name, blocks: [...state.analyses] })}`,
     );
   else
     throw new ExplainedError(

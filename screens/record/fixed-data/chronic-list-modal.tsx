@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { asArray, asObject } from '#shared/json.ts';
 import { blockOf } from '#shared/prescriptions/prescription.ts';
 import type { ChronicTreatmentList, MedicationBlock } from '#shared/records/chronic-lists.ts';
-import { useRequest } from '../../data/operations.ts';
+import { useCreate, useRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { confirm } from '../../ui/confirm.tsx';
@@ -29,6 +29,7 @@ interface Props {
 export function ChronicTreatmentListModal({ patientId, list, content, owner, onClose }: Props) {
   const { t } = useTranslation();
   const request = useRequest();
+  const create = useCreate();
   const [initial] = useState(() => ({ ...valuesOf(list, !!owner), ...content }));
   const [values, setValues] = useState(initial);
   const body = bodyOf(values);
@@ -38,7 +39,10 @@ export function ChronicTreatmentListModal({ patientId, list, content, owner, onC
   const atColleague = owner && { doctorCode: owner.doctorCode, matricule: owner.matricule };
 
   function write(action: 'save' | 'delete'): Promise<unknown> {
-    if (!list) return request('create-chronic-treatment-list', { patientId, ...body });
+    if (!list)
+      return create('create-chronic-treatment-list', { patientId, ...body }, (id) =>
+        request('update-chronic-treatment-list', { id: Number(id), ...body }),
+      );
     const { id } = list;
     if (action === 'delete') {
       return atColleague

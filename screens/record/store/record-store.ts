@@ -7,6 +7,7 @@ import { type InputOf, makeRequest, type Name } from '../../data/operations.ts';
 import type { Patient } from '../../patients/current-patient.ts';
 import { askBeforeClose } from '../../ui/unsaved.ts';
 import { openFixedDataConflictsDialog, openFixedDataNotSavedDialog } from '../fixed-data/save-dialogs.tsx';
+import { visitWriter } from './add-visit.ts';
 import type { Texts } from './drafts.ts';
 import { FixedTexts } from './fixed-texts.ts';
 import { createQueue } from './queue.ts';
@@ -30,12 +31,14 @@ export class RecordStore {
   ) {
     const request = <Of extends Name>(name: Of, input: InputOf<Of>) => makeRequest(name, input, doctor);
     const common = { queue: this.#queue, isRetryable };
+    const visits = visitWriter(doctor, patientId);
     this.visit = new Visit({
       ...common,
       writeDraft: (typeId, text, base) =>
         request('update-auto-saving', { patientId, text, base, consultation_data_type_id: typeId }),
-      addConsultation: (data, drafts) => request('insert-consultation-data', { patientId, data, drafts }),
+      addConsultation: (data, drafts) => visits.add({ patientId, data, drafts }),
     });
+    visits.watch(this.visit);
     this.fixed = new FixedTexts({
       ...common,
       writeDraft: (typeId, text) => request('update-fixed-data-draft', { patientId, typeId, text }),

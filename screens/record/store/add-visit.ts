@@ -1,0 +1,38 @@
+import { parseConsultationData } from '#shared/records/consultations.ts';
+import { type InputOf, makeRequest } from '../../data/operations.ts';
+import { RequestKey } from '../../data/request-key.ts';
+import { hasText, type Visit } from './visit.ts';
+
+/**
+ * Returns the function that stores a patient's visit. If an answer was lost and the user has written on, the new texts
+ * go into the visit that was stored. That holds after a reload too, where the drafts come back.
+ */
+export function visitWriter(doctor: string | undefined, patientId: number) {
+  const key = new RequestKey(`visit ${doctor} ${patientId}`);
+
+  async function addTo(id: number | undefined, input: InputOf<'insert-consultation-data'>) {
+    const visits = await makeRequest('get-consultation-data-by-patient-id', { patientId }, doctor);
+    const stored = visits.find((visit) => visit.id === id);
+    if (!stored) return makeRequest('insert-consultation-data', input, doctor);
+    const data = parseConsultationData(stored.data);
+    const written = Object.entries(input.data ?? {}).filter(([, text]) => text);
+    const changed = { ...data, ...Object.fromEntries(written) };
+    await makeRequest('update-consultation-data', { id: stored.id, data: changed, base: { data } }, doctor);
+    // The drafts are in the visit now. What somebody else has typed since stays.
+    for (const [typeId, base] of Object.entries(input.drafts ?? {})) {
+      const draft = { patientId, consultation_data_type_id: Number(typeId), text: '', base };
+      if (base) await makeRequest('update-auto-saving', draft, doctor);
+    }
+  }
+
+  return {
+    add: (input: InputOf<'insert-consultation-data'>) =>
+      key.create(
+        input,
+        (key) => makeRequest('insert-consultation-data', input, doctor, key),
+        (stored) => addTo(stored?.lastInsertRowid, input),
+      ),
+    /** Once the fields are empty, what is typed next is another visit. */
+    watch: (visit: Visit) => visit.subscribe(() => hasText(visit.state.texts) || key.drop()),
+  };
+}

@@ -1,0 +1,53 @@
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
+
+let application: Application;
+beforeAll(async () => {
+  application = await startApplication((data) => addDoctor(data));
+});
+afterAll(() => application.stop());
+
+/** Cuts the window's connection when the back end has run the next such call and answers it. */
+const loseAnswerTo = (page: Page, call: string) =>
+  page.evaluate((call) => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (text) {
+      const frame = JSON.parse(String(text));
+      if (frame.call === call) {
+        WebSocket.prototype.send = send;
+        this.onmessage = ({ data }) => JSON.parse(data).id === frame.id && this.close();
+      }
+      send.call(this, text);
+    };
+  }, call);
+
+test('a patient whose answer was lost is corrected by the second click, not added again', async () => {
+  const page = await application.openPage('/misc');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('k');
+  await page.keyboard.up('Control');
+  await page.waitForSelector('[role=dialog] input[placeholder^="Nom, matricule"]:focus');
+  await page.keyboard.type('thill mia');
+  await page.waitForSelector('[role=listbox][aria-busy=false] ::-p-text(Aucun patient trouvé)');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('select:focus');
+  await page.keyboard.type('ma');
+  for (let step = 0; step < 4; step++) await page.keyboard.press('Tab');
+  await page.keyboard.type('2001020300429');
+
+  await loseAnswerTo(page, 'create-patient');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=alert] ::-p-text(Vuzo ne répond pas)');
+  const name = (await page.waitForSelector('[role=dialog] ::-p-aria([name="Prénom"][role="textbox"])'))!;
+  await name.click({ count: 3 });
+  await page.keyboard.type('Maria');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('::-p-text(Madame Thill Maria)');
+
+  const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
+  expect(db.all`SELECT surname, name FROM patients`).toEqual([{ surname: 'Thill', name: 'Maria' }]);
+  db.close();
+});
