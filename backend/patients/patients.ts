@@ -16,7 +16,6 @@ export {
   cardOfMatricule,
   type PatientCard,
   type PatientRow,
-  personOf,
   readCard,
 } from './cards/card.ts';
 export {

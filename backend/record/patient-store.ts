@@ -1,6 +1,7 @@
 import { trustOfNumber } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { areStrangers, type PersonName } from '#shared/patients/names.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import {
   type Columns,
   type Database,
@@ -12,7 +13,7 @@ import {
 } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';
-import { cardOfMatricule, personOf, readCard } from '../patients/patients.ts';
+import { cardOfMatricule, readCard } from '../patients/patients.ts';
 
 export interface PatientStore<Row> {
   /** Returns the rows that aren't deleted. For a read by matricule, pass `patientIdsOf`. */

@@ -5,7 +5,6 @@ import {
   isPlaceholder,
   normalizeMatricule,
 } from './matricule.ts';
-import { isSamePerson } from './names.ts';
 
 type Text = string | null | undefined;
 
@@ -15,9 +14,6 @@ interface Card {
   no_matricule?: unknown;
   sex?: Text;
   title?: Text;
-  surname?: Text;
-  maiden_name?: Text;
-  name?: Text;
 }
 
 /** Returns a card's birth date and kind of number, derived from the matricule where the columns are empty. */
@@ -35,14 +31,6 @@ export function shownIdentity(card: Card): { birth_date: string | null; no_matri
 export function trustOfNumber({ matricule, no_matricule }: Card): 0 | 1 | 2 {
   if (no_matricule === 1 || isPlaceholder(matricule)) return 0;
   return isCheckedRealMatricule(String(matricule)) ? 2 : 1;
-}
-
-/** Whether two cards of one doctor may be joined. Two national numbers, or two birth dates, are two persons. */
-export function areOnePerson(one: Card, other: Card): boolean {
-  const [born, otherBorn] = [one, other].map((card) => shownIdentity(card).birth_date?.slice(0, 10));
-  if (born && otherBorn && born !== otherBorn) return false;
-  if (trustOfNumber(one) === 2 && trustOfNumber(other) === 2) return false;
-  return isSamePerson({ ...one, maidenName: one.maiden_name }, { ...other, maidenName: other.maiden_name });
 }
 
 export const sexOfTitle = (title: Text): 'male' | 'female' | '' =>

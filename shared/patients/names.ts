@@ -17,6 +17,12 @@ export function foldName(text: Text): string {
     .trim();
 }
 
+/** The ways in which a name may stand elsewhere, folded: "Jörg" is written "Jorg" or "Joerg". */
+export function spellingsOf(text: Text): string[] {
+  const written = (text ?? '').normalize('NFC').replace(/[äöü]/gi, '$&e');
+  return [...new Set([foldName(text), foldName(written)])].filter(Boolean);
+}
+
 /**
  * True when two entries name one person: the same first names in full, since twins may share a part of them, and
  * a family name in common, since a married woman goes by either of hers or by both.
@@ -35,14 +41,14 @@ export const areStrangers = (one: PersonName, other: PersonName): boolean =>
 
 /** "surname name" for every family name that the person may go by. None without both names. */
 export function nameKeys(person: PersonName): string[] {
-  const first = foldName(person.name);
-  return first ? familyNames(person).map((family) => `${family} ${first}`) : [];
+  const families = familyNames(person);
+  return spellingsOf(person.name).flatMap((first) => families.map((family) => `${family} ${first}`));
 }
 
 function familyNames({ surname, maidenName }: PersonName): string[] {
-  const [family, maiden] = [foldName(surname), foldName(maidenName)];
-  const both = family && maiden ? [`${family} ${maiden}`, `${maiden} ${family}`] : [];
-  return [...new Set([family, maiden, ...both])].filter(Boolean);
+  const both = surname?.trim() && maidenName?.trim();
+  const names = both ? [`${surname} ${maidenName}`, `${maidenName} ${surname}`] : [];
+  return [...new Set([surname, maidenName, ...names].flatMap(spellingsOf))];
 }
 
 /** Whether a person goes by this family name, her own or her husband's. */

@@ -1,5 +1,6 @@
 import { monthsOn } from '#shared/patients/card.ts';
 import { areStrangers } from '#shared/patients/names.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import {
@@ -12,7 +13,6 @@ import {
   findMatriculeOwnerInOtherDbs,
   type PatientCard,
   type PatientRow,
-  personOf,
   relationExistsBetween,
   releaseBackendPatientId,
   setPatientBackendId,

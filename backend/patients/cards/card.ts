@@ -1,6 +1,5 @@
 import { parseMoment, utcMoment } from '#shared/dates.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
-import type { PersonName } from '#shared/patients/names.ts';
 import { normalizePhoneList } from '#shared/phones.ts';
 import { type Database, insert, sql, update } from '../../core/database.ts';
 
@@ -106,12 +105,6 @@ export function cardOf(row: PatientRow): PatientCard {
   );
   return { ...card, noMatricule: row.no_matricule === 1 };
 }
-
-export const personOf = ({ name, surname, maiden_name: maidenName }: PatientRow): PersonName => ({
-  name,
-  surname,
-  maidenName,
-});
 
 /** True when the first version is known to be earlier than the second. */
 export function isOlder(version: string | null | undefined, than: string | null | undefined): boolean {

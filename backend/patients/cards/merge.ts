@@ -1,4 +1,5 @@
-import { areOnePerson, trustOfNumber } from '#shared/patients/card.ts';
+import { trustOfNumber } from '#shared/patients/card.ts';
+import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -10,7 +11,7 @@ import { fillMissingPatientFields } from './imports.ts';
 import { movePatientToDeleted } from './removal.ts';
 
 /**
- * Merges two cards of one person. The one with the national number survives, else the first; it takes over the
+ * Merges two cards that, as the caller says, are one person's. The one with the national number survives, else the first; it takes over the
  * other's whole record and fills its own empty fields. Returns its id.
  */
 export function mergePatients(here: DoctorData, id: number, otherId: number): { patientId: number } {
@@ -19,7 +20,8 @@ export function mergePatients(here: DoctorData, id: number, otherId: number): { 
     PatientRow,
     PatientRow,
   ];
-  if (id === otherId || !areOnePerson(one, other)) refuse('patients_differ');
+  const isRefused = id === otherId || compareCards(personOf(one), personOf(other)) === 'different';
+  if (isRefused) refuse('patients_differ');
   const [survivor, gone] = trustOfNumber(other) > trustOfNumber(one) ? [other, one] : [one, other];
   db.transaction(() => {
     runHooks('patients-merging', db, { doctor, survivorId: survivor.id, goneId: gone.id });

@@ -1,7 +1,8 @@
 import { isSamePerson, type PersonName } from '#shared/patients/names.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
-import { cardColumns, cardOfMatricule, type PatientRow, personOf } from './card.ts';
+import { cardColumns, cardOfMatricule, type PatientRow } from './card.ts';
 
 interface Unnumbered extends PersonName {
   /** "YYYY-MM-DD" */

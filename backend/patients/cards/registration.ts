@@ -1,5 +1,6 @@
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -20,7 +21,6 @@ import {
   cardOfMatricule,
   type PatientCard,
   type PatientRow,
-  personOf,
   readCard,
   writeCard,
 } from './card.ts';

@@ -1,9 +1,10 @@
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson, type PersonName } from '#shared/patients/names.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
-import { cardOfMatricule, type PatientCard, personOf, readCard, writeCard } from '../cards/card.ts';
+import { cardOfMatricule, type PatientCard, readCard, writeCard } from '../cards/card.ts';
 import { resolvePseudoMatricule } from '../cards/pseudo-number.ts';
 import {
   addPatient,

@@ -5,8 +5,9 @@ import {
   normalizeMatricule,
 } from '#shared/patients/matricule.ts';
 import { isSamePerson, nameKeys, type PersonName } from '#shared/patients/names.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import type { Database } from '../../core/database.ts';
-import { cardColumns, type PatientRow, personOf } from '../cards/card.ts';
+import { cardColumns, type PatientRow } from '../cards/card.ts';
 
 interface IndexedCard extends PersonName {
   id: number;

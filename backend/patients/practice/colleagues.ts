@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { areStrangers, isSamePerson, type PersonName } from '#shared/patients/names.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -19,7 +20,6 @@ import {
   cardOfMatricule,
   isOlder,
   type PatientRow,
-  personOf,
   readCard,
   writeCard,
 } from '../cards/card.ts';

@@ -1,7 +1,8 @@
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { compareFirstNames, hasFamilyName } from '#shared/patients/names.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
-import { cardColumns, cardOfMatricule, type PatientRow, personOf } from '../cards/card.ts';
+import { cardColumns, cardOfMatricule, type PatientRow } from '../cards/card.ts';
 
 /** A person known by name and birth date only: from an image, a folder of another program, a document. */
 export interface Sought {

@@ -1,6 +1,6 @@
 import { Button } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { areOnePerson } from '#shared/patients/card.ts';
+import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
@@ -35,7 +35,11 @@ export function MergeButtons({ all, onMerged }: { all: readonly PlacedCard[]; on
   return doctors.map((doctor) => {
     const cards = all.filter(({ doctorCode }) => doctorCode === doctor);
     const isOne = cards.every(({ card }, place) =>
-      cards.slice(0, place).every((other) => card && other.card && areOnePerson(card, other.card)),
+      cards
+        .slice(0, place)
+        .every(
+          (other) => card && other.card && compareCards(personOf(card), personOf(other.card)) !== 'different',
+        ),
     );
     return (
       cards.length > 1 &&
