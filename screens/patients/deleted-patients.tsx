@@ -84,23 +84,18 @@ export function DeletedPatientsPanel() {
             filterBy: (card) => printedDay(card.deleted_at),
             width: '10rem',
           },
-          {
-            title: '',
-            value: () => null,
-            show: (card) => (
-              <Button
-                size="compact-sm"
-                variant="default"
-                loading={restore.isPending && restore.variables.id === card.id}
-                onClick={() => start(card)}
-              >
-                {t('deletedPatients.restore', 'Restaurer')}
-              </Button>
-            ),
-            width: '8rem',
-            align: 'end',
-          },
         ]}
+        actionsWidth="8rem"
+        actions={(card) => (
+          <Button
+            size="compact-sm"
+            variant="default"
+            loading={restore.isPending && restore.variables.id === card.id}
+            onClick={() => start(card)}
+          >
+            {t('deletedPatients.restore', 'Restaurer')}
+          </Button>
+        )}
       />
       {held && (
         <AccountChoice

@@ -15,7 +15,7 @@ import { PatientName } from './search/patient-name.tsx';
 export type PatientListRow = AnswerOf<'get-patient-rows'>[0];
 type ColumnKey = NonNullable<InputOf<'find-patients'>['order']>;
 
-export interface PatientColumn extends TableColumn<PatientListRow> {
+interface PatientColumn extends TableColumn<PatientListRow> {
   /** What the back end sorts and filters by. */
   key?: ColumnKey;
 }

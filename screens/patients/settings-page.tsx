@@ -25,7 +25,7 @@ import { useOpenPatient } from './current-patient.ts';
 import { DeletedPatientsPanel } from './deleted-patients.tsx';
 import { usePatientForm } from './form/patient-form.tsx';
 import { useHeaderDisplay } from './open/patient-facts.tsx';
-import { type PatientColumn, type PatientListRow, usePatientColumns } from './patient-columns.tsx';
+import { type PatientListRow, usePatientColumns } from './patient-columns.tsx';
 import { useRemovePatient } from './remove-patient.tsx';
 
 /** Every card of the doctor, and those that were removed. */
@@ -56,15 +56,7 @@ function ActivePatients() {
   const [q] = useDebouncedValue(words, 120);
   const [order, setOrder] = useState<Order | null>(null);
   const [chosen, setChosen] = useState<Key | null>(null);
-  const { columns: shown, filters } = usePatientColumns();
-  const columns: PatientColumn[] = [
-    {
-      title: '',
-      width: '3rem',
-      show: (row) => <RowMenu row={row} onEdit={() => openForm({ patientId: row.id })} />,
-    },
-    ...shown,
-  ];
+  const { columns, filters } = usePatientColumns();
   const search = {
     q,
     filters,
@@ -97,6 +89,7 @@ function ActivePatients() {
             <LongTable<PatientListRow>
               label={t('headers.patients', 'Patients')}
               columns={columns}
+              actions={(row) => <RowMenu row={row} onEdit={() => openForm({ patientId: row.id })} />}
               keys={ids}
               useRow={(index) => useRow(ids, index)}
               list={JSON.stringify(search)}
@@ -121,7 +114,7 @@ function RowMenu({ row, onEdit }: { row: PatientListRow; onEdit(): void }) {
   const openPatient = useOpenPatient();
   const removePatient = useRemovePatient();
   return (
-    <Menu position="bottom-start">
+    <Menu position="bottom-end">
       <Menu.Target>
         <ActionIcon
           size="sm"

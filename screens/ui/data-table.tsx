@@ -18,6 +18,9 @@ interface Props<Row> {
   rows: QueryState<readonly Row[]>;
   columns: readonly Column<Row>[];
   keyOf(row: Row): Key;
+  /** As in `LongTable`. */
+  actions?(row: Row): ReactNode;
+  actionsWidth?: string;
   /** Called on a click or Enter. */
   onOpen?(row: Row): void;
   /** Shown in place of an empty list. */
@@ -35,7 +38,7 @@ export function DataTable<Row>({ rows, empty, ...table }: Props<Row>) {
 }
 
 function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: readonly Row[] }) {
-  const { label, columns, keyOf, onOpen } = props;
+  const { label, columns, keyOf, onOpen, actions, actionsWidth } = props;
   const [filters, setFilters] = useState<Record<number, string>>({});
   const data = useMemo(
     () =>
@@ -66,6 +69,7 @@ function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: rea
           onChange: (typed) => setFilters({ ...filters, [at]: typed }),
         },
       }))}
+      {...{ actions, actionsWidth }}
       keys={keys}
       useRow={(index) => ({ data: sorted[index] })}
       order={order}

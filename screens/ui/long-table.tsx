@@ -35,6 +35,10 @@ interface Props<Row> {
   /** The table's accessible name. */
   label: string;
   columns: readonly TableColumn<Row>[];
+  /** The buttons or the menu of a row, in the last column, which stays in view. A click on them doesn't open the row. */
+  actions?(row: Row): ReactNode;
+  /** A CSS length; room for one icon by default. */
+  actionsWidth?: string;
   /** The keys of all rows, in order. */
   keys: readonly Key[];
   /** A hook that returns the row at an index, which may still be loading. */
@@ -68,7 +72,8 @@ export function keysAround<Of extends Key>(keys: readonly Of[], index: number): 
  * row, the space bar marks it, and a column's title sorts by it.
  */
 export function LongTable<Row>(props: Props<Row>) {
-  const { label, columns, keys, useRow, order, onOrder, chosen, onChoose, onOpen, marked, onMark } = props;
+  const { label, columns, actions, keys, useRow, order, onOrder, chosen, onChoose, onOpen, marked, onMark } =
+    props;
   const id = useId();
   const scroller = useRef<HTMLDivElement>(null);
   /** Where a marked range begins. */
@@ -127,10 +132,12 @@ export function LongTable<Row>(props: Props<Row>) {
   };
   const onClick = (event: MouseEvent, at: number) => {
     const target = event.target as Element;
+    // Dialogs and menus of a row are elsewhere in the document, but their clicks bubble to it.
+    if (!event.currentTarget.contains(target)) return;
     if (target.closest('[data-mark]')) return toggle(at, event.shiftKey);
     anchor.current = at;
     onChoose(keys[at]!);
-    if (!target.closest('button, a, input, label')) onOpen?.(keys[at]!);
+    if (!target.closest('button, a, input, label, [data-actions]')) onOpen?.(keys[at]!);
   };
 
   const items = shown.getVirtualItems();
@@ -155,6 +162,7 @@ export function LongTable<Row>(props: Props<Row>) {
           {columns.map(({ title, width, room }) => (
             <col key={title} data-room={room} style={{ width }} />
           ))}
+          {actions && <col style={{ width: props.actionsWidth ?? '3.5rem' }} />}
         </colgroup>
         <thead>
           <tr aria-rowindex={1}>
@@ -162,6 +170,7 @@ export function LongTable<Row>(props: Props<Row>) {
             {columns.map((column, at) => (
               <Heading key={column.title} {...{ column, at, order, onOrder }} />
             ))}
+            {actions && <td data-actions />}
           </tr>
         </thead>
         <tbody>
@@ -170,7 +179,7 @@ export function LongTable<Row>(props: Props<Row>) {
             <TableRow
               key={keys[at]}
               id={`${id}-${at}`}
-              {...{ at, columns, useRow }}
+              {...{ at, columns, actions, useRow }}
               isChosen={at === index}
               isMarked={marked?.has(keys[at]!)}
               opens={onOpen !== undefined}
@@ -188,6 +197,7 @@ export function LongTable<Row>(props: Props<Row>) {
                   {foot}
                 </td>
               ))}
+              {actions && <td data-actions />}
             </tr>
           </tfoot>
         )}
@@ -196,7 +206,7 @@ export function LongTable<Row>(props: Props<Row>) {
   );
 }
 
-interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'useRow'> {
+interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'actions' | 'useRow'> {
   id: string;
   at: number;
   isChosen: boolean;
@@ -206,7 +216,8 @@ interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'useRow'> {
   onClick(event: MouseEvent): void;
 }
 
-function TableRow<Row>({ id, at, columns, useRow, isChosen, isMarked, opens, onClick }: RowProps<Row>) {
+function TableRow<Row>(props: RowProps<Row>) {
+  const { id, at, columns, actions, useRow, isChosen, isMarked, opens, onClick } = props;
   const { data, error } = useRow(at);
   return (
     <tr
@@ -230,6 +241,7 @@ function TableRow<Row>({ id, at, columns, useRow, isChosen, isMarked, opens, onC
             {data && highlighted(show(data), filter?.value.trim())}
           </td>
         ))}
+      {actions && <td data-actions>{data && actions(data)}</td>}
     </tr>
   );
 }

@@ -133,15 +133,9 @@ function Invoices() {
               </Badge>
             ),
           },
-          {
-            title: t('customInvoicesPage.actions', 'Actions'),
-            width: '9.5rem',
-            align: 'end',
-            isUnsorted: true,
-            value: () => null,
-            show: actionsOf,
-          },
         ]}
+        actions={actionsOf}
+        actionsWidth="10rem"
       />
       {edited && (
         <CustomInvoiceForm
@@ -197,17 +191,10 @@ function Recipients() {
             title: t('customInvoicesPage.recipientAddress', 'Adresse'),
             value: ({ address }) => address.replaceAll('\n', ', '),
           },
-          {
-            title: t('customInvoicesPage.actions', 'Actions'),
-            width: '6rem',
-            align: 'end',
-            isUnsorted: true,
-            value: () => null,
-            show: (recipient) => (
-              <RowAction Icon={IconTrash} title={removal} run={() => askToRemove(recipient)} />
-            ),
-          },
         ]}
+        actions={(recipient) => (
+          <RowAction Icon={IconTrash} title={removal} run={() => askToRemove(recipient)} />
+        )}
       />
       {edited && (
         <RecipientForm
@@ -219,21 +206,8 @@ function Recipients() {
   );
 }
 
-/** A button in a row. Using it doesn't open the row. */
-function RowAction({ Icon, title, run }: { Icon: Icon; title: string; run(): void }) {
-  return (
-    <ActionIcon
-      variant="subtle"
-      color="gray"
-      aria-label={title}
-      title={title}
-      onKeyDown={(event) => event.stopPropagation()}
-      onClick={(event) => {
-        event.stopPropagation();
-        run();
-      }}
-    >
-      <Icon size={16} />
-    </ActionIcon>
-  );
-}
+const RowAction = ({ Icon, title, run }: { Icon: Icon; title: string; run(): void }) => (
+  <ActionIcon aria-label={title} title={title} onClick={run}>
+    <Icon size={16} />
+  </ActionIcon>
+);

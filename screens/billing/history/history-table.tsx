@@ -81,13 +81,6 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
       room: 'wide',
       show: (row) => row.invoice_status === 'paid' && printedDay(lastPaymentOf(row)),
     },
-    {
-      title: 'MyGuichet',
-      isUnsorted: true,
-      width: '7.5rem',
-      room: 'wide',
-      show: (row) => <Slots point={memoireSending} props={{ row, isCell: true }} />,
-    },
     ...extra.columns,
     {
       order: 'total',
@@ -109,6 +102,14 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
       align: 'end',
       show: (row) => row.invoice_due_amount !== 0 && shownAmount(row.invoice_due_amount),
       foot: due !== undefined && shownAmount(due),
+    },
+    {
+      title: 'MyGuichet',
+      isUnsorted: true,
+      width: '7.5rem',
+      room: 'wide',
+      align: 'end',
+      show: (row) => <Slots point={memoireSending} props={{ row, isCell: true }} />,
     },
   ];
   const { order, descending } = view;

@@ -1,4 +1,4 @@
-import { Box, Button, Text } from '@mantine/core';
+import { Button, Text } from '@mantine/core';
 import { IconSend } from '@tabler/icons-react';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -15,21 +15,12 @@ import { CnsTransmissionCheckModal, SendError } from './transmission-check-modal
 
 /** Deposits a classic memoire at the CNS, or says that it is there. */
 export function MemoireSending(props: MemoireSendingProps) {
-  const { row, isCell } = props;
+  const { row } = props;
   const isDepositable =
     row.invoice_v2 && !row.invoice_is_pid && !row.invoice_other_payer_id && row.invoice_status !== 'deleted';
   if (!row.invoice_id || !(isDepositable || row.invoice_econnector_accepted)) return null;
-  const deposit = <Deposit key={row.invoice_id} {...props} invoiceId={row.invoice_id} />;
-  if (!isCell) return deposit;
-  // Clicks and keys, those of its dialogs too, must not reach the table.
-  return (
-    <Box onClick={stop} onKeyDown={stop}>
-      {deposit}
-    </Box>
-  );
+  return <Deposit key={row.invoice_id} {...props} invoiceId={row.invoice_id} />;
 }
-
-const stop = (event: { stopPropagation(): void }) => event.stopPropagation();
 
 function Deposit(props: MemoireSendingProps & { invoiceId: number }) {
   const { row, invoiceId, complementInformation, isCell, replacePaper, setLocked } = props;

@@ -30,32 +30,14 @@ interface DocumentProps {
 }
 
 export function DocumentCell({ notice, labels, onOpen }: DocumentProps) {
-  const { t } = useTranslation();
   const label = labels.get(notice.content_type ?? 0);
-  const importance = useImportance(notice);
-  const mark = useAction('mark-notifications');
   const document = documentOf(notice);
-  const isRead = notice.read_at !== null;
-  const disabled = importance.disabled || mark.isPending;
   return (
     <div className={classes.cell}>
       <span title={displayTitle(document)}>{displayTitle(document)}</span>
       <ViewBadges tabIndex={-1} {...{ document, onOpen }} />
       <LabStatus status={notice.regibox_examination_status} />
       {label && <NamedIcon name={label.icon} color={label.color} title={label.name} />}
-      <div className={classes.buttons}>
-        <RowButton {...importance} disabled={disabled} />
-        <RowButton
-          icon={isRead ? IconCircleCheckFilled : IconCircleCheck}
-          label={
-            isRead
-              ? t('notificationsPage.markUnread', 'Marquer comme non lu')
-              : t('notificationsPage.markRead', 'Marquer comme lu')
-          }
-          disabled={disabled}
-          onClick={() => mark.mutate({ ids: [notice.notification_id], isRead: !isRead })}
-        />
-      </div>
     </div>
   );
 }
@@ -85,7 +67,6 @@ interface PatientProps {
 
 export function PatientCell({ notice, filing, isEditing, setEditing }: PatientProps) {
   const { t } = useTranslation();
-  const choose = t('notificationsPage.editPatient', 'Choisir le patient');
   const { patient_id: patientId } = notice;
   if (isEditing) {
     return (
@@ -97,7 +78,7 @@ export function PatientCell({ notice, filing, isEditing, setEditing }: PatientPr
         <PatientPicker
           autoFocus
           size="xs"
-          aria-label={choose}
+          aria-label={t('notificationsPage.editPatient', 'Choisir le patient')}
           value={patientId}
           onChange={(chosen) => {
             if (chosen !== null && chosen !== patientId) filing.assign(notice, chosen);
@@ -107,28 +88,59 @@ export function PatientCell({ notice, filing, isEditing, setEditing }: PatientPr
       </div>
     );
   }
+  if (patientId === null) {
+    return (
+      <Text span c="dimmed">
+        {t('notificationsPage.noPatient', 'Sans patient')}
+      </Text>
+    );
+  }
   return (
-    <div className={classes.cell}>
-      {patientId === null ? (
-        <Text span c="dimmed">
-          {t('notificationsPage.noPatient', 'Sans patient')}
-        </Text>
-      ) : (
-        <span title={notice.patient_full_name ?? undefined}>
-          <PatientName surname={notice.patient_surname} fullName={patientNameOf(notice)} />
-        </span>
+    <span title={notice.patient_full_name ?? undefined}>
+      <PatientName surname={notice.patient_surname} fullName={patientNameOf(notice)} />
+    </span>
+  );
+}
+
+interface ActionsProps {
+  notice: Notice;
+  filing: Filing;
+  onEditPatient(): void;
+}
+
+export function NoticeActions({ notice, filing, onEditPatient }: ActionsProps) {
+  const { t } = useTranslation();
+  const importance = useImportance(notice);
+  const mark = useAction('mark-notifications');
+  const { patient_id: patientId, read_at } = notice;
+  const isRead = read_at !== null;
+  const disabled = importance.disabled || mark.isPending;
+  return (
+    <div className={classes.buttons}>
+      {patientId !== null && <RowButton icon={IconArrowRight} {...filing.linkTo(patientId)} />}
+      {identityFileOf(notice) && (
+        <RowButton
+          icon={IconUserPlus}
+          label={t('notificationsPage.addPatient', 'Créer le patient')}
+          onClick={() => filing.createPatient(notice)}
+        />
       )}
-      <div className={classes.buttons}>
-        {identityFileOf(notice) && (
-          <RowButton
-            icon={IconUserPlus}
-            label={t('notificationsPage.addPatient', 'Créer le patient')}
-            onClick={() => filing.createPatient(notice)}
-          />
-        )}
-        <RowButton icon={IconPencil} label={choose} onClick={() => setEditing(true)} />
-        {patientId !== null && <RowButton icon={IconArrowRight} {...filing.linkTo(patientId)} />}
-      </div>
+      <RowButton
+        icon={IconPencil}
+        label={t('notificationsPage.editPatient', 'Choisir le patient')}
+        onClick={onEditPatient}
+      />
+      <RowButton {...importance} disabled={disabled} />
+      <RowButton
+        icon={isRead ? IconCircleCheckFilled : IconCircleCheck}
+        label={
+          isRead
+            ? t('notificationsPage.markUnread', 'Marquer comme non lu')
+            : t('notificationsPage.markRead', 'Marquer comme lu')
+        }
+        disabled={disabled}
+        onClick={() => mark.mutate({ ids: [notice.notification_id], isRead: !isRead })}
+      />
     </div>
   );
 }

@@ -14,7 +14,7 @@ import { Answered, Empty, Loading } from '../../ui/states.tsx';
 import { incomingPageActions } from '../extension-points.ts';
 import { useFileLabels } from '../labels.ts';
 import type { DocumentView } from '../stored/stored-document.ts';
-import { DocumentCell, PatientCell } from './cells.tsx';
+import { DocumentCell, NoticeActions, PatientCell } from './cells.tsx';
 import { IncomingDocumentPreview } from './incoming-preview.tsx';
 import type { Notice } from './notice.ts';
 import { useFiling } from './use-filing.ts';
@@ -164,6 +164,13 @@ export function IncomingDocumentsPage() {
               keys={ids}
               useRow={(index) => useNotice(ids, index)}
               {...{ columns, order, chosen }}
+              actions={(notice) => (
+                <NoticeActions
+                  {...{ notice, filing }}
+                  onEditPatient={() => setEditedId(notice.notification_id)}
+                />
+              )}
+              actionsWidth="8.5rem"
               onOrder={setOrder}
               onChoose={setChosen}
               onOpen={(id) => setOpened({ id: Number(id) })}
