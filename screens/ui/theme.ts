@@ -84,7 +84,7 @@ export const theme = createTheme({
       // It would clip the focus rings of buttons.
       styles: { message: { overflow: 'visible' } },
     }),
-    Badge: { defaultProps: { variant: 'light', radius: 'sm', tt: 'none', fw: 500 } },
+    Badge: { defaultProps: { color: 'gray', variant: 'light', radius: 'sm', tt: 'none', fw: 500 } },
     Button: Button.extend({ defaultProps: { size: 'sm' } }),
     Card: { defaultProps: { withBorder: true, padding: 'lg' } },
     // So that a file can be chosen again after it was corrected.

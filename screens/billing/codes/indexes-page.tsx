@@ -132,7 +132,7 @@ function IndexValues(props: { index: CnsIndex; entries: Entry[]; onChange(entrie
           >
             <IconX size={16} />
           </ActionIcon>
-          {entry === current && <Badge variant="light">{t('cnsIndicesPage.inForce', 'En vigueur')}</Badge>}
+          {entry === current && <Badge color="green">{t('cnsIndicesPage.inForce', 'En vigueur')}</Badge>}
         </Group>
       ))}
       {!current && (

@@ -18,6 +18,7 @@ export const ViewBadges = ({ document, shown, onOpen, tabIndex }: Props) =>
         key={`${view.fileId} ${view.badge}`}
         component="button"
         type="button"
+        color={isShown ? 'petrol' : undefined}
         variant={isShown ? 'filled' : 'light'}
         aria-pressed={isShown}
         tabIndex={tabIndex}
