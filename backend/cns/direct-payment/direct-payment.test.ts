@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { directPayments, paymentModels } from '#stand-ins/cns/direct-payments.ts';
 import { invoiceOf } from '../../billing/testing.ts';
 import { act, commandOf, soapPractice } from '../testing.ts';
 import { judgePayment } from './validate.ts';
@@ -71,6 +72,37 @@ test.each(['cut', 'empty'] as const)(
     expect(payments).toHaveLength(1);
   },
 );
+
+test('an answer that leaves out an act can’t be paid, and the invoice gets the shares of the simulation', async () => {
+  const cns = directPayments();
+  const { ask, db } = await soapPractice({
+    ...paymentModels(cns),
+    '2025-CNS-PID-SIM-V2': [
+      'ns6:simulationMedecinRetour',
+      (document) => {
+        const answer = cns.simulate(document);
+        const { LigneUTARetour: lines } = answer.UTARetour.Lignes;
+        answer.UTARetour.Lignes.LigneUTARetour = lines.slice(0, 1);
+        return answer;
+      },
+    ],
+    '2025-CNS-PID-VAL-V2': [
+      'ns7:paiementMedecinRetour',
+      (document) => ({ ...cns.validate(document), montantPartStatutaire: '40.00' }),
+    ],
+  });
+  const unreadable = { code: 'cns_failed', detail: { pidFailure: { kind: 'unavailable' } } };
+  await expect(commandOf(ask, 'soap-v2', [act(), act('C2', '70,00')])).rejects.toMatchObject(unreadable);
+
+  const command = await commandOf(ask);
+  const wrong = { patientAmount: 1, cnsAmount: 2, totalAmount: 3 };
+  expect(
+    await ask('write-direct-payment', { ...command, invoice: { ...command.invoice, ...wrong } }),
+  ).toEqual({ kind: 'saved', invoiceId: 1, paidByCns: 4000 });
+  expect(db.all`SELECT cns_amount, patient_amount, total_amount FROM invoices`).toEqual([
+    { cns_amount: 4400, patient_amount: 600, total_amount: 5000 },
+  ]);
+});
 
 test('a refusal or an outage before the payment leaves it free to be tried again', async () => {
   const { ask, db, soap, payments } = await soapPractice();

@@ -41,9 +41,8 @@ export const writeCommand = z.object({
   mode: oneOf('validate', 'retry-write'),
   variant,
   validation,
-  invoice: z
-    .object({ ...pidInvoiceFields, requestKey: filled })
-    .refine(({ patientAmount, cnsAmount, totalAmount }) => patientAmount + cnsAmount === totalAmount),
+  /** The shares are taken from the simulation in its `data`, whatever the caller names. */
+  invoice: z.object({ ...pidInvoiceFields, requestKey: filled }),
   invoicePreviewId: rowId.nullish(),
   estimationId: rowId.nullish(),
   convertInvoiceId: rowId.nullish(),

@@ -49,6 +49,12 @@ export async function simulateInvoice(owner: DoctorData, invoice: InvoiceToSimul
     void sendFullReport({ type: 'pid-matricule-mismatch' }, owner.doctor);
     refuse('cns_matricule_mismatch', { m1: formatMatricule(matricule), m2: formatMatricule(received) });
   }
+  const answered = new Set(answer.lines.map(({ identifiantPrestation }) => identifiantPrestation));
+  // An act that the answer leaves out would vanish from the invoice.
+  if (!answer.total.anomalies.some(isBlocking) && !codesCNS.every(({ uuid }) => answered.has(uuid))) {
+    const marks = { stage: 'cns', httpStatus: 200, unreadable: true } as const;
+    return refuseFailed(owner, 'simulate', new ExchangeError('The answer leaves out an act', marks));
+  }
   const simulation = mergeSimulation(answer, codesCNS, codesNotCNS);
   const { total, lines } = simulation;
   if (total.anomalies.some(isBlocking) || lines.some((line) => line.anomalies.length)) {
@@ -114,8 +120,12 @@ async function ask<Name extends 'simulate' | 'contest'>(
     return await exchange(await transportOf(owner, variant), name, document);
   } catch (error) {
     if (!(error instanceof ExchangeError)) throw error;
-    const pidFailure = await classifyCnsFailure(error);
-    reportFailure(owner.doctor, `cns-${name}-error`, pidFailure);
-    return refuse('cns_failed', { pidFailure });
+    return refuseFailed(owner, name, error);
   }
+}
+
+async function refuseFailed({ doctor }: DoctorData, name: string, error: ExchangeError): Promise<never> {
+  const pidFailure = await classifyCnsFailure(error);
+  reportFailure(doctor, `cns-${name}-error`, pidFailure);
+  return refuse('cns_failed', { pidFailure });
 }

@@ -1,6 +1,8 @@
 import type { CnsAnomaly, PidPaymentResult } from '#shared/billing/direct-payment.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
+import { directPaymentShares } from '#shared/billing/payments.ts';
 import type { CnsFailure } from '#shared/cns/failure.ts';
+import { type Cents, cents } from '#shared/money.ts';
 import {
   addPIDInvoice,
   checkConvertible,
@@ -18,7 +20,7 @@ import type { Call } from '../../core/operation.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { reportError } from '../../core/reports.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
-import { isSendRunning, type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';
+import { isSendRunning, type Send, type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';
 import { listOpenSends, storedSend } from '../exchange/stored-sends.ts';
 import { reportFailure } from '../transports.ts';
 import type { PidWriteCommand } from './inputs.ts';
@@ -30,7 +32,8 @@ type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 /** Where a direct payment stands. */
 export type PidWriteResult =
   | { kind: 'validating' }
-  | { kind: 'saved'; invoiceId: number }
+  /** `paidByCns` only if it isn't what the simulation announced. */
+  | { kind: 'saved'; invoiceId: number; paidByCns?: Cents }
   /** The CNS refused the payment. */
   | { kind: 'anomalies'; anomalies: CnsAnomaly[] }
   /** Nothing was paid. */
@@ -41,17 +44,18 @@ export type PidWriteResult =
   | { kind: 'write-error' };
 
 /** Validates a simulation with the CNS at most once per request key, and writes its invoice. */
-export async function writeDirectPayment(here: Here, command: PidWriteCommand): Promise<PidWriteResult> {
-  const { variant, validation, invoice } = command;
+export async function writeDirectPayment(here: Here, given: PidWriteCommand): Promise<PidWriteResult> {
+  const { variant, validation, invoice } = given;
   const { requestKey, patient_id: patientId } = invoice;
   const known = findInvoiceWriteRequest(here.db, requestKey);
   if (known && known.patientId !== patientId) refuse('request_key_taken', { invoiceId: known.invoiceId });
   const payment = paymentOf(here, requestKey, patientId);
-  if (known || (command.mode === 'retry-write' && !payment.read())) return getDirectPayment(here, requestKey);
+  if (known || (given.mode === 'retry-write' && !payment.read())) return getDirectPayment(here, requestKey);
   const { lines = [], totalResult } = readInvoiceData(invoice.data) ?? {};
   if (totalResult?.identifiantReponseSimulation !== validation.idReponseSimulation) {
     refuse('invalid_input', { field: 'invoice.data', message: 'Not the simulation that is validated' });
   }
+  const command = { ...given, invoice: { ...invoice, ...directPaymentShares(totalResult) } };
 
   const sent = await sendOnce(here, payment, {
     requestId: requestKey,
@@ -93,12 +97,19 @@ export async function writeDirectPayment(here: Here, command: PidWriteCommand): 
 /** What became of a request, for a window that lost its answer. */
 export function getDirectPayment(owner: DoctorData, requestKey: string): PidWriteResult {
   const written = findInvoiceWriteRequest(owner.db, requestKey);
-  if (written) return { kind: 'saved', invoiceId: written.invoiceId };
-  const store = storedSend(owner, 'payment', requestKey, 0);
+  const store = storedSend<PidWriteCommand, PidPaymentResult>(owner, 'payment', requestKey, 0);
+  if (written) return { kind: 'saved', invoiceId: written.invoiceId, ...unexpectedPayment(store.read()) };
   if (isSendRunning(owner, store.key)) return { kind: 'validating' };
   const state = store.read()?.state;
   if (state === 'accepted') return { kind: 'write-error' };
   return { kind: state ? 'unknown' : 'validation-error', failure: null };
+}
+
+/** Acts beyond the tariff raise the patient's part only, so the CNS's part is the one that both answers share. */
+function unexpectedPayment(send: Send<PidWriteCommand, PidPaymentResult> | null): { paidByCns?: Cents } {
+  const answered = send?.answer?.montantPartStatutaire;
+  const paidByCns = answered ? cents(answered) : send?.payload.invoice.cnsAmount;
+  return paidByCns === send?.payload.invoice.cnsAmount ? {} : { paidByCns };
 }
 
 /** The payments that have no invoice and may have been made. */

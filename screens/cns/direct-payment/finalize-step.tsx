@@ -1,9 +1,11 @@
 import { Alert, Button, Checkbox, Stack } from '@mantine/core';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { Cents } from '#shared/money.ts';
 import { useInvoiceDrafts } from '../../billing/entry/invoice-draft.ts';
 import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
 import steps from '../../billing/entry/steps.module.css';
+import { shownAmount } from '../../billing/history/amounts.ts';
 import { fetchAnswer, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
@@ -26,7 +28,7 @@ export function PidFinalizeStep(host: DirectPaymentHost & { paymentKey: string }
     setLocked?.(true);
     return () => setLocked?.(false);
   }, [kind, setLocked]);
-  if (kind === 'saved') return <PaidInvoice {...host} invoiceId={payment.invoiceId} />;
+  if (kind === 'saved') return <PaidInvoice {...host} {...payment} />;
 
   const back = (
     <Button variant="default" autoFocus onClick={() => go(state)}>
@@ -74,11 +76,12 @@ export function PidFinalizeStep(host: DirectPaymentHost & { paymentKey: string }
 
 function PaidInvoice({
   invoiceId: id,
+  paidByCns,
   state,
   onInvoiceCreated,
   onDone,
   setLocked,
-}: DirectPaymentHost & { invoiceId: number }) {
+}: DirectPaymentHost & { invoiceId: number; paidByCns?: Cents }) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   const drafts = useInvoiceDrafts();
@@ -109,6 +112,15 @@ function PaidInvoice({
         <Alert color="green" role="status">
           {t('invoiceStep3.validated', 'La CNS a validé le paiement. La facture est enregistrée.')}
         </Alert>
+        {paidByCns !== undefined && (
+          <Alert color="yellow" role="alert">
+            {t(
+              'invoiceStep3.otherAmount',
+              'La CNS annonce un paiement de {{amount}} €, et non la part de la simulation. Vérifiez son virement avant de marquer la facture comme payée.',
+              { amount: shownAmount(paidByCns) },
+            )}
+          </Alert>
+        )}
         {convertInvoiceId && convertInvoiceId !== id && (
           <Alert color="yellow" role="alert">
             {t(
