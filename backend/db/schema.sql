@@ -1848,6 +1848,14 @@ CREATE INDEX idx_regibox_receipts_pdf_xml ON regibox_receipts (pdf, xml);
 CREATE INDEX idx_regibox_receipts_root ON regibox_receipts (root_id);
 CREATE INDEX idx_regibox_receipts_xml ON regibox_receipts (xml);
 
+CREATE TABLE same_person_answers (
+  card_uuid TEXT NOT NULL,
+  other_card_uuid TEXT NOT NULL,
+  is_same INTEGER NOT NULL,
+  answered_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
+  PRIMARY KEY (card_uuid, other_card_uuid)
+);
+
 CREATE TABLE settings (
   key TEXT PRIMARY KEY,
   value TEXT

@@ -61,6 +61,7 @@ declare module '../core/refusal.ts' {
       | 'patient_missing'
       | 'patient_number_taken'
       | 'patient_removed'
+      | 'same_person_unknown'
       | 'patients_differ';
   }
 }

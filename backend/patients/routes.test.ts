@@ -58,10 +58,11 @@ test('other programs reach the patients of a doctor by their addresses', async (
     ['PUT patients/2', { ...ana, additionalInsurance: '' }, 200, { changes: 1 }],
     ['GET patients/2', undefined, 200, { additional_insurance: null }],
     ['POST patients/sync', [ana], 200, null],
-    ['POST patients/sync', { ...asRead, name: 'Anne' }, 200, { id: 2, name: 'Anne' }],
+    ['POST patients/sync', { ...asRead, surname: 'Anen' }, 200, { id: 2, surname: 'Anen' }],
+    ['POST patients/sync', { ...asRead, name: 'Lena' }, 200, null],
 
     ['POST pinned-patients/2', undefined, 200, null],
-    ['GET pinned-patients', undefined, 200, [{ patient_id: 2, patient_name: 'Anne' }]],
+    ['GET pinned-patients', undefined, 200, [{ patient_id: 2, patient_name: 'Ana' }]],
     ['DELETE pinned-patients/2', undefined, 200, null],
     ['DELETE pinned-patients', undefined, 200, null],
     ['GET patients/2/invoices-count', undefined, 200, { count: 0 }],

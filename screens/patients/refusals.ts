@@ -16,6 +16,10 @@ export const refusals = {
     'patients.numberTaken',
     'Un autre patient porte déjà ce numéro ici. Corrigez d’abord l’une des deux fiches.',
   ),
+  same_person_unknown: text(
+    'samePerson.unknown',
+    'Il n’est pas sûr que ce soit la même personne. Rien n’a été copié.',
+  ),
   patients_differ: text(
     'practicePatients.differ',
     'Ces fiches sont celles de deux personnes : leurs noms, naissances ou matricules diffèrent.',

@@ -4,6 +4,8 @@ import { isSamePerson, type PersonName, spellingsOf } from './names.ts';
 
 /** A person as any card, document or booking describes him. */
 export interface Person extends PersonName {
+  /** Of a stored card, in hexadecimal. */
+  uuid?: string | null;
   matricule?: string | number | null;
   /** The matricule was generated. */
   noMatricule?: boolean | null;
@@ -13,6 +15,7 @@ export interface Person extends PersonName {
 
 /** The person of a stored card. */
 export const personOf = (card: StoredPerson): Person => ({
+  uuid: card.uuid,
   name: card.name,
   surname: card.surname,
   maidenName: card.maiden_name,
@@ -21,7 +24,7 @@ export const personOf = (card: StoredPerson): Person => ({
   birthDate: card.birth_date,
 });
 
-interface StoredPerson extends Pick<Person, 'name' | 'surname' | 'matricule'> {
+interface StoredPerson extends Pick<Person, 'uuid' | 'name' | 'surname' | 'matricule'> {
   maiden_name: string | null;
   no_matricule: number | null;
   birth_date: string | null;
@@ -54,7 +57,13 @@ export function compareCards(one: Person, other: Person): SamePerson {
  * valid number that gives way to another one may have been somebody else's, who still has his card under it.
  */
 export function compareChangedCard(now: Person, formerly: Person, other: Person): SamePerson {
-  const [today, before] = [compareCards(now, other), compareCards(formerly, other)];
+  const { name, surname, maidenName } = formerly;
+  // The colleague may have the new number already, and the old names still.
+  const halfway = compareCards({ ...now, name, surname, maidenName }, other);
+  const [today, before] = [
+    halfway === 'same' ? halfway : compareCards(now, other),
+    compareCards(formerly, other),
+  ];
   if (today === 'same') return 'same';
   const [number, formerNumber] = [validNumber(now), validNumber(formerly)];
   if (before === 'same') return number && formerNumber && number !== formerNumber ? 'ask' : 'same';
@@ -74,5 +83,6 @@ const asCard = ({ matricule, noMatricule, birthDate }: Person) => ({
 const validNumber = (person: Person): string | null =>
   trustOfNumber(asCard(person)) === 2 ? normalizeMatricule(person.matricule) : null;
 
-const birthDateOf = (person: Person): string | undefined =>
-  /^\d{4}-\d{2}-\d{2}/.exec(shownIdentity(asCard(person)).birth_date ?? '')?.[0];
+/** "YYYY-MM-DD", from the matricule if need be. */
+export const birthDateOf = (person: Person): string | null =>
+  /^\d{4}-\d{2}-\d{2}/.exec(shownIdentity(asCard(person)).birth_date ?? '')?.[0] ?? null;

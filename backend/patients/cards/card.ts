@@ -41,6 +41,8 @@ export type PatientCard = { [Key in Exclude<CardKey, 'noMatricule'>]?: string | 
 /** A card as it is stored. */
 export type PatientRow = { [Key in Exclude<Column, 'matricule' | 'no_matricule'>]: string | null } & {
   id: number;
+  /** In hexadecimal. */
+  uuid: string | null;
   /** A number, as its column has it; an empty text on old cards without one. */
   matricule: number | string;
   no_matricule: 1 | null;
@@ -56,7 +58,7 @@ const columns = [
   ...['id', 'phone_clean', 'backend_patient_id', 'remote_temp_id', 'updated_at', 'deleted_at'],
 ];
 /** What `PatientRow` holds, to be selected. */
-export const cardColumns = sql.join(columns.map(sql.named), ', ');
+export const cardColumns = sql`lower(hex(uuid)) AS uuid, ${sql.join(columns.map(sql.named), ', ')}`;
 /** The same as JSON: reading many cards as one text is twice as fast. */
 export const cardAsJson = sql`json_object(${sql.join(
   columns.map((column) => sql`${column}, ${sql.named(column)}`),

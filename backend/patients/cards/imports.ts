@@ -1,10 +1,10 @@
 import { parseMoment, utcMoment } from '#shared/dates.ts';
-import { shownIdentity } from '#shared/patients/card.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
-import { isSharedCard } from '../practice/colleagues.ts';
+import { judgeCards } from '../practice/same-person.ts';
 import {
   type CardKey,
   cardKeys,
@@ -102,34 +102,39 @@ export function listActivePatientIdentities(db: Database) {
     FROM patients WHERE deleted_at IS NULL`;
 }
 
-/**
- * Copies a card that another doctor of the practice has, unless the one here was changed since. Under a national number
- * it takes the place of any name; with `spareStranger`, only of one that may be the same person's.
- */
+/** A card as another doctor has it, with its version. */
+export type SyncedCard = PatientCard & { updatedAt?: string | null; keepBirthDate?: boolean };
+
+/** Copies a colleague's card under its number. Returns null where the number is, or may be, somebody else's here. */
 export function upsertPatientIfNewer(
   db: Database,
-  card: PatientCard & { updatedAt?: string | null; keepBirthDate?: boolean },
-  { insertOnly = false, spareStranger = false } = {},
+  card: SyncedCard,
+  { insertOnly = false } = {},
 ): number | null {
   const matricule = normalizeMatricule(card.matricule);
   if (!matricule) return null;
   const stored = cardOfMatricule(db, matricule);
   if (!stored) return writeCard(db, null, withCapital({ ...card, matricule }));
   if (stored.deleted_at) return refuse('patient_removed', { patientId: stored.id });
-  const isNumberEnough = !spareStranger && shownIdentity(stored).no_matricule === 0;
-  if (insertOnly || !(isNumberEnough || isSharedCard(stored, [card]))) return null;
-  if (isOlder(card.updatedAt, stored.updated_at)) return stored.id;
+  if (insertOnly || judgeCards(db, personOf(stored), card) !== 'same') return null;
+  updateIfNewer(db, stored, card);
+  return stored.id;
+}
+
+/** Takes over a colleague's card of the same person, unless the one here was changed since. */
+export function updateIfNewer(db: Database, stored: PatientRow, card: SyncedCard): void {
+  if (isOlder(card.updatedAt, stored.updated_at)) return;
   const moment = parseMoment(card.updatedAt);
   const birthDate = card.noMatricule || card.keepBirthDate ? card.birthDate : undefined;
   // Both copies carry one version from now on.
   const also = { updated_at: moment && utcMoment(moment) };
-  return writeCard(db, stored.id, withCapital({ ...card, birthDate }), { also });
+  writeCard(db, stored.id, withCapital({ ...card, birthDate }), { also });
 }
 
 /** The same for a window or another workstation. Returns the card as it then stands. */
 export function syncPatientCard(
   { db, doctor }: DoctorData,
-  card: Parameters<typeof upsertPatientIfNewer>[1],
+  card: SyncedCard,
   options: Parameters<typeof upsertPatientIfNewer>[2] = {},
 ): PatientRow | null {
   const id = db.transaction(() => upsertPatientIfNewer(db, card, options));

@@ -1,13 +1,18 @@
 import { z } from 'zod';
 import { isDay } from '#shared/dates.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import { decidePermission } from '#shared/permissions.ts';
 import { logActivity } from '../../core/activity-log.ts';
+import { announce } from '../../core/events.ts';
 import { extensionsOf } from '../../core/feature.ts';
 import { filled, flag, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
-import { cardOfMatricule } from './card.ts';
+import { propagateCardChange } from '../practice/colleagues.ts';
+import { keepAnswer } from '../practice/same-person.ts';
+import { takeCard } from '../practice/take-card.ts';
+import { cardOfMatricule, readCard } from './card.ts';
 import { syncPatientCard } from './imports.ts';
 import { mergePatients } from './merge.ts';
 import { usageCategories } from './patient-tables.ts';
@@ -73,13 +78,44 @@ export const patientUsage = operation('GET patients/:id/usage', {
 /** Takes over a card of another doctor, unless the one here was changed since. */
 export const syncPatient = operation('POST patients/sync', {
   needs: 'user',
-  input: { ...patientCard, updatedAt: field, keepBirthDate: mark, spareStranger: mark },
-  run: ({ spareStranger, ...card }, call) => syncPatientCard(call, card, { spareStranger }),
+  input: { ...patientCard, updatedAt: field, keepBirthDate: mark },
+  run: (card, call) => syncPatientCard(call, card),
+});
+
+/** The same for the card that a user picked: he has a card here afterwards, whatever number it needs. */
+export const takePatient = operation('POST patients/take', {
+  needs: 'user',
+  input: { ...patientCard, updatedAt: field, uuid: field },
+  run: (card, call) => takeCard(call, card),
+});
+
+/** With `isChangeCopied`, the card is then copied to the colleague, who didn't get its last change. */
+export const keepSamePersonAnswer = operation('POST patients/:id/same-person', {
+  needs: 'user',
+  input: {
+    id: rowId,
+    uuid: filled,
+    isSame: flag,
+    isChangeCopied: flag.default(false),
+    matricule: numberField,
+  },
+  run({ id, uuid, isSame, isChangeCopied, matricule }, call) {
+    const person = personOf(readCard(call.db, id) ?? refuse('patient_missing'));
+    call.db.transaction(() => {
+      keepAnswer(call.db, person, { uuid }, isSame);
+      const change = { doctor: call.doctor, patientId: id, userId: call.user?.userId ?? null };
+      if (isSame && isChangeCopied)
+        propagateCardChange(call, { ...change, oldMatricule: matricule ?? null, formerly: person });
+    });
+    announce('patients', call.doctor);
+  },
 });
 
 export const cardOperations = {
   'get-patient': readPatient,
   'sync-patient': syncPatient,
+  'take-patient': takePatient,
+  'keep-same-person-answer': keepSamePersonAnswer,
   /** Returns the new card's id, or the cards that hold the number already. */
   'create-patient': operation('POST patients', {
     needs: 'user',

@@ -1,12 +1,10 @@
-import { isSamePerson, type PersonName } from '#shared/patients/names.ts';
-import { personOf } from '#shared/patients/same-person.ts';
+import { type Person, personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
+import { judgeCards } from '../practice/same-person.ts';
 import { cardColumns, cardOfMatricule, type PatientRow } from './card.ts';
 
-interface Unnumbered extends PersonName {
-  /** "YYYY-MM-DD" */
-  birthDate?: string | null;
+interface Unnumbered extends Person {
   /** The person's account in the patient app. */
   backendPatientId?: number | null;
 }
@@ -44,16 +42,16 @@ function cardOfAccount(db: Database, account: number | null | undefined): Patien
     WHERE backend_patient_id = ${account} AND deleted_at IS NULL AND matricule <> ''`;
 }
 
-function pseudoNumbered(db: Database, day: string, person: PersonName): PatientRow[] {
+function pseudoNumbered(db: Database, day: string, person: Person): PatientRow[] {
   return db.all<PatientRow>`SELECT ${cardColumns} FROM patients
-    WHERE substr(matricule, 1, 8) = ${day} AND no_matricule = 1 AND deleted_at IS NULL`.filter((card) =>
-    isSamePerson(person, personOf(card)),
+    WHERE substr(matricule, 1, 8) = ${day} AND no_matricule = 1 AND deleted_at IS NULL`.filter(
+    (card) => judgeCards(db, person, personOf(card)) === 'same',
   );
 }
 
-function isFreeFor(db: Database, matricule: string | number, person: PersonName): boolean {
+function isFreeFor(db: Database, matricule: string | number, person: Person): boolean {
   const holder = cardOfMatricule(db, matricule);
-  return !holder || isSamePerson(person, personOf(holder));
+  return !holder || judgeCards(db, person, personOf(holder)) === 'same';
 }
 
 /** Every number of that birth date, also those of removed cards, which may come back. */

@@ -1,5 +1,4 @@
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { isSamePerson } from '#shared/patients/names.ts';
 import { personOf } from '#shared/patients/same-person.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
@@ -15,6 +14,7 @@ import {
   type Propagation,
   propagateCardChange,
 } from '../practice/colleagues.ts';
+import { judgeCards, keepAnswer } from '../practice/same-person.ts';
 import { findPatientsByBirthDate } from '../search/likely-cards.ts';
 import {
   type CardKey,
@@ -57,9 +57,14 @@ export function addPatient(
       : (resolvePseudoMatricule(here, person) ?? refuse('birth_date_missing'));
     const known = matricule ? holdersOf(here, matricule) : namesakesBornSameDay(db, person);
     const conflicts = known.length ? known : ownHolders(db, number.matricule);
-    return conflicts.length
-      ? { error: 'exists' as const, conflicts }
-      : writeCard(db, null, { ...card, ...number });
+    if (conflicts.length) return { error: 'exists' as const, conflicts };
+    const id = writeCard(db, null, { ...card, ...number });
+    if (isNamesake) {
+      const person = personOf(readCard(db, id)!);
+      for (const { patientId } of namesakesBornSameDay(db, card))
+        if (patientId !== id) keepAnswer(db, person, personOf(readCard(db, patientId)!), false);
+    }
+    return id;
   });
   if (typeof answer === 'number') announce('patients', doctor);
   return answer;
@@ -79,7 +84,7 @@ function ownHolders(db: Database, matricule: string): NumberHolder[] {
 /** Without a number to compare, only names and birth date tell that the person is already here. */
 function namesakesBornSameDay(db: Database, card: PatientCard): NumberHolder[] {
   return findPatientsByBirthDate(db, card.birthDate ?? '')
-    .filter((other) => isSamePerson(card, personOf(other)))
+    .filter((other) => judgeCards(db, card, personOf(other)) === 'same')
     .map(asHolder);
 }
 
@@ -170,6 +175,7 @@ function changeCard(
   if (objection) return objection;
 
   const outcome = db.transaction(() => {
+    if (matricule && options.confirmSameNumberOwner) keepOwners({ db, colleagues, stored, card, matricule });
     writeCard(db, patientId, { ...card, matricule: matricule ?? undefined }, { keep });
     runHooks('patient-changed', db, { doctor, patientId });
     const oldMatricule = matricule ? normalizeMatricule(stored.matricule) : null;
@@ -181,6 +187,25 @@ function changeCard(
   if (!outcome) return { changes: 1 };
   const { propagated, failed } = outcome();
   return { changes: 1, propagatedDoctors: propagated, matriculePropagationFailures: failed };
+}
+
+/** The user has said that the colleagues' cards of the new number are this person's. */
+function keepOwners(change: {
+  db: Database;
+  colleagues: readonly DoctorData[];
+  stored: PatientRow;
+  card: PatientCard;
+  matricule: string;
+}): void {
+  const { db, colleagues, stored, card, matricule } = change;
+  const formerly = personOf(stored);
+  const persons = { now: { ...formerly, ...card, matricule }, formerly };
+  for (const { doctorCode, patientId } of findMatriculeHolders(colleagues, matricule, persons)
+    .samePersonHolders) {
+    const colleague = colleagues.find(({ doctor }) => doctor === doctorCode)!;
+    const theirs = personOf(readCard(colleague.db, patientId)!);
+    for (const each of [db, colleague.db]) keepAnswer(each, formerly, theirs, true);
+  }
 }
 
 /** Why a card may not take a number, here or at a colleague's. */
@@ -195,13 +220,13 @@ function objectionTo(
   },
 ): NumberInUse | SameNumberOwner | null {
   const { db, colleagues, stored, card, options } = change;
-  const persons = [{ ...personOf(stored), ...card }, personOf(stored)];
+  const formerly = personOf(stored);
+  const persons = { now: { ...formerly, ...card, matricule }, formerly };
   const { conflicts, samePersonHolders } = findMatriculeHolders(colleagues, matricule, persons);
   const others = [...ownHolders(db, matricule), ...conflicts];
   if (others.length) return { error: 'exists', conflicts: others };
   if (samePersonHolders.length && !options.confirmSameNumberOwner)
     return { warning: 'sameNumberOwner', holders: samePersonHolders };
-  const oldMatricule = normalizeMatricule(stored.matricule);
-  const blockers = findPropagationBlockers(colleagues, oldMatricule, matricule, persons);
+  const blockers = findPropagationBlockers(colleagues, matricule, persons);
   return blockers.length ? { error: 'exists', conflicts: blockers } : null;
 }

@@ -1,8 +1,6 @@
 import { z } from 'zod';
-import { shownIdentity } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { areStrangers, isSamePerson, type PersonName } from '#shared/patients/names.ts';
-import { personOf } from '#shared/patients/same-person.ts';
+import { type Person, personOf, type SamePerson } from '#shared/patients/same-person.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -23,6 +21,7 @@ import {
   readCard,
   writeCard,
 } from '../cards/card.ts';
+import { judgeCards } from './same-person.ts';
 
 /** A card that already holds a matricule, here or at a colleague's. */
 export interface NumberHolder {
@@ -35,19 +34,25 @@ export interface NumberHolder {
   deleted?: true;
 }
 
-/** The colleagues' live cards of a number: those that name one of the persons, and those that name somebody else. */
+/** A card as it will be, and as it was. */
+export interface CardChange {
+  now: Person;
+  formerly: Person;
+}
+
+/** The colleagues' live cards of a number: those that may be the changed card's person, and those of somebody else. */
 export function findMatriculeHolders(
   colleagues: readonly DoctorData[],
   matricule: string,
-  persons: readonly PersonName[] = [],
+  change?: CardChange,
 ): { conflicts: NumberHolder[]; samePersonHolders: NumberHolder[] } {
   const found = { conflicts: [] as NumberHolder[], samePersonHolders: [] as NumberHolder[] };
   if (isZeroMatricule(matricule)) return found;
   for (const colleague of colleagues) {
     const card = liveCard(colleague, matricule);
     if (!card) continue;
-    const isSame = persons.some((person) => isSamePerson(person, personOf(card)));
-    found[isSame ? 'samePersonHolders' : 'conflicts'].push(holderAt(colleague, card));
+    const isPossible = change && judge(colleague, card, change) !== 'different';
+    found[isPossible ? 'samePersonHolders' : 'conflicts'].push(holderAt(colleague, card));
   }
   return found;
 }
@@ -55,40 +60,55 @@ export function findMatriculeHolders(
 /** The colleagues who hold both numbers: there the change would give two cards one number. */
 export function findPropagationBlockers(
   colleagues: readonly DoctorData[],
-  oldMatricule: string,
   newMatricule: string,
-  persons: readonly PersonName[],
+  change: CardChange,
 ): NumberHolder[] {
+  const oldMatricule = normalizeMatricule(change.formerly.matricule);
   if (isZeroMatricule(oldMatricule)) return [];
   return colleagues.flatMap((colleague) => {
     const [holder, stale] = [liveCard(colleague, newMatricule), liveCard(colleague, oldMatricule)];
-    return holder && stale && isSharedCard(stale, persons) ? holderAt(colleague, holder) : [];
+    return holder && stale && judge(colleague, stale, change) === 'same' ? holderAt(colleague, holder) : [];
   });
 }
+
+const judge = ({ db }: DoctorData, card: PatientRow, { now, formerly }: CardChange): SamePerson =>
+  judgeCards(db, now, personOf(card), formerly);
 
 /** What became of a card's change at the colleagues who know the person. */
 export interface Propagation {
   propagated: DoctorCode[];
-  failed: { code: DoctorCode; doctorName: string | null; error: string }[];
+  failed: PropagationFailure[];
+}
+
+interface PropagationFailure {
+  code: DoctorCode;
+  doctorName: string | null;
+  error: string;
+  /** The colleague's card that was left as it is, because only somebody who knows the person can tell whose it is. */
+  doubtful?: { patientId: number; name: string };
 }
 
 const nameText = z.string().nullish();
-const cardChange = z.object({
+const propagatedChange = z.object({
   doctor: doctorCode,
   patientId: z.number(),
   /** The number under which the colleagues still have the person; null if it didn't change. */
   oldMatricule: z.string().nullable(),
-  /** The names under which they may still have him. */
-  formerly: z.object({ name: nameText, surname: nameText, maidenName: nameText }),
+  /** The person as the colleagues may still have him. */
+  formerly: z.object({
+    ...{ name: nameText, surname: nameText, maidenName: nameText, birthDate: nameText, uuid: nameText },
+    matricule: z.union([z.string(), z.number()]).nullish(),
+    noMatricule: z.boolean().nullish(),
+  }),
   userId: z.number().nullable(),
 });
-type CardChange = z.output<typeof cardChange>;
+type PropagatedChange = z.output<typeof propagatedChange>;
 
 /**
  * Copies a changed card to the colleagues who know the person, once the caller's transaction has committed.
  * Returns a function that gives the outcome of the first attempt; what failed is retried by the outbox.
  */
-export function propagateCardChange(here: DoctorData, change: CardChange): () => Propagation {
+export function propagateCardChange(here: DoctorData, change: PropagatedChange): () => Propagation {
   const attempts = heldColleagues(here.doctor).map((code) => ({
     code,
     attempt: enqueue(here, propagateCardTask, `card:${change.patientId}:${code}`, { ...change, to: code }),
@@ -108,9 +128,9 @@ function nameOf(code: DoctorCode): string | null {
 }
 
 /** Gives one colleague's card the new number first, then the identity. */
-export const propagateCardTask: OutboxTask<CardChange & { to: DoctorCode }, Propagation> = {
+export const propagateCardTask: OutboxTask<PropagatedChange & { to: DoctorCode }, Propagation> = {
   kind: 'patient-card',
-  entry: cardChange.extend({ to: doctorCode }),
+  entry: propagatedChange.extend({ to: doctorCode }),
   run({ to, ...change }, { db, doctor }) {
     const outcome: Propagation = { propagated: [], failed: [] };
     const card = readCard(db, change.patientId);
@@ -123,12 +143,17 @@ export const propagateCardTask: OutboxTask<CardChange & { to: DoctorCode }, Prop
 /** What one step did, for the activity logs of both doctors; null if there was nothing to do. */
 type Done = Record<string, unknown> | null;
 
-function carryTo(colleague: DoctorData, card: PatientRow, change: CardChange, outcome: Propagation): void {
+function carryTo(
+  colleague: DoctorData,
+  card: PatientRow,
+  change: PropagatedChange,
+  outcome: Propagation,
+): void {
   const { doctor: code, db } = colleague;
   const newMatricule = String(card.matricule);
   const isRenumbered = change.oldMatricule !== newMatricule && !isZeroMatricule(change.oldMatricule);
   const oldMatricule = isRenumbered ? change.oldMatricule : null;
-  const persons = [change.formerly, personOf(card)];
+  const persons = { now: personOf(card), formerly: change.formerly };
   const steps: { action: string; about: object; run(): Done }[] = [
     {
       action: 'propagateMatricule',
@@ -160,40 +185,51 @@ function carryTo(colleague: DoctorData, card: PatientRow, change: CardChange, ou
       announce('patients', code);
     } catch (error) {
       const { message } = error as Error;
-      if (!(error instanceof NumberTaken)) {
+      if (!(error instanceof CardSkipped)) {
         log('Failed', { error: message });
         throw error;
       }
-      // A retry wouldn't help: somebody has to decide whose number it is.
+      // A retry wouldn't help: somebody has to decide whose card or number it is.
       log('Skipped', error.details);
-      outcome.failed.push({ code, doctorName: doctorDisplayName(db), error: message });
+      const { doubtful } = error;
+      outcome.failed.push({ code, doctorName: doctorDisplayName(db), error: message, doubtful });
       return;
     }
   }
 }
 
-class NumberTaken extends Error {
+class CardSkipped extends Error {
   readonly details: object;
+  readonly doubtful: PropagationFailure['doubtful'];
 
-  constructor(matricule: string | number, holder: PatientRow, stale: PatientRow) {
-    super(`dossier already uses ${matricule}: ${named(holder).name}`);
-    this.details = { reason: 'duplicate', existingPatient: named(holder), stalePatients: [named(stale)] };
+  constructor(message: string, details: object, doubtful?: PropagationFailure['doubtful']) {
+    super(message);
+    this.details = details;
+    this.doubtful = doubtful;
   }
 }
 
+/** Throws if only somebody who knows the person can tell. */
+function isSameCard(colleague: DoctorData, card: PatientRow, change: CardChange): boolean {
+  const verdict = judge(colleague, card, change);
+  if (verdict !== 'ask') return verdict === 'same';
+  const { id: patientId, name } = named(card);
+  const details = { reason: 'doubtful', existingPatient: named(card) };
+  throw new CardSkipped(`may be another person: ${name}`, details, { patientId, name });
+}
+
 /** Gives the colleague's card of the old number the new one, with what the number says of the person. */
-function renumber(
-  colleague: DoctorData,
-  card: PatientRow,
-  oldMatricule: string,
-  persons: readonly PersonName[],
-): Done {
+function renumber(colleague: DoctorData, card: PatientRow, oldMatricule: string, change: CardChange): Done {
   const { doctor, db } = colleague;
   return db.transaction(() => {
     const stale = cardOfMatricule(db, oldMatricule);
-    if (!stale || !isSharedCard(stale, persons)) return null;
+    if (!stale || !isSameCard(colleague, stale, change)) return null;
     const holder = liveCard(colleague, card.matricule);
-    if (holder) throw new NumberTaken(card.matricule, holder, stale);
+    if (holder) {
+      const details = { existingPatient: named(holder), stalePatients: [named(stale)] };
+      const message = `dossier already uses ${card.matricule}: ${named(holder).name}`;
+      throw new CardSkipped(message, { reason: 'duplicate', ...details });
+    }
     db.run`UPDATE patients SET matricule = ${card.matricule}, no_matricule = ${card.no_matricule},
       birth_date = COALESCE(${card.birth_date}, birth_date) WHERE id = ${stale.id}`;
     runHooks('patient-changed', db, { doctor, patientId: stale.id });
@@ -202,27 +238,16 @@ function renumber(
 }
 
 /** Copies the identity to the colleague's card, unless he has changed his since. */
-function takeIdentity(colleague: DoctorData, card: PatientRow, persons: readonly PersonName[]): Done {
+function takeIdentity(colleague: DoctorData, card: PatientRow, change: CardChange): Done {
   const { doctor, db } = colleague;
   return db.transaction(() => {
     const target = liveCard(colleague, card.matricule);
-    if (!target || !isSharedCard(target, persons) || isOlder(card.updated_at, target.updated_at)) return null;
+    if (!target || isOlder(card.updated_at, target.updated_at)) return null;
+    if (!isSameCard(colleague, target, change)) return null;
     writeCard(db, target.id, cardOf(card), { keep: ['birthDate'], also: { updated_at: card.updated_at } });
     runHooks('patient-changed', db, { doctor, patientId: target.id });
     return { patient: named(target) };
   });
-}
-
-/**
- * A national number is one person's everywhere, unless it was entered for a stranger. A number that a practice made up
- * may well be somebody else's at another doctor, so there the whole name has to fit.
- */
-export function isSharedCard(card: PatientRow, persons: readonly PersonName[]): boolean {
-  const isNational = shownIdentity(card).no_matricule === 0;
-  const holder = personOf(card);
-  return persons.some((person) =>
-    isNational ? !areStrangers(person, holder) : isSamePerson(person, holder),
-  );
 }
 
 /** The colleague who holds the number, for an appointment whose patient is unknown here. */

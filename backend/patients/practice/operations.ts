@@ -1,12 +1,19 @@
 import { z } from 'zod';
 import { DoctorCode } from '../../core/doctor-code.ts';
-import { filled, flag, listOf, oneOf, rowId, shortText, whole } from '../../core/fields.ts';
+import { doctorCode, filled, flag, listOf, oneOf, rowId, shortText, whole } from '../../core/fields.ts';
 import { getDoctorName } from '../../core/installation.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { askWorker } from '../../core/worker.ts';
 import { cardOf } from '../cards/card.ts';
-import { isBirthDate, patientUsage, readPatient, syncPatient, usageReads } from '../cards/operations.ts';
+import {
+  isBirthDate,
+  keepSamePersonAnswer,
+  patientUsage,
+  readPatient,
+  takePatient,
+  usageReads,
+} from '../cards/operations.ts';
 import { searchPatients, summarizePatients } from '../search/operations.ts';
 import { mergeFoundPatients } from '../search/practice-search.ts';
 import type { comparisonTasks } from './comparison.worker.ts';
@@ -65,24 +72,38 @@ export const practiceOperations = {
         }),
       ),
   }),
-  /** Copies the newest card of a colleague's patient to the calling doctor. Returns its id there. */
+  /** Copies a colleague's card to the calling doctor, unless the one there is newer. Returns its id there. */
   'bring-patient': operation('desktop', {
     needs: 'delegated',
-    // A card with another first name is overwritten only after the user has compared both.
-    input: { fromDoctor: filled, patientId: rowId, isCompared: flag.default(false) },
-    run: async ({ fromDoctor, patientId, isCompared }, call) => {
-      const doctor = DoctorCode.parse(fromDoctor) ?? refuse('no_doctor');
-      if (doctor === call.doctor) return { patientId };
-      const card = (await call.ask(readPatient, { id: patientId }, doctor)) ?? refuse('patient_missing');
-      const { matricule, updated_at: updatedAt } = card;
-      const copy = await call.ask(syncPatient, {
-        ...cardOf(card),
-        birthDate: isBirthDate(card.birth_date) ? card.birth_date : undefined,
-        matricule,
-        updatedAt,
-        spareStranger: !isCompared,
-      });
-      return { patientId: copy?.id ?? refuse('patient_number_taken') };
+    input: { fromDoctor: doctorCode, patientId: rowId },
+    run: async ({ fromDoctor, patientId }, call) => {
+      if (fromDoctor === call.doctor) return { patientId };
+      const card = (await call.ask(readPatient, { id: patientId }, fromDoctor)) ?? refuse('patient_missing');
+      const { uuid, matricule, updated_at: updatedAt } = card;
+      const birthDate = isBirthDate(card.birth_date) ? card.birth_date : undefined;
+      return call.ask(takePatient, { ...cardOf(card), uuid, birthDate, matricule, updatedAt });
+    },
+  }),
+  /** Keeps at both doctors whether a card of the calling one and a colleague's are the same person's. */
+  'answer-same-person': operation('desktop', {
+    needs: 'delegated',
+    input: {
+      patientId: rowId,
+      other: z.object({ doctorCode, patientId: rowId }),
+      isSame: flag,
+      isChangeCopied: flag.optional(),
+    },
+    run: async ({ patientId, other, isSame, isChangeCopied }, call) => {
+      const [own, theirs] = await Promise.all([
+        call.ask(readPatient, { id: patientId }),
+        call.ask(readPatient, { id: other.patientId }, other.doctorCode),
+      ]);
+      if (!own?.uuid || !theirs?.uuid) return refuse('patient_missing');
+      // The colleague's first: the change that is then copied to him goes by his answers.
+      const answer = { id: other.patientId, uuid: own.uuid, isSame };
+      await call.ask(keepSamePersonAnswer, answer, other.doctorCode);
+      const { uuid, matricule } = theirs;
+      await call.ask(keepSamePersonAnswer, { id: patientId, uuid, isSame, isChangeCopied, matricule });
     },
   }),
 };

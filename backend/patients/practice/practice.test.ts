@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { dispatch } from '../../app/dispatch.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { setDoctorName } from '../../core/installation.ts';
-import { readCard, writeCard } from '../cards/card.ts';
+import { type PatientCard, readCard, writeCard } from '../cards/card.ts';
 import { listPinnedPatients, pinPatient, unpinPatients } from '../search/recent-patients.ts';
 import { jean } from '../testing.ts';
 
@@ -56,7 +57,10 @@ test('strangers who share a made-up number, or have none, stay apart', async () 
   expect(persons).toHaveLength(4);
   const stranger = persons.find(({ label }) => label.includes('Lucas'))!;
   const bring = { fromDoctor: practice.colleague.doctor, patientId: stranger.bestRecord.id };
-  await expect(ask('bring-patient', bring)).rejects.toThrow('patient_number_taken');
+  // He gets a number of his own here, and keeps his card when he is picked again.
+  const { patientId } = await ask<{ patientId: number }>('bring-patient', bring);
+  expect(readCard(practice.here.db, patientId)).toMatchObject({ name: 'Lucas', matricule: 1985071400001 });
+  expect(await ask('bring-patient', bring)).toEqual({ patientId });
 });
 
 test('a baby under the number of his mother takes her card only when somebody has compared the two', async () => {
@@ -71,8 +75,53 @@ test('a baby under the number of his mother takes her card only when somebody ha
   ]);
   await expect(ask('bring-patient', bring)).rejects.toThrow('patient_number_taken');
   expect(readCard(here.db, mother)?.name).toBe('Ana');
-  await ask('bring-patient', { ...bring, isCompared: true });
+  const other = { doctorCode: bring.fromDoctor, patientId: bring.patientId };
+  await ask('answer-same-person', { patientId: mother, other, isSame: true });
+  await ask('bring-patient', bring);
   expect(readCard(here.db, mother)?.name).toBe('Jean');
+});
+
+const marie = {
+  ...jean,
+  name: 'Marie',
+  matricule: withCheckDigits('19850714123'),
+  updatedAt: '2026-01-01 10:00:00',
+};
+const number = withCheckDigits('20260301123');
+
+test.each<[string, PatientCard, PatientCard, 'propagated' | 'doubtful' | 'none']>([
+  ['a new phone', {}, { phone: '4711' }, 'propagated'],
+  ['a new surname', {}, { surname: 'Weber' }, 'propagated'],
+  ['a corrected first name', {}, { name: 'Maria' }, 'propagated'],
+  ['her daughter’s phone', { name: 'Marie Claire' }, { phone: '4711' }, 'doubtful'],
+  ['her daughter’s own number', { name: 'Marie Claire' }, { matricule: number }, 'doubtful'],
+  ['the own number of a daughter of her name', {}, { matricule: number }, 'doubtful'],
+  ['her son’s own number', { name: 'Luc' }, { matricule: number }, 'none'],
+])('a mother’s card at a colleague after %s under her number', async (_, own, change, outcome) => {
+  const practice = { here: testPractice(), colleague: addDoctor() };
+  const { here, colleague } = practice;
+  const ask = asked(practice);
+  const patientId = writeCard(here.db, null, { ...marie, ...own });
+  const mother = writeCard(colleague.db, null, marie, { also: { updated_at: '2026-01-01 10:00:00' } });
+  const before = readCard(colleague.db, mother);
+  const save = () =>
+    ask<{ matriculePropagationFailures: object[] }>('update-patient', { id: patientId, ...change });
+
+  const { matriculePropagationFailures: failures } = await save();
+  if (outcome === 'propagated') return expect(readCard(colleague.db, mother)).toMatchObject(change);
+  expect(readCard(colleague.db, mother)).toEqual(before);
+  expect(failures).toMatchObject(outcome === 'doubtful' ? [{ doubtful: { patientId: mother } }] : []);
+  if (outcome === 'none') return;
+
+  const other = { doctorCode: colleague.doctor, patientId: mother };
+  await ask('answer-same-person', { patientId, other, isSame: false });
+  expect((await save()).matriculePropagationFailures).toEqual([]);
+  expect(readCard(colleague.db, mother)).toEqual(before);
+  await ask('answer-same-person', { patientId, other, isSame: true, isChangeCopied: true });
+  expect(readCard(colleague.db, mother)).toMatchObject({
+    name: own.name ?? 'Marie',
+    matricule: Number(change.matricule ?? marie.matricule),
+  });
 });
 
 test('pinned and recent patients keep their order, each once', async () => {

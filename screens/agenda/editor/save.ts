@@ -5,6 +5,7 @@ import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type InputOf, makeRequest } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
+import { bringPatient } from '../../patients/practice/same-person.tsx';
 import { changeAppointment } from '../change-appointment.ts';
 import { timesText } from '../day-texts.ts';
 import {
@@ -154,7 +155,7 @@ async function agendaPatient(
     return { patientId: null, patientTempId: patient?.id ?? null };
   const { patientId: localPatientId } =
     patient.source === 'colleague'
-      ? await makeRequest('bring-patient', { fromDoctor: patient.doctor, patientId: patient.id }, doctorCode)
+      ? await bringPatient({ fromDoctor: patient.doctor, patientId: patient.id }, doctorCode)
       : { patientId: patient.id };
   const added = await makeRequest('add-temp-patient-from-card', { localPatientId }, doctorCode);
   return { patientId: added.patientId, patientTempId: added.tempPatientId };

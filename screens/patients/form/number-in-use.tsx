@@ -4,7 +4,8 @@ import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { type AnswerOf, useAnswer, useRequest } from '../../data/operations.ts';
+import { type AnswerOf, useAnswer } from '../../data/operations.ts';
+import { useBringPatient } from '../practice/same-person.tsx';
 import { numberOf } from '../search/patient-line.tsx';
 
 type Holder = Extract<AnswerOf<'create-patient'>, object>['conflicts'][0];
@@ -18,7 +19,7 @@ export function NumberInUse(props: {
   onNamesake?(): void;
 }) {
   const { t } = useTranslation();
-  const request = useRequest();
+  const bring = useBringPatient();
   const ids = props.holders.flatMap(({ doctorCode, patientId }) => (doctorCode ? [] : patientId));
   const cards = useAnswer('get-patients-by-ids', { ids }).data;
   /** What tells a card of this doctor from its namesakes. */
@@ -31,7 +32,7 @@ export function NumberInUse(props: {
   useEffect(() => notice.current?.focus(), [props.holders]);
   const choose = async ({ doctorCode: fromDoctor, patientId }: Holder) => {
     try {
-      const card = fromDoctor ? await request('bring-patient', { fromDoctor, patientId }) : { patientId };
+      const card = fromDoctor ? await bring({ fromDoctor, patientId }) : { patientId };
       props.onChosen?.(card.patientId);
     } catch (error) {
       notifyError(error);

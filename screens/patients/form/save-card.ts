@@ -1,9 +1,10 @@
-import { useRef } from 'react';
+import { use, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
-import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
-import { type AnswerOf, useCreate, useRequest } from '../../data/operations.ts';
+import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
+import { type AnswerOf, useCreate, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
+import { askSamePerson } from '../practice/same-person.tsx';
 import { type CardValues, cardOfValues } from './card-values.ts';
 import type { Payer } from './payers-field.tsx';
 import type { Relative } from './relatives-field.tsx';
@@ -35,6 +36,7 @@ export function useSaveCard(patientId: number | undefined) {
   const { t } = useTranslation();
   const request = useRequest();
   const create = useCreate();
+  const doctor = use(WindowDoctor);
   const saveFamily = useSaveFamily();
   /** The new card, if it was stored although the answer was lost, and the user has typed on. From then on it is edited. */
   const created = useRef<number>(undefined);
@@ -69,10 +71,16 @@ export function useSaveCard(patientId: number | undefined) {
     const id = typeof answer === 'number' ? answer : storedId!;
     const failures = typeof answer === 'number' ? [] : (answer.matriculePropagationFailures ?? []);
     await saveFamily(id, { before: start, after: values, movers });
-    if (failures.length > 0) {
+    const failed = failures.filter(({ doubtful }) => !doubtful);
+    for (const { code, doubtful } of failures) {
+      const other = doubtful && { doctorCode: code, patientId: doubtful.patientId };
+      const own = { doctorCode: doctor!, patientId: id };
+      if (other) await askSamePerson({ own, other, isChangeCopied: true }).catch(notifyError);
+    }
+    if (failed.length > 0) {
       notifyWarning(
         t('patient.matriculePropagationFailed', 'La fiche n’a pas pu être corrigée chez {{doctors}}.', {
-          doctors: failures.map(({ doctorName, code }) => doctorName ?? code).join(', '),
+          doctors: failed.map(({ doctorName, code }) => doctorName ?? code).join(', '),
         }),
       );
     } else {

@@ -5,11 +5,11 @@ import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import { areStrangers, foldName } from '#shared/patients/names.ts';
+import { foldName } from '#shared/patients/names.ts';
+import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { text, type Text as Words } from '../../data/text.ts';
-import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useOpenPatient } from '../current-patient.ts';
@@ -19,6 +19,7 @@ import { useDoctorName } from '../search/not-all-answered.tsx';
 import classes from './card-comparison.module.css';
 import { DeleteCards } from './delete-cards.tsx';
 import { MergeButtons } from './merge-buttons.tsx';
+import { askSamePerson } from './same-person.tsx';
 import { UsageDetails } from './usage-details.tsx';
 import { type UsageCategory, usageNames } from './usage-names.ts';
 
@@ -103,17 +104,10 @@ function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): vo
 
   const update = async (old: PlacedCard) => {
     const { doctorCode: fromDoctor, patientId, card } = newest!;
-    const question = {
-      title: t('addOrUpdatePatient.samePersonTitle', 'Est-ce la même personne ?'),
-      message: t('practicePatients.syncStranger', 'Tout le dossier de {{old}} sera au nom de {{name}}.', {
-        old: fullName(old.card!),
-        name: fullName(card!),
-      }),
-      yes: t('addOrUpdatePatient.isSamePerson', 'Oui, la même'),
-    };
-    if (areStrangers(old.card!, card!) && !(await confirm(question))) return;
+    const isSame = compareCards(personOf(old.card!), personOf(card!)) === 'same';
     try {
-      await makeRequest('bring-patient', { fromDoctor, patientId, isCompared: true }, old.doctorCode);
+      if (!isSame && !(await askSamePerson({ own: old, other: newest! }))) return;
+      await makeRequest('bring-patient', { fromDoctor, patientId }, old.doctorCode);
       notifySuccess(t('practicePatients.synced', 'La fiche est à jour.'));
     } catch (error) {
       notifyError(error);

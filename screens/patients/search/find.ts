@@ -1,7 +1,8 @@
 import { keepPreviousData } from '@tanstack/react-query';
 import { use, useMemo } from 'react';
 import { foldName } from '#shared/patients/names.ts';
-import { type AnswerOf, useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
+import { type AnswerOf, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { useBringPatient } from '../practice/same-person.tsx';
 
 type Text = string | null | undefined;
 
@@ -105,9 +106,9 @@ export function usePinnedAndRecentPatients(): {
 
 /** Returns the id of the person's card at this doctor, after copying the newest card here if need be. */
 export function useResolvePatient(): (found: FoundPatient) => Promise<number> {
-  const request = useRequest();
+  const bring = useBringPatient();
   return async ({ patientId, from }) => {
     if (!from) return patientId!;
-    return (await request('bring-patient', { fromDoctor: from.doctor, patientId: from.patientId })).patientId;
+    return (await bring({ fromDoctor: from.doctor, patientId: from.patientId })).patientId;
   };
 }

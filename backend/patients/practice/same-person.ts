@@ -1,0 +1,25 @@
+import { compareChangedCard, type Person, type SamePerson } from '#shared/patients/same-person.ts';
+import type { Database } from '../../core/database.ts';
+
+/**
+ * Decides whether two cards are one person's: by what somebody answered about them, else by what they hold. `db` is
+ * either doctor's. Pass the first card as it was before a change, if there was one.
+ */
+export function judgeCards(db: Database, one: Person, other: Person, formerly: Person = one): SamePerson {
+  const [card, otherCard] = inOrder(one, other);
+  const answer = db.value<number>`SELECT is_same FROM same_person_answers
+    WHERE card_uuid = ${card} AND other_card_uuid = ${otherCard}`;
+  if (answer !== undefined) return answer ? 'same' : 'different';
+  return compareChangedCard(one, formerly, other);
+}
+
+/** Keeps an answer in one doctor's database. Both doctors need it, since either may ask. */
+export function keepAnswer(db: Database, one: Person, other: Person, isSame: boolean): void {
+  const [card, otherCard] = inOrder(one, other);
+  if (!card || !otherCard || card === otherCard) return;
+  db.run`INSERT OR REPLACE INTO same_person_answers (card_uuid, other_card_uuid, is_same)
+    VALUES (${card}, ${otherCard}, ${isSame ? 1 : 0})`;
+}
+
+const inOrder = (one: Person, other: Person): (string | null)[] =>
+  [one.uuid ?? null, other.uuid ?? null].sort();

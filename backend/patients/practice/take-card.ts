@@ -1,0 +1,78 @@
+import { trustOfNumber } from '#shared/patients/card.ts';
+import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { hasFamilyName } from '#shared/patients/names.ts';
+import { birthDateOf, type Person, personOf, type SamePerson } from '#shared/patients/same-person.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { refuse } from '../../core/refusal.ts';
+import { cardOfMatricule, type PatientCard, type PatientRow, readCard, writeCard } from '../cards/card.ts';
+import { type SyncedCard, updateIfNewer } from '../cards/imports.ts';
+import { resolvePseudoMatricule } from '../cards/pseudo-number.ts';
+import { findPatientsByBirthDate } from '../search/likely-cards.ts';
+import { findPatientIdsByFullName } from '../search/search.ts';
+import { judgeCards } from './same-person.ts';
+
+/**
+ * Brings a colleague's card here: into the person's own card where there is one, else as a new one. Refuses with the
+ * card that may be the person's if only somebody who knows him can tell.
+ */
+export function takeCard(here: DoctorData, card: SyncedCard & Person): { patientId: number } {
+  const { db, doctor } = here;
+  const patientId = db.transaction(() => {
+    const known = findKnownCard(db, card);
+    if (known?.verdict === 'ask')
+      return refuse('same_person_unknown', { doctorCode: doctor, patientId: known.card.id });
+    if (!known) return writeCard(db, null, { ...card, ...freeNumber(here, card) });
+    updateIfNewer(db, known.card, { ...card, ...betterNumber(db, known.card, card) });
+    return known.card.id;
+  });
+  announce('patients', doctor);
+  return { patientId };
+}
+
+/** The live card of the same person, else one that may be his. */
+function findKnownCard(db: Database, person: Person): { card: PatientRow; verdict: SamePerson } | undefined {
+  const ofNumber = isZeroMatricule(person.matricule)
+    ? undefined
+    : cardOfMatricule(db, normalizeMatricule(person.matricule));
+  const judged = [...(ofNumber ? [ofNumber] : []), ...namesakesOf(db, person)]
+    .filter(({ deleted_at }) => !deleted_at)
+    .map((card) => ({ card, verdict: judgeCards(db, personOf(card), person) }));
+  return judged.find(({ verdict }) => verdict === 'same') ?? judged.find(({ verdict }) => verdict === 'ask');
+}
+
+/** The cards of this family name and birth date; without a date, those of the same full name. */
+function namesakesOf(db: Database, person: Person): PatientRow[] {
+  const day = birthDateOf(person);
+  const cards = day
+    ? findPatientsByBirthDate(db, day)
+    : findPatientIdsByFullName(db, `${person.surname} ${person.name}`).flatMap(
+        (id) => readCard(db, id) ?? [],
+      );
+  return cards.filter((card) =>
+    [person.surname, person.maidenName].some((name) => name?.trim() && hasFamilyName(personOf(card), name)),
+  );
+}
+
+/** A national number is one person's; a generated one gives way when it is somebody else's here. */
+function freeNumber(here: DoctorData, card: PatientCard): PatientCard {
+  const matricule = normalizeMatricule(card.matricule);
+  const holder = isZeroMatricule(matricule) ? undefined : cardOfMatricule(here.db, matricule);
+  if (holder?.deleted_at) return refuse('patient_removed', { patientId: holder.id });
+  if (matricule && !isZeroMatricule(matricule) && !holder) return { matricule };
+  if (!isGenerated(card) && holder) return refuse('patient_number_taken');
+  const person = { ...card, birthDate: birthDateOf(card) };
+  return resolvePseudoMatricule(here, person) ?? refuse('birth_date_missing');
+}
+
+/** The national number that the colleague knows and this card lacks. */
+function betterNumber(db: Database, stored: PatientRow, card: PatientCard): PatientCard {
+  const { matricule, noMatricule } = card;
+  const isBetter =
+    trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 }) > trustOfNumber(stored) &&
+    !cardOfMatricule(db, normalizeMatricule(matricule));
+  return isBetter ? { matricule, noMatricule } : { matricule: undefined, noMatricule: undefined };
+}
+
+const isGenerated = ({ matricule, noMatricule }: PatientCard): boolean =>
+  trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 }) === 0;
