@@ -32,6 +32,14 @@ export interface DeliveryPart extends StoredPart {
   modifiedAt: string | null;
 }
 
+/** For whom a stored delivery is: the person whom it names, and the patient with whom it is filed. */
+export type Recipient = Pick<InboxRow, 'person' | 'patientId'>;
+
+export const namesAnother = ({ metadata, patientId }: Delivery, stored: Recipient): boolean =>
+  isKnownPerson(metadata.person) && isKnownPerson(stored.person)
+    ? metadata.person !== stored.person
+    : patientId !== null && stored.patientId !== null && patientId !== stored.patientId;
+
 /** A lab-inbox row of `files`. */
 export interface InboxRow {
   id: number;
@@ -66,6 +74,7 @@ export const isFinal = (status: string | null | undefined): boolean => status ==
 export const isPartial = (status: string | null | undefined): boolean => Boolean(status) && !isFinal(status);
 
 export const NO_PERSON = 'none';
+export const isKnownPerson = (person: string | null): boolean => person !== null && person !== NO_PERSON;
 export type Metadata = ReturnType<typeof metadataOf>;
 
 /** What the rows record of a delivery. `report` is undefined without an XML, and null for an unreadable one. */

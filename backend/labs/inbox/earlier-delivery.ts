@@ -6,6 +6,7 @@ import {
   isFinal,
   isPartial,
   NO_PERSON,
+  namesAnother,
   type StoredDelivery,
   sides,
 } from './delivery.ts';
@@ -55,10 +56,12 @@ function scoreOf(db: Database, delivery: Delivery, stored: StoredDelivery): numb
     if (!namesAgree || (!isSameOrigin && (root.origin || isFromElsewhere))) return scores.none;
   }
   if (root.patientId !== null && root.patientId !== patientId) {
-    const isForeignXml = !isSameOrigin && legacyOrigin !== scope.origin && !stored.xml && delivery.xml;
-    const isOwnerSettled = root.isPatientChosen || (root.origin && scope.provisional);
-    if (delivery.isPatientFixed || (isForeignXml && isOwnerSettled)) return scores.none;
+    // A half never takes over the patient of one that it didn't come with.
+    const bringsHalf = sides.some((side) => delivery[side] && !stored[side]);
+    const isStoredXml = hasBothXml && delivery.xml!.sha256 === stored.xml!.sha256;
+    if (delivery.isPatientFixed || (bringsHalf && !isStoredXml)) return scores.none;
   }
+  if (!delivery.xml && !delivery.isPatientFixed && namesAnother(delivery, root)) return scores.none;
   const isOtherLab = root.lab !== root.origin && differ(root.lab, labKey);
   const isOtherResult =
     isOtherLab || differ(root.reference, metadata.reference) || differ(root.person, metadata.person);

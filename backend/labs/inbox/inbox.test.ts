@@ -103,8 +103,8 @@ test('never guesses a patient', async () => {
     // Another patient's result under the same name and reference replaces nothing.
     [resultFiles({ ...ELISE, value: 14 }), {}, 1],
     [resultFiles(JOS), {}, 2],
-    // Only the XML was overwritten: the document beside it is still the previous patient's.
-    [{ pdf: resultFiles(JOS).pdf, xml: resultFiles({ ...ELISE, reference: 'R-2' }).xml }, {}, null],
+    // Only the XML was overwritten: it goes to its own patient, without the previous one's document.
+    [{ pdf: resultFiles(JOS).pdf, xml: resultFiles({ ...ELISE, reference: 'R-2' }).xml }, {}, 1],
   ];
   for (const [files, fields] of cases) await post(files, fields);
   expect((await notices()).map((notice) => notice.patient_id)).toEqual(cases.map(([, , owner]) => owner));

@@ -6,13 +6,15 @@ import {
   type Delivery,
   isFinal,
   isPartial,
-  NO_PERSON,
+  namesAnother,
+  type Recipient,
   type Side,
   type StoredDelivery,
   sides,
 } from './delivery.ts';
 import { chooseDeliveryDate } from './delivery-date.ts';
 import { findEarlierDelivery } from './earlier-delivery.ts';
+import { withoutOldHalf } from './old-half.ts';
 import {
   findRegiboxReceipt,
   finishReceipt,
@@ -36,20 +38,22 @@ export interface Placing {
 /** The transaction of a delivery. Returns its root row, and whether anything new was stored. */
 export function placeDelivery(
   data: DoctorData,
-  delivery: Delivery,
+  posted: Delivery,
   placing: Placing,
 ): { id: number | null; changed: boolean } {
   const { db } = data;
-  const { scope, metadata } = delivery;
-  const found = findRegiboxReceipt(db, delivery.receipt);
+  const { scope } = posted;
+  const found = findRegiboxReceipt(db, posted);
   if (found && !(placing.silent && found.gone)) {
-    if (!scope.provisional && !found.isSettled) recordRegiboxReceipt(db, delivery, found.rootId, found.gone);
-    if (!found.gone) markSeen(db, delivery, found.rootId);
+    if (!scope.provisional && !found.isSettled) recordRegiboxReceipt(db, posted, found.rootId, found.gone);
+    if (!found.gone) markSeen(db, posted, found.rootId);
     return { id: found.rootId, changed: false };
   }
-  if (!placing.silent && !isImportOrigin(scope.origin) && isRememberedAsGone(db, delivery))
+  if (!placing.silent && !isImportOrigin(scope.origin) && isRememberedAsGone(db, posted))
     return { id: null, changed: false };
 
+  const delivery = withoutOldHalf(db, posted);
+  const { metadata } = delivery;
   const match = findEarlierDelivery(db, delivery);
   const origin = (scope.provisional && match?.root.origin) || scope.origin;
   const changed = sides.filter((side) => delivery[side] && delivery[side].sha256 !== match?.[side]?.sha256);
@@ -61,7 +65,7 @@ export function placeDelivery(
     return { id: match.root.id, changed: false };
   }
 
-  const isDoubtful = !match && isDocumentOfAnother(db, delivery);
+  const isDoubtful = isDocumentOfAnother(db, delivery, match);
   const dates = changed.map((side) => chooseDeliveryDate(db, delivery, side, match));
   const ids = { document: match?.document?.id, xml: match?.xml?.id };
   for (const [index, side] of changed.entries())
@@ -89,25 +93,24 @@ export function placeDelivery(
   return { id: rootId, changed: true };
 }
 
-/** A new XML may have overwritten the old one of a pair, and so lie beside the previous patient's document. */
-function isDocumentOfAnother(db: Database, { document, xml, metadata, isPatientFixed }: Delivery): boolean {
+/** The document is stored under another name for somebody else, for example a sheet that concerns two patients. */
+function isDocumentOfAnother(db: Database, delivery: Delivery, match?: StoredDelivery): boolean {
+  const { document, xml, isPatientFixed } = delivery;
   if (!document || !xml || isPatientFixed) return false;
-  return Boolean(
-    db.value`SELECT 1 FROM files WHERE source = 'regibox' AND regibox_sha256 = ${document.sha256}
-      AND regibox_person NOT IN (${NO_PERSON}, ${metadata.person})`,
+  return db.all<Recipient>`SELECT regibox_person AS person, patient_id AS patientId FROM files
+    WHERE source = 'regibox' AND regibox_sha256 = ${document.sha256} AND id IS NOT ${match?.document?.id}`.some(
+    (stored) => namesAnother(delivery, stored),
   );
 }
 
-/** A user's choice of patient or label survives new versions. An XML that follows its document corrects guesses. */
+/** A user's choice of patient or label survives new versions. */
 function filingOf(delivery: Delivery, { contentType, folderType }: Placing, match?: StoredDelivery) {
   if (!match) return { owner: delivery.patientId, contentType };
   const { root } = match;
   const isLateXml = Boolean(delivery.xml && !match.xml);
-  // Only a person files a row that keeps its folder: earlier versions recorded the choice in no other way.
-  const isChosen = root.isPatientChosen || (root.patientId !== null && root.sourcePath);
-  const keptOwner = isChosen ? root.patientId : ((isLateXml ? null : root.patientId) ?? delivery.patientId);
+  const keepsOwner = root.isPatientChosen || root.patientId !== null;
   return {
-    owner: delivery.isPatientFixed ? delivery.patientId : keptOwner,
+    owner: delivery.isPatientFixed || !keepsOwner ? delivery.patientId : root.patientId,
     contentType: isLateXml && root.contentType === folderType ? contentType : root.contentType,
   };
 }

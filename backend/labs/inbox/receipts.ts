@@ -1,7 +1,7 @@
 import { localMoment } from '#shared/dates.ts';
 import { type Database, sql } from '../../core/database.ts';
 import type { FileRow } from '../../files/files.ts';
-import { type Delivery, sides } from './delivery.ts';
+import { type Delivery, namesAnother, type Recipient, sides } from './delivery.ts';
 import { isImportOrigin } from './scope.ts';
 
 /** Proof that a delivery was received. `pdf` and `xml` are SHA-256 digests in hexadecimal, "" for an absent part. */
@@ -18,14 +18,18 @@ const isCollected = sql`receipt.origin NOT LIKE 'import:%'`;
 /** A receipt counts while its delivery is stored, and for ever once somebody has deleted that. */
 const counts = sql`(gone = 1 OR EXISTS (SELECT 1 FROM files WHERE id = root_id AND source = 'regibox'))`;
 
-export function findRegiboxReceipt(db: Database, { origin, stem, pdf, xml }: RegiboxReceipt) {
+/** A sheet that concerns two patients comes once for each, so one's receipt doesn't count for the other. */
+export function findRegiboxReceipt(db: Database, delivery: Delivery) {
+  const { origin, stem, pdf, xml } = delivery.receipt;
   const isOwn = sql`(origin = ${origin} AND stem = ${stem})`;
-  return db.get<{ rootId: number; gone: number; isSettled: number }>`
-    SELECT root_id AS rootId, gone, ${isOwn} AND provisional_base IS NULL AS isSettled
-    FROM regibox_receipts AS receipt
-    WHERE ${isImportOrigin(origin) ? isOwn : isCollected} AND ${counts}
+  const isImport = isImportOrigin(origin);
+  return db.all<Recipient & { rootId: number; gone: number; isSettled: number }>`
+    SELECT root_id AS rootId, gone, ${isOwn} AND provisional_base IS NULL AS isSettled,
+      root.regibox_person AS person, root.patient_id AS patientId
+    FROM regibox_receipts AS receipt LEFT JOIN files AS root ON root.id = root_id
+    WHERE ${isImport ? isOwn : isCollected} AND ${counts}
       ${pdf ? sql`AND pdf = ${pdf}` : sql.none} ${xml ? sql`AND xml = ${xml}` : sql.none}
-    ORDER BY gone, ${isOwn} DESC, root_id LIMIT 1`;
+    ORDER BY gone, ${isOwn} DESC, root_id`.find((root) => isImport || !namesAnother(delivery, root));
 }
 
 export function recordRegiboxReceipt(

@@ -4,7 +4,7 @@ import type { Database, DoctorData } from '../../core/database.ts';
 import { type StoredPart, storeDocument } from '../../files/files.ts';
 import { cardOfMatricule } from '../../patients/patients.ts';
 import { reportReader } from '../reports.ts';
-import { type Delivery, type DeliveryPart, metadataOf } from './delivery.ts';
+import { type Delivery, type DeliveryPart, type Metadata, metadataOf } from './delivery.ts';
 import { completeOlderRows } from './older-rows.ts';
 import { type Placing, placeDelivery } from './place-delivery.ts';
 import { importScope, type RegiboxScope, stemOf } from './scope.ts';
@@ -48,33 +48,42 @@ export async function saveRegiboxFileFromClient(data: DoctorData, posted: Posted
   return storeDocument(data, {
     source: 'regibox',
     parts: [parts[0]!, ...parts.slice(1)],
-    place(stored) {
-      const patientId = posted.patientId ?? findPatient(data.db, metadata.matricule, posted);
-      const scope = posted.scope ?? importScope(posted.folder, patientId);
-      const xmlPart = xml && dated(stored.at(-1)!, xml, localMoment());
-      const documentPart = document && dated(stored[0]!, document, xmlPart?.date ?? localMoment());
-      const delivery: Delivery = {
-        document: documentPart,
-        xml: xmlPart,
-        scope,
-        metadata,
-        labKey: metadata.lab ?? scope.origin,
-        patientId,
-        isPatientFixed: posted.patientId !== undefined,
-        receipt: {
-          origin: scope.origin,
-          stem: stemOf(stored[0]!.name),
-          pdf: documentPart?.sha256 ?? '',
-          xml: xmlPart?.sha256 ?? '',
-          pdfSize: documentPart?.size ?? null,
-          xmlSize: xmlPart?.size ?? null,
-        },
-      };
-      const { id, changed } = placeDelivery(data, delivery, posted);
-      const uuid = data.db.value<string>`SELECT lower(hex(uuid)) FROM files WHERE id = ${id}` || null;
-      return { id, uuid, receipt: delivery.receipt, changed };
-    },
+    place: (stored) => placePosted(data, posted, metadata, stored),
   });
+}
+
+/** Finds the patient and writes the rows. `stored` holds the document, then the XML. */
+export function placePosted(
+  data: DoctorData,
+  posted: PostedDelivery,
+  metadata: Metadata,
+  stored: readonly StoredPart[],
+) {
+  const { document, xml } = posted;
+  const patientId = posted.patientId ?? findPatient(data.db, metadata.matricule, posted);
+  const scope = posted.scope ?? importScope(posted.folder, patientId);
+  const xmlPart = xml && dated(stored.at(-1)!, xml, localMoment());
+  const documentPart = document && dated(stored[0]!, document, xmlPart?.date ?? localMoment());
+  const delivery: Delivery = {
+    document: documentPart,
+    xml: xmlPart,
+    scope,
+    metadata,
+    labKey: metadata.lab ?? scope.origin,
+    patientId,
+    isPatientFixed: posted.patientId !== undefined,
+    receipt: {
+      origin: scope.origin,
+      stem: stemOf(stored[0]!.name),
+      pdf: documentPart?.sha256 ?? '',
+      xml: xmlPart?.sha256 ?? '',
+      pdfSize: documentPart?.size ?? null,
+      xmlSize: xmlPart?.size ?? null,
+    },
+  };
+  const { id, changed } = placeDelivery(data, delivery, posted);
+  const uuid = data.db.value<string>`SELECT lower(hex(uuid)) FROM files WHERE id = ${id}` || null;
+  return { id, uuid, receipt: delivery.receipt, changed };
 }
 
 const dated = (

@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import { normalizeAddress } from '#shared/mail/addresses.ts';
 import type { MessageRef } from '#shared/mail/mail.ts';
 import type { Call } from '../../core/operation.ts';
@@ -23,7 +22,7 @@ export async function saveAttachmentToRecord(call: Call, request: Request): Prom
   const { patientId, ref, partId, address } = request;
   const { filename, content } = ref
     ? await readMailAttachment(call, ref, partId ?? fail('invalid'))
-    : await suppliedFile(request, call);
+    : suppliedFile(request);
   if (address) {
     const hits = matchAddresses(db, [address])[normalizeAddress(address)];
     if (!hits?.some((hit) => hit.patientId === patientId)) fail('patient_changed');
@@ -37,9 +36,9 @@ export async function saveAttachmentToRecord(call: Call, request: Request): Prom
   });
 }
 
-async function suppliedFile({ name = '', data }: Request, call: Call) {
+function suppliedFile({ name = '', data = '' }: Request) {
   const filename = cleanAttachmentName(name);
-  const content = (data === undefined ? await buffer(call.upload) : fromBase64(data)) ?? fail('invalid');
+  const content = fromBase64(data) ?? fail('invalid');
   return classifyAttachment(filename, content).kind === 'blocked'
     ? fail('blocked', filename)
     : { filename, content };

@@ -24,7 +24,7 @@ export const candidateKey = ({ invoiceId, part }: ReconciliationCandidate): stri
 export const candidateLabel = (invoice: ReconciliationCandidate): string =>
   joined(
     ' · ',
-    invoice.number,
+    invoice.customNumber || invoice.invoiceId,
     joined(' ', invoice.surname, invoice.firstName),
     `${shownAmount(invoice.amountCents)} €`,
     printedDay(invoice.createdAt),
