@@ -25,7 +25,7 @@ test.each([
   [{ identifiantExecutant: '9000003', code: 'C1*E*N*D*F*' }, ['executant', 'code']],
   [{}, []],
 ])('in the line %j the CNS refuses %j', (fields, refused) => {
-  expect(checkMemoireLine({ ...blankCodeLine(), ...fields }).map(({ field }) => field)).toEqual(refused);
+  expect(checkMemoireLine({ ...blankCodeLine(), ...fields }).map(({ rule }) => rule)).toEqual(refused);
 });
 
 test('teeth without a face come first', () => {

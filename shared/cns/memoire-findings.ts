@@ -1,3 +1,5 @@
+import type { LineRule } from '../billing/line-checks.ts';
+
 /** The longest values that the deposit's contact blocks take. Those of names and addresses are assumed. */
 export const contactMaxima = {
   titre: 50,
@@ -14,18 +16,6 @@ export const contactMaxima = {
   bankDetails: 2500,
 };
 export type ContactField = keyof typeof contactMaxima;
-
-export type LineRule =
-  | 'dent'
-  | 'face'
-  | 'suffix'
-  | 'prefix'
-  | 'numeroSeance'
-  | 'number'
-  | 'executant'
-  | 'lieuExecution'
-  | 'code'
-  | 'libelle';
 
 /** Why the CNS couldn't print a memoire. Values are cut for display, and lines count from 1. */
 export type MemoireFindings = {

@@ -18,7 +18,7 @@ import { storedSend } from '../exchange/stored-sends.ts';
 import { transportOf } from '../transports.ts';
 import { type Memoire, readMemoire } from './memoire.ts';
 import { type Deposit, memoireDocument, type Road } from './memoire-document.ts';
-import { checkMemoire } from './memoire-rules.ts';
+import { checkMemoire, checkQuantities } from './memoire-rules.ts';
 import { keepOriginals, withoutOriginals } from './originals.ts';
 import { completedSend, type StoredAnswer, type Withdrawal, withdraw } from './outcomes.ts';
 
@@ -42,6 +42,7 @@ export async function depositMemoire(here: Here, invoiceId: number, deposit: Omi
   const { road, documentId } = deposit;
   const memoire = readMemoire(here.db, invoiceId);
   if (road === 'saas') checkMemoire(memoire);
+  else checkQuantities(memoire);
   if (!memoire.matricule && !memoire.patient.birth_date) refuse('cns_certificate_birth_date');
   const sent = await sendOnce(here, sendableMemoire(here, invoiceId), {
     requestId: documentId,

@@ -1,4 +1,5 @@
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import { valuesOf } from '#shared/billing/line-checks.ts';
 import { localDay, parseDateInput, parseMoment } from '#shared/dates.ts';
 import { type Cents, cents, euros } from '#shared/money.ts';
 import { element, optional, type Xml } from '#shared/xml/write.ts';
@@ -13,7 +14,7 @@ import {
   prefixed,
   prestataireElement,
 } from './contacts.ts';
-import { type Memoire, valuesOf } from './memoire.ts';
+import type { Memoire } from './memoire.ts';
 
 const LINES_PER_PAGE = 10;
 

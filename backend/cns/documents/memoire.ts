@@ -1,4 +1,3 @@
-import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { invoiceOf } from '#shared/billing/invoices/invoice.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { invoiceNumber, numberedForCns, transferReference } from '#shared/billing/invoices/invoice-number.ts';
@@ -46,14 +45,6 @@ export function readMemoire(db: Database, invoiceId: number) {
     details: medicalDetails(invoice.details),
     transferText: payment.acquitted ? '' : joined('\n', bankDetails && request, bankDetails, reference),
   };
-}
-
-/** The values of a line's field under the first of these names that has any. Older lines have more fields, and lists. */
-export function valuesOf(line: CnsCodeLine, ...names: string[]): string[] {
-  const lists = names.map((name) =>
-    [asObject(line)[name]].flat().flatMap((value) => String(value ?? '').trim() || []),
-  );
-  return lists.find((values) => values.length) ?? [];
 }
 
 /** What doesn't fit the CNS's own fields goes into the free text. */

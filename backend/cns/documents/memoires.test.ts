@@ -125,6 +125,11 @@ test('what the CNS prints is checked first, and details go into their fields or 
     },
   });
 
+  db.run`UPDATE invoices SET data = json_set(data, '$[1].number', '1,5')`;
+  await expect(ask('econnector-send-mh', { ...deposit, saas: false })).rejects.toMatchObject({
+    detail: { contacts: [], lines: [{ line: 2, rule: 'number', value: '1,5' }] },
+  });
+
   db.run`UPDATE doctors SET telephone = NULL, bank_details = '<p>LU00 &amp; {matricule}</p>'`;
   const details = { medecin_prescripteur: 'Dr Thill', date_ordonnance: '5/3/2025' };
   db.run`UPDATE invoices SET data = json_remove(data, '$[1]'), details = ${JSON.stringify(details)},

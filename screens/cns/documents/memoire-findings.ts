@@ -1,10 +1,6 @@
 import type { TFunction } from 'i18next';
-import {
-  type ContactField,
-  contactMaxima,
-  type LineRule,
-  type MemoireFindings,
-} from '#shared/cns/memoire-findings.ts';
+import type { LineRule } from '#shared/billing/line-checks.ts';
+import { type ContactField, contactMaxima, type MemoireFindings } from '#shared/cns/memoire-findings.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { errorText } from '../../data/refusals.ts';
 import { type Text, text } from '../../data/text.ts';

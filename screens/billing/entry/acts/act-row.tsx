@@ -78,7 +78,8 @@ export const ActRow = memo((props: Props) => {
     if (field === 'dateOfService') {
       return <DayCell {...common} day={line.dateOfService} fallback={dayAbove} onChange={change} />;
     }
-    if (field !== 'code') return <TextCell {...common} column={column} line={line} onChange={change} />;
+    if (field !== 'code')
+      return <TextCell {...common} {...{ column, line }} codes={pricing.codes} onChange={change} />;
     return (
       <CodeField
         {...common}

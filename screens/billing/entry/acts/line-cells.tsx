@@ -1,5 +1,6 @@
 import { type InputHTMLAttributes, useState } from 'react';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import type { CnsCodeTable } from '#shared/billing/codes/cns-codes.ts';
 import { readSuffixes } from '#shared/billing/codes/suffixes.ts';
 import { typedAmount } from '#shared/billing/payments.ts';
 import { localDay, printedShortDay } from '#shared/dates.ts';
@@ -12,8 +13,10 @@ type Change = (change: Partial<CnsCodeLine>) => void;
 type InputProps = Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange'>;
 
 /** A field of an act. It rejects keystrokes that can't lead to a valid value. */
-export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine; onChange: Change }) {
-  const { column, line, onChange, ...input } = props;
+export function TextCell(
+  props: InputProps & { column: Column; line: CnsCodeLine; codes: CnsCodeTable; onChange: Change },
+) {
+  const { column, line, codes, onChange, ...input } = props;
   const { field, admits, plain, shown = String, isWrong } = column;
   const isPrice = field === 'tarif';
   const take = (typed: string) => {
@@ -27,7 +30,7 @@ export function TextCell(props: InputProps & { column: Column; line: CnsCodeLine
       className={classes.field}
       autoComplete="off"
       spellCheck={field === 'desc'}
-      aria-invalid={isWrong?.(line)}
+      aria-invalid={isWrong?.(line, codes)}
       value={field === 'suffixes' ? line.suffixes.join('') : shown(String(line[field] ?? ''))}
       onFocus={(event) => event.currentTarget.select()}
       onChange={(event) => take(event.currentTarget.value)}

@@ -1,5 +1,6 @@
 import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
-import { memoireRules } from '#shared/billing/line-checks.ts';
+import { type CnsCodeTable, isCoveredByCns } from '#shared/billing/codes/cns-codes.ts';
+import { breaksRule } from '#shared/billing/line-checks.ts';
 import { isAmountBeingTyped } from '#shared/billing/payments.ts';
 import { type Text, text } from '../../../data/text.ts';
 
@@ -18,8 +19,8 @@ export interface Column {
   shown?: (value: string) => string;
   /** False rejects the keystroke. */
   admits?: (typed: string) => boolean;
-  /** True when the value can't be printed on a memoire. */
-  isWrong?: (line: CnsCodeLine) => boolean;
+  /** True when the value can't be billed, or stand on a memoire. */
+  isWrong?: (line: CnsCodeLine, codes: CnsCodeTable) => boolean;
 }
 
 const date: Column = { field: 'dateOfService', title: text('invoiceLines.date', 'Date'), width: '6.5rem' };
@@ -37,6 +38,7 @@ const number: Column = {
   align: 'end',
   plain: (typed) => typed.trim().replace('.', ','),
   admits: (typed) => /^\d{0,3}(,\d{0,2})?$/.test(typed),
+  isWrong: (line, codes) => isCoveredByCns(codes, line.code) && breaksRule('number', line),
 };
 const label: Column = { field: 'desc', title: text('invoiceLines.desc', 'Libellé') };
 const price: Column = {
@@ -79,7 +81,7 @@ const details: readonly Column[] = [
     hint: text('invoiceLines.placeHint', 'Code CNS du lieu d’exécution ; 01 est le cabinet'),
     width: '3.25rem',
     admits: digits(2),
-    isWrong: (line) => !memoireRules.lieuExecution.admits.test(line.lieuExecution),
+    isWrong: (line) => breaksRule('lieuExecution', line),
   },
   {
     field: 'identifiantExecutant',
@@ -87,7 +89,7 @@ const details: readonly Column[] = [
     hint: text('invoiceLines.executantHint', 'Code prestataire à 8 chiffres, quand un autre a fait l’acte'),
     width: '6rem',
     admits: digits(8),
-    isWrong: (line) => !memoireRules.executant.admits.test(line.identifiantExecutant),
+    isWrong: (line) => breaksRule('executant', line),
   },
 ];
 

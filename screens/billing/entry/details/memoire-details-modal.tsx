@@ -5,6 +5,7 @@ import {
   type MedicalDetails,
   noMedicalDetails,
 } from '#shared/billing/invoices/invoice-steps.ts';
+import { fitsPrintedLine } from '#shared/billing/line-checks.ts';
 import { parseDateInput, printedDay } from '#shared/dates.ts';
 import { DateField } from '../../../ui/date-field.tsx';
 import { Dialog } from '../../../ui/dialog.tsx';
@@ -67,6 +68,13 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
             'justification',
             t('invoiceStep1.medicalDetails.justification', 'Justification médicale'),
           )}
+          error={
+            !fitsPrintedLine(details.justification) &&
+            t(
+              'cnsMemoire.justificationHint',
+              'La CNS n’en imprime qu’une ligne, environ 150 caractères (moins en majuscules).',
+            )
+          }
           autosize
           minRows={3}
         />
