@@ -100,7 +100,7 @@ export class ScreenServer {
     response.setHeader('Cross-Origin-Resource-Policy', 'same-origin');
     try {
       const query = new URL(request.url ?? '/', ORIGIN).searchParams;
-      const input = isRead ? JSON.parse(query.get('input') ?? '{}') : uploadInputOf(request);
+      const input = isRead ? JSON.parse(query.get('input') ?? '{}') : await uploadInputOf(request);
       const doctor = query.get('doctor') ?? undefined;
       const answer = await this.#answer(caller, name, input, doctor, transferOf(request), keyOf(request));
       if (answer instanceof FileAnswer) return await sendFile(answer, request, response);

@@ -117,15 +117,15 @@ function callOf(caller: Caller, { operation: running, input: sent, user, upload 
     asked === caller.doctor ? caller.password : (passwordsAt(asked)[0] ?? null);
   const askIn =
     (session: string | undefined): Call['ask'] =>
-    async (operation, input, asked = doctor(), password = passwordAt(asked)) => {
+    async (operation, input, asked = doctor(), password = passwordAt(asked), transfer) => {
       if (asked !== caller.doctor) await caller.others?.authorise(asked, password);
       const key = caller.key && operation.once && keyOfNestedCall(caller.key, operation.route, asked, input);
-      const as = { ...caller, doctor: asked, password, session, key, transfer: undefined };
+      const as = { ...caller, doctor: asked, password, session, key, transfer };
       return runCall(operation, input, as) as Promise<never>;
     };
   // A password that the operation names may be a guess, so it doesn't share the sign-in's exemption from pauses.
-  const ask: Call['ask'] = (operation, input, asked, password) =>
-    askIn(password === undefined ? caller.session : undefined)(operation, input, asked, password);
+  const ask: Call['ask'] = (operation, input, asked, password, transfer) =>
+    askIn(password === undefined ? caller.session : undefined)(operation, input, asked, password, transfer);
   const creatingRequest = () => {
     if (!running.once) throw new Error('The operation does not declare `once`.');
     return { key: caller.key, operation: running.route, input: declaredInput(running, sent) };

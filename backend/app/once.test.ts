@@ -94,6 +94,13 @@ const inputs: Partial<Record<keyof typeof operations, object>> = {
   'add-agenda-reason': { reasonName: { fr: 'Contrôle' }, durationMinutes: 20 },
   'add-temp-patient': { phone: '621123456', surname: 'Weber' },
   'add-invoice-preview': { patientId: 1, codesCNS: [], totalAmount: 4540 },
+  'add-estimation': { patientId: 1, codesCNS: [{ code: 'DS1', price: 4540 }] },
+  'create-payer': { short_name: 'Commune' },
+  'add-payer-organization': { name: 'Commune de Mersch' },
+  'add-payment-method': { label: 'Chèque' },
+  'create-custom-invoice-recipient': { name: 'Clinique', address: 'Luxembourg' },
+  'add-cns-codes': { code: 'R1', desc: 'Rapport', coefficient: '12' },
+  'add-cns-codes-templates': { name: 'Bilan', codes: '[]' },
 };
 
 test.each(Object.entries(inputs))('%s stores nothing at a second click', async (name, input) => {

@@ -109,6 +109,7 @@ const invoiceWrites = {
   }),
   'add-pid-history': operation('POST pid-history', {
     needs: 'user',
+    once: true,
     input: {
       patient_id: rowId,
       pid_id: filled,
@@ -116,7 +117,7 @@ const invoiceWrites = {
       patient_amount: amount,
       cns_amount: amount,
     },
-    run: (attempt, call) => ({ id: insertPidHistory(call, attempt) }),
+    run: (attempt, call) => call.once(() => ({ id: insertPidHistory(call, attempt) })),
   }),
   /** Corrects the act lines of an invoice that hasn't been sent. */
   'update-invoice-codes': operation('PUT invoices/:invoiceId/codes', {

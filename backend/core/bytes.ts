@@ -1,5 +1,6 @@
 import { createReadStream, statSync } from 'node:fs';
 import { finished, Readable, Transform } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
 import { FileAnswer, type Transfer } from '#desktop/file-answer.ts';
 import { Refusal, refuse } from './refusal.ts';
 
@@ -62,14 +63,28 @@ const encodeFileName = (name: string) =>
     (char) => `%${char.charCodeAt(0).toString(16)}`,
   );
 
+/** Takes an upload of several files apart. The input gives their sizes, in the same order. */
+export async function splitUpload(upload: Readable, sizes: readonly number[]): Promise<Buffer[]> {
+  const bytes = await buffer(upload);
+  let end = 0;
+  const files = sizes.map((size) => {
+    end += size;
+    return bytes.subarray(end - size, end);
+  });
+  return end === bytes.length
+    ? files
+    : refuse('invalid_input', { field: 'upload', message: 'The files have other sizes' });
+}
+
 /** Runs `use` with the call's upload as a stream that fails when it grows past the limit or the sender hangs up. */
 export async function withUpload<Result>(
-  limit: { maxBytes: number } | undefined,
+  limit: { maxBytes: number; isOptional?: true } | undefined,
   { upload, size = 0 }: Transfer = {},
   use: (upload?: Readable) => Result | Promise<Result>,
 ): Promise<Result> {
   if (!limit) return use();
   const { maxBytes } = limit;
+  if (!upload && limit.isOptional) return use();
   if (!upload) refuse('invalid_input', { field: 'upload', message: 'A file is required' });
   if (size > maxBytes) refuse('too_large', { maxBytes });
   let received = 0;

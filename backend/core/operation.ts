@@ -77,13 +77,14 @@ export interface Call {
   passwordsAt(doctor: DoctorCode): string[];
   /**
    * Calls another operation, wherever that doctor's database is, as this call's user or with another password. If both
-   * calls are repeated with the same input, the other one creates nothing twice either.
+   * calls are repeated with the same input, the other one creates nothing twice either. An `upload` is streamed there.
    */
   ask<Shape extends z.ZodRawShape, Answer>(
     operation: Operation<Shape, Answer>,
     input: z.input<z.ZodObject<Shape>>,
     doctor?: DoctorCode,
     password?: string | null,
+    options?: { upload?: Readable },
   ): Promise<Answer>;
   /** Calls an operation at every doctor of the practice in parallel. One that fails doesn't affect the others. */
   ofPractice<Shape extends z.ZodRawShape, Answer>(
@@ -134,6 +135,8 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   /** The call carries a file, which `run` reads from `call.upload`. A larger one is refused as "too_large". */
   upload?: {
     maxBytes: number;
+    /** Other programs may send the same content in the input. */
+    isOptional?: true;
     /** The file fields of a form with several. They are joined in this order, and each size is given as "FIELDSize". */
     files?: readonly string[];
   };

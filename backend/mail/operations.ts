@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { ALL_FOLDERS, gmailCategories, type MailAccount } from '#shared/mail/mail.ts';
 import { file } from '../core/bytes.ts';
-import { flag, listOf, oneOf, record, rowId, shortText } from '../core/fields.ts';
+import { doctorCode, flag, listOf, oneOf, record, rowId, shortText } from '../core/fields.ts';
 import { type Call, type Operation, operation } from '../core/operation.ts';
 import { listPatientDocuments } from '../record/record.ts';
 import { canSend, isGmail, usableAccounts } from './accounts/store.ts';
@@ -42,6 +42,9 @@ const refs = listOf(messageRef, 1000);
 const addresses = listOf(shortText, 1000);
 const SOURCE_SHOWN = 512 * 1024;
 const SOURCE_SAVED = 90 * 1024 * 1024;
+
+/** Mails have a limit of their own, whose refusal says more. */
+const withFiles = { largeInput: true, upload: { maxBytes: 100 * 1024 * 1024, isOptional: true } } as const;
 
 export const mailOperations = {
   'mail-accounts': mailOperation('accounts', {
@@ -159,7 +162,7 @@ export const mailOperations = {
 
   /** The same `sendId` with the same content is sent once. */
   'mail-send': mailOperation('send', {
-    largeInput: true,
+    ...withFiles,
     input: { ...sendRequest, sendId: shortText.optional() },
     run({ sendId, ...request }, call) {
       requireRecordRight(call, request.recordDocuments);
@@ -167,7 +170,7 @@ export const mailOperations = {
     },
   }),
   'mail-draft-save': mailOperation('draft-save', {
-    largeInput: true,
+    ...withFiles,
     input: sendRequest,
     async run(request, call) {
       requireRecordRight(call, request.recordDocuments);
@@ -213,10 +216,13 @@ export const mailOperations = {
     input: { marks: listOf(record(recordMark)), recipients: z.string() },
     run: ({ marks, recipients }, call) => markRecordDocumentsSent(call, marks, recipients),
   }),
-  /** Takes an attachment of this doctor's mailboxes, or `name` and `data` (Base64) of a colleague's. */
+  /**
+   * Takes an attachment of this doctor's mailboxes, or a colleague's: its `name`, and its bytes as the upload or as
+   * `data` in Base64.
+   */
   'mail-save-to-record': mailOperation('save-to-record', {
     once: true,
-    largeInput: true,
+    ...withFiles,
     input: {
       patientId: rowId,
       ref: messageRef.optional(),
@@ -232,6 +238,20 @@ export const mailOperations = {
 
 /** A doctor at whom the user has no mail right is among the failed, with "permission_denied". */
 export const practiceMailOperations = {
+  /** Files an attachment of another doctor's mailbox, whose server may not reach this doctor's. */
+  'mail-save-to-colleague-record': operation('desktop', {
+    needs: 'delegated',
+    seconds: 260,
+    input: {
+      ...{ from: doctorCode, ref: messageRef, partId: serverId },
+      ...{ patientId: rowId, name: shortText, address: shortText.nullish() },
+    },
+    async run({ from, ref, partId, ...record }, call) {
+      const attachment = await call.ask(mailOperations['mail-attachment'], { ref, partId }, from);
+      const upload = attachment.open().body;
+      return call.ask(mailOperations['mail-save-to-record'], record, undefined, undefined, { upload });
+    },
+  }),
   'practice-mail-accounts': operation('desktop', {
     needs: 'delegated',
     others: true,

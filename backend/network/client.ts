@@ -1,8 +1,16 @@
 import { type IncomingMessage, type RequestOptions, request } from 'node:http';
-import type { Readable } from 'node:stream';
+import { Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
-import { FileAnswer, INPUT_HEADER, KEY_HEADER, type Transfer, UPLOAD_TYPE } from '#desktop/file-answer.ts';
+import {
+  FileAnswer,
+  INPUT_HEADER,
+  INPUT_LENGTH_HEADER,
+  KEY_HEADER,
+  LONGEST_INPUT_HEADER,
+  type Transfer,
+  UPLOAD_TYPE,
+} from '#desktop/file-answer.ts';
 import { withUpload } from '../core/bytes.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getDoctorClientToken, getStoredUserPassword } from '../core/installation.ts';
@@ -35,10 +43,11 @@ async function forward(
   const { token, ...server } = await provenServer(doctor);
   const { method, path, body } = requestOf(operation, input);
   const headers: Record<string, string> = { authorization: token, 'accept-encoding': 'gzip' };
-  if (body !== undefined) headers['content-type'] = upload ? UPLOAD_TYPE : 'application/json';
-  if (upload) headers[INPUT_HEADER] = encodeURIComponent(body ?? '{}');
+  if (body !== undefined) headers['content-type'] = 'application/json';
+  const content = upload && withInput(upload, body ?? '{}', headers);
+  if (upload) headers['content-type'] = UPLOAD_TYPE;
   // Node.js adds no length to a DELETE, whose body the server would then read as the next request.
-  else if (body !== undefined) headers['content-length'] = String(Buffer.byteLength(body));
+  if (!upload && body !== undefined) headers['content-length'] = String(Buffer.byteLength(body));
   if (asking.transfer?.range) headers.range = asking.transfer.range;
   if (asking.password) headers['x-user-password'] = passwordHeader(asking.password);
   if (asking.session) headers['x-session'] = asking.session;
@@ -46,7 +55,7 @@ async function forward(
   if (path.startsWith('mail/')) headers['x-mail-doctor'] = doctor;
   if (operation.others) headers['x-other-doctors'] = othersHeader(doctorsBeside(doctor));
   const options = { ...server, method, path: `/api/${path}`, headers };
-  const received = await send(options, upload ?? body, (operation.seconds ?? 30) * 1000).catch(
+  const received = await send(options, content ?? body, (operation.seconds ?? 30) * 1000).catch(
     (error: Error) => {
       // The upload was too large or broke off: the server is not to blame.
       if (error instanceof Refusal) throw error;
@@ -63,6 +72,21 @@ async function forward(
   const { code = answer?.authError ?? answer?.error, detail } = answer?.refusal ?? {};
   if (code) return refuse(code, { ...detail, ...(retryAfter && { retryAfter }) });
   throw new Error(answer?.message ?? `the practice server answered ${status}`);
+}
+
+function withInput(upload: Readable, input: string, headers: Record<string, string>): Readable {
+  const encoded = encodeURIComponent(input);
+  if (encoded.length <= LONGEST_INPUT_HEADER) {
+    headers[INPUT_HEADER] = encoded;
+    return upload;
+  }
+  const bytes = Buffer.from(input);
+  headers[INPUT_LENGTH_HEADER] = String(bytes.length);
+  async function* joined() {
+    yield bytes;
+    yield* upload;
+  }
+  return Readable.from(joined());
 }
 
 /** The time-out starts again with each chunk of an upload, and ends when a file begins to arrive. */

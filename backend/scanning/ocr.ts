@@ -1,4 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
+import { Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { normalizeExtension } from '#shared/files/file-types.ts';
 import { asObject, parseJson } from '#shared/json.ts';
@@ -14,11 +16,17 @@ import type { ServiceResponse } from '../network/services.ts';
 import { callOnlineService } from '../online/online.ts';
 import { lookupPatientByMatricule } from '../patients/patients.ts';
 import { patientIdsOf } from '../record/record.ts';
-import { buildScannedPagesPdf } from './pages.ts';
+import { buildScannedPagesPdf, pagePath } from './pages.ts';
 
 /** The service takes the PDF inside JSON, so it is held in memory. */
 const LARGEST_PDF = 50 * 2 ** 20;
 const recognition = { needs: 'patients.profile', seconds: 240 } as const;
+
+const recognizePdf = operation('POST files/scanned/ocr-pdf', {
+  ...recognition,
+  upload: { maxBytes: LARGEST_PDF },
+  run: async (_, call) => runPdfOcr(call, await buffer(call.upload)),
+});
 
 /** A recognition stores nothing: the user reviews the text and the patient first. */
 export const ocrOperations = {
@@ -35,6 +43,17 @@ export const ocrOperations = {
     },
   }),
 
+  'recognize-scanned-pdf': recognizePdf,
+  /** The pages are on this computer; their text is recognised where the doctor's data are. */
+  'recognize-scan': operation('desktop', {
+    ...recognition,
+    input: { pageIds: listOf(z.uuid(), 1000) },
+    async run({ pageIds }, call) {
+      const pdf = await buildScannedPagesPdf(pageIds.map(pagePath));
+      if (pdf.length > LARGEST_PDF) refuse('ocr_too_large');
+      return call.ask(recognizePdf, {}, undefined, undefined, { upload: Readable.from([pdf]) });
+    },
+  }),
   'recognize-scanned-pages': operation('POST files/scanned/ocr', {
     ...recognition,
     largeInput: true,

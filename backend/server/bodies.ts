@@ -24,7 +24,7 @@ export function readBodies(app: FastifyInstance): void {
   app.addContentTypeParser(UPLOAD_TYPE, async (request: FastifyRequest) => {
     if (!request.routeOptions.config.operation?.upload) throw badRequest(415);
     try {
-      return uploadInputOf(request.raw);
+      return await uploadInputOf(request.raw);
     } catch {
       throw badRequest(400);
     }

@@ -6,8 +6,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { FileAnswer, Transfer } from '#desktop/file-answer.ts';
 import { runOperation } from '../app/dispatch.ts';
-import { file } from '../core/bytes.ts';
-import { text } from '../core/fields.ts';
+import { file, splitUpload } from '../core/bytes.ts';
+import { listOf, text, whole } from '../core/fields.ts';
 import { setDoctorClientToken, setDoctorServerIpAndPort } from '../core/installation.ts';
 import { type Operation, operation } from '../core/operation.ts';
 import { askPracticeServer } from '../network/client.ts';
@@ -15,13 +15,26 @@ import { createUser } from '../users/users.ts';
 import { startTestServer } from './testing.ts';
 
 const maxBytes = 3_000_000;
+const weigh = operation('POST scans/:name', {
+  needs: 'patient.delete',
+  upload: { maxBytes },
+  input: { name: text(), note: text('') },
+  seconds: 2,
+  run: async (input, { upload }) => ({ ...input, size: (await buffer(upload)).length }),
+});
 const more = {
-  weigh: operation('POST scans/:name', {
-    needs: 'patient.delete',
-    upload: { maxBytes },
-    input: { name: text(), note: text('') },
-    seconds: 2,
-    run: async (input, { upload }) => ({ ...input, size: (await buffer(upload)).length }),
+  weigh,
+  split: operation('POST split', {
+    needs: 'user',
+    largeInput: true,
+    upload: { maxBytes: 10 },
+    input: { note: text(), sizes: listOf(whole) },
+    async run({ note, sizes }, call) {
+      const files = await splitUpload(call.upload, sizes);
+      const again = { upload: Readable.from([Buffer.concat(files)]) };
+      const { size } = await call.ask(weigh, { name: 'b', note: '' }, undefined, undefined, again);
+      return size === 5 ? [...files.map(String), note.length] : size;
+    },
   }),
   read: operation('GET scans/:name', {
     needs: 'user',
@@ -63,6 +76,16 @@ const places = [
 const megabytes = (count: number) => ({
   upload: Readable.from(Array.from({ length: count * 10 }, () => Buffer.alloc(100_000))),
 });
+
+test.each(places)(
+  'on %s several files travel with a long input, and on to another operation',
+  async (_, ask) => {
+    const input = { name: 'a', note: 'é€'.repeat(100_000), sizes: [2, 0, 3] };
+    const upload = () => Readable.from([Buffer.from('12'), Buffer.from('345')]);
+    expect(await ask(more.split, input, { upload: upload() })).toEqual(['12', '', '345', 200_000]);
+    expect(await ask(more.split, { ...input, sizes: [2] }, { upload: upload() })).toBe('invalid_input');
+  },
+);
 
 test.each(places)('on %s an upload passes the rights check and the size limit', async (_, ask) => {
   const input = { name: 'a/b', note: 'é€' };

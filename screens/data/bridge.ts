@@ -104,11 +104,11 @@ export interface UploadOptions {
   onProgress?(share: number): void;
 }
 
-/** Streams a file to an operation. Resolves to its answer, or to a Blob if it returns a file. */
+/** Streams one or several files to an operation. Resolves to its answer, or to a Blob if it returns a file. */
 export async function uploadToBackEnd(
   call: string,
   input: unknown,
-  file: Blob,
+  files: Blob | readonly Blob[],
   { doctor, key, onProgress }: UploadOptions = {},
 ): Promise<unknown> {
   // `fetch` doesn't report the progress of an upload.
@@ -116,17 +116,26 @@ export async function uploadToBackEnd(
   request.open('POST', callUrl(call, undefined, doctor));
   request.responseType = 'blob';
   request.setRequestHeader('content-type', 'application/octet-stream');
-  request.setRequestHeader('x-input', encodeURIComponent(JSON.stringify(input)));
+  const json = JSON.stringify(input);
+  const encoded = encodeURIComponent(json);
+  const body = [files].flat() as Blob[];
+  // Servers refuse long headers, so a long input leads the body.
+  if (encoded.length <= 4000) request.setRequestHeader('x-input', encoded);
+  else {
+    const lead = new Blob([json]);
+    body.unshift(lead);
+    request.setRequestHeader('x-input-length', String(lead.size));
+  }
   if (key) request.setRequestHeader('idempotency-key', key);
   request.upload.onprogress = ({ loaded, total }) => onProgress?.(total ? loaded / total : 1);
   await new Promise((resolve, reject) => {
     request.onload = resolve;
     request.onerror = request.onabort = () => reject(new ConnectionLostError());
-    request.send(file);
+    request.send(new Blob(body));
   });
-  const body: Blob = request.response;
-  if (request.getResponseHeader('content-disposition')) return body;
-  const text = await body.text();
+  const answer: Blob = request.response;
+  if (request.getResponseHeader('content-disposition')) return answer;
+  const text = await answer.text();
   if (request.status === 200) return text ? JSON.parse(text) : undefined;
   throw failureOf(text.startsWith('{') ? JSON.parse(text) : { fault: `upload failed (${request.status})` });
 }

@@ -46,26 +46,26 @@ export const fileUrl = <Of extends Name>(name: Of, input: InputOf<Of>, doctor?: 
 type UploadAnswer<Of extends Name> = AnswerOf<Of> extends FileAnswer ? Blob : AnswerOf<Of>;
 
 /**
- * Sends a file to an operation that declares `upload`. To report the outcome, make it the `mutationFn` of `useAction`.
- * The same file is stored once, also if it is sent again after a lost answer.
+ * Sends one or several files to an operation that declares `upload`. To report the outcome, make it the `mutationFn` of
+ * `useAction`. The same file is stored once, also if it is sent again after a lost answer.
  */
 export function upload<Of extends Name>(
   name: Of,
   input: InputOf<Of>,
-  file: Blob,
+  files: Blob | readonly Blob[],
   options: UploadOptions = {},
 ): Promise<UploadAnswer<Of>> {
   const send = (key: string) =>
     watchConnection(
-      uploadToBackEnd(name, input, file, { ...options, key }) as Promise<UploadAnswer<Of>>,
+      uploadToBackEnd(name, input, files, { ...options, key }) as Promise<UploadAnswer<Of>>,
       options.doctor,
     );
   if (options.key) return send(options.key);
-  const key = keysOfFiles.get(file) ?? new RequestKey();
-  keysOfFiles.set(file, key);
+  const key = keysOfFiles.get(files) ?? new RequestKey();
+  keysOfFiles.set(files, key);
   return key.create([name, input, options.doctor], send);
 }
-const keysOfFiles = new WeakMap<Blob, RequestKey>();
+const keysOfFiles = new WeakMap<Blob | readonly Blob[], RequestKey>();
 
 async function watchConnection<Answer>(answer: Promise<Answer>, doctor: string | undefined): Promise<Answer> {
   try {

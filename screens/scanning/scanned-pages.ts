@@ -10,14 +10,6 @@ export async function readPage(pageId: string, doctor?: string): Promise<Blob> {
   return response.blob();
 }
 
-export const dataUrlOf = (blob: Blob): Promise<string> =>
-  new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
-
 /** If this fails, the back end removes the pages when the window closes. */
 export const discardPages = (pageIds: string[], doctor?: string): void =>
   void makeRequest('discard-scanned-pages', { pageIds }, doctor).catch(() => {});

@@ -29,7 +29,6 @@ import { Dialog } from '../ui/dialog.tsx';
 import { Empty, Failed } from '../ui/states.tsx';
 import { useOcr } from './ocr.tsx';
 import { PageList } from './page-list.tsx';
-import { dataUrlOf, readPage } from './scanned-pages.ts';
 import { ScannerSettingsFields } from './scanner-settings.tsx';
 import { type ScanForm, saveScannedPdf, useScan } from './use-scan.ts';
 
@@ -51,10 +50,7 @@ export function ScannerModal({ patientId, onClose }: Props) {
   });
   const [attempts] = useState(() => ({ key: new RequestKey(), fileName: `scan-${Date.now()}.pdf` }));
   const ocr = useOcr(
-    async () => {
-      const base64Images = await Promise.all(pageIds.map((id) => readPage(id, doctor).then(dataUrlOf)));
-      return makeRequest('recognize-scanned-pages', { base64Images }, doctor);
-    },
+    () => makeRequest('recognize-scan', { pageIds }, doctor),
     (result) =>
       setForm((now) => ({
         ...now,

@@ -1,11 +1,14 @@
 import { matchBankPayments, type ReconciliationCandidate } from '#shared/billing/bank/matching.ts';
 import type { Invoice } from '#shared/billing/invoices/invoice.ts';
+import { invoiceNumber, type NumberedInvoice } from '#shared/billing/invoices/invoice-number.ts';
 import { invoiceBalance, type PaidInvoice, type PaymentPart, paymentsOf } from '#shared/billing/payments.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
+import { getDoctorRow } from '../../doctors/doctors.ts';
 import { invoicesWithin, isCounted } from '../accounts/period.ts';
 import { historyFilter } from '../history/history-filter.ts';
 import { historyKinds } from '../history/history-kinds.ts';
+import { billingSettings } from '../settings.ts';
 
 const { invoice: invoices } = historyKinds;
 
@@ -30,19 +33,30 @@ export function searchCandidates(db: Database, typed: string): ReconciliationCan
 }
 
 type Row = PaidInvoice &
-  Pick<Invoice, 'id' | 'is_pid' | 'total_amount' | 'created_at' | 'custom_invoice_number'> &
-  Pick<ReconciliationCandidate, 'memoireId' | 'surname' | 'firstName' | 'matricule'>;
+  Pick<Invoice, 'id' | 'is_pid' | 'total_amount' | 'created_at'> &
+  Pick<NumberedInvoice, 'invoice_custom_number' | 'invoice_number_format'> &
+  Pick<ReconciliationCandidate, 'memoireId' | 'surname' | 'maidenName' | 'firstName' | 'matricule'>;
 
 /** The open and the paid parts of these invoices, the oldest first. */
 export function candidatesAmong(db: Database, ids: Sql): ReconciliationCandidate[] {
   const rows = db.all<Row>`
-    SELECT item.id, is_pid, item.created_at, custom_invoice_number, total_amount, patient_amount, patient_amount_2,
+    SELECT item.id, is_pid, item.created_at, custom_invoice_number AS invoice_custom_number,
+      invoice_number_format, total_amount, patient_amount, patient_amount_2,
       cns_amount, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at,
       CAST(${invoices.columns.invoice_memoire_id} AS TEXT) AS memoireId, coalesce(surname, '') AS surname,
-      coalesce(name, '') AS firstName, coalesce(CAST(matricule AS TEXT), '') AS matricule
+      coalesce(maiden_name, '') AS maidenName,      coalesce(name, '') AS firstName, coalesce(CAST(matricule AS TEXT), '') AS matricule
     FROM invoices AS item LEFT JOIN patients ON patients.id = item.patient_id
     WHERE item.id IN ${ids} AND ${isCounted} ORDER BY item.id`;
+  const { invoiceNumberFormat } = billingSettings(db);
+  const healthId = getDoctorRow(db)?.health_id;
   return rows.flatMap((row) => {
+    const numbered = {
+      ...row,
+      invoice_id: row.id,
+      invoice_created_at: row.created_at,
+      patient_matricule: row.matricule,
+    };
+    const number = invoiceNumber(numbered, invoiceNumberFormat, healthId);
     const candidate = (part: PaymentPart, amountCents: number, paidAt: string | null) => ({
       invoiceId: row.id,
       part,
@@ -50,9 +64,10 @@ export function candidatesAmong(db: Database, ids: Sql): ReconciliationCandidate
       amountCents,
       paidAt,
       createdAt: row.created_at,
-      customNumber: row.custom_invoice_number,
+      number,
       memoireId: part === 'cns' ? row.memoireId : null,
       surname: row.surname,
+      maidenName: row.maidenName,
       firstName: row.firstName,
       matricule: row.matricule,
     });

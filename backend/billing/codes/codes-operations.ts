@@ -76,9 +76,10 @@ export const codesOperations = {
   }),
   'add-cns-codes': operation('POST cns-codes', {
     needs: 'settings.access',
+    once: true,
     status: 201,
     input: ownCode,
-    run: (code, call) => addOwnCode(call, { ...code, code: code.code.toUpperCase() }),
+    run: (code, call) => call.once(() => addOwnCode(call, { ...code, code: code.code.toUpperCase() })),
   }),
   'update-cns-code': operation('PUT cns-codes/:code', {
     needs: 'settings.access',
@@ -98,9 +99,10 @@ export const codesOperations = {
   }),
   'add-cns-codes-templates': operation('POST cns-codes-templates', {
     needs: 'settings.access',
+    once: true,
     status: 201,
     input: template,
-    run: (added, call) => saveCodeTemplate(call, added),
+    run: (added, call) => call.once(() => saveCodeTemplate(call, added)),
   }),
   'update-cns-codes-templates': operation('PUT cns-codes-templates/:id', {
     needs: 'settings.access',

@@ -38,14 +38,15 @@ export const customInvoiceOperations = {
   }),
   'create-custom-invoice-recipient': operation('POST custom-invoice-recipients', {
     needs: 'user',
+    once: true,
     status: 201,
     input: recipient,
-    run: ({ name, address }, { db, doctor }) => {
-      const { id } =
-        db.run`INSERT INTO custom_invoice_recipients (name, address) VALUES (${name}, ${address})`;
-      announce(reads, doctor);
-      return recipientsWhere(db, sql`id = ${id}`)[0]!;
-    },
+    run: (card, call) =>
+      call.once(() => {
+        const id = insert(call.db, 'custom_invoice_recipients', card);
+        announce(reads, call.doctor);
+        return recipientsWhere(call.db, sql`id = ${id}`)[0]!;
+      }),
   }),
   'update-custom-invoice-recipient': operation('PUT custom-invoice-recipients/:id', {
     needs: 'user',
@@ -85,19 +86,21 @@ export const customInvoiceOperations = {
   }),
   'create-custom-invoice': operation('POST custom-invoices', {
     needs: 'user',
+    once: true,
     status: 201,
     input: invoice,
-    run: (given, call) => {
-      const { db } = call;
-      const id = insert(db, 'custom_invoices', {
-        ...columnsOf(db, given),
-        // Deleted invoices count too, so that no number is given twice.
-        invoice_number: sql`(SELECT coalesce(max(invoice_number), 0) + 1 FROM custom_invoices)`,
-      });
-      announce(reads, call.doctor);
-      logActivity(call, 'invoices', 'createCustomInvoice', { customInvoiceId: id });
-      return getCustomInvoice(db, id);
-    },
+    run: (given, call) =>
+      call.once(() => {
+        const { db } = call;
+        const id = insert(db, 'custom_invoices', {
+          ...columnsOf(db, given),
+          // Deleted invoices count too, so that no number is given twice.
+          invoice_number: sql`(SELECT coalesce(max(invoice_number), 0) + 1 FROM custom_invoices)`,
+        });
+        announce(reads, call.doctor);
+        logActivity(call, 'invoices', 'createCustomInvoice', { customInvoiceId: id });
+        return getCustomInvoice(db, id);
+      }),
   }),
   'update-custom-invoice': operation('PUT custom-invoices/:id', {
     needs: 'user',

@@ -25,9 +25,10 @@ const deletion = sql`deleted_at = datetime('now')`;
 export const estimateOperations = {
   'add-estimation': operation('POST estimations', {
     needs: 'user',
+    once: true,
     status: 201,
     input: { patientId: rowId, codesCNS: someActs, kind },
-    run: (estimate, call) => ({ success: true, result: createEstimation(call, estimate) }),
+    run: (estimate, call) => call.once(() => ({ success: true, result: createEstimation(call, estimate) })),
   }),
   'get-estimation': operation('GET estimations/:id', {
     needs: 'user',

@@ -45,9 +45,10 @@ export const payerOperations = {
   }),
   'create-payer': operation('POST other-payers', {
     needs: 'settings.access',
+    once: true,
     status: 201,
     input: payer,
-    run: (card, call) => addOtherPayer(call, card),
+    run: (card, call) => call.once(() => addOtherPayer(call, card)),
   }),
   'update-payer': operation('PUT other-payers/:id', {
     needs: 'settings.access',
@@ -75,9 +76,10 @@ export const payerOperations = {
   }),
   'add-payment-method': operation('POST settings/payment-methods-interface-settings', {
     needs: 'settings.access',
+    once: true,
     refusals: { EMPTY_LABEL: [422, { error: 'EMPTY_LABEL' }] },
     input: { label: z.string().trim().default('') },
-    run: ({ label }, call) => addPaymentMethod(call, label),
+    run: ({ label }, call) => call.once(() => addPaymentMethod(call, label)),
   }),
   'delete-payment-method': operation('DELETE settings/payment-methods-interface-settings/:id', {
     needs: 'settings.access',
@@ -114,9 +116,10 @@ export const payerOperations = {
   /** With the uuid of a colleague's organisation, takes it over. */
   'add-payer-organization': operation('POST payer-organizations', {
     needs: 'user',
+    once: true,
     status: 201,
     input: { ...organization, uuid: z.string().optional() },
-    run: (card, call) => insertPayerOrganization(call, card),
+    run: (card, call) => call.once(() => insertPayerOrganization(call, card)),
   }),
   'update-payer-organization': operation('PUT payer-organizations/:id', {
     needs: 'user',

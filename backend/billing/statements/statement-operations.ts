@@ -37,29 +37,9 @@ export const statementOperations = {
   /** Closes the period since the last statement. If it holds no invoice, the message is its start. */
   'add-cns-releves': operation('POST invoices/cns/:kind', {
     needs: 'user',
+    once: true,
     input: { kind: oneOf('tp', 'tp_ad') },
-    run: ({ kind }, call) => {
-      const { db } = call;
-      const { payerIds } = statementPayerKinds[kind];
-      const now = utcMoment();
-      const from =
-        db.value<string>`
-          SELECT to_at FROM cns_releves WHERE type = ${kind} AND deleted_at IS NULL ORDER BY id DESC LIMIT 1` ??
-        `${localDay().slice(0, 4)}-01-01`;
-      const invoiceCount = db.value<number>`
-        SELECT count(*) FROM invoices AS item
-        WHERE other_payer_id IN ${sql.list(payerIds)} AND ${isInPeriod(sql`${from}`, sql`${now}`)}`;
-      const logged = { otherPayerType: kind, fromAt: from, otherPayerIds: payerIds, invoiceCount };
-      if (!invoiceCount) {
-        logActivity(call, 'invoices', 'addCNSReleves', { ...logged, skipped: true });
-        return { message: { from } };
-      }
-      const { id } = db.run`
-        INSERT INTO cns_releves (other_payer_ids, type, created_at, from_at, to_at)
-        VALUES (${JSON.stringify(payerIds)}, ${kind}, ${now}, ${from}, ${now})`;
-      changed(call, 'addCNSReleves', { ...logged, insertedId: id });
-      return { message: 'ok' as const };
-    },
+    run: ({ kind }, call) => call.once(() => addStatement(call, kind)),
   }),
   'change-releve-dates': operation('PUT invoices/cns/:id/change-dates', {
     needs: 'user',
@@ -100,6 +80,29 @@ export const statementOperations = {
     },
   }),
 };
+
+function addStatement(call: Call, kind: keyof typeof statementPayerKinds) {
+  const { db } = call;
+  const { payerIds } = statementPayerKinds[kind];
+  const now = utcMoment();
+  const from =
+    db.value<string>`
+      SELECT to_at FROM cns_releves WHERE type = ${kind} AND deleted_at IS NULL ORDER BY id DESC LIMIT 1` ??
+    `${localDay().slice(0, 4)}-01-01`;
+  const invoiceCount = db.value<number>`
+    SELECT count(*) FROM invoices AS item
+    WHERE other_payer_id IN ${sql.list(payerIds)} AND ${isInPeriod(sql`${from}`, sql`${now}`)}`;
+  const logged = { otherPayerType: kind, fromAt: from, otherPayerIds: payerIds, invoiceCount };
+  if (!invoiceCount) {
+    logActivity(call, 'invoices', 'addCNSReleves', { ...logged, skipped: true });
+    return { message: { from } };
+  }
+  const { id } = db.run`
+    INSERT INTO cns_releves (other_payer_ids, type, created_at, from_at, to_at)
+    VALUES (${JSON.stringify(payerIds)}, ${kind}, ${now}, ${from}, ${now})`;
+  changed(call, 'addCNSReleves', { ...logged, insertedId: id });
+  return { message: 'ok' as const };
+}
 
 /** An invoice that was paid on its own keeps its date. */
 function payStatement(

@@ -2,10 +2,12 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import { brotliCompressSync, brotliDecompressSync } from 'node:zlib';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { text } from '#stand-ins/cns/dom.ts';
+import { dispatch } from '../../app/dispatch.ts';
 import type { Ask } from '../../app/testing.ts';
 import { setDesktop } from '../../core/desktop.ts';
 import { deploy, econnectorPractice } from '../econnector/testing.ts';
@@ -186,13 +188,21 @@ test('PDFs inside older answers move to the patient’s files once', async () =>
 });
 
 test('several originals are saved in a chosen folder, beside what lies there', async () => {
-  const { ask } = await econnectorPractice();
+  const { doctor } = await econnectorPractice();
   const folder = mkdtempSync(join(tmpdir(), 'vuzo-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const choices = [folder, null];
   setDesktop({ dialogs: { folder: async () => choices.shift()! } } as unknown as Desktop);
-  const document = { fileName: 'Thill - Volet 1', data: btoa('%PDF-1.4') };
-  const save = () => ask('save-cns-original-pdfs', { documents: [document, document] });
+  const document = { fileName: 'Thill - Volet 1', size: 8 };
+  const save = () =>
+    dispatch(
+      'save-cns-original-pdfs',
+      { documents: [document, document] },
+      {
+        ...{ window: 'w', address: null, doctor, password: null },
+        transfer: { upload: Readable.from([Buffer.from('%PDF-1.4%PDF-1.4')]) },
+      },
+    );
   await save();
   expect(await save()).toEqual({ success: false, filePaths: [] });
   expect(readdirSync(folder).sort()).toEqual(['Thill - Volet 1 (2).pdf', 'Thill - Volet 1.pdf']);

@@ -5,7 +5,7 @@ import type { FormState } from '#shared/documents/forms/form-def.ts';
 import { writeBody } from '#shared/documents/forms/form-state.ts';
 import { loadForm } from '#shared/documents/forms/load-form.ts';
 import type { BodyOf } from '#shared/documents/pages/row-of.ts';
-import { file } from '../../core/bytes.ts';
+import { file, splitUpload } from '../../core/bytes.ts';
 import { day, filled, flag, listOf, oneOf, record, rowId, shortText, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -148,10 +148,16 @@ export const documentOperations = {
   /** On the user's own computer. One PDF alone is an ordinary download. */
   'save-cns-original-pdfs': operation('desktop', {
     needs: 'user',
-    largeInput: true,
-    input: { documents: listOf(z.object({ fileName: filled, data: z.base64() }), 10) },
-    run: async ({ documents }, { language }) =>
-      (await import('./save-originals.ts')).saveCnsOriginalPdfs(documents, language),
+    upload: { maxBytes: 200 * 2 ** 20 },
+    input: { documents: listOf(z.object({ fileName: filled, size: whole }), 10) },
+    async run({ documents }, { language, upload }) {
+      const files = await splitUpload(
+        upload,
+        documents.map(({ size }) => size),
+      );
+      const pdfs = documents.map(({ fileName }, index) => ({ fileName, data: files[index]! }));
+      return (await import('./save-originals.ts')).saveCnsOriginalPdfs(pdfs, language);
+    },
   }),
   /** Whoever bills may see a memoire. A certificate names a diagnosis. */
   'read-cns-memoire-original': readOriginal('memoire', 'user'),

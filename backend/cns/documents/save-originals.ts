@@ -8,8 +8,7 @@ import { writeCopy } from '../../files/files.ts';
 
 export interface SavedPdf {
   fileName: string;
-  /** In base64. */
-  data: string;
+  data: Buffer;
 }
 
 const folderTitles: Record<Language, string> = {
@@ -25,7 +24,7 @@ export async function saveCnsOriginalPdfs(documents: readonly SavedPdf[], langua
   const filePaths: string[] = [];
   for (const { fileName, data } of folder ? documents : []) {
     const path = freePath(folder!, fileNameFor(fileName, 'pdf'));
-    await writeCopy({ isUntrusted: false, open: () => Readable.from([Buffer.from(data, 'base64')]) }, path);
+    await writeCopy({ isUntrusted: false, open: () => Readable.from([data]) }, path);
     filePaths.push(path);
   }
   return { success: folder !== null, filePaths };

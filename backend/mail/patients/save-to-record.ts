@@ -1,3 +1,4 @@
+import { buffer } from 'node:stream/consumers';
 import { normalizeAddress } from '#shared/mail/addresses.ts';
 import type { MessageRef } from '#shared/mail/mail.ts';
 import type { Call } from '../../core/operation.ts';
@@ -22,7 +23,7 @@ export async function saveAttachmentToRecord(call: Call, request: Request): Prom
   const { patientId, ref, partId, address } = request;
   const { filename, content } = ref
     ? await readMailAttachment(call, ref, partId ?? fail('invalid'))
-    : suppliedFile(request);
+    : await suppliedFile(request, call);
   if (address) {
     const hits = matchAddresses(db, [address])[normalizeAddress(address)];
     if (!hits?.some((hit) => hit.patientId === patientId)) fail('patient_changed');
@@ -36,9 +37,9 @@ export async function saveAttachmentToRecord(call: Call, request: Request): Prom
   });
 }
 
-function suppliedFile({ name = '', data = '' }: Request) {
+async function suppliedFile({ name = '', data }: Request, call: Call) {
   const filename = cleanAttachmentName(name);
-  const content = fromBase64(data) ?? fail('invalid');
+  const content = (data === undefined ? await buffer(call.upload) : fromBase64(data)) ?? fail('invalid');
   return classifyAttachment(filename, content).kind === 'blocked'
     ? fail('blocked', filename)
     : { filename, content };

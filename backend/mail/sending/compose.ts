@@ -3,8 +3,9 @@ import { isEmail } from '#shared/email.ts';
 import { normalizeAddress, splitAddresses } from '#shared/mail/addresses.ts';
 import { oneLine } from '#shared/mail/invoice-emails.ts';
 import { type EmailAccount, type MessageRef, mailLimits, type SendResult } from '#shared/mail/mail.ts';
+import { splitUpload } from '../../core/bytes.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { listOf, record, shortText } from '../../core/fields.ts';
+import { listOf, record, shortText, whole } from '../../core/fields.ts';
 import type { Call } from '../../core/operation.ts';
 import { sha256Hex } from '../../core/sha256.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
@@ -33,8 +34,11 @@ export const sendRequest = {
   draft: messageRef.nullish(),
   /** Attachments of stored messages. */
   carried: listOf(record({ ref: messageRef, partId: serverId }), 100).default([]),
-  /** Files of the computer, in Base64. */
-  files: listOf(record({ name: shortText, data: z.string() }), 100).default([]),
+  /** Files of the computer: in Base64, or in the upload, with their sizes. */
+  files: listOf(
+    record({ name: shortText, data: z.string().optional(), size: whole.optional() }),
+    100,
+  ).default([]),
   recordDocuments: listOf(record(recordMark), 50).default([]),
 };
 type MailSendRequest = z.output<z.ZodObject<typeof sendRequest>>;
@@ -48,7 +52,7 @@ export function sendMailOnce(call: Call, request: MailSendRequest, sendId = ''):
   if (!/^[A-Za-z\d-]{8,64}$/.test(sendId)) return sendComposedMail(call, request);
   for (const [key, { at }] of recentSends) if (Date.now() - at > REPEAT_MS) recentSends.delete(key);
   const key = `${call.doctor} ${sendId}`;
-  const content = JSON.stringify({ ...request, files: request.files.map(({ name }) => name) });
+  const content = JSON.stringify({ ...request, files: request.files.map(({ name, size }) => [name, size]) });
   const fingerprint = sha256Hex(content);
   const known = recentSends.get(key);
   if (known?.fingerprint === fingerprint) return known.result;
@@ -75,7 +79,7 @@ async function sendComposedMail(call: Call, request: MailSendRequest): Promise<S
 }
 
 /** The new draft is stored before the old one is removed, so that a failure never loses both. */
-export async function saveDraft(data: DoctorData, request: MailSendRequest): Promise<MessageRef | null> {
+export async function saveDraft(data: Call, request: MailSendRequest): Promise<MessageRef | null> {
   const { mailbox, account } = await mailboxOf(data, request.accountId);
   const ref = await mailbox.saveDraft(await composeOutgoingMail(data, account, request));
   if (request.draft) await discardDraft(data, request.draft).catch(logFailure('replaced draft not removed'));
@@ -91,7 +95,7 @@ export async function discardDraft(data: DoctorData, ref: MessageRef): Promise<v
 export const doctorSenderName = ({ db }: DoctorData): string => getDoctorRow(db)?.title_name_surname ?? '';
 
 async function composeOutgoingMail(
-  data: DoctorData,
+  data: Call,
   account: EmailAccount,
   request: MailSendRequest,
 ): Promise<OutgoingMail> {
@@ -113,7 +117,7 @@ async function composeOutgoingMail(
 }
 
 /** One attachment that can't be had fails the whole mail. */
-async function collectSendAttachments(data: DoctorData, request: MailSendRequest): Promise<MailFile[]> {
+async function collectSendAttachments(data: Call, request: MailSendRequest): Promise<MailFile[]> {
   const files: MailFile[] = [];
   let size = 0;
   const add = ({ filename, contentType, content }: MailFile) => {
@@ -121,10 +125,13 @@ async function collectSendAttachments(data: DoctorData, request: MailSendRequest
     if (size > mailLimits.attachments) fail('too_large');
     files.push({ filename, contentType, content });
   };
+  const sizes = request.files.flatMap((file) => file.size ?? []);
+  const uploaded = sizes.length ? await splitUpload(data.upload, sizes) : [];
   for (const { ref, partId } of request.carried) add(await readMailAttachment(data, ref, partId));
   for (const file of request.files) {
     const filename = cleanAttachmentName(file.name);
-    const content = fromBase64(file.data) ?? fail('invalid', filename);
+    const content =
+      (file.size === undefined ? fromBase64(file.data ?? '') : uploaded.shift()) ?? fail('invalid', filename);
     add({ filename, content, contentType: classifyAttachment(filename, content).mime });
   }
   for (const mark of request.recordDocuments) add(await buildPatientDocumentFile(data, mark));

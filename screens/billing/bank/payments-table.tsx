@@ -99,7 +99,14 @@ export function PaymentsTable({ rows, setRows }: Props) {
     setRows((all) =>
       all.map((row) =>
         row === edited
-          ? { ...row, invoice, isDuplicate, manual: true, selected: row.selected && !!invoice }
+          ? {
+              ...row,
+              invoice,
+              alreadyPaid: invoice ? null : row.alreadyPaid,
+              isDuplicate,
+              manual: true,
+              selected: row.selected && !!invoice,
+            }
           : row,
       ),
     );
@@ -116,9 +123,7 @@ export function PaymentsTable({ rows, setRows }: Props) {
         onOrder={() => {}}
         chosen={chosen}
         onChoose={setChosen}
-        onOpen={(key) =>
-          setEdited(rows.find((row) => keyOf(row) === key && !row.alreadyPaid && !row.invoice?.isPid))
-        }
+        onOpen={(key) => setEdited(rows.find((row) => keyOf(row) === key && !row.invoice?.isPid))}
         marked={new Set(rows.filter(({ selected }) => selected).map(keyOf))}
         onMark={mark}
       />

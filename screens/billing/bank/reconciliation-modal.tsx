@@ -60,8 +60,7 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
       const matches = await request('match-bank-payments', { payments });
       const matched = statement.payments.map((payment, at) => {
         const row = { ...matches[at]!, payment, day: bookingDay(payment) };
-        const isSure = row.matchType === 'reference' && !amountDiffers(row) && !row.isDuplicate;
-        return { ...row, selected: isSure && !!row.day };
+        return { ...row, selected: row.isCertain && !amountDiffers(row) && !row.isDuplicate && !!row.day };
       });
       setRows(matched.sort((a, b) => (b.day ?? '').localeCompare(a.day ?? '')));
       return statement;

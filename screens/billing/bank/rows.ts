@@ -24,7 +24,7 @@ export const candidateKey = ({ invoiceId, part }: ReconciliationCandidate): stri
 export const candidateLabel = (invoice: ReconciliationCandidate): string =>
   joined(
     ' · ',
-    invoice.customNumber || invoice.invoiceId,
+    invoice.number,
     joined(' ', invoice.surname, invoice.firstName),
     `${shownAmount(invoice.amountCents)} €`,
     printedDay(invoice.createdAt),

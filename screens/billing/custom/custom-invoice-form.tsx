@@ -9,7 +9,7 @@ import {
   customTotal,
 } from '#shared/billing/invoices/custom-invoices.ts';
 import { localDay } from '#shared/dates.ts';
-import { useAction, useAnswer } from '../../data/operations.ts';
+import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
@@ -65,7 +65,11 @@ export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoic
   const accounts = (useAnswer('get-doctor-bank-accounts', {}).data ?? []).filter(bankAccountLabel);
 
   const outcome = { done: t('customInvoicesPage.saved', 'Facture enregistrée.'), onSuccess: onClose };
-  const create = useAction('create-custom-invoice', outcome);
+  const request = useRequest();
+  const create = useAction('create-custom-invoice', {
+    ...outcome,
+    onStored: ({ id }, body) => request('update-custom-invoice', { ...body, id }),
+  });
   const update = useAction('update-custom-invoice', outcome);
   const items = draft.lines.map(itemOf);
   const save = () => {

@@ -1,7 +1,7 @@
 import { Textarea, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type AnswerOf, useAction } from '../../data/operations.ts';
+import { type AnswerOf, useAction, useRequest } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 
@@ -17,7 +17,11 @@ export function RecipientForm({ recipient, onClose }: Props) {
   const { t } = useTranslation();
   const [name, setName] = useState(recipient?.name ?? '');
   const [address, setAddress] = useState(recipient?.address ?? '');
-  const create = useAction('create-custom-invoice-recipient', { onSuccess: onClose });
+  const request = useRequest();
+  const create = useAction('create-custom-invoice-recipient', {
+    onSuccess: onClose,
+    onStored: ({ id }, card) => request('update-custom-invoice-recipient', { id, ...card }),
+  });
   const update = useAction('update-custom-invoice-recipient', { onSuccess: onClose });
   const save = () =>
     recipient

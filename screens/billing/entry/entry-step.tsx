@@ -6,7 +6,7 @@ import type { InvoiceStepState, PidVariant } from '#shared/billing/invoices/invo
 import { hasSurcharge, type Pricing, repriceLine } from '#shared/billing/pricing.ts';
 import { localDay } from '#shared/dates.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { fetchAnswer, useAction, WindowDoctor } from '../../data/operations.ts';
+import { fetchAnswer, useAction, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { ESTIMATE_PAGE } from '../estimates/estimate-invoice.ts';
@@ -89,7 +89,10 @@ export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
     else onDirect({ ...state, ...direct });
   };
   const navigate = useNavigate();
+  const request = useRequest();
   const estimate = useAction('add-estimation', {
+    onStored: ({ result }, { codesCNS }) =>
+      request('update-estimation-codes', { id: result.lastInsertRowId, codes: codesCNS }),
     onSuccess: ({ result }) => {
       drafts.set(patientId, {});
       void navigate(ESTIMATE_PAGE, { state: { estimationId: result.lastInsertRowId } });

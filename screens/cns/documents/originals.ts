@@ -6,9 +6,8 @@ import { renderRecord } from '#shared/documents/pages/render.ts';
 import { type PrintedDocument, printable } from '#shared/documents/print.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
-import { fileUrl, makeRequest, queryClient } from '../../data/operations.ts';
+import { fileUrl, makeRequest, queryClient, upload } from '../../data/operations.ts';
 import type { CertificateSendingProps } from '../../documents/transmission-points.ts';
-import { base64Of } from '../../ui/base64.ts';
 import { downloadPdf, pdfOf } from '../../ui/print/pdf-download.ts';
 import type { Replacement } from '../../ui/print/replacement-paper.ts';
 
@@ -68,12 +67,12 @@ export async function certificateOriginals(
 async function savePdfs(files: { fileName: string; pdf: Blob }[], doctor?: string): Promise<void> {
   const download = () => files.map(({ fileName, pdf }) => downloadPdf(pdf, fileName));
   if (files.length < 2) return void download();
-  const documents = files.map(async ({ fileName, pdf }) => ({ fileName, data: await base64Of(pdf) }));
   try {
-    const saved = await makeRequest(
+    const saved = await upload(
       'save-cns-original-pdfs',
-      { documents: await Promise.all(documents) },
-      doctor,
+      { documents: files.map(({ fileName, pdf }) => ({ fileName, size: pdf.size })) },
+      files.map(({ pdf }) => pdf),
+      { doctor },
     );
     if (saved.success) notifySuccess(i18next.t('cnsOriginals.saved', 'Les PDF sont enregistrés.'));
   } catch (error) {

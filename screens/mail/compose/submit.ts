@@ -3,9 +3,8 @@ import { joined } from '#shared/documents/people.ts';
 import { normalizeAddress, splitAddresses } from '#shared/mail/addresses.ts';
 import { fetchFile, Refusal } from '../../data/bridge.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
-import { fileUrl, makeRequest } from '../../data/operations.ts';
+import { fileUrl, makeRequest, upload } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
-import { base64Of } from '../../ui/base64.ts';
 import { attachmentUrl, type MessagePlace } from '../bytes.ts';
 import type { MailSession } from '../mailbox/session.ts';
 import type { MailSource } from '../scope.ts';
@@ -13,11 +12,12 @@ import type { Compose, ComposeAttachment } from './compose.ts';
 
 /** Sends the session's message and closes it. After a failure it stays as it was typed. */
 export const sendComposedMessage = (session: MailSession, sources: readonly MailSource[]): Promise<void> =>
-  submit(session, sources, async (request, doctor, compose) => {
-    const { rejected, rejectedReason } = await makeRequest(
+  submit(session, sources, async ({ request, files }, doctor, compose) => {
+    const { rejected, rejectedReason } = await upload(
       'mail-send',
       { ...request, sendId: compose.sendId },
-      doctor,
+      files,
+      { doctor },
     );
     const refused = new Set(rejected.map(normalizeAddress));
     const to = splitAddresses([compose.to, compose.cc, compose.bcc].join())
@@ -38,7 +38,9 @@ export const sendComposedMessage = (session: MailSession, sources: readonly Mail
 
 /** Stores the session's message as a draft and closes it. Returns false, with a notice, if it stays open. */
 export const saveComposedDraft = (session: MailSession, sources: readonly MailSource[]): Promise<boolean> =>
-  submit(session, sources, (request, doctor) => makeRequest('mail-draft-save', request, doctor)).then(
+  submit(session, sources, ({ request, files }, doctor) =>
+    upload('mail-draft-save', request, files, { doctor }),
+  ).then(
     () => {
       notifySuccess(i18next.t('mail.draftSaved', 'Le brouillon est enregistré.'));
       return true;
@@ -62,12 +64,12 @@ export async function leaveCompose(session: MailSession, sources: readonly MailS
   return true;
 }
 
-type Request = Awaited<ReturnType<typeof buildSendRequest>>;
+type Prepared = Awaited<ReturnType<typeof buildSendRequest>>;
 
 async function submit(
   session: MailSession,
   sources: readonly MailSource[],
-  send: (request: Request, doctor: string, compose: Compose) => Promise<unknown>,
+  send: (prepared: Prepared, doctor: string, compose: Compose) => Promise<unknown>,
 ): Promise<void> {
   const { compose } = session.state;
   const source = sources.find(({ key }) => key === compose?.sourceKey);
@@ -91,7 +93,9 @@ async function buildSendRequest(compose: Compose, { doctor, account }: MailSourc
   const isOwn = (item: ComposeAttachment) =>
     item.kind !== 'file' && (item.kind === 'carried' ? item.message : item).doctor === doctor;
   const own = attachments.filter(isOwn);
-  return {
+  const others = attachments.filter((item) => !isOwn(item));
+  const files = await Promise.all(others.map(bytesOf));
+  const request = {
     accountId: account.id,
     ...{ to, cc, bcc, subject, text },
     replyTo: ownRef(compose.replyTo),
@@ -100,24 +104,22 @@ async function buildSendRequest(compose: Compose, { doctor, account }: MailSourc
       item.kind === 'carried' ? { ref: item.message.ref, partId: item.partId } : [],
     ),
     recordDocuments: own.flatMap((item) => (item.kind === 'document' ? item.mark : [])),
-    files: await Promise.all(
-      attachments
-        .filter((item) => !isOwn(item))
-        .map(async (item) => ({ name: item.name, data: await dataOf(item) })),
-    ),
+    files: others.map(({ name }, index) => ({ name, size: files[index]!.size })),
   };
+  return { request, files };
 }
 
-async function dataOf(item: ComposeAttachment): Promise<string> {
-  if (item.kind === 'carried') return base64Of(await fetchFile(attachmentUrl(item.message, item.partId)));
+async function bytesOf(item: ComposeAttachment): Promise<Blob> {
+  if (item.kind === 'carried') return fetchFile(attachmentUrl(item.message, item.partId));
   if (item.kind === 'document')
-    return base64Of(await fetchFile(fileUrl('mail-record-document-file', item.mark, item.doctor)));
+    return fetchFile(fileUrl('mail-record-document-file', item.mark, item.doctor));
   // The file may have changed on the disk, and a reload of the window keeps only its name.
-  return base64Of(item.file).catch(() => {
+  const bytes = await item.file.arrayBuffer().catch(() => {
     throw new ExplainedError(
       i18next.t('mail.fileLost', '{{name}} n’est plus lisible. Retirez-le et joignez-le à nouveau.', {
         name: item.name,
       }),
     );
   });
+  return new Blob([bytes]);
 }

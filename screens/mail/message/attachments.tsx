@@ -20,7 +20,6 @@ import { refusalText } from '../../data/refusals.ts';
 import { RequestKey } from '../../data/request-key.ts';
 import { DocumentPreview } from '../../files/preview/document-preview.tsx';
 import { FilePreviewFrame, PreviewButton } from '../../files/preview/preview-frame.tsx';
-import { base64Of } from '../../ui/base64.ts';
 import { formatSize } from '../../ui/file-size.ts';
 import { Answered } from '../../ui/states.tsx';
 import { attachmentUrl, download } from '../bytes.ts';
@@ -79,14 +78,18 @@ function AttachmentChip({ attachment, row, session, patients }: Props & { attach
   const [saving] = useState(() => new RequestKey());
   const save = useMutation({
     async mutationFn({ doctor, patientId, address }: ScopePatient) {
-      // Another doctor's database can't reach this mailbox, so it gets the bytes.
-      const file =
-        doctor === row.doctor
-          ? { ref: row.ref, partId }
-          : { name, data: await base64Of(await fetchFile(url)) };
-      const input = { patientId, address, ...file };
-      await saving.create([doctor, patientId], (key) =>
-        makeRequest('mail-save-to-record', input, doctor, key),
+      const attachment = { ref: row.ref, partId, patientId, address };
+      await saving.create(
+        [doctor, patientId],
+        (key): Promise<unknown> =>
+          doctor === row.doctor
+            ? makeRequest('mail-save-to-record', attachment, doctor, key)
+            : makeRequest(
+                'mail-save-to-colleague-record',
+                { ...attachment, from: row.doctor, name },
+                doctor,
+                key,
+              ),
       );
     },
     onSuccess(_, patient) {

@@ -54,13 +54,20 @@ const candidate = (
     paidAt: null,
     createdAt: '2026-03-14 10:00:00',
   },
-  ...{ customNumber: null, memoireId: null, surname: 'Thill', firstName: 'Jos', matricule: '1962110754321' },
+  ...{
+    number: String(invoiceId),
+    memoireId: null,
+    surname: 'Thill',
+    maidenName: '',
+    firstName: 'Jos',
+    matricule: '1962110754321',
+  },
   ...own,
 });
 const candidates = [
   candidate(11, { paidAt: '2026-03-20' }),
   candidate(12, { surname: 'Müller', firstName: 'Élise Anne', matricule: '1985031512345' }),
-  candidate(13, { customNumber: 'F-2026/7', amountCents: 7000 }),
+  candidate(13, { number: 'F-2026/7', amountCents: 7000 }),
   candidate(14, { part: 'cns', isPid: true, memoireId: 'ab12-cd34', amountCents: 4400 }),
   candidate(14, { isPid: true, amountCents: 600, paidAt: '2026-03-14' }),
 ];
@@ -83,6 +90,19 @@ test.each([
     invoiceId,
     paidId,
   ]);
+});
+
+test.each([
+  ['Facture 12', 'MULLER ELISE', 12, true],
+  ['Facture 12', 'Thill Jos', 12, false],
+  ['Visite du 12 decembre 1962110754321', '', 13, false],
+  ['Honoraires 12 décembre', 'Jos Thill', 13, false],
+  ['note 12/12', 'Jos Thill', 13, false],
+  ['rue Basse n° 12', 'Jos Thill', 13, false],
+  ['11, rue Basse', 'Jos Thill', 13, false],
+])('"%s" from "%s" is for invoice %i, and ticked: %s', (message, payerName, invoiceId, isCertain) => {
+  const [match] = matchBankPayments([{ message, payerName, amountCents: 5000 }], candidates);
+  expect([match!.invoice?.invoiceId, match!.isCertain]).toEqual([invoiceId, isCertain]);
 });
 
 test('of several transfers for one invoice, the first that quotes it is the payment', () => {

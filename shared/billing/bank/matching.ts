@@ -1,6 +1,7 @@
 import { printedShortDay } from '../../dates.ts';
 import type { Cents } from '../../money.ts';
 import { foldName } from '../../patients/names.ts';
+import { fold } from '../../text.ts';
 import type { PaymentPart } from '../payments.ts';
 import type { BankPayment } from './statement.ts';
 
@@ -12,10 +13,12 @@ export interface ReconciliationCandidate {
   amountCents: Cents;
   paidAt: string | null;
   createdAt: string;
-  customNumber: string | null;
+  /** As it is printed. */
+  number: string;
   /** Only for the CNS's part of a direct payment. */
   memoireId: string | null;
   surname: string;
+  maidenName: string;
   firstName: string;
   matricule: string;
 }
@@ -28,6 +31,8 @@ export interface ReconciliationMatch {
   invoice: Candidate | null;
   /** The transfer quotes an invoice that is paid. */
   alreadyPaid: Candidate | null;
+  /** The transfer quotes this invoice, and nothing else could be meant. */
+  isCertain: boolean;
   /** Another transfer of the statement pays the same invoice. */
   isDuplicate: boolean;
 }
@@ -43,16 +48,21 @@ export function matchBankPayments(
   const matches: ReconciliationMatch[] = [];
   const taken = new Set<Candidate>();
   // The surest proposals choose first, so that a guess by name never takes a quoted invoice.
-  const doubt = ({ matchType, found }: Proposal, { amountCents }: Transfer) =>
-    Number(matchType !== 'reference') * 2 + Number(found[0]?.amountCents !== amountCents);
+  const doubt = ({ isCertain, matchType, found }: Proposal, { amountCents }: Transfer) =>
+    Number(!isCertain) * 4 +
+    Number(matchType !== 'reference') * 2 +
+    Number(found[0]?.amountCents !== amountCents);
   const turns = proposals.map((proposal, at) => ({
     ...proposal,
     at,
     doubt: doubt(proposal, transfers[at]!),
   }));
-  for (const { matchType, found, alreadyPaid = null, at } of turns.sort((a, b) => a.doubt - b.doubt)) {
+  for (const { matchType, found, alreadyPaid = null, isCertain = false, at } of turns.sort(
+    (a, b) => a.doubt - b.doubt,
+  )) {
     const invoice = found.find((candidate) => !taken.has(candidate)) ?? found[0] ?? null;
-    matches[at] = { matchType, invoice, alreadyPaid, isDuplicate: !!invoice && taken.has(invoice) };
+    const isDuplicate = !!invoice && taken.has(invoice);
+    matches[at] = { matchType, invoice, alreadyPaid, isCertain, isDuplicate };
     if (invoice) taken.add(invoice);
   }
   return matches;
@@ -62,52 +72,66 @@ interface Proposal extends Pick<ReconciliationMatch, 'matchType'> {
   /** Equally likely candidates. */
   found: Candidate[];
   alreadyPaid?: Candidate;
+  isCertain?: boolean;
 }
 
 function proposalFor(transfer: Transfer, open: Index, paid: Index): Proposal {
   const clues = cluesOf(transfer);
   const hasAmount = ({ amountCents }: Candidate) => amountCents === transfer.amountCents;
-  const best = (found: Candidate[]) => (found.some(hasAmount) ? found.filter(hasAmount) : found);
-  const byReference = (index: Index) => {
-    const quoted = clues.runs.flatMap(
-      (run) =>
-        index.byText.get(run) ??
-        (run.length === 19 ? lookUp(index.byMatricule, [run.slice(0, 13)]) : []).filter(
-          ({ createdAt }) => printedShortDay(createdAt).replaceAll('/', '') === run.slice(13),
-        ),
-    );
-    if (quoted.length) return best(quoted);
-    // A number that isn't announced as an invoice's may be a house number, so the amount must confirm it.
-    const announced = lookUp(index.byNumber, clues.announced);
-    return best(announced.length ? announced : lookUp(index.byNumber, clues.numbers).filter(hasAmount));
+  const isNumbered = ({ invoiceId }: Candidate) => clues.numbers.has(String(invoiceId));
+  const best = (found: Candidate[]) => narrowed(narrowed(found, hasAmount), isNumbered);
+  const isNamed = ({ surname, maidenName, matricule }: Candidate) =>
+    clues.runs.some((run) => !!matricule && run.startsWith(matricule)) ||
+    [surname, maidenName].some((name) => clues.names.has(wordsOf(name).join('')));
+
+  // A short number may be a house number, an age or a part of a date: the patient must be named as well.
+  const quotedIn = (index: Index) => {
+    const texts = clues.runs.flatMap((run) => {
+      const ofRun = index.byText.get(run) ?? ofMatriculeAndDay(index, run);
+      return run.length < LONG_REFERENCE ? ofRun.filter(isNamed) : ofRun;
+    });
+    return best(texts.length ? texts : lookUp(index.byNumber, clues.announced).filter(isNamed));
   };
 
-  const quoted = byReference(open);
-  const [alreadyPaid] = byReference(paid);
+  const quoted = quotedIn(open);
+  const [alreadyPaid] = quotedIn(paid);
   // Of an invoice with one part paid and one open, the amount tells which is meant.
   const isPaidPart = alreadyPaid && hasAmount(alreadyPaid) && quoted[0]?.invoiceId === alreadyPaid.invoiceId;
   if (quoted.length && (quoted.some(hasAmount) || !isPaidPart))
-    return { matchType: 'reference', found: quoted };
+    return { matchType: 'reference', found: quoted, isCertain: true };
   if (alreadyPaid) return { matchType: 'none', found: [], alreadyPaid };
 
   const ofMatricule = lookUp(open.byMatricule, clues.runs);
   if (ofMatricule.length) return { matchType: 'matricule', found: best(ofMatricule) };
-  const ofNumber = lookUp(
-    open.byNumber,
-    clues.numbers.filter((number) => number.length >= 3),
-  );
-  if (ofNumber.length) return { matchType: 'reference', found: best(ofNumber) };
+  const announced = lookUp(open.byNumber, clues.announced);
+  if (announced.some(hasAmount)) return { matchType: 'reference', found: best(announced) };
   const ofName = lookUp(open.bySurname, [...clues.names]).filter(
     ({ firstName, part, isPid }) =>
       !(isPid && part === 'cns') && clues.names.has(wordsOf(firstName)[0] ?? ''),
   );
-  return { matchType: ofName.length ? 'name' : 'none', found: best(ofName) };
+  if (ofName.length) return { matchType: 'name', found: best(ofName) };
+  const announcedPaid = lookUp(paid.byNumber, clues.announced).find(hasAmount);
+  if (announcedPaid) return { matchType: 'none', found: [], alreadyPaid: announcedPaid };
+  const found = announced.length ? announced : lookUp(open.byNumber, [...clues.numbers]).filter(hasAmount);
+  return { matchType: found.length ? 'reference' : 'none', found: best(found) };
 }
+
+const narrowed = (found: Candidate[], isLikely: (candidate: Candidate) => boolean): Candidate[] =>
+  found.some(isLikely) ? found.filter(isLikely) : found;
+
+/** "1985031512345-140326", without its dash: the patient's invoices of that day. */
+const ofMatriculeAndDay = ({ byMatricule }: Index, run: string): Candidate[] =>
+  run.length === 19
+    ? lookUp(byMatricule, [run.slice(0, 13)]).filter(
+        ({ createdAt }) => printedShortDay(createdAt).replaceAll('/', '') === run.slice(13),
+      )
+    : [];
 
 type Lookup = Map<string, Candidate[]>;
 type Index = Record<'byText' | 'byNumber' | 'byMatricule' | 'bySurname', Lookup>;
 
-const lookUp = (lookup: Lookup, keys: readonly string[]) => keys.flatMap((key) => lookup.get(key) ?? []);
+const lookUp = (lookup: Lookup, keys: readonly string[]): Candidate[] =>
+  keys.flatMap((key) => lookup.get(key) ?? []);
 
 function indexed(candidates: readonly Candidate[]): Index {
   const index: Index = {
@@ -120,9 +144,8 @@ function indexed(candidates: readonly Candidate[]): Index {
     const add = (lookup: Lookup, key: string) => {
       if (key && !lookup.get(key)?.push(candidate)) lookup.set(key, [candidate]);
     };
-    const { invoiceId, customNumber, memoireId, matricule, surname, paidAt } = candidate;
-    add(index.byNumber, String(invoiceId));
-    for (const reference of [customNumber, memoireId]) {
+    const { invoiceId, number, memoireId, matricule, surname, paidAt } = candidate;
+    for (const reference of new Set([String(invoiceId), number, memoireId])) {
       const key = reference ? wordsOf(reference).join('') : '';
       add(/^\d{1,8}$/.test(key) ? index.byNumber : index.byText, key);
     }
@@ -140,16 +163,30 @@ const runsOf = (words: string[]): string[] =>
     words.slice(from, from + 6).map((_, more) => words.slice(from, from + more + 1).join('')),
   );
 
-const datesAndAmounts = /\b\d{1,2}[./-]\d{1,2}[./-]\d{2,4}\b|\b\d{4}-\d\d-\d\d\b|\b\d+[.,]\d\d\b/g;
-const announcement = /\b(?:fact\w*?|memoire|honoraires?|note|rechnung|invoice|ref\w*?|n[or]?) ?0*(\d+)\b/g;
+/** References of fewer characters also occur in addresses and dates. */
+const LONG_REFERENCE = 6;
+
+const monthNames = ['fr', 'de', 'en', 'lb'].flatMap((language) =>
+  Array.from({ length: 12 }, (_, month) =>
+    foldName(new Date(2026, month).toLocaleDateString(language, { month: 'long' })),
+  ),
+);
+const writtenDates = new RegExp(
+  `\\b\\d{1,2}(?:er|st|nd|rd|th|[.])? ?(?:${monthNames.join('|')})\\b(?: \\d{4}\\b)?`,
+  'g',
+);
+const datesAndAmounts = /\b\d{1,2}[./-]\d{1,2}(?:[./-]\d{2,4})?\b|\b\d{4}-\d\d-\d\d\b|\b\d+[.,]\d\d\b/g;
+const announcement =
+  /(?:\b(?:fact\w*?|memoire|honoraires?|note|rechnung|invoice|ref\w*?)|^n[or]?|^num\w+) ?(?:n[or]?|num\w+)? ?0*(\d+)\b/g;
 
 function cluesOf({ message, payerName }: Transfer) {
-  const plain = wordsOf(message.replace(datesAndAmounts, ' ')).join(' ');
+  const withoutDates = fold(message).replace(writtenDates, ' date ').replace(datesAndAmounts, ' date ');
+  const plain = wordsOf(withoutDates).join(' ');
   const runs = runsOf(wordsOf(message));
   return {
     runs,
     announced: /^\d+$/.test(plain) ? [plain] : [...plain.matchAll(announcement)].map((found) => found[1]!),
-    numbers: plain.match(/\b\d+\b/g) ?? [],
+    numbers: new Set(plain.match(/\b\d+\b/g)),
     names: new Set([...runsOf(wordsOf(payerName)), ...runs]),
   };
 }
