@@ -57,6 +57,7 @@ export { readCnsSessionsOfDay } from './matching/course-sessions.ts';
 export { buildPatientMatchIndex, matchDocumentPatient } from './matching/document-match.ts';
 export { findFirstVisitDates, type VisitorIdentity, visitorKeys } from './matching/first-visits.ts';
 export { findMatriculeOwnerInOtherDbs } from './practice/colleagues.ts';
+export { judgeCards } from './practice/same-person.ts';
 export {
   findNearDuplicatePatients,
   findPatientsByBirthDate,

@@ -16,7 +16,12 @@ export const byPatient = { patientId: field.rowId };
 
 export const byMatricule = {
   matricule: z.string(),
-  person: field.record({ name: optionalText, surname: optionalText, maidenName: optionalText }).optional(),
+  person: field
+    .record({
+      ...{ name: optionalText, surname: optionalText, maidenName: optionalText },
+      ...{ birthDate: optionalText, uuid: optionalText, noMatricule: z.boolean().nullish() },
+    })
+    .optional(),
 };
 
 /** The colleague in whose database a local operation writes. The right is checked there. */

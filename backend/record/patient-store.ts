@@ -1,7 +1,6 @@
 import { trustOfNumber } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { areStrangers, type PersonName } from '#shared/patients/names.ts';
-import { personOf } from '#shared/patients/same-person.ts';
+import { type Person, personOf, type SamePerson } from '#shared/patients/same-person.ts';
 import {
   type Columns,
   type Database,
@@ -13,7 +12,7 @@ import {
 } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';
-import { cardOfMatricule, readCard } from '../patients/patients.ts';
+import { cardOfMatricule, judgeCards, readCard } from '../patients/patients.ts';
 
 export interface PatientStore<Row> {
   /** Returns the rows that aren't deleted. For a read by matricule, pass `patientIdsOf`. */
@@ -84,8 +83,8 @@ export function requirePatient(db: Database, patientId: number): void {
 /** What identifies a patient in another doctor's database. */
 export interface PatientIdentity {
   matricule: string;
-  /** If given, a card that names somebody else doesn't match. */
-  person?: PersonName;
+  /** If given, a card that is or may be somebody else's doesn't match. */
+  person?: Person;
 }
 
 /** Returns null for a card whose matricule was generated: another doctor may have given the same to a stranger. */
@@ -96,10 +95,18 @@ export function identityOf(db: Database, patientId: number): PatientIdentity | n
 }
 
 /** Returns the id of the live card with that matricule, as a list. A generated matricule matches nobody. */
-export function patientIdsOf(db: Database, { matricule, person }: PatientIdentity): number[] {
+export const patientIdsOf = (db: Database, identity: PatientIdentity): number[] =>
+  cardsJudged(db, identity, 'same');
+
+/** Returns the card that may be this person's, as a list: its data aren't shown before somebody has said so. */
+export const doubtfulPatientIds = (db: Database, identity: PatientIdentity): number[] =>
+  cardsJudged(db, identity, 'ask');
+
+function cardsJudged(db: Database, { matricule, person }: PatientIdentity, wanted: SamePerson): number[] {
   const card = isZeroMatricule(matricule) ? undefined : cardOfMatricule(db, normalizeMatricule(matricule));
   if (!card || card.deleted_at || !trustOfNumber(card)) return [];
-  return person && areStrangers(person, personOf(card)) ? [] : [card.id];
+  const verdict = person ? judgeCards(db, { ...person, matricule }, personOf(card)) : 'same';
+  return verdict === wanted ? [card.id] : [];
 }
 
 /** For a write by matricule. */

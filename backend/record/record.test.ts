@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { blockOf } from '#shared/prescriptions/prescription.ts';
 import { chronicLineTexts, type MedicationBlock } from '#shared/records/chronic-lists.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
-import { insert } from '../core/database.ts';
+import { insert, sql } from '../core/database.ts';
 import { onChange } from '../core/events.ts';
 import { installHooks, onHook } from '../core/hooks.ts';
 import { startTestServer } from '../server/testing.ts';
@@ -12,7 +12,10 @@ import { saveFixedDataWithConflicts } from './fixed-data/fixed-data.ts';
 
 const matricule = '1893120105732';
 const addCard = ({ db }: Pick<TestDoctor, 'db'>, card: object = {}) =>
-  insert(db, 'patients', { matricule, title: '', name: 'Jean', surname: 'Muller', address: '', ...card });
+  insert(db, 'patients', {
+    ...{ uuid: sql`make_uuid()`, matricule, title: '', name: 'Jean', surname: 'Muller', address: '' },
+    ...card,
+  });
 
 function withPatient(card?: object) {
   const here = testPractice();
@@ -339,6 +342,28 @@ test.each([
   const { colleagues } = await ask('get-colleagues-history', { patientId });
   expect(colleagues.flatMap(({ memos }) => memos)).toHaveLength(shown);
   expect(await ask('get-fixed-data-by-patient-id', { patientId })).toHaveLength(shown);
+});
+
+test('a colleague’s record of "Jean Paul" is asked about, and shown with its allergies once it is Jean’s', async () => {
+  const [{ ask, patientId, doctor }, colleague] = [withPatient(), withColleague({ name: 'Jean Paul' })];
+  await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
+  const texts = () => ask('get-fixed-data-by-patient-id', { patientId });
+  const doubtful = async () =>
+    (await ask('get-doubtful-colleague-cards', { patientId })).colleagues.flatMap(
+      ({ patientIds }) => patientIds,
+    );
+  expect([await texts(), await doubtful()]).toEqual([[], [40]]);
+
+  const other = { doctorCode: colleague.doctor, patientId: 40 };
+  await ask('answer-same-person', { patientId, other, isSame: true });
+  expect([await texts(), await doubtful()]).toMatchObject([[{ text: 'Latex' }], []]);
+  // The colleague's window gets the same answer.
+  await colleague.ask('answer-same-person', {
+    patientId: 40,
+    other: { doctorCode: doctor, patientId },
+    isSame: false,
+  });
+  expect([await texts(), await doubtful()]).toEqual([[], []]);
 });
 
 test('without the right at a colleague, nothing is written there and the colleague is named', async () => {

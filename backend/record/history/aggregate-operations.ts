@@ -7,7 +7,7 @@ import { doctorDisplayName } from '../../db/doctor-name.ts';
 import { listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
 import { listFixedData } from '../fixed-data/fixed-data.ts';
 import { byMatricule, byPatient, invalidPatient } from '../inputs.ts';
-import { identityOf, patientIdsOf } from '../patient-store.ts';
+import { doubtfulPatientIds, identityOf, patientIdsOf } from '../patient-store.ts';
 import { getPatientAggregateFixedData, getPatientAggregateHistory } from './aggregate.ts';
 
 const needs = 'patients.profile';
@@ -35,6 +35,13 @@ const fixedDataByMatricule = operation('GET patient-aggregate/fixed-data/by-matr
   },
 });
 
+const doubtfulCardsByMatricule = operation('GET patient-aggregate/doubtful-cards/:matricule', {
+  needs,
+  reads: 'patients',
+  input: byMatricule,
+  run: (patient, { db }) => ({ patientIds: doubtfulPatientIds(db, patient) }),
+});
+
 export const aggregateOperations = {
   'get-patient-aggregate-history': operation('GET patient-aggregate/history/:patientId', {
     needs,
@@ -56,6 +63,14 @@ export const aggregateOperations = {
   'get-patient-aggregate-history-by-matricule': historyByMatricule,
   'get-patient-aggregate-fixed-data-by-matricule': fixedDataByMatricule,
 
+  'get-doubtful-cards-by-matricule': doubtfulCardsByMatricule,
+  /** The colleagues' cards that may be the same person's. Their records are shown once somebody has said so. */
+  'get-doubtful-colleague-cards': operation('desktop', {
+    needs: 'delegated',
+    reads: 'patients',
+    input: byPatient,
+    run: ({ patientId }, call) => askColleagues(call, patientId, doubtfulCardsByMatricule),
+  }),
   /** Each colleague's history of the same person, with its origin. */
   'get-colleagues-history': operation('desktop', {
     needs: 'delegated',
