@@ -1,6 +1,5 @@
 /* The public API of billing. */
 
-export { markEstimationConverted } from './estimates/estimates.ts';
 export { getInvoiceRows } from './history/find-invoices.ts';
 export {
   invoiceEconnectorResponse,
@@ -11,7 +10,12 @@ export { type ImportedInvoice, importContext, insertImportedInvoice } from './in
 export { invoiceChanges } from './invoices/invoice-changes.ts';
 export { actLines } from './invoices/invoice-fields.ts';
 export { knownPatient } from './invoices/known-patient.ts';
-export { deleteInvoicePreviews } from './invoices/previews.ts';
+export {
+  givenSources,
+  refuseGoneSources,
+  settleSources,
+  sourceFields,
+} from './invoices/line-sources.ts';
 export {
   addPIDInvoice,
   checkConvertible,

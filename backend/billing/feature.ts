@@ -10,7 +10,9 @@ import { labAnalysesInUse } from './codes/nomenclature.ts';
 import { customInvoiceOperations } from './custom/custom-invoice-operations.ts';
 import { seedDemo } from './demo/demo.ts';
 import { estimateOperations } from './estimates/estimate-operations.ts';
+import { estimateSource } from './estimates/estimates.ts';
 import { listBillingHistory } from './history/find-invoices.ts';
+import { previewSource } from './invoices/previews.ts';
 import { billingOperations } from './operations.ts';
 import { getInvoiceAddressees } from './print/invoice-document.ts';
 import { billingDocuments } from './print/patient-documents.ts';
@@ -41,6 +43,8 @@ export const billing = defineFeature({
     ...tables.map(patientTables.add),
     analysesSource.add(labAnalysesInUse),
     invoiceAddressees.add(getInvoiceAddressees),
+    previewSource,
+    estimateSource,
     ...billingDocuments.map(patientDocuments.add),
     historyReaders.add({
       invoices: (db, patientIds) =>
@@ -98,6 +102,7 @@ declare module '../core/refusal.ts' {
       | 'period_invalid'
       | 'recipient_not_found'
       | 'request_key_taken'
+      | 'source_gone'
       | 'statement_not_found'
       | 'template_not_found'
       | 'visit_billed';

@@ -22,6 +22,7 @@ import type { historyTasks } from './history/history.worker.ts';
 import { addOrUpdateChildInvoice, updateInvoiceCodes } from './invoices/edit-invoice.ts';
 import { invoiceChanges } from './invoices/invoice-changes.ts';
 import { actLine, actLines, classicData } from './invoices/invoice-fields.ts';
+import { sourceFields } from './invoices/line-sources.ts';
 import { addInvoicePreview, deleteInvoicePreviews, listPatientInvoicePreviews } from './invoices/previews.ts';
 import { writeClassicInvoice } from './invoices/write-classic.ts';
 import {
@@ -61,8 +62,7 @@ const classicInvoice = {
   requestKey,
   /** 1 for the first choice of payment under the key, 2 for the next. */
   requestAttempt: count(0).catch(0),
-  /** The estimate that the invoice is made from. */
-  estimationId: rowId.nullish(),
+  ...sourceFields,
   latestInvoiceId: whole.nullish(),
 };
 

@@ -1,6 +1,7 @@
 import { rowId } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { codesOperations } from './codes/codes-operations.ts';
+import { listOpenEstimates } from './estimates/estimates.ts';
 import { billingOperations } from './operations.ts';
 import { billingSettings } from './settings.ts';
 
@@ -11,12 +12,7 @@ export const queueOperations = {
     needs: 'user',
     reads: 'invoices',
     input: { patientId: rowId },
-    run: ({ patientId }, { db }) =>
-      db.all<{ id: number; created_at: string; data: string; total_amount: number }>`
-        SELECT id, created_at, data, total_amount FROM dent_estimations
-        WHERE patient_id = ${patientId} AND deleted_at IS NULL AND fully_deleted_at IS NULL
-          AND converted_to_invoice_id IS NULL
-        ORDER BY created_at DESC`,
+    run: ({ patientId }, { db }) => listOpenEstimates(db, patientId),
   }),
   'queue-patient-prefactures': {
     ...billingOperations['get-invoice-previews-by-patient'],

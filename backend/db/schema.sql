@@ -1310,6 +1310,15 @@ CREATE TABLE invoice_emails (
 CREATE INDEX idx_invoice_emails_invoice_id ON invoice_emails (invoice_id);
 CREATE INDEX idx_invoice_emails_status ON invoice_emails (status);
 
+CREATE TABLE invoice_sources (
+  invoice_id INTEGER NOT NULL,
+  kind TEXT NOT NULL,
+  source_id INTEGER NOT NULL,
+  created_at TEXT,
+  PRIMARY KEY (invoice_id, kind, source_id)
+);
+CREATE INDEX idx_invoice_sources_source ON invoice_sources (kind, source_id);
+
 CREATE TABLE invoice_write_requests (
   request_key TEXT PRIMARY KEY,
   invoice_id INTEGER NOT NULL,

@@ -5,6 +5,10 @@ export const refusals = {
     'invoiceClassicStep2.visitBilled',
     'Cette visite vient d’être facturée à un autre poste. Pour une autre facture, repartez de la file d’attente.',
   ),
+  source_gone: text(
+    'invoiceClassicStep2.sourceGone',
+    'Ces actes viennent d’une préfacture ou d’un devis qui vient d’être facturé ou supprimé à un autre poste. S’il faut les facturer quand même, saisissez-les à nouveau.',
+  ),
   invoice_moved_on: text(
     'invoiceClassicStep2.movedOn',
     'Cette facture a avancé depuis. Corrigez son paiement dans l’historique.',

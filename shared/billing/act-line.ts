@@ -1,6 +1,7 @@
 import { type Cents, cents } from '../money.ts';
 import { readDecimal } from './codes/cns-codes.ts';
 import { suffixSlots } from './codes/suffixes.ts';
+import type { LineSource } from './line-sources.ts';
 
 /** One act line of an invoice, an estimate or an editor. Change it through `changeLine`. */
 export interface CnsCodeLine {
@@ -32,6 +33,8 @@ export interface CnsCodeLine {
   tarifPath?: TarifPath;
   /** One unit before suffixes, quantity and first class; the price follows it when one of them changes. */
   baseTarif?: Cents;
+  /** What the line was made from. It travels beside an invoice's `data`, never in it. */
+  sources?: LineSource[];
 }
 
 export type TarifPath = 'code' | 'template' | 'factorFirst';

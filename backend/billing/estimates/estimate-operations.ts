@@ -10,7 +10,12 @@ import { refuse } from '../../core/refusal.ts';
 import { actLines } from '../invoices/invoice-fields.ts';
 import { getEstimationForDocument } from '../print/invoice-document.ts';
 import { printedEstimate } from '../print/on-demand.ts';
-import { createEstimation, markEstimationConverted, updateEstimationCodes } from './estimates.ts';
+import {
+  createEstimation,
+  listOpenEstimates,
+  markEstimationConverted,
+  updateEstimationCodes,
+} from './estimates.ts';
 
 const kind = shortText.nullish().transform((given) => (given === 'ortho' ? given : 'dentaire'));
 const someActs = actLines.refine((lines) => lines.length > 0);
@@ -47,16 +52,12 @@ export const estimateOperations = {
     reads: 'invoices',
     input: { patientId: rowId },
     run: ({ patientId }, { db }) =>
-      db.all<{
-        estimation_id: number;
-        invoice_created_at: string;
-        invoice_data: string;
-        invoice_total_amount: number;
-      }>`
-        SELECT id AS estimation_id, created_at AS invoice_created_at, data AS invoice_data,
-          total_amount AS invoice_total_amount
-        FROM dent_estimations WHERE patient_id = ${patientId} AND converted_to_invoice_id IS NULL
-          AND deleted_at IS NULL AND fully_deleted_at IS NULL ORDER BY id DESC`,
+      listOpenEstimates(db, patientId).map(({ id, created_at, data, total_amount }) => ({
+        estimation_id: id,
+        invoice_created_at: created_at,
+        invoice_data: data,
+        invoice_total_amount: total_amount,
+      })),
   }),
   'update-estimation-codes': operation('PUT estimations/:id/codes', {
     needs: 'user',

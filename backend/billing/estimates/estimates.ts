@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
+import { sourcesOf } from '#shared/billing/line-sources.ts';
 import { parseJson } from '#shared/json.ts';
-import type { DoctorData } from '../../core/database.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { knownPatient } from '../invoices/known-patient.ts';
+import { lineSourceKinds } from '../invoices/line-sources.ts';
+import { listPatientInvoicePreviews } from '../invoices/previews.ts';
 
 export function createEstimation(
   { db, doctor }: DoctorData,
@@ -44,3 +47,26 @@ export function markEstimationConverted({ db, doctor }: DoctorData, id: number, 
   db.run`UPDATE dent_estimations SET converted_to_invoice_id = ${JSON.stringify([...invoiceIds])} WHERE id = ${id}`;
   announce('invoices', doctor);
 }
+
+/** The patient's estimates that wait to be billed, newest first. A pre-invoice made from one stands for it. */
+export function listOpenEstimates(db: Database, patientId: number) {
+  const previewed = listPatientInvoicePreviews(db, patientId)
+    .flatMap(({ data }) => sourcesOf(readInvoiceData(data)?.lines ?? []))
+    .filter(({ kind }) => kind === 'estimate')
+    .map(({ id }) => id);
+  return db.all<{ id: number; created_at: string; data: string; total_amount: number }>`
+      SELECT id, created_at, data, total_amount FROM dent_estimations
+      WHERE patient_id = ${patientId} AND converted_to_invoice_id IS NULL
+        AND deleted_at IS NULL AND fully_deleted_at IS NULL
+      ORDER BY created_at DESC, id DESC`.filter(({ id }) => !previewed.includes(id));
+}
+
+/** A long treatment may be billed in several invoices, so a converted estimate remains open. */
+export const estimateSource = lineSourceKinds.add({
+  kind: 'estimate',
+  isOpen: (db, { id }, patientId) =>
+    !!db.value`
+      SELECT 1 FROM dent_estimations
+      WHERE id = ${id} AND patient_id = ${patientId} AND deleted_at IS NULL AND fully_deleted_at IS NULL`,
+  settle: (here, { id }, invoiceId) => markEstimationConverted(here, id, invoiceId),
+});

@@ -4,6 +4,7 @@ import { announce } from '../../core/events.ts';
 import type { Call } from '../../core/operation.ts';
 import { currentDoctorId } from '../payers/bank-accounts.ts';
 import { knownPatient } from './known-patient.ts';
+import { lineSourceKinds } from './line-sources.ts';
 
 type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 
@@ -31,3 +32,12 @@ export function deleteInvoicePreviews(call: Here, ids: readonly number[]): { cha
   logActivity(call, 'invoices', 'deleteInvoicePreviews', { previewIds: ids, rowsAffected: changes });
   return { changes };
 }
+
+export const previewSource = lineSourceKinds.add({
+  kind: 'preview',
+  isOpen: (db, { id, created_at }, patientId) =>
+    !!db.value`
+      SELECT 1 FROM invoices_preview WHERE id = ${id} AND patient_id = ${patientId}
+        AND created_at IS ${created_at ? created_at : sql`created_at`}`,
+  settle: (here, { id }) => void deleteInvoicePreviews(here, [id]),
+});

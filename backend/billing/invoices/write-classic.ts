@@ -6,14 +6,14 @@ import { announce } from '../../core/events.ts';
 import { runHooks } from '../../core/hooks.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
-import { markEstimationConverted } from '../estimates/estimates.ts';
 import { currentDoctorId } from '../payers/bank-accounts.ts';
 import { otherPayer } from '../payers/payers.ts';
 import { newInvoiceNumber } from './invoice-number.ts';
 import { knownPatient } from './known-patient.ts';
+import { givenSources, type NamedSources, refuseGoneSources, settleSources } from './line-sources.ts';
 import { type InvoiceWriteRequest, writeInvoiceOnce } from './write-once.ts';
 
-export interface ClassicInvoice extends InvoiceWriteRequest {
+export interface ClassicInvoice extends InvoiceWriteRequest, NamedSources {
   /** Written by `writeClassicData`. */
   data: string;
   totalAmount: Cents;
@@ -22,7 +22,6 @@ export interface ClassicInvoice extends InvoiceWriteRequest {
   customInvoiceNumber: string | null;
   /** The invoice that this one adds an act to. */
   parentInvoiceId?: number;
-  estimationId?: number | null;
 }
 
 /** How a classic invoice is settled; nobody has paid while neither is given. */
@@ -40,16 +39,25 @@ export function writeClassicInvoice(
   settlement: Settlement = {},
 ): { invoiceId: number } {
   const { db } = call;
+  const { patient_id: patientId } = invoice;
   const terms = termsOf(db, invoice, settlement);
   const { invoiceId, repeated, rewritten } = writeInvoiceOnce(
     db,
     invoice,
     () => {
+      const sources = givenSources(db, invoice);
+      refuseGoneSources(db, patientId, sources);
       const id = insertInvoice(db, invoice, terms);
-      if (invoice.estimationId) markEstimationConverted(call, invoice.estimationId, id);
+      settleSources(call, patientId, sources, id);
       return id;
     },
-    (id) => rewriteInvoice(db, id, terms),
+    (id) => {
+      const sources = givenSources(db, invoice);
+      refuseGoneSources(db, patientId, sources, id);
+      const isRewritten = rewriteInvoice(db, id, terms);
+      settleSources(call, patientId, sources, id);
+      return isRewritten;
+    },
   );
   if (repeated && !rewritten) return { invoiceId };
   announce('invoices', call.doctor);
@@ -57,7 +65,7 @@ export function writeClassicInvoice(
   logActivity(call, 'invoices', rewritten ? 'rewriteClassicInvoiceChoice' : actionOf(invoice, settlement), {
     invoiceId,
     parentInvoiceId: invoice.parentInvoiceId,
-    patientId: invoice.patient_id,
+    patientId,
     ...logged,
     v2: invoice.v2,
     detailsProvided: invoice.details !== null,

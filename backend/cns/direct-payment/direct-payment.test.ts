@@ -204,18 +204,18 @@ test('a simulation is paid once, whatever the route or the patient', async () =>
   expect(judgePayment({ ...first, identifiantInitiationPaiement: '' })).toBe('unknown');
 });
 
-test('a pre-invoice that two workstations have simulated is paid once', async () => {
+test('a pre-invoice is paid once, whoever billed it first and in whichever way', async () => {
   const { ask, db, payments } = await soapPractice();
   const addPreview = () => db.run`INSERT INTO invoices_preview (id, patient_id, data) VALUES (1, 1, '[]')`;
   addPreview();
   const command = async () => ({ ...(await commandOf(ask)), invoicePreviewId: 1 });
   const [here, there] = [await command(), await command()];
   await ask('write-direct-payment', here);
-  await expect(ask('write-direct-payment', there)).rejects.toThrow('direct_payment_made');
-  expect(payments).toHaveLength(1);
-  // The next pre-invoice gets the same id.
+  await expect(ask('write-direct-payment', there)).rejects.toThrow('source_gone');
   addPreview();
-  expect(await ask('write-direct-payment', there)).toMatchObject({ kind: 'saved' });
+  await ask('add-facture-classique', { ...invoiceOf(['50,00']), invoicePreviewId: 1 });
+  await expect(ask('write-direct-payment', there)).rejects.toThrow('source_gone');
+  expect(payments).toHaveLength(1);
 });
 
 test('two workstations that bill the same visit from the queue make one invoice', async () => {

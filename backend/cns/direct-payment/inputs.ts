@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { pidVariants } from '#shared/billing/invoices/invoice-steps.ts';
-import { actLines, pidInvoiceFields } from '../../billing/billing.ts';
+import { actLines, pidInvoiceFields, sourceFields } from '../../billing/billing.ts';
 import { day, filled, flag, oneOf, rowId, whole } from '../../core/fields.ts';
 
 /** Other programs send identifiers as numbers too. */
@@ -43,8 +43,7 @@ export const writeCommand = z.object({
   validation,
   /** The shares are taken from the simulation in its `data`, whatever the caller names. */
   invoice: z.object({ ...pidInvoiceFields, requestKey: filled }),
-  invoicePreviewId: rowId.nullish(),
-  estimationId: rowId.nullish(),
+  ...sourceFields,
   convertInvoiceId: rowId.nullish(),
   latestInvoiceId: whole.nullish(),
 });

@@ -7,14 +7,15 @@ import {
   addPIDInvoice,
   checkConvertible,
   convertInvoiceToPID,
-  deleteInvoicePreviews,
   findInvoiceWriteRequest,
+  givenSources,
   knownPatient,
-  markEstimationConverted,
   refuseBilledVisit,
+  refuseGoneSources,
+  settleSources,
 } from '../../billing/billing.ts';
 import { logActivity } from '../../core/activity-log.ts';
-import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
 import { getIsClient, heldDoctors } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
@@ -162,37 +163,31 @@ function paymentOf(
   return {
     ...storedSend(here, 'payment', requestKey, patientId),
     check: (command) => checkPayable(db, command),
-    complete({ payload: { invoice, convertInvoiceId, invoicePreviewId, estimationId } }) {
+    complete({ payload: { invoice, convertInvoiceId, ...named } }) {
       // The patient's card may have been merged into another since.
       const patient_id = db.value<number>`
         SELECT patient_id FROM cns_sends WHERE kind = 'payment' AND subject = ${requestKey}`!;
-      if (convertInvoiceId && isConvertible(db, convertInvoiceId, patient_id)) {
-        convertInvoiceToPID(here, convertInvoiceId, { ...invoice, patient_id });
-      } else {
-        // Also if the invoice to convert was paid or deleted meanwhile: the CNS's money needs one.
-        const invoiceId = addPIDInvoice(here, { ...invoice, patient_id });
-        if (estimationId) markEstimationConverted(here, estimationId, invoiceId);
-      }
-      if (invoicePreviewId) deleteInvoicePreviews(here, [invoicePreviewId]);
+      // Also if the invoice to convert was paid or deleted meanwhile: the CNS's money needs one.
+      const invoiceId =
+        convertInvoiceId && isConvertible(db, convertInvoiceId, patient_id)
+          ? convertInvoiceToPID(here, convertInvoiceId, { ...invoice, patient_id })
+          : addPIDInvoice(here, { ...invoice, patient_id });
+      settleSources(here, patient_id, givenSources(db, named), invoiceId);
     },
   };
 }
 
 /** A new request key must not get round an open outcome, or pay the same thing again. */
 function checkPayable(db: Database, command: PidWriteCommand): void {
-  const { invoice, validation, convertInvoiceId, invoicePreviewId } = command;
+  const { invoice, validation, convertInvoiceId } = command;
   const patientId = knownPatient(db, invoice.patient_id);
   if (convertInvoiceId) checkConvertible(db, convertInvoiceId, patientId);
   refuseBilledVisit(db, patientId, command.latestInvoiceId);
   checkNotValidated(db, validation);
-  const ofPatient = sql`FROM cns_sends WHERE patient_id = ${patientId} AND kind = 'payment'`;
-  if (db.value`SELECT 1 ${ofPatient} AND state <> 'complete'`) refuse('direct_payment_open');
-  // Two workstations may have opened the same pre-invoice. Its id is used again later, hence the other conditions.
-  const isPreviewPaid = db.value`
-    SELECT 1 ${ofPatient} AND payload ->> '$.invoicePreviewId' = ${invoicePreviewId}
-      AND payload ->> '$.invoice.cnsAmount' = ${invoice.cnsAmount} AND sent_at > datetime('now', '-1 day')
-      AND NOT EXISTS (SELECT 1 FROM invoices_preview WHERE id = ${invoicePreviewId} AND patient_id = ${patientId})`;
-  if (isPreviewPaid) refuse('direct_payment_made');
+  const isOneOpen = db.value`
+    SELECT 1 FROM cns_sends WHERE patient_id = ${patientId} AND kind = 'payment' AND state <> 'complete'`;
+  if (isOneOpen) refuse('direct_payment_open');
+  refuseGoneSources(db, patientId, givenSources(db, command));
 }
 
 function isConvertible(db: Database, invoiceId: number, patientId: number): boolean {

@@ -6,6 +6,7 @@ import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { fastTextOf } from '#shared/billing/fast-text.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
+import { linesFrom } from '#shared/billing/line-sources.ts';
 import { localDay, printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { euros } from '#shared/money.ts';
@@ -19,7 +20,7 @@ import { usePatient } from '../../patients/current-patient.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { InvoicedCodes } from './invoiced-codes.tsx';
 import classes from './queue.module.css';
-import type { InvoiceSource, QueueBilling } from './queue-billing.ts';
+import type { QueueBilling } from './queue-billing.ts';
 import type { QueueHost } from './queue-entry.tsx';
 
 const unpaidStatuses: InvoiceListStatus[] = [
@@ -61,9 +62,9 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
   const latestInvoiceId = summary.data?.[0]?.latestInvoiceId;
   if (!patient) return <Text c="dimmed">{t('calendar.queue.cardRemoved', 'La fiche a été supprimée.')}</Text>;
 
-  const bill = (lines: CnsCodeLine[], source?: InvoiceSource) => {
+  const bill = (lines: CnsCodeLine[]) => {
     setWantsMore(false);
-    billing.startQueueInvoice(patient, lines, pricing.codes, { ...source, latestInvoiceId });
+    billing.startQueueInvoice(patient, lines, pricing.codes, { latestInvoiceId });
   };
   const billText = (fastText: string) => bill(linesOfFastText(fastText, localDay(), pricing));
   const templateName = (fastText: string) =>
@@ -143,7 +144,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
               <Text key={id} w="100%">{`${dayLabel(created_at)} : ${euros(total_amount)} €`}</Text>
             ) : (
               button(id, `${dayLabel(created_at)} : ${nameOf(data)}`, () =>
-                bill(linesOf(data), { invoicePreviewId: id }),
+                bill(linesFrom({ kind: 'preview', id, created_at }, linesOf(data))),
               )
             ),
           )}
@@ -151,11 +152,10 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
       )}
       {mayBill && offersActs && estimates.data!.length > 0 && (
         <Row label={t('calendar.queue.estimates', 'Devis')}>
-          {estimates.data!.map(({ id, data }) =>
+          {estimates.data!.map(({ id, created_at, data }) =>
             button(id, nameOf(data) || t('calendar.queue.estimates', 'Devis'), () => {
-              const estimate = { estimation_id: id, invoice_data: data };
-              const { codesCNS, estimationId } = invoiceFromEstimate(patientId, estimate);
-              bill(codesCNS, { estimationId });
+              const estimate = { estimation_id: id, invoice_created_at: created_at, invoice_data: data };
+              bill(invoiceFromEstimate(patientId, estimate).codesCNS);
             }),
           )}
         </Row>

@@ -23,8 +23,6 @@ export const pidTypes = {
 const fastInvoiceTypes = ['Classicv2', 'Classic', 'Prefacture', ...Object.keys(pidTypes)];
 
 export type QueueBilling = ReturnType<typeof useQueueBilling>;
-/** The estimate or the prefacture that the acts come from, and the newest invoice that the user knew. */
-export type InvoiceSource = Pick<InvoiceStepState, 'estimationId' | 'invoicePreviewId' | 'latestInvoiceId'>;
 
 /** The queue's payment settings, and the start of an invoice according to them. Render `paymentModal`. */
 export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
@@ -48,7 +46,7 @@ export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
     patient: Patient,
     lines: CnsCodeLine[],
     codes: CnsCodeTable,
-    source?: InvoiceSource,
+    visit: Pick<InvoiceStepState, 'latestInvoiceId'>,
   ) {
     const calendarReturn = {
       mode: isPractice ? 'practice' : 'doctor',
@@ -57,7 +55,7 @@ export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
     const open = (flow: 'invoice' | 'classic' | 'pid', state: InvoiceStepState) =>
       openInvoice({
         flow,
-        state: { ...state, ...source, calendarReturn },
+        state: { ...state, ...visit, calendarReturn },
         doctor: isPractice ? person.doctorCode : undefined,
       });
     const acts = { patientId: patient.id, codesCNS: lines };

@@ -66,8 +66,7 @@ export function EntryActions(props: Props) {
       <Group gap="xs" className={classes.frequent}>
         <EstimateButtons
           patientId={state.patientId!}
-          onChoose={({ estimationId, codesCNS }) => {
-            setState({ ...state, estimationId });
+          onChoose={({ codesCNS }) => {
             change((lines) => [
               ...lines.filter((line) => isFilled(line) && !codesCNS.some(({ uuid }) => uuid === line.uuid)),
               ...codesCNS,

@@ -113,7 +113,6 @@ export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
   const replaceAll = (text: string) => {
     if (!pricing) return;
     change(() => linesOfFastText(text, localDay(), pricing));
-    setState({ ...state, estimationId: undefined });
     setTurn(turn + 1);
   };
 

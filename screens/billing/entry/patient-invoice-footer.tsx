@@ -26,10 +26,7 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   return (
     <div className={classes.atFoot}>
       <Group gap="xs" className={classes.frequent}>
-        <EstimateButtons
-          patientId={patientId}
-          onChoose={({ codesCNS, estimationId }) => billLines(codesCNS, { estimationId })}
-        />
+        <EstimateButtons patientId={patientId} onChoose={({ codesCNS }) => billLines(codesCNS)} />
         {frequent.map((text) => (
           <Button key={text} variant="default" size="compact-sm" onClick={() => bill(text)}>
             {text}

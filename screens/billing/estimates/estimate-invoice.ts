@@ -1,17 +1,16 @@
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
+import { linesFrom } from '#shared/billing/line-sources.ts';
 import { localDay } from '#shared/dates.ts';
 
 export const ESTIMATE_PAGE = '/invoices/invoice-devis';
 
-/** The start of an invoice made from an estimate: its acts at the agreed prices, done today. */
+/** The start of an invoice made from an estimate: its acts at the agreed prices, done on the given day. */
 export function invoiceFromEstimate(
   patientId: number,
-  estimate: { estimation_id: number; invoice_data: string },
+  estimate: { estimation_id: number; invoice_created_at: string; invoice_data: string },
+  day = localDay(),
 ) {
-  const lines = readInvoiceData(estimate.invoice_data)?.lines ?? [];
-  return {
-    patientId,
-    estimationId: estimate.estimation_id,
-    codesCNS: lines.map((line) => ({ ...line, dateOfService: localDay() })),
-  };
+  const { estimation_id: id, invoice_created_at: created_at, invoice_data } = estimate;
+  const lines = linesFrom({ kind: 'estimate', id, created_at }, readInvoiceData(invoice_data)?.lines ?? []);
+  return { patientId, codesCNS: lines.map((line) => ({ ...line, dateOfService: day })) };
 }

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
+import { linesFrom } from '#shared/billing/line-sources.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
@@ -54,10 +55,14 @@ export function InvoiceHistoryPage() {
   const request = useRequest();
   const { openInvoice, paymentModal } = useInvoiceFlow();
   const bill = (invoicePreviewId: number) =>
-    request('get-invoice-preview', { id: invoicePreviewId }).then(({ patient_id, invoice_data }) => {
-      const codesCNS = readInvoiceData(invoice_data)?.lines ?? [];
-      openInvoice({ flow: 'invoice', state: { patientId: patient_id, codesCNS, invoicePreviewId } });
-    }, notifyError);
+    request('get-invoice-preview', { id: invoicePreviewId }).then(
+      ({ patient_id, invoice_created_at, invoice_data }) => {
+        const source = { kind: 'preview', id: invoicePreviewId, created_at: invoice_created_at };
+        const codesCNS = linesFrom(source, readInvoiceData(invoice_data)?.lines ?? []);
+        openInvoice({ flow: 'invoice', state: { patientId: patient_id, codesCNS } });
+      },
+      notifyError,
+    );
 
   const chosen = useAnswer(
     'get-invoice-rows',

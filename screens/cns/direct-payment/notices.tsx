@@ -51,7 +51,7 @@ export function NotPaid({ reason, children }: { reason: CnsFailure | Error | nul
   // These name an earlier payment: "nothing was paid" would invite another one.
   const isRepeat =
     reason instanceof Refusal &&
-    ['direct_payment_made', 'direct_payment_open', 'visit_billed'].includes(reason.code);
+    ['direct_payment_made', 'direct_payment_open', 'source_gone', 'visit_billed'].includes(reason.code);
   return (
     <Alert
       color={isRepeat ? 'yellow' : 'red'}

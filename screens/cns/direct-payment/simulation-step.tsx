@@ -9,6 +9,7 @@ import {
   noMedicalDetails,
   pidVariantOf,
 } from '#shared/billing/invoices/invoice-steps.ts';
+import { sourcesOf } from '#shared/billing/line-sources.ts';
 import { directPaymentShares, type PaymentChoice } from '#shared/billing/payments.ts';
 import { localDay } from '#shared/dates.ts';
 import { lastPidVariant } from '../../billing/entry/payment/direct-payment.ts';
@@ -29,7 +30,7 @@ export function PidSimulationStep(host: DirectPaymentHost) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   const [state] = useState(() => prepared(host.state));
-  const { patientId = 0, codesCNS = [], codesNotCNS = [], convertInvoiceId, invoicePreviewId } = state;
+  const { patientId = 0, codesCNS = [], codesNotCNS = [], convertInvoiceId } = state;
   const acts = [...codesCNS, ...codesNotCNS];
   const variant = pidVariantOf(state);
   const alert = useAnswer('get-alert-message', {}).data;
@@ -73,9 +74,8 @@ export function PidSimulationStep(host: DirectPaymentHost) {
         variant,
         validation,
         invoice,
-        invoicePreviewId,
+        sources: sourcesOf(acts),
         convertInvoiceId,
-        estimationId: state.estimationId,
         latestInvoiceId: state.latestInvoiceId,
       },
       doctor,

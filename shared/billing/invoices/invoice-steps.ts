@@ -17,9 +17,7 @@ export interface InvoiceStepState {
   requestKey?: string;
   /** The memoire carries the information of code 009. */
   complementInformation?: boolean;
-  /** What the invoice is made from: a preview, an estimate, or a classic invoice that becomes a direct payment. */
-  invoicePreviewId?: number;
-  estimationId?: number;
+  /** A classic invoice that becomes this direct payment. */
   convertInvoiceId?: number;
   /** Where in the agenda to return. */
   calendarReturn?: { mode: 'practice' | 'doctor'; selectedPersonId: string };

@@ -3,6 +3,7 @@ import { totalOf } from '#shared/billing/act-line.ts';
 import type { InvoiceAccident } from '#shared/billing/invoices/invoice-data.ts';
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
+import { nameOf, sourcesOf } from '#shared/billing/line-sources.ts';
 import type { Cents } from '#shared/money.ts';
 import { Refusal } from '../../../data/bridge.ts';
 import { notifyError } from '../../../data/notifications.ts';
@@ -38,8 +39,10 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
   const [isMeant, setMeant] = useState(false);
   const [isWriting, setWriting] = useState(false);
   const [isUnconfirmed, setUnconfirmed] = useState(false);
-  /** The invoice that another workstation has made of the same visit. */
-  const [billedElsewhere, setBilledElsewhere] = useState<number>();
+  /** Another workstation has billed the same visit, or the pre-invoice of these acts, or has deleted the latter. */
+  const [elsewhere, setElsewhere] = useState<{ invoiceId?: number; source?: string }>();
+  /** What the user bills although it is gone. */
+  const [ignored, setIgnored] = useState<(string | undefined)[]>([]);
   const [isAnother, setAnother] = useState(false);
   const attempts = useRef(0);
 
@@ -58,7 +61,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
       await finish((await send(settlement)).invoiceId);
     } catch (error) {
       const isRefused = error instanceof Refusal && error.code !== 'server_unreachable';
-      if (isRefused && error.code === 'visit_billed') setBilledElsewhere(Number(error.detail.invoiceId));
+      if (isRefused && ['visit_billed', 'source_gone'].includes(error.code)) setElsewhere(error.detail);
       else if (isRefused) notifyError(error);
       setUnconfirmed(!isRefused);
       void written.refetch();
@@ -78,7 +81,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
       customInvoiceNumber: state.customInvoiceNumber || null,
       requestKey,
       requestAttempt: attempts.current,
-      estimationId: state.estimationId,
+      sources: sourcesOf(lines).filter((source) => !ignored.includes(nameOf(source))),
       latestInvoiceId: isAnother ? null : state.latestInvoiceId,
     };
     if (payment) return makeRequest('add-invoice-as-paid-by-patient', { ...invoice, ...payment }, doctor);
@@ -89,15 +92,10 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
   async function finish(invoiceId: number): Promise<void> {
     localStorage.removeItem(unconfirmed);
     if (drafts.holds(state.patientId!, state.codesCNS)) drafts.set(state.patientId!, {});
-    if (state.invoicePreviewId) {
-      await makeRequest('delete-invoice-preview', { ids: [state.invoicePreviewId] }, doctor).catch(
-        notifyError,
-      );
-    }
     await onWritten(invoiceId, requestKey);
   }
 
-  const invoiceId = billedElsewhere ?? written.data?.invoiceId;
+  const invoiceId = elsewhere ? elsewhere.invoiceId : written.data?.invoiceId;
   return {
     write,
     isWriting,
@@ -105,16 +103,17 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
     written,
     /** The invoice that exists already, here or from another workstation. */
     invoiceId,
-    isBilledElsewhere: !!billedElsewhere,
+    elsewhere,
     /** An invoice exists, and the user hasn't said whether it is this one. */
-    isUndecided: !!billedElsewhere || (!!written.data && !isMeant),
+    isUndecided: !!elsewhere || (!!written.data && !isMeant),
     correct: () => setMeant(true),
     /** Continues with the existing invoice. */
     takeWritten: () => invoiceId && finish(invoiceId),
     /** Leaves the existing invoice alone and starts another. */
     startAnew: () => {
       localStorage.removeItem(unconfirmed);
-      setBilledElsewhere(undefined);
+      setIgnored([...ignored, elsewhere?.source]);
+      setElsewhere(undefined);
       setAnother(true);
       setMeant(false);
       attempts.current = 0;

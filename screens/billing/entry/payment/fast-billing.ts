@@ -1,7 +1,7 @@
 import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
-import type { InvoiceStepState, PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
+import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { awaitsDistance } from '#shared/billing/travel.ts';
 import { localDay } from '#shared/dates.ts';
 import { useAction, WindowDoctor } from '../../../data/operations.ts';
@@ -34,22 +34,22 @@ export function useFastBilling(patientId: number | null, onPreviewStored?: () =>
     done: t('appShellPatientFooter.prefactureCreated', 'Préfacture enregistrée.'),
     onSuccess: onPreviewStored,
   });
-  const billLines = (lines: CnsCodeLine[], source?: Pick<InvoiceStepState, 'estimationId'>) => {
+  const billLines = (lines: CnsCodeLine[]) => {
     if (!patient || !pricing || !lines.length || store.isPending) return;
     const type = settings?.fastInvoiceType ?? '';
     if (type === 'Prefacture' && onPreviewStored) {
       return store.mutate({ patientId: patient.id, codesCNS: lines, totalAmount: totalOf(lines) });
     }
     if (lines.some((line) => !line.tarif || awaitsDistance(line))) {
-      return openInvoice({ flow: 'invoice', state: { ...source, patientId: patient.id, codesCNS: lines } });
+      return openInvoice({ flow: 'invoice', state: { patientId: patient.id, codesCNS: lines } });
     }
     // Without a choice, direct payment is the default once this workstation has made one.
     const variant = type.startsWith('Classic')
       ? undefined
       : (transports[type] ?? lastPidVariant.used(doctor));
     const direct = variant && directPayment(patient, lines, pricing.codes, variant);
-    if (typeof direct === 'object') openInvoice({ flow: 'pid', state: { ...direct, ...source } });
-    else openInvoice({ flow: 'classic', state: { ...classicInvoice(patient, lines), ...source } });
+    if (typeof direct === 'object') openInvoice({ flow: 'pid', state: direct });
+    else openInvoice({ flow: 'classic', state: classicInvoice(patient, lines) });
   };
   const bill = (text: string) => pricing && billLines(linesOfFastText(text, localDay(), pricing));
   return { bill, billLines, isReady: Boolean(patient && pricing), openInvoice, paymentModal };

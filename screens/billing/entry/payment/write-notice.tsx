@@ -8,10 +8,10 @@ type Writing = ReturnType<typeof useClassicWrite>;
 
 /** Warns that the invoice exists already: after a lost answer, or when the user has come back. */
 export function WriteNotice(writing: Writing) {
-  const { isWriting, isUnconfirmed, written, invoiceId } = writing;
+  const { isWriting, isUnconfirmed, written, invoiceId, elsewhere } = writing;
   const { t } = useTranslation();
   if (isWriting) return null;
-  if (invoiceId) return <Written {...writing} invoiceId={invoiceId} />;
+  if (invoiceId || elsewhere) return <Written {...writing} />;
   if (!isUnconfirmed) return null;
   return (
     <Alert color="red" role="alert">
@@ -30,14 +30,7 @@ export function WriteNotice(writing: Writing) {
   );
 }
 
-function Written({
-  invoiceId,
-  isUndecided,
-  isBilledElsewhere,
-  takeWritten,
-  correct,
-  startAnew,
-}: Writing & { invoiceId: number }) {
+function Written({ invoiceId, isUndecided, elsewhere, takeWritten, correct, startAnew }: Writing) {
   const { t } = useTranslation();
   // The notice takes the focus, so that a habitual Enter decides nothing.
   const notice = useRef<HTMLDivElement>(null);
@@ -47,11 +40,16 @@ function Written({
   return (
     <Alert ref={notice} tabIndex={-1} data-autofocus color="yellow" role="alert">
       <Text fw={600}>
-        {isBilledElsewhere
-          ? t('invoiceClassicStep2.billedElsewhere', 'Un autre poste vient de facturer cette visite.')
-          : t('invoiceClassicStep2.isWritten', 'Une facture est déjà enregistrée.')}
+        {!elsewhere
+          ? t('invoiceClassicStep2.isWritten', 'Une facture est déjà enregistrée.')
+          : invoiceId
+            ? t('invoiceClassicStep2.billedElsewhere', 'Un autre poste vient de facturer cette visite.')
+            : t(
+                'invoiceClassicStep2.deletedElsewhere',
+                'La préfacture ou le devis de ces actes n’existe plus : un autre poste l’a supprimé.',
+              )}
       </Text>
-      <InvoiceLine invoiceId={invoiceId} />
+      {invoiceId && <InvoiceLine invoiceId={invoiceId} />}
       {!isUndecided && (
         <Text>
           {t(
@@ -61,16 +59,20 @@ function Written({
         </Text>
       )}
       <Group gap="sm" mt="sm" justify="center">
-        <Button variant="default" onClick={takeWritten}>
-          {t('invoiceClassicStep2.printWritten', 'L’imprimer telle quelle')}
-        </Button>
-        {isUndecided && !isBilledElsewhere && (
+        {invoiceId && (
+          <Button variant="default" onClick={takeWritten}>
+            {t('invoiceClassicStep2.printWritten', 'L’imprimer telle quelle')}
+          </Button>
+        )}
+        {isUndecided && !elsewhere && (
           <Button variant="default" onClick={correct}>
             {t('invoiceClassicStep2.correct', 'La corriger')}
           </Button>
         )}
         <Button variant="default" onClick={startAnew}>
-          {t('invoiceClassicStep2.another', 'C’est une autre facture')}
+          {invoiceId
+            ? t('invoiceClassicStep2.another', 'C’est une autre facture')
+            : t('invoiceClassicStep2.billAnyway', 'Facturer quand même')}
         </Button>
       </Group>
     </Alert>
