@@ -63,10 +63,10 @@ const formats: [field: RegExp, typed: string][] = [
 
 const actCodes = ['VSF1', 'Y11', 'Q11', 'ZD11', 'SP1'];
 
-function typedInto({ name, type, clean }: Field): string {
+function typedInto({ name, type, clean, format }: Field): string {
   if (type === 'day' || type === 'issued') return DAY;
   if (type === 'icd10' || type === 'diagnosis') return 'J45.9';
-  return formats.find(([pattern]) => pattern.test(name))?.[1] ?? (clean ? '12' : TEXT);
+  return formats.find(([pattern]) => pattern.test(name))?.[1] ?? (clean || format ? '12' : TEXT);
 }
 
 const everyField = (fields: readonly Field[], path = ''): [string, Field][] =>
@@ -246,8 +246,6 @@ test.each(documentScreens)(
 
 test('a document that is saved as a PDF and printed at the same moment is stored once', async () => {
   await (await page.createCDPSession()).send('Page.setDownloadBehavior', { behavior: 'deny' });
-  // Only the rows near the view are drawn, and newer documents stand before this one.
-  await page.setViewport({ width: 1280, height: 3000 });
   const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
   const count = () => db.get<{ count: number }>`SELECT count(*) count FROM ordonnance_dietetique`!.count;
   const before = count();

@@ -7,7 +7,7 @@ import { IconCalendar } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, printedDay } from '#shared/dates.ts';
-import { typedDay, typedLaterDay, typedRecentDay } from './date-typing.ts';
+import { typedDay, typedLaterDay, typedNearDay, typedRecentDay } from './date-typing.ts';
 import { useHoldBack } from './hold-back.ts';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
@@ -18,12 +18,23 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   past?: boolean | 'lately';
   /** A day typed without its year or month is the first such day from this one on. */
   after?: string;
+  /** A day typed without its year or month is the nearest one to today. */
+  isNear?: boolean;
   /** Called when the field is left with an invalid text. `value` is then still the old one, so don't submit. */
   onUnread?(): void;
 }
 
 /** A day, typed in any usual form or picked from a calendar (Alt + arrow down). */
-export function DateField({ value, onChange, past = false, after, onUnread, error, ...input }: Props) {
+export function DateField({
+  value,
+  onChange,
+  past = false,
+  after,
+  isNear,
+  onUnread,
+  error,
+  ...input
+}: Props) {
   const { t, i18n } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
   const [wrong, setWrong] = useState<'unread' | 'toCome' | null>(null);
@@ -43,6 +54,7 @@ export function DateField({ value, onChange, past = false, after, onUnread, erro
 
   const dayOf = (text: string) => {
     if (after) return typedLaterDay(text, localDay(), after);
+    if (isNear) return typedNearDay(text, localDay());
     return past === 'lately' ? typedRecentDay(text, localDay()) : typedDay(text, localDay(), past);
   };
   const take = () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { typedDay, typedLaterDay, typedRecentDay, typedTime } from './date-typing.ts';
+import { typedDay, typedLaterDay, typedNearDay, typedRecentDay, typedTime } from './date-typing.ts';
 
 const today = '2026-03-14';
 
@@ -51,6 +51,19 @@ test.each([
   ['h', '2026-12-26'],
 ])('the end "%s" of a period from 28/12/2026 is %s', (typed, day) => {
   expect(typedLaterDay(typed, '2026-12-26', '2026-12-28')).toBe(day);
+});
+
+test.each([
+  ['3/1', '2026-12-27', '2027-01-03'],
+  ['3', '2026-12-27', '2027-01-03'],
+  ['30/12', '2027-01-02', '2026-12-30'],
+  ['30', '2027-01-02', '2026-12-30'],
+  ['31', '2026-03-01', '2026-03-31'],
+  ['3/1/26', '2026-12-27', '2026-01-03'],
+  ['h', '2026-12-27', '2026-12-27'],
+  ['30/2', '2026-12-27', null],
+])('the start "%s" of a leave, typed on %s, is %s', (typed, today, day) => {
+  expect(typedNearDay(typed, today)).toBe(day);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import { addDays, isDay } from '#shared/dates.ts';
+import { addDays, daysBetween, isDay } from '#shared/dates.ts';
 
 const SHAPES = [
   /^(?<year>\d{4})-(?<month>\d\d)-(?<day>\d\d)$/,
@@ -40,6 +40,22 @@ export function typedLaterDay(typed: string, today: string, start: string): stri
   if (day && day >= start) return day;
   const nextMonth = addDays(`${start.slice(0, 8)}01`, 31);
   return typedDay(typed, said.month ? `${Number(start.slice(0, 4)) + 1}-01-01` : nextMonth);
+}
+
+/** The first day of a leave: around New Year, "3/1" and "30" are the nearest such days. */
+export function typedNearDay(typed: string, today: string): string | null {
+  const said = SHAPES.map((shape) => shape.exec(typed.trim())?.groups).find(Boolean);
+  if (!said || said.year) return typedDay(typed, today);
+  const [year, firstOfMonth] = [Number(today.slice(0, 4)), `${today.slice(0, 8)}01`];
+  const others = said.month
+    ? [`${year - 1}-01-01`, `${year + 1}-01-01`]
+    : [addDays(firstOfMonth, -1), addDays(firstOfMonth, 31)];
+  const distance = (day: string) => Math.abs(daysBetween(today, day));
+  return (
+    [today, ...others]
+      .flatMap((base) => typedDay(typed, base) ?? [])
+      .sort((one, other) => distance(one) - distance(other))[0] ?? null
+  );
 }
 
 /** The day of an act or a payment: "30" is the last 30th, and "1/2/27" never lies in the last century. */

@@ -4,16 +4,23 @@ import { type KeyboardEvent, useRef } from 'react';
 /** Makes Enter choose the first result, even if it is pressed before the result has arrived. */
 export function useFirstFound(list: ComboboxStore) {
   const isSettled = useRef(true);
-  const isAwaited = useRef(false);
+  /** Set while a choice waits for its result. It is called if there is none. */
+  const onNone = useRef<() => void>(undefined);
   return {
     onKeyDownCapture: (event: KeyboardEvent) => {
       if (event.key !== 'Enter') {
-        isAwaited.current = false;
+        onNone.current = undefined;
       } else if (!isSettled.current && list.dropdownOpened) {
         event.preventDefault();
         event.stopPropagation();
-        isAwaited.current = true;
+        onNone.current = () => {};
       }
+    },
+    /** Chooses the highlighted result, as soon as it has arrived. */
+    choose(otherwise: () => void) {
+      if (!isSettled.current) onNone.current = otherwise;
+      else if (list.getSelectedOptionIndex() >= 0) list.clickSelectedOption();
+      else otherwise();
     },
     /** Call it on each change of the text, if the list may open only afterwards. */
     ask: (typed: string) => {
@@ -24,8 +31,11 @@ export function useFirstFound(list: ComboboxStore) {
       isSettled.current = isAnswer;
       if (!isAnswer) return;
       list.selectFirstOption();
-      if (isAwaited.current && found > 0) list.clickSelectedOption();
-      isAwaited.current = false;
+      if (onNone.current) {
+        if (found > 0) list.clickSelectedOption();
+        else onNone.current();
+      }
+      onNone.current = undefined;
     },
   };
 }

@@ -29,6 +29,7 @@ const useFound = (typed: string) =>
 
 function Pieces() {
   const [person, setPerson] = useState<(typeof people)[0] | null>(null);
+  const [diagnosis, setDiagnosis] = useState<(typeof people)[0] | null>(null);
   const [day, setDay] = useState<string | null>(null);
   const [opened, open] = useState('');
   const rows = useQuery({ queryKey: ['people'], queryFn: async () => people });
@@ -47,9 +48,18 @@ function Pieces() {
         keyOf={({ id }) => id}
         nameOf={({ name }) => name}
       />
+      <SearchSelect
+        label="Diagnostic"
+        takesHighlighted
+        value={diagnosis}
+        onChange={setDiagnosis}
+        useFound={useFound}
+        keyOf={({ id }) => id}
+        nameOf={({ name }) => name}
+      />
       <DateField label="Date" value={day} onChange={setDay} />
       <button type="submit">Enregistrer</button>
-      <output>{JSON.stringify({ person: person?.name ?? null, day, opened })}</output>
+      <output>{JSON.stringify({ person: person?.name, diagnosis: diagnosis?.name, day, opened })}</output>
       <Nested depth={2} />
       <div style={{ height: 300, display: 'grid' }}>
         <DataTable

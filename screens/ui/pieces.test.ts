@@ -58,6 +58,20 @@ test('somebody is found by typing: at once with Enter, further down with the arr
   await page.waitForSelector('[role=alert]');
 });
 
+test('leaving a diagnosis takes its first match, and a text without one holds its form back', async () => {
+  await page.focus('::-p-aria(Diagnostic)');
+  await page.keyboard.type('mul');
+  await press('Tab');
+  await page.waitForFunction(() => document.querySelector('output')?.textContent?.includes('Muller 1'));
+  await page.focus('::-p-aria(Diagnostic)');
+  await page.keyboard.type('rhume');
+  await press('Tab');
+  await page.waitForSelector('::-p-text(Introuvable)');
+  await page.click('[type=submit]');
+  expect((await state()).opened).toBe('');
+  expect(await page.$eval(':focus', (input) => (input as HTMLInputElement).value)).toBe('rhume');
+});
+
 test('a day is taken as typed, and one that doesn’t exist holds its form back until it is corrected', async () => {
   await page.focus('::-p-aria(Date)');
   await page.keyboard.type('03042026');

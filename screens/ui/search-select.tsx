@@ -5,6 +5,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { errorText } from '../data/refusals.ts';
 import { useFirstFound } from './first-found.ts';
+import { useHoldBack } from './hold-back.ts';
 
 interface Search<Item> {
   /** A hook that searches for the typed text: `(q) => useAnswer('search-patients', { q })`. */
@@ -26,6 +27,8 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
   searchesFrom?: number;
   /** Typing over a choice and leaving takes it away. Otherwise it comes back. */
   clearsOverwritten?: boolean;
+  /** Leaving the field takes the highlighted match. A text without one stays, and holds its form back. */
+  takesHighlighted?: boolean;
   onChange(item: NoInfer<Item> | null): void;
   /** For a field that is narrower than its results. */
   listWidth?: string;
@@ -47,9 +50,12 @@ export function SearchSelect<Item>({
   listWidth = 'target',
   searchesFrom = 0,
   clearsOverwritten = false,
+  takesHighlighted = false,
   ...input
 }: Props<Item>) {
+  const { t } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
+  const [unmatched, setUnmatched] = useState<string | null>(null);
   const [position, setPosition] = useState<'top' | 'bottom'>('bottom');
   const list = useCombobox({
     // Decide the side once, on opening: a growing list would otherwise flip.
@@ -64,6 +70,7 @@ export function SearchSelect<Item>({
   });
   const first = useFirstFound(list);
   const field = useRef<HTMLInputElement>(null);
+  useHoldBack(field, unmatched !== null);
   // What is typed after a choice begins a new search.
   const name = value === null ? '' : nameOf(value);
   useEffect(() => {
@@ -72,8 +79,15 @@ export function SearchSelect<Item>({
   const isShort = (typed ?? '').trim().length < searchesFrom;
   const isCleared = typed === '' || (clearsOverwritten && typed !== null && value !== null);
   const take = (item: Item | null) => {
+    setUnmatched(null);
     list.closeDropdown();
     onChange(item);
+  };
+  const leave = () => {
+    if (isCleared) return take(null);
+    if (!takesHighlighted || !typed?.trim()) return list.closeDropdown();
+    setUnmatched(typed);
+    first.choose(() => list.closeDropdown());
   };
 
   return (
@@ -84,15 +98,19 @@ export function SearchSelect<Item>({
           autoComplete="off"
           {...input}
           ref={field}
-          value={typed ?? name}
+          value={typed ?? unmatched ?? name}
+          error={
+            unmatched === null ? input.error : t('ui.unmatched', 'Introuvable : choisissez dans la liste')
+          }
           onChange={({ currentTarget: { value } }) => {
+            setUnmatched(null);
             setTyped(value);
             first.ask(value);
             list.openDropdown();
           }}
           onFocus={(event) => event.currentTarget.select()}
           onClick={() => list.openDropdown()}
-          onBlur={() => (isCleared ? take(null) : list.closeDropdown())}
+          onBlur={leave}
           onKeyDownCapture={first.onKeyDownCapture}
         />
       </Combobox.Target>

@@ -26,9 +26,12 @@ export function DiagnosisField({ value, onChange, ...input }: Props) {
 
   function useFound(typed: string) {
     const data = useMemo(() => {
-      if (isLoading) return undefined;
-      if (!typed.trim()) return favourites?.length ? favourites : search('diagnosisCode', '');
       const found = [...search('diagnosisCode', typed), ...search('icd10', typed)];
+      if (isLoading) {
+        const exact = found.filter((each) => isTyped(each, typed));
+        return exact.length ? exact : undefined;
+      }
+      if (!typed.trim()) return favourites?.length ? favourites : search('diagnosisCode', '');
       // Enter takes the first match, which must be the code that was typed if one was.
       const rank = (each: Diagnosis) => (isTyped(each, typed) ? 0 : isFavourite(each) ? 1 : 2);
       const liked = (favourites ?? []).filter((each) =>
@@ -42,13 +45,6 @@ export function DiagnosisField({ value, onChange, ...input }: Props) {
 
   const choose = (next: Diagnosis | null) =>
     onChange({ icd10: '', diagnosisCode: '', ...(next && { [next.codeType]: next.code }) });
-  /** A whole code counts without Enter, or Tab would leave the certificate without its diagnosis. */
-  function takeTypedCode(typed: string) {
-    const found = [...search('diagnosisCode', typed), ...search('icd10', typed)].find((each) =>
-      isTyped(each, typed),
-    );
-    if (found && keyOf(found) !== keyOf(chosen)) choose(found);
-  }
 
   return (
     <SearchSelect<Diagnosis>
@@ -56,7 +52,7 @@ export function DiagnosisField({ value, onChange, ...input }: Props) {
       placeholder={t('certificateTravailModal.diagnosisPlaceholder', 'Code CNS, code CIM-10 ou nom')}
       value={chosen.code ? { ...chosen, label: labelOf(chosen) ?? '' } : null}
       onChange={choose}
-      onBlurCapture={(event) => takeTypedCode(event.currentTarget.value)}
+      takesHighlighted
       {...{ useFound, keyOf }}
       nameOf={({ code, label }) => `${code} ${label}`.trim()}
       show={(diagnosis) => (

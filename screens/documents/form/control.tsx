@@ -29,6 +29,8 @@ const OTHER = 'other';
 export function Control(props: Props) {
   const { t } = useTranslation();
   const [isTypingOther, setTypingOther] = useState(false);
+  /** "1-" is no fault while "1-2" is typed. */
+  const [isTyping, setTyping] = useState(false);
   const { field, path, otherValue, change, isDisabled, isRequired, problem, isTooLong } = props;
   const { name, type, placeholder, options = [], other, clean = (typed) => typed } = field;
   const say = (label: Option['label']) => (typeof label === 'string' ? label : t(label.key, label.french));
@@ -58,6 +60,7 @@ export function Control(props: Props) {
           {...input}
           data-issued={type === 'issued' || undefined}
           past={field.past}
+          isNear={field.isNear}
           after={otherValue}
           value={isDay(value) ? value : null}
           // A stored text that is no day stays until a day replaces it.
@@ -73,6 +76,7 @@ export function Control(props: Props) {
           className={field.isClearable ? classes.clearable : undefined}
           label={input.label}
           required={input.required}
+          error={input.error}
           value={isOther ? OTHER : value}
           onChange={(chosen) => set(chosen === OTHER ? '' : chosen)}
         >
@@ -171,7 +175,15 @@ export function Control(props: Props) {
           placeholder={placeholder}
           maxLength={1000}
           value={value}
-          onChange={(event) => set(clean(event.currentTarget.value))}
+          {...(field.format && {
+            error: !isTyping && input.error,
+            onBlur: () => setTyping(false),
+            onKeyDown: ({ key }) => key === 'Enter' && setTyping(false),
+          })}
+          onChange={(event) => {
+            setTyping(true);
+            set(clean(event.currentTarget.value));
+          }}
         />
       );
   }

@@ -3,7 +3,7 @@ import { useDebouncedValue, useElementSize } from '@mantine/hooks';
 import { type ComponentType, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
-import { activeState } from '#shared/documents/forms/field-values.ts';
+import { problemsOf } from '#shared/documents/forms/field-values.ts';
 import type { FormState, Message, Problem } from '#shared/documents/forms/form-def.ts';
 import type { KindForm } from '#shared/documents/forms/form-state.ts';
 import { formOfType, loadForm } from '#shared/documents/forms/load-form.ts';
@@ -73,7 +73,7 @@ function DocumentForm({ form, page, context, props }: Props) {
   const fields = useRef<HTMLDivElement>(null);
   const [isPreviewing, setPreviewing] = useState(false);
   const [attempts, setAttempts] = useState(0);
-  const problems = form.problems?.(activeState(form, state)) ?? [];
+  const problems = problemsOf(form, state);
   // Measuring and drawing the page follows the key, in a long form after a pause, so that the key paints at once.
   const [settled] = useDebouncedValue(row, form.fields.length > LONG_FORM ? PREVIEW_DELAY : 0);
   const tooLong = useMemo(() => (form.fields.length && page.tooLong?.(settled)) || [], [form, page, settled]);

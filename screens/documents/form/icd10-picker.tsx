@@ -16,8 +16,8 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
 }
 
 /**
- * A list of ICD-10 codes, found by code or by words. Enter takes the first match, and a whole code also counts on
- * leaving the field. Well-formed codes are accepted although the list lacks them.
+ * A list of ICD-10 codes, found by code or by words. Enter and leaving the field take the first match. Well-formed
+ * codes are accepted although the list lacks them.
  */
 export function Icd10DiagnosisPicker({ value, onChange, ...input }: Props) {
   const { t } = useTranslation();
@@ -33,8 +33,8 @@ export function Icd10DiagnosisPicker({ value, onChange, ...input }: Props) {
       .map((code) => ({ code, label: labelOf(code) }));
   function useFound(typed: string) {
     const data = useMemo(() => {
-      if (!options) return undefined;
       const whole = typedCodes(typed);
+      if (!options) return whole.length ? [whole] : undefined;
       const taken = [...value, ...whole.map(({ code }) => code)];
       const found = typed.trim()
         ? searchIcd10Codes(options, typed, taken, SUGGESTIONS)
@@ -60,10 +60,7 @@ export function Icd10DiagnosisPicker({ value, onChange, ...input }: Props) {
         value={null}
         nameOf={keyOf}
         onChange={(codes) => codes && add(codes)}
-        onBlurCapture={({ currentTarget }) => {
-          const whole = typedCodes(currentTarget.value);
-          if (whole.length) queueMicrotask(() => add(whole));
-        }}
+        takesHighlighted
         show={(codes) => codes.map((code) => <CodeLine key={code.code} {...code} />)}
       />
       {value.map((code) => (

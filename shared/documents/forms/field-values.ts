@@ -2,7 +2,7 @@ import { parseDateInput } from '../../dates.ts';
 import { asArray } from '../../json.ts';
 import { readIcd10Code } from '../../records/icd10.ts';
 import { dayOf } from '../pages/values.ts';
-import type { Field, FormContext, FormDef, FormState } from './form-def.ts';
+import type { Field, FormContext, FormDef, FormState, Problem } from './form-def.ts';
 
 export const emptyState = (fields: readonly Field[], context: FormContext): FormState =>
   Object.fromEntries(
@@ -71,6 +71,25 @@ export function activeState(form: Pick<FormDef, 'fields'>, state: FormState): Fo
   }
   return active;
 }
+
+/** What keeps the form from being printed, besides empty required fields. */
+export function problemsOf(form: FormDef, typed: FormState): Problem[] {
+  const state = activeState(form, typed);
+  return [...misformatted(form.fields, state), ...(form.problems?.(state) ?? [])];
+}
+
+const misformatted = (fields: readonly Field[], state: FormState, path = ''): Problem[] =>
+  fields.flatMap(({ name, format, item }) => {
+    const value = state[name];
+    if (item)
+      return (value as FormState[]).flatMap((each, index) =>
+        misformatted(item.fields, each, `${path}${name}.${index}.`),
+      );
+    const typed = typeof value === 'string' && value.trim();
+    return format && typed && !format.accepts.test(typed)
+      ? [{ field: path + name, message: { text: format.message } }]
+      : [];
+  });
 
 /** Turns names with dots into nested objects. */
 export function nested(state: FormState): Record<string, unknown> {

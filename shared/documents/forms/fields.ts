@@ -2,7 +2,7 @@ import { localDay } from '../../dates.ts';
 import { type Text, text } from '../../screen-text.ts';
 import { dayOf } from '../pages/values.ts';
 import type { PrintedPatient } from '../people.ts';
-import type { Field, FormContext, FormState, Problem } from './form-def.ts';
+import type { Field, Format, FormContext, FormState, Problem } from './form-def.ts';
 
 type Options = Omit<Field, 'name' | 'type' | 'label'>;
 
@@ -19,15 +19,16 @@ export const select = ofType('select');
 export const choices = ofType('choices');
 export const icd10 = ofType('icd10');
 
-/** A `clean` that keeps so many digits. */
-export const digits = (most: number) => (typed: string) => typed.replace(/\D/g, '').slice(0, most);
+export const wholeNumber: Format = {
+  accepts: /^\d{1,3}$/,
+  message: text('recordForms.wholeNumber', 'Un nombre entier, comme 8'),
+};
 
-/** A `clean` for a number, which may have decimals or be a range. */
-export const amount = (typed: string): string =>
-  typed
-    .replace(/[^\d.,-]/g, '')
-    .replace(/^\D+/, '')
-    .slice(0, 9);
+/** A number, which may have decimals or be a range. */
+export const amount: Format = {
+  accepts: /^\d+([.,]\d+)?(\s?-\s?\d+([.,]\d+)?)?$/,
+  message: text('recordForms.amount', 'Un nombre ou une fourchette, comme 2 ou 1-2'),
+};
 
 export const today = ({ now }: FormContext): string => localDay(now);
 
@@ -65,6 +66,9 @@ export const history = text('recordForms.history', 'Antécédents');
 export const clinicalExam = text('recordForms.clinicalExam', 'Examen clinique');
 export const conclusion = text('recordForms.conclusion', 'Conclusion');
 export const endBeforeStart = text('recordForms.endBeforeStart', 'Avant le début');
+
+/** The `note` of a field that the official page has no place for. */
+export const notPrinted = () => ({ text: text('recordForms.notPrinted', 'Ne figure pas sur la page') });
 
 export const noMatricule = ({ no_matricule, matricule }: PrintedPatient): Text | undefined =>
   no_matricule || !matricule

@@ -22,7 +22,7 @@ export interface FormDef {
   derive?(next: FormState, previous: FormState): FormState;
   /** Returns further changes that follow from a fill through the field schema. */
   afterFill?(state: FormState): FormState;
-  /** What keeps the form from being printed, besides empty required fields. */
+  /** What keeps the form from being printed, besides empty required fields and the fields' formats. */
   problems?(state: FormState): Problem[];
   /** A warning above the fields. It blocks nothing. */
   notice?(patient: PrintedPatient): Text | undefined;
@@ -96,10 +96,14 @@ export interface Field {
   placeholder?: string;
   /** The height of an "area", in lines: the least, and how far it grows with its text. */
   rows?: readonly [least: number, most?: number];
+  /** What a text must be to be printed. Any other stays as it was typed or stored, and is marked. */
+  format?: Format;
   /** Cleans what is typed into a "text", and what is read from the store. */
   clean?(typed: string): string;
   /** The days that a "day" accepts, as for `DateField`. */
   past?: true | 'lately';
+  /** A "day" typed without its year or month is the nearest one to today. */
+  isNear?: true;
   /** The field whose day this one follows, which decides a year or month that wasn't typed. */
   after?: string;
   options?: readonly Option[];
@@ -132,6 +136,11 @@ export interface Field {
   /** Describes the field in English, which puts it into the `FormFieldSchema`. */
   meaning?: string;
   hint?: string;
+}
+
+export interface Format {
+  accepts: RegExp;
+  message: Text;
 }
 
 export interface Message {

@@ -3,7 +3,7 @@ import { missingNursingActFields } from '../kinds/acts/form.ts';
 import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
 import { layoutOf, rowOf } from '../pages/row-of.ts';
 import { formFieldSchema } from './field-schema.ts';
-import { activeState, emptyState } from './field-values.ts';
+import { activeState, emptyState, problemsOf } from './field-values.ts';
 import { filled } from './filled.fixture.ts';
 import type { FormState } from './form-def.ts';
 import { readState, writeBody } from './form-state.ts';
@@ -122,6 +122,18 @@ test.each<[DocumentKind, Record<string, unknown>, object]>([
   ],
 ])('%s reads %j', async (kind, row, state) => {
   expect(readState(await loadForm(kind), row, context)).toMatchObject(state);
+});
+
+test.each<[DocumentKind, FormState, field: string]>([
+  ['kine', { nombre: '8 à 10' }, 'nombre'],
+  ['soinsInfirmiers', { actes: [{ nombre: '1 à 2' }] }, 'actes.0.nombre'],
+  ['compression', { lines: [{ degre: '20/30' }] }, 'lines.0.degre'],
+  ['compression', { lines: [{ dureeHeures: 'env. 10' }] }, 'lines.0.dureeHeures'],
+])('%s marks a number typed as %j, and joins no digits', async (kind, changes, field) => {
+  const { form, state, row } = await open(kind, changes);
+  expect(problemsOf(form, state).flatMap(({ field, message }) => (message ? field : []))).toContain(field);
+  // This one is stored as a number, so only the form holds such a text.
+  if (kind !== 'kine') expect(readState(form, row, context)).toMatchObject(changes);
 });
 
 test('a copy takes the proposed expiry, and an edit keeps having none', async () => {

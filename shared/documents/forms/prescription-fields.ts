@@ -16,7 +16,12 @@ export const remarks = (name = 'remarques'): Field =>
 const shownIf = (state: FormState) => state.isAccident;
 
 export const accident: Field[] = [
-  flag('isAccident', text('prescriptionForms.accident', 'Accident')),
+  flag('isAccident', text('prescriptionForms.accident', 'Accident'), {
+    note: (state) =>
+      state.isAccident && !state.accidentNumber && !state.accidentDate
+        ? { text: text('prescriptionForms.accidentDetails', 'S’imprime avec un numéro ou une date') }
+        : undefined,
+  }),
   line('accidentNumber', text('certificateTravailModal.accidentNumber', 'N° d’accident'), {
     shownIf,
     isHalf: true,

@@ -1,6 +1,6 @@
 import { text } from '../../../screen-text.ts';
 import { fold } from '../../../text.ts';
-import { amount, area, digits, expiry, flag, line, select } from '../../forms/fields.ts';
+import { amount, area, expiry, flag, line, select, wholeNumber } from '../../forms/fields.ts';
 import type { Field, FormDef, FormState, Problem } from '../../forms/form-def.ts';
 import { count, prescribedOn, remarks, toFill } from '../../forms/prescription-fields.ts';
 import { type ActKind, type ActMember, type ActPart, actMembers, actsOf, medicineActs } from './members.ts';
@@ -26,13 +26,13 @@ export function formOf(kind: ActKind): { form: FormDef } {
     { name: 'code', type: 'hidden', label: actLabel },
     line('label', actLabel, { isRequired: true }),
     isNursing
-      ? line('nombre', count, { clean: amount })
-      : line('nombre', count, { clean: digits(3), initial: '1', isRequired: true }),
+      ? line('nombre', count, { format: amount })
+      : line('nombre', count, { format: wholeNumber, initial: '1', isRequired: true }),
     ...parts
       .flatMap((part) => partFields[part])
       .map((field) =>
         // A nurse's frequency and duration are numbers. The others' are texts, such as "1 à 2".
-        isNursing && ['frequence', 'duree'].includes(field.name) ? { ...field, clean: amount } : field,
+        isNursing && ['frequence', 'duree'].includes(field.name) ? { ...field, format: amount } : field,
       ),
   ];
   const list: Field = {

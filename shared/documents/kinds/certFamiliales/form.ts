@@ -15,6 +15,12 @@ import {
 import type { Field, FormDef, FormState } from '../../forms/form-def.ts';
 import { patientTypeOf } from './layout.ts';
 
+/** The paper may be filled in by hand; the CNS refuses a certificate without it. */
+const toSend = (name: string) => (state: FormState) =>
+  state[name]
+    ? undefined
+    : { text: text('certificateFamilialesModal.requiredToSend', 'Requis pour l’envoi à la CNS') };
+
 /** The person whom the record doesn't know: the parent of a child who is the patient, or the other way round. */
 function otherPerson(role: 'minor' | 'parent', heading: Text): Field[] {
   const shownIf = (state: FormState) => state.patientType !== role;
@@ -35,12 +41,12 @@ function otherPerson(role: 'minor' | 'parent', heading: Text): Field[] {
     ...(role === 'parent' ? [maidenName] : []),
     line(`${role}PatientMatricule`, text('certificateFamilialesModal.matricule', 'Matricule'), {
       shownIf: (state) => shownIf(state) && !hasNone(state),
-      isRequired: true,
+      note: toSend(`${role}PatientMatricule`),
     }),
     day(`${role}BirthDate`, text('certificateFamilialesModal.birthDate', 'Date de naissance'), {
       shownIf: (state) => shownIf(state) && hasNone(state),
       past: true,
-      isRequired: true,
+      note: toSend(`${role}BirthDate`),
     }),
     flag(`${role}NoMatricule`, text('certificateFamilialesModal.noMatricule', 'Sans matricule'), { shownIf }),
   ];
@@ -51,6 +57,7 @@ export const form: FormDef = {
     day('startDateOfIncapacity', from, {
       isRequired: true,
       isHalf: true,
+      isNear: true,
       meaning: 'First day of leave for family reasons',
     }),
     day('endDateOfIncapacity', until, {

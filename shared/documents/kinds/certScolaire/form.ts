@@ -55,9 +55,10 @@ export const form: FormDef = {
     ...incapacities,
     line('other', text('certificateScolareModal.otherInputPlaceholder', 'Autre activité'), {
       enabledIf: (state) => state.isOtherActive,
+      isRequired: true,
       meaning: 'Unfit for something else: what',
     }),
-    day('fromDate', from, { ...period, isHalf: true, meaning: 'First day of the absence' }),
+    day('fromDate', from, { ...period, isHalf: true, isNear: true, meaning: 'First day of the absence' }),
     day('toDate', until, { ...period, after: 'fromDate', meaning: 'Last day of the absence' }),
     flag('reasonMaladie', text('certificateScolareModal.maladie', 'Maladie'), {
       heading: text('certificateScolareModal.reason', 'Motif'),

@@ -23,6 +23,7 @@ export const form: FormDef = {
       sentAs: 'startDateOfWorkIncapacity',
       isRequired: true,
       isHalf: true,
+      isNear: true,
       meaning: 'First day of the work incapacity',
       hint: 'Today when the doctor signs the patient off from today',
     }),
@@ -60,7 +61,6 @@ export const form: FormDef = {
       sentAs: 'incidentDate',
       shownIf: isAccident,
       past: 'lately',
-      isRequired: true,
       meaning: 'Date of the accident, only when the incapacity follows an accident',
     }),
     flag('cas', text('certificateTravailModal.case', 'Cas particulier'), { sentAs: 'case' }),
@@ -92,6 +92,14 @@ export const form: FormDef = {
   afterFill: (state) => ({ isAccident: !!(state.isAccident || state.accidentDate) }),
   problems: (state) => [
     ...periodProblems(state, 'dateDebutIncap', 'dateFinIncap'),
+    ...(state.isAccident && !state.accidentNumber && !state.accidentDate
+      ? [
+          {
+            field: 'accidentNumber',
+            message: { text: text('certificateTravailModal.accidentMissing', 'Le numéro ou la date') },
+          },
+        ]
+      : []),
     ...(state.accidentNumber && !isAccidentNumber(state.accidentNumber)
       ? [
           {

@@ -1,5 +1,5 @@
 import { text } from '../../../screen-text.ts';
-import { amount, area, choice, day, expiry, line, select } from '../../forms/fields.ts';
+import { amount, area, choice, day, expiry, line, select, wholeNumber } from '../../forms/fields.ts';
 import type { FormDef } from '../../forms/form-def.ts';
 import { accident, count, prescribedOn, remarks, tickAccident } from '../../forms/prescription-fields.ts';
 import { garmentLinesOf, garmentModels, hasSide, knits, sides } from './garments.ts';
@@ -21,18 +21,18 @@ const garment = [
     isRequired,
   }),
   line('nombre', count, {
-    clean: (typed) => /[1-9]\d?/.exec(typed)?.[0] ?? '',
+    format: { ...wholeNumber, accepts: /^[1-9]\d?$/ },
     initial: '1',
     isRequired,
     isHalf: true,
   }),
   line('degre', text('compressionModal.degreCompression', 'Degré (mmHg)'), {
-    clean: amount,
+    format: amount,
     isRequired,
   }),
   line('codeLibelle', text('compressionModal.codeLibelle', 'Code et libellé')),
   line('dureeSemaines', text('compressionModal.dureeTraitement', 'Durée (semaines)'), {
-    clean: amount,
+    format: amount,
     isHalf: true,
   }),
   choice('dureeHeures', text('compressionModal.miseEnPlace', 'Durée de port'), {
@@ -44,7 +44,7 @@ const garment = [
       option: text('compressionModal.autre', 'Autre'),
       label: text('compressionModal.autresHours', 'Heures'),
     },
-    clean: amount,
+    format: amount,
   }),
   area('motivation', text('compressionModal.motivation', 'Motivation')),
 ];

@@ -1,5 +1,5 @@
 import { text, verbatim } from '../../../screen-text.ts';
-import { area, height, line, weight } from '../../forms/fields.ts';
+import { area, height, line, notPrinted, weight } from '../../forms/fields.ts';
 import type { FormDef } from '../../forms/form-def.ts';
 import { requestDate, requestNoMatricule, yesNo } from '../../forms/request-fields.ts';
 
@@ -59,7 +59,7 @@ const questions = Object.entries(sections).flatMap(([heading, labels]) =>
 export const form: FormDef = {
   title: 'Demande initiale — stimulants pour le traitement du TDAH',
   fields: [
-    requestDate,
+    { ...requestDate, note: notPrinted },
     ...questions,
     area('remarques', text('demandeCytoGynecoModal.contexteCliniqueRemarques', 'Remarques'), {
       heading: text('demandeRitalinInitialeModal.traitement', 'Traitement envisagé'),

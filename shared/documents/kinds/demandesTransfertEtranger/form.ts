@@ -1,11 +1,12 @@
 import { text } from '../../../screen-text.ts';
-import { area, choice, choices, day, digits, flag, icd10, line, select } from '../../forms/fields.ts';
+import { area, choice, choices, day, flag, icd10, line, select } from '../../forms/fields.ts';
 import type { Field, FormDef, FormState } from '../../forms/form-def.ts';
 import { prescribedOn, remarks } from '../../forms/prescription-fields.ts';
 import { unanswered } from '../../forms/request-fields.ts';
 import {
   attestationHeading,
   attestations,
+  durationOf,
   heavyEquipmentList,
   transferAbroadTitle,
   transferDurationUnits,
@@ -36,7 +37,7 @@ const treatments = Object.values(transferTreatmentKinds).flatMap((label, at): Fi
     }),
     line(`${path}.duree`, text('actForms.duration', 'Durée'), {
       shownIf,
-      clean: digits(3),
+      clean: durationOf,
       isRequired: true,
       isNested: true,
       isHalf: true,

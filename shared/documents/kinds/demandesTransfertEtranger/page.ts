@@ -1,12 +1,12 @@
 import { recordKinds } from '../../../records/kinds.ts';
 import { chosenOf, icd10CodesOf } from '../../forms/field-values.ts';
-import { digits } from '../../forms/fields.ts';
 import type { JsonRow } from '../../pages/columns.ts';
 import { bold, type Cell, cellRow, prescriptionPage, tick } from '../../pages/prescription-cells.ts';
 import { dataOf, dateText, textsOf, valueAt } from '../../pages/values.ts';
 import {
   attestationHeading,
   attestations,
+  durationOf,
   heavyEquipmentList,
   transferAbroadTitle,
   transferDurationUnits,
@@ -101,7 +101,7 @@ function treatmentGrid(data: Data, top: number): Cell[] {
       [0, top + 6 * (at + 1), 6],
       [92, tick(isSelected, label.french)],
       [49, dateText(value('dateDebut'))],
-      [27, digits(3)(value('duree'))],
+      [27, durationOf(value('duree'))],
       [23, unit?.label.french ?? ''],
     );
   });

@@ -19,6 +19,9 @@ export const transferDurationUnits = [
   { value: 'mois', label: text('soinsInfirmiersModal.months', 'mois') },
 ];
 
+/** Keeps up to three digits: "12a45" is 124. */
+export const durationOf = (typed: string): string => typed.replace(/\D/g, '').slice(0, 3);
+
 export const attestationHeading = text(
   'demandeTransfertEtrangerModal.attestation',
   '7) Par sa signature, le médecin atteste que les prestations dont la prise en charge est demandée :',

@@ -9,6 +9,8 @@ export const riskFlags = {
   CIIRM: 'contraindicationMRI',
   INF: 'infection',
   TAC: 'anticoagulantTreatment',
+  EXA: 'previousExams',
+  AUT: 'others',
 } as const;
 export const riskTexts = { DFG: 'renalDFG', PREV: 'previousExamsDetails', OTHER: 'othersDetails' } as const;
 

@@ -1,5 +1,5 @@
 import { text } from '../../../screen-text.ts';
-import { choice, day, digits, expiry, flag, line, select } from '../../forms/fields.ts';
+import { choice, day, expiry, flag, line, notPrinted, select, wholeNumber } from '../../forms/fields.ts';
 import type { FormDef, FormState } from '../../forms/form-def.ts';
 import { accident, prescribedOn, remarks, tickAccident } from '../../forms/prescription-fields.ts';
 import { bodyPartsOf, hasCount, prescriptionTypes, treatments, treatmentTypes } from './model.ts';
@@ -10,6 +10,7 @@ export const form: FormDef = {
   fields: [
     choice('typeOrdonnance', text('kineModal.typeOrdonnance', 'Type d’ordonnance'), {
       initial: 'new-treatment',
+      note: notPrinted,
       options: [
         { value: 'new-treatment', label: text('kineModal.newTreatment', 'Nouveau traitement') },
         { value: 'zb10', label: text('kineModal.zb10', 'Bilan (ZB10)') },
@@ -47,7 +48,7 @@ export const form: FormDef = {
     }),
     line('nombre', text('kineModal.sessions', 'Séances'), {
       sentAs: 'number',
-      clean: digits(3),
+      format: wholeNumber,
       shownIf: isCounted,
       isRequired: true,
       isHalf: true,
