@@ -93,11 +93,13 @@ function amounts(print: InvoicePrint) {
     totalClientAmount: formatTariffText(totalResult?.totalParticipationPersonelle),
     reportAmount: '',
     sousTotalAmount: '',
-    rappelInvoice:
-      child &&
+    rappelInvoice: child && [
       html`<tr><td>${invoiceNumber(child, settings.invoiceNumberFormat, doctor.health_id)}</td>
 <td>${readInvoiceData(child.invoice_data)?.lines[0]?.desc}</td><td>${dotted(child.invoice_created_at)}</td>
 ${[child.invoice_total_amount, child.invoice_total_amount - stillDue(child), stillDue(child)].map((amount) => html`<td class="amount">${euros(amount)}</td>`)}</tr>`,
+      choice.paper?.startsWith('rappel') &&
+        html`<tr><td colspan="5"><strong>Total à payer</strong></td><td class="amount"><strong>${euros(due + stillDue(child))}</strong></td></tr>`,
+    ],
   };
 }
 

@@ -3,6 +3,7 @@ import type { Invoice } from '#shared/billing/invoices/invoice.ts';
 import { invoiceNumber, type NumberedInvoice } from '#shared/billing/invoices/invoice-number.ts';
 import { invoiceBalance, type PaidInvoice, type PaymentPart, paymentsOf } from '#shared/billing/payments.ts';
 import { addDays, localDay } from '#shared/dates.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { invoicesWithin, isCounted } from '../accounts/period.ts';
@@ -33,20 +34,32 @@ export function searchCandidates(db: Database, typed: string): ReconciliationCan
 }
 
 type Row = PaidInvoice &
-  Pick<Invoice, 'id' | 'is_pid' | 'total_amount' | 'created_at'> &
+  Pick<Invoice, 'id' | 'parent_id' | 'is_pid' | 'total_amount' | 'created_at'> &
   Pick<NumberedInvoice, 'invoice_custom_number' | 'invoice_number_format'> &
   Pick<ReconciliationCandidate, 'memoireId' | 'surname' | 'maidenName' | 'firstName' | 'matricule'>;
 
 /** The open and the paid parts of these invoices, the oldest first. */
 export function candidatesAmong(db: Database, ids: Sql): ReconciliationCandidate[] {
+  const linked = groupBy(
+    partsWhere(db, sql`item.parent_id IN ${ids}`).filter(({ paidAt }) => !paidAt),
+    ({ parentId }) => parentId,
+  );
+  return partsWhere(db, sql`item.id IN ${ids}`).map(({ parentId, ...part }) => {
+    const isOwedByPatient = !part.paidAt && part.part !== 'cns';
+    return { ...part, linked: (isOwedByPatient && linked.get(part.invoiceId)) || [] };
+  });
+}
+
+function partsWhere(db: Database, condition: Sql) {
   const rows = db.all<Row>`
-    SELECT item.id, is_pid, item.created_at, custom_invoice_number AS invoice_custom_number,
+    SELECT item.id, parent_id, is_pid, item.created_at, custom_invoice_number AS invoice_custom_number,
       invoice_number_format, total_amount, patient_amount, patient_amount_2,
       cns_amount, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at,
       CAST(${invoices.columns.invoice_memoire_id} AS TEXT) AS memoireId, coalesce(surname, '') AS surname,
-      coalesce(maiden_name, '') AS maidenName,      coalesce(name, '') AS firstName, coalesce(CAST(matricule AS TEXT), '') AS matricule
+      coalesce(maiden_name, '') AS maidenName,
+      coalesce(name, '') AS firstName, coalesce(CAST(matricule AS TEXT), '') AS matricule
     FROM invoices AS item LEFT JOIN patients ON patients.id = item.patient_id
-    WHERE item.id IN ${ids} AND ${isCounted} ORDER BY item.id`;
+    WHERE ${condition} AND ${isCounted} ORDER BY item.id`;
   const { invoiceNumberFormat } = billingSettings(db);
   const healthId = getDoctorRow(db)?.health_id;
   return rows.flatMap((row) => {
@@ -59,6 +72,7 @@ export function candidatesAmong(db: Database, ids: Sql): ReconciliationCandidate
     const number = invoiceNumber(numbered, invoiceNumberFormat, healthId);
     const candidate = (part: PaymentPart, amountCents: number, paidAt: string | null) => ({
       invoiceId: row.id,
+      parentId: row.parent_id,
       part,
       isPid: row.is_pid === 1,
       amountCents,

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
+import { debtsPaidBy } from '#shared/billing/bank/matching.ts';
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
+import { matchStatement } from '../bank/candidates.ts';
 import { findInvoices } from '../history/find-invoices.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
 
@@ -31,6 +33,28 @@ test('reminders quote the number that the patient holds, their dates, and what i
   expect(first).not.toMatch(/[{}]|alert/);
   expect(await words(id, 'rappel2')).toContain('notre rappel du 07.04.26');
   expect(await words(id, 'tribunal')).toMatch(/Esch-sur-Alzette .* 71,00 € \(soixante et onze euros\)/);
+});
+
+test('a reminder asks for the sum with its fee, and a transfer of that sum pays both', async () => {
+  const { ask, db, words } = practice();
+  const { invoiceId: parent } = await ask('add-facture-classique', invoiceOf(['50,00']));
+  const fee = { ...blankCodeLine('1'), desc: 'Frais de rappel', tarif: '10,00' };
+  const { invoiceId: child } = await ask('add-or-update-child-invoice', {
+    parentInvoiceId: parent,
+    data: fee,
+  });
+  expect(await words(parent, 'rappel1')).toMatch(/ 50,00 .* 10,00 .*Total à payer 60,00 /);
+
+  const transfer = { message: `Facture ${parent}`, payerName: 'Muller Élise', amountCents: 6000 };
+  const [match] = matchStatement(db, [transfer]);
+  expect(match).toMatchObject({ isCertain: true, invoice: { invoiceId: parent } });
+  const payments = debtsPaidBy(6000, match!.invoice!).map(({ invoiceId, part }) => ({
+    ...{ invoiceId, part, day: '2026-12-01' },
+  }));
+  await ask('apply-bank-payments', { payments, bankAccountId: null });
+  expect((await ask('get-invoice-rows', { keys: [parent, child] })).map((row) => row.invoice_status)).toEqual(
+    ['paid', 'paid'],
+  );
 });
 
 test('the form of the CNS carries the id, which no two invoices of one day share', async () => {

@@ -14,6 +14,7 @@ import { useMutation } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type Bank, banks } from '#shared/billing/bank/banks.ts';
+import { debtsPaidBy } from '#shared/billing/bank/matching.ts';
 import { bookingDay, ibanIn, parseBankStatement } from '#shared/billing/bank/statement.ts';
 import { bankAccountLabel } from '#shared/billing/invoices/custom-invoices.ts';
 import { decodeText } from '#shared/text.ts';
@@ -93,13 +94,16 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
 
   const apply = useAction('apply-bank-payments');
   const markPaid = () => {
-    const payments = selected.map(({ invoice, day }) => ({
-      invoiceId: invoice!.invoiceId,
-      part: invoice!.part,
-      day: day!,
-    }));
+    const debts = selected.flatMap(({ payment, invoice, day }) =>
+      debtsPaidBy(payment.amountCents, invoice!).map(({ invoiceId, part }) => ({
+        payment,
+        sent: { invoiceId, part, day: day! },
+      })),
+    );
+    const payments = debts.map(({ sent }) => sent);
     const onSuccess = ({ recorded }: { recorded: boolean[] }) => {
-      const outcomes = new Map(selected.map(({ payment }, at) => [payment, recorded[at]]));
+      const outcomes = new Map(selected.map(({ payment }) => [payment, true]));
+      for (const [at, { payment }] of debts.entries()) if (!recorded[at]) outcomes.set(payment, false);
       setRows((rows) =>
         rows
           .filter(({ payment }) => !outcomes.get(payment))

@@ -1,4 +1,8 @@
-import type { ReconciliationCandidate, ReconciliationMatch } from '#shared/billing/bank/matching.ts';
+import {
+  paysExactly,
+  type ReconciliationCandidate,
+  type ReconciliationMatch,
+} from '#shared/billing/bank/matching.ts';
 import type { BankPayment } from '#shared/billing/bank/statement.ts';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
@@ -17,7 +21,7 @@ export const amountDiffers = ({
   invoice,
   payment,
 }: Pick<ReconciliationRow, 'invoice' | 'payment'>): boolean =>
-  !!invoice && invoice.amountCents !== payment.amountCents;
+  !!invoice && !paysExactly(payment.amountCents, invoice);
 
 export const candidateKey = ({ invoiceId, part }: ReconciliationCandidate): string => `${invoiceId}:${part}`;
 
@@ -26,6 +30,6 @@ export const candidateLabel = (invoice: ReconciliationCandidate): string =>
     ' · ',
     invoice.number,
     joined(' ', invoice.surname, invoice.firstName),
-    `${shownAmount(invoice.amountCents)} €`,
+    `${[invoice, ...invoice.linked].map(({ amountCents }) => shownAmount(amountCents)).join(' + ')} €`,
     printedDay(invoice.createdAt),
   );

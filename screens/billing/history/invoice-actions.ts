@@ -23,6 +23,8 @@ import { useAction, useRequest } from '../../data/operations.ts';
 import { type Text, text } from '../../data/text.ts';
 import { usePermission } from '../../shell/context.ts';
 import { confirm } from '../../ui/confirm.tsx';
+import { shownAmount } from './amounts.ts';
+import { openLinkedInvoices } from './linked-invoices.ts';
 
 export interface InvoiceAction {
   title: string;
@@ -122,10 +124,12 @@ export function useInvoiceActions({
     const rows = await request('get-invoice-rows', { keys: ids });
     const atCns = rows.filter((row) => row.invoice_econnector_accepted);
     const others = ids.filter((id) => !atCns.some(({ invoice_id }) => invoice_id === id));
-    if (count > atCns.length) await removeOthers(others, count - atCns.length);
+    const removed = rows.filter(({ invoice_id }) => others.includes(invoice_id!));
+    if (count > atCns.length) await removeOthers(removed, count - atCns.length);
     if (atCns.length) onCancelAtCns(atCns);
   };
-  const removeOthers = async (ids: number[], count: number) => {
+  const removeOthers = async (rows: InvoiceHistoryRow[], count: number) => {
+    const ids = rows.map(({ invoice_id }) => invoice_id!);
     const title = t('invoiceHistory.removeTitle', {
       defaultValue_one: 'Supprimer cette facture ?',
       defaultValue_other: 'Supprimer {{count}} factures ?',
@@ -144,11 +148,25 @@ export function useInvoiceActions({
       }))
     )
       return;
+    const linked = (await openLinkedInvoices(request, rows)).filter((row) => !ids.includes(row.invoice_id!));
+    if (linked.length && (await askToRemoveLinked(linked)))
+      ids.push(...linked.map(({ invoice_id }) => invoice_id!));
     if (ids.length) remove.mutate({ ids });
     if (failedIds.length) removeFailed.mutate({ ids: failedIds });
     if (estimateIds.length) removeEstimates.mutate({ ids: estimateIds });
     if (previewIds.length) removePreviews.mutate({ ids: previewIds });
   };
+  const askToRemoveLinked = (linked: InvoiceHistoryRow[]) =>
+    confirm({
+      title: t('invoiceHistory.removeLinked', {
+        defaultValue_one: 'Supprimer aussi la facture liée, {{amount}} € ?',
+        defaultValue_other: 'Supprimer aussi {{count}} factures liées, {{amount}} € en tout ?',
+        count: linked.length,
+        amount: shownAmount(linked.reduce((sum, row) => sum + row.invoice_due_amount, 0)),
+      }),
+      yes: t('invoiceHistory.remove', 'Supprimer'),
+      no: t('invoiceHistory.leaveLinkedDue', 'Non, elle reste due'),
+    });
   const askToRemoveForGood = async () => {
     const title = t('invoiceHistory.removeForGoodTitle', {
       defaultValue_one: 'Supprimer cette facture définitivement ?',

@@ -6,8 +6,8 @@ import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history
 import { type PaymentChoice, paymentChoices } from '#shared/billing/payments.ts';
 import { printedDay, utcMoment } from '#shared/dates.ts';
 import type { Cents } from '#shared/money.ts';
-import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
-import { useAction, useAnswer } from '../../data/operations.ts';
+import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
+import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { moveFocus } from '../../ui/arrow-keys.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { DateField } from '../../ui/date-field.tsx';
@@ -15,6 +15,7 @@ import { useToday } from '../../ui/today.ts';
 import { usePaymentName } from '../payment-names.ts';
 import { shownAmount } from './amounts.ts';
 import classes from './history.module.css';
+import { openLinkedInvoices } from './linked-invoices.ts';
 
 /** The payments of an invoice, and the form for a new one. */
 export function InvoicePayments({ row }: { row: InvoiceHistoryRow }) {
@@ -142,6 +143,7 @@ function NewPayment({
   isOwedByCns?: boolean;
 }) {
   const { t } = useTranslation();
+  const request = useRequest();
   const nameOf = usePaymentName();
   const today = useToday();
   const [chosen, setDay] = useState<string | null>();
@@ -158,11 +160,31 @@ function NewPayment({
   /** A payment of today is recorded with its time. */
   const timeOf = (paidOn: string) => (paidOn === today ? utcMoment() : paidOn);
 
-  const pay = ({ method, bankAccountId }: PaymentChoice) => {
+  const payInvoice = (
+    paid: InvoiceHistoryRow,
+    { method, bankAccountId }: PaymentChoice,
+    then?: () => void,
+  ) => {
     if (!day) return;
-    const rest = row.invoice_paid_by_patient_at ? second : first;
-    rest.mutate({ id, time: timeOf(day), paymentMethod: method, bankAccountId, unlessPaid: true });
+    const rest = paid.invoice_paid_by_patient_at ? second : first;
+    const payment = { time: timeOf(day), paymentMethod: method, bankAccountId, unlessPaid: true };
+    rest.mutate({ id: paid.invoice_id!, ...payment }, { onSuccess: ({ changes }) => changes && then?.() });
   };
+  const payLinked = async (choice: PaymentChoice) => {
+    const [linked] = await openLinkedInvoices(request, [row]);
+    if (!linked) return;
+    const question = {
+      title: t('invoiceHistory.payLinked', 'Encaisser aussi la facture liée, {{amount}} € ?', {
+        amount: shownAmount(linked.invoice_due_amount),
+      }),
+      yes: t('invoiceHistory.payLinkedToo', 'Encaisser'),
+      no: t('invoiceHistory.leaveLinkedDue', 'Non, elle reste due'),
+      isHarmless: true,
+    };
+    if (await confirm(question)) payInvoice(linked, choice);
+  };
+  const pay = (choice: PaymentChoice) =>
+    payInvoice(row, choice, () => void payLinked(choice).catch(notifyError));
   const cnsAccount = accounts.find(({ is_cns }) => is_cns)?.id;
   return (
     <Stack gap="sm">

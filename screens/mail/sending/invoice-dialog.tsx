@@ -106,7 +106,7 @@ function Run({ prepared, ignoredCount, isSending, setSending, onFinished, onClos
       invoice: row.invoice_total_amount,
       pid_patient_due: row.invoice_patient_amount,
       // A reminder also asks for the invoice that belongs to this one.
-      reminder: row.invoice_total_amount + (rowsById.get(row.invoice_child_id)?.invoice_total_amount ?? 0),
+      reminder: row.invoice_total_amount + (rowsById.get(row.invoice_child_id)?.invoice_due_amount ?? 0),
     };
     const texts = fillTemplate(prepared.templates[kind], {
       patientName: recipientName ?? patientOf(row),

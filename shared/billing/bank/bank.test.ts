@@ -62,6 +62,7 @@ const candidate = (
     firstName: 'Jos',
     matricule: '1962110754321',
   },
+  linked: [],
   ...own,
 });
 const candidates = [

@@ -5,12 +5,18 @@ import { fold } from '../../text.ts';
 import type { PaymentPart } from '../payments.ts';
 import type { BankPayment } from './statement.ts';
 
-/** A part of an invoice that a transfer may pay, or has paid. */
-export interface ReconciliationCandidate {
+/** A part of an invoice, with what is or was owed of it. */
+export interface InvoiceDebt {
   invoiceId: number;
   part: PaymentPart;
-  isPid: boolean;
   amountCents: Cents;
+}
+
+/** What a transfer may pay, or has paid. */
+export interface ReconciliationCandidate extends InvoiceDebt {
+  isPid: boolean;
+  /** Open invoices that are collected with this one, such as a reminder's fee. */
+  linked: InvoiceDebt[];
   paidAt: string | null;
   createdAt: string;
   /** As it is printed. */
@@ -22,6 +28,17 @@ export interface ReconciliationCandidate {
   firstName: string;
   matricule: string;
 }
+
+/** What a transfer of this amount pays: the invoice, together with the linked ones if that is the sum. */
+export function debtsPaidBy(amountCents: Cents, invoice: ReconciliationCandidate): InvoiceDebt[] {
+  const together = [invoice, ...invoice.linked];
+  const sum = together.reduce((total, debt) => total + debt.amountCents, 0);
+  return sum === amountCents ? together : [invoice];
+}
+
+/** Whether the transfer is exactly what the invoice, or the invoice with its linked ones, asks for. */
+export const paysExactly = (amountCents: Cents, invoice: ReconciliationCandidate): boolean =>
+  invoice.amountCents === amountCents || debtsPaidBy(amountCents, invoice).length > 1;
 
 type Candidate = ReconciliationCandidate;
 type Transfer = Pick<BankPayment, 'message' | 'payerName' | 'amountCents'>;
@@ -51,7 +68,7 @@ export function matchBankPayments(
   const doubt = ({ isCertain, matchType, found }: Proposal, { amountCents }: Transfer) =>
     Number(!isCertain) * 4 +
     Number(matchType !== 'reference') * 2 +
-    Number(found[0]?.amountCents !== amountCents);
+    Number(!found[0] || !paysExactly(amountCents, found[0]));
   const turns = proposals.map((proposal, at) => ({
     ...proposal,
     at,
@@ -77,7 +94,7 @@ interface Proposal extends Pick<ReconciliationMatch, 'matchType'> {
 
 function proposalFor(transfer: Transfer, open: Index, paid: Index): Proposal {
   const clues = cluesOf(transfer);
-  const hasAmount = ({ amountCents }: Candidate) => amountCents === transfer.amountCents;
+  const hasAmount = (candidate: Candidate) => paysExactly(transfer.amountCents, candidate);
   const isNumbered = ({ invoiceId }: Candidate) => clues.numbers.has(String(invoiceId));
   const best = (found: Candidate[]) => narrowed(narrowed(found, hasAmount), isNumbered);
   const isNamed = ({ surname, maidenName, matricule }: Candidate) =>
