@@ -62,7 +62,7 @@ export function BackupsPage() {
       <Section wide title={t('backup.destinations', 'Destinations')}>
         <Answered by={overview}>
           {({ destinations: statuses }) => (
-            <Table verticalSpacing="sm">
+            <Table>
               <Table.Tbody>
                 {statuses.map((status) => {
                   const { path, name } = destinations[status.destination];

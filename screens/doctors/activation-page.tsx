@@ -1,4 +1,4 @@
-import { Alert, Anchor, Button, List, Stack, Text, TextInput } from '@mantine/core';
+import { Alert, Anchor, Button, Group, List, Stack, Text, TextInput } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation } from 'react-router';
@@ -63,8 +63,9 @@ function Instructions({ presentation, canSendInstructions }: Activation) {
       )}
       {canSendInstructions && (
         <form onSubmit={submit}>
-          <FormRow columns="1fr auto">
+          <Group align="start" gap="md" wrap="nowrap">
             <TextInput
+              flex={1}
               type="email"
               label={t('addDoctorStep2Page.emailLabel', 'La recevoir par e-mail')}
               value={email}
@@ -77,7 +78,7 @@ function Instructions({ presentation, canSendInstructions }: Activation) {
             <Button type="submit" mt="1.45rem" variant="default" loading={send.isPending}>
               {t('addDoctorStep2Page.send', 'Envoyer')}
             </Button>
-          </FormRow>
+          </Group>
         </form>
       )}
     </>
@@ -132,7 +133,7 @@ function ToSend(known: Activation) {
       </List>
       <Stack gap="xs">
         {numbers.map(([name, value, help]) => (
-          <FormRow key={name} columns="14rem 1fr">
+          <FormRow key={name} spans={[4, 8]}>
             <Text c="dimmed">{name}</Text>
             {value ? <Text>{value}</Text> : <Text c="dimmed">{help}</Text>}
           </FormRow>

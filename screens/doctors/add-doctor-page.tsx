@@ -38,7 +38,7 @@ export function AddDoctorPage() {
         isBusy={open.isPending}
       >
         <Section title={t('updateDoctorPage.record', 'Fiche')} wide>
-          <FormRow columns="12rem 1fr">
+          <FormRow>
             <ProviderCodeField
               {...field('codePrestataire')}
               autoFocus

@@ -46,7 +46,7 @@ export function DoctorForm({
   };
   return (
     <>
-      <FormRow columns="6rem 1fr 1fr">
+      <FormRow spans={[2, 4, 6]}>
         <TextInput
           {...field('title')}
           required
@@ -87,7 +87,7 @@ export function DoctorForm({
           label={t('doctorForm.specialtyText', 'Spécialité sur les documents')}
         />
       </FormRow>
-      <FormRow columns="6.5rem 1fr 1.5fr 4.5rem">
+      <FormRow spans={[2, 4, 4, 2]}>
         <TextInput {...field('codePostal')} label={t('doctorForm.codePostal', 'Code postal')} required />
         <TextInput {...field('localite')} label={t('doctorForm.localite', 'Localité')} required />
         <TextInput {...field('rue')} label={t('doctorForm.rue', 'Rue')} required />

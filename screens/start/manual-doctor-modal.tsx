@@ -45,7 +45,7 @@ export function ManualDoctorModal({
           readOnly={add.isPending}
           onChange={(event) => setName(event.currentTarget.value)}
         />
-        <FormRow columns="1fr 7rem">
+        <FormRow spans={[9, 3]}>
           <TextInput
             required
             label={t('manualDoctorModal.fields.host', 'Adresse du serveur')}

@@ -89,7 +89,7 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
   return (
     <Dialog title={t('addOrUpdatePatient.addTitle', 'Nouveau patient')} size="wide" onClose={onClose}>
       <Form submit={t('ui.save', 'Enregistrer')} onCancel={onClose} onSubmit={save}>
-        <FormRow columns="8rem 1fr 1fr 1fr">
+        <FormRow spans={[2, 4, 3, 3]}>
           <NativeSelect
             label={t('addOrUpdatePatient.title', 'Titre')}
             data={['', 'Madame', 'Monsieur']}
@@ -102,7 +102,7 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
             {...capitals('maidenName')}
           />
         </FormRow>
-        <FormRow>
+        <FormRow spans={[3, 3, 3]}>
           <TextInput label={t('addOrUpdatePatient.phone', 'Téléphone')} {...text('phone')} />
           <MatriculeField
             name="matricule"
@@ -125,7 +125,7 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
           <NumberInUse isNumbered holders={holders} onChosen={(id) => takeCard(id).catch(notifyError)} />
         )}
         <AddressFields value={values} onChange={change} />
-        <FormRow>
+        <FormRow spans={[6, 3, 3]}>
           <TextInput type="email" label={t('addOrUpdatePatient.email', 'E-mail')} {...text('email')} />
           <Autocomplete
             label={t('addOrUpdatePatient.insurance', 'Caisse de maladie')}

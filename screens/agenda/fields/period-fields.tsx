@@ -21,44 +21,40 @@ export function PeriodFields({ value, onStartChange, onEndChange }: Props) {
   const at = (day: string, time: string) => new Date(`${day}T${time}`).toISOString();
   const error = isReversed(value);
   return (
-    <FormRow>
-      <FormRow columns="1fr 5.5rem">
-        <DateField
-          name="startDay"
-          label={t('calendar.editor.startLabel', 'Début')}
-          // "4" or "4/1" is the next such day. Only what lies in the past already is counted from there.
-          after={dayOf(startAt) < localDay() ? mondayOf(dayOf(startAt)) : localDay()}
-          value={dayOf(startAt)}
-          error={error && t('calendar.validation.startBeforeEnd', 'Doit précéder la fin')}
-          onChange={(day) => day && onStartChange(at(day, timeOf(startAt)))}
-        />
-        <TimeField
-          name="startTime"
-          label={t('calendar.editor.timeLabel', 'Heure')}
-          aria-label={t('calendarPersonSettings.workingHours.startTime', 'Heure de début')}
-          value={timeOf(startAt)}
-          error={error}
-          onChange={(time) => onStartChange(at(dayOf(startAt), time))}
-        />
-      </FormRow>
-      <FormRow columns="1fr 5.5rem">
-        <DateField
-          name="endDay"
-          label={t('calendar.editor.endLabel', 'Fin')}
-          after={dayOf(startAt)}
-          value={dayOf(endAt)}
-          error={error && t('calendar.validation.endAfterStart', 'Doit suivre le début')}
-          onChange={(day) => day && onEndChange(at(day, timeOf(endAt)))}
-        />
-        <TimeField
-          name="endTime"
-          label={t('calendar.editor.timeLabel', 'Heure')}
-          aria-label={t('calendarPersonSettings.workingHours.endTime', 'Heure de fin')}
-          value={timeOf(endAt)}
-          error={error}
-          onChange={(time) => onEndChange(at(dayOf(endAt), time))}
-        />
-      </FormRow>
+    <FormRow spans={[4, 2, 4, 2]}>
+      <DateField
+        name="startDay"
+        label={t('calendar.editor.startLabel', 'Début')}
+        // "4" or "4/1" is the next such day. Only what lies in the past already is counted from there.
+        after={dayOf(startAt) < localDay() ? mondayOf(dayOf(startAt)) : localDay()}
+        value={dayOf(startAt)}
+        error={error && t('calendar.validation.startBeforeEnd', 'Doit précéder la fin')}
+        onChange={(day) => day && onStartChange(at(day, timeOf(startAt)))}
+      />
+      <TimeField
+        name="startTime"
+        label={t('calendar.editor.timeLabel', 'Heure')}
+        aria-label={t('calendarPersonSettings.workingHours.startTime', 'Heure de début')}
+        value={timeOf(startAt)}
+        error={error}
+        onChange={(time) => onStartChange(at(dayOf(startAt), time))}
+      />
+      <DateField
+        name="endDay"
+        label={t('calendar.editor.endLabel', 'Fin')}
+        after={dayOf(startAt)}
+        value={dayOf(endAt)}
+        error={error && t('calendar.validation.endAfterStart', 'Doit suivre le début')}
+        onChange={(day) => day && onEndChange(at(day, timeOf(endAt)))}
+      />
+      <TimeField
+        name="endTime"
+        label={t('calendar.editor.timeLabel', 'Heure')}
+        aria-label={t('calendarPersonSettings.workingHours.endTime', 'Heure de fin')}
+        value={timeOf(endAt)}
+        error={error}
+        onChange={(time) => onEndChange(at(dayOf(endAt), time))}
+      />
     </FormRow>
   );
 }

@@ -167,7 +167,7 @@ function ProfileForm(props: {
         onSubmit={save}
         onCancel={onClose}
       >
-        <FormRow columns="8rem 1fr 1fr">
+        <FormRow spans={[2, 4, 6]}>
           <TextInput
             data-autofocus
             required
@@ -178,7 +178,7 @@ function ProfileForm(props: {
           <TextInput label={t('doctorSettings.lastName', 'Nom')} {...line('lastName')} />
         </FormRow>
         <TextInput type="email" label={t('doctorSettings.email', 'E-mail')} {...line('email')} />
-        <FormRow columns="2fr 1fr">
+        <FormRow>
           <MultiSelect
             searchable
             label={t('doctorSettings.specialities', 'Spécialités')}

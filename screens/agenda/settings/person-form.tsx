@@ -66,7 +66,7 @@ export function PersonForm(props: {
         onSubmit={() => (person ? update.mutateAsync({ ...values, id: person.id }) : add.mutateAsync(values))}
         onCancel={onClose}
       >
-        <FormRow columns="2fr 1fr">
+        <FormRow spans={[8, 4]}>
           <TextInput
             data-autofocus
             required

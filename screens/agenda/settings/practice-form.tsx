@@ -49,7 +49,7 @@ export function PracticeForm(props: { practice: AgendaPractice; withName?: boole
         onSubmit={submit}
         onCancel={onClose}
       >
-        <FormRow columns={withName ? '2fr 1fr 2fr' : '1fr 2fr'}>
+        <FormRow spans={withName ? [5, 4, 3] : [5, 7]}>
           {withName && (
             <TextInput
               data-autofocus

@@ -107,7 +107,7 @@ export function AppointmentReasonFormModal(props: {
             </FormRow>
           </>
         ) : (
-          <FormRow columns="1fr 9rem">
+          <FormRow spans={[9, 3]}>
             <TextInput
               data-autofocus
               data-testid="reason-name-offline"

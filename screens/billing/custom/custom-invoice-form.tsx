@@ -1,4 +1,4 @@
-import { Button, CloseButton, NumberInput, Select, Table, Textarea } from '@mantine/core';
+import { Button, CloseButton, Group, NumberInput, Select, Table, Textarea } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -95,8 +95,9 @@ export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoic
         isChanged={draft !== initial}
         isComplete={items.every(({ quantity, unitPrice }) => quantity > 0 && unitPrice > 0)}
       >
-        <FormRow columns="1fr auto">
+        <Group align="end" gap="md" wrap="nowrap">
           <Select
+            flex={1}
             data-autofocus
             required
             searchable
@@ -106,11 +107,11 @@ export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoic
             value={draft.recipient_id ? String(draft.recipient_id) : null}
             onChange={(id) => change({ recipient_id: Number(id) })}
           />
-          <Button variant="default" style={{ alignSelf: 'end' }} onClick={() => setAddingRecipient(true)}>
+          <Button variant="default" onClick={() => setAddingRecipient(true)}>
             {t('customInvoicesPage.newRecipient', 'Nouveau destinataire')}
           </Button>
-        </FormRow>
-        <FormRow columns="10rem 1fr">
+        </Group>
+        <FormRow spans={[3, 9]}>
           <DateField
             required
             label={t('consultationsInvoices.date', 'Date')}

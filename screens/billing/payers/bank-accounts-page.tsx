@@ -15,7 +15,7 @@ type Account = AnswerOf<'get-doctor-bank-accounts'>[0];
 const takesDirectPayments = ({ id }: Account) => id >= 1 && id <= 3;
 const takesClassicInvoices = ({ id }: Account) => id >= 101 && id <= 105;
 
-const COLUMNS = '8rem 1fr';
+const SPANS = [3, 9];
 
 export function BankAccountsPage() {
   const accounts = useAnswer('get-doctor-bank-accounts', {});
@@ -66,7 +66,7 @@ function BankAccounts({ accounts }: { accounts: readonly Account[] }) {
         {accounts.filter(takesDirectPayments).map((account) => {
           const name = t('bankAccountsPage.account', 'Compte {{number}}', { number: account.id });
           return (
-            <FormRow key={account.id} columns={COLUMNS}>
+            <FormRow key={account.id} spans={SPANS}>
               <Radio
                 name="cns-account"
                 mt={6}
@@ -90,7 +90,7 @@ function BankAccounts({ accounts }: { accounts: readonly Account[] }) {
         {accounts.filter(takesClassicInvoices).map((account, index) => {
           const name = t('bankAccountsPage.account', 'Compte {{number}}', { number: index + 1 });
           return (
-            <FormRow key={account.id} columns={COLUMNS}>
+            <FormRow key={account.id} spans={SPANS}>
               <AutosaveInput
                 aria-label={t('bankAccountsPage.shortOf', 'Nom court, {{name}}', { name })}
                 maxLength={5}
@@ -109,7 +109,7 @@ function BankAccounts({ accounts }: { accounts: readonly Account[] }) {
 function Titles({ first }: { first: string }) {
   const { t } = useTranslation();
   return (
-    <FormRow columns={COLUMNS}>
+    <FormRow spans={SPANS}>
       <Text fw={500}>{first}</Text>
       <Text fw={500}>{t('bankAccountsPage.fiscalDetails', 'Banque et IBAN')}</Text>
     </FormRow>

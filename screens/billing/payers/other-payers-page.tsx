@@ -55,7 +55,7 @@ function PayerRow({ payer, isTaken }: Names & { payer: OtherPayer }) {
   const save = useAction('update-payer', { done: t('diversPage.payerUpdated', 'Payeur enregistré.') });
   const keep = (card: { short_name?: string; address?: string }) => save.mutate({ id: payer.id, ...card });
   return (
-    <FormRow columns="8rem 1fr">
+    <FormRow spans={[4, 8]}>
       {payer.is_cns ? (
         <TextInput
           aria-label={t('diversPage.shortName', 'Nom court')}
@@ -98,7 +98,7 @@ function NewPayer({ isTaken }: Names) {
   const taken = !add.isPending && isTaken(name);
   return (
     <Form submit={t('diversPage.add', 'Ajouter')} onSubmit={() => add.mutateAsync(card)} isComplete={!taken}>
-      <FormRow columns="8rem 1fr">
+      <FormRow spans={[4, 8]}>
         <TextInput
           required
           label={t('diversPage.addNew', 'Nouveau payeur')}

@@ -195,7 +195,7 @@ export function EmailAccountModal({ account, preset: picked, onSaved, onSignIn, 
               )}
             </Text>
           )}
-          <FormRow columns="3fr 1fr">
+          <FormRow spans={[9, 3]}>
             <TextInput
               required
               placeholder="imap.example.lu"
@@ -208,7 +208,7 @@ export function EmailAccountModal({ account, preset: picked, onSaved, onSignIn, 
               {...portField('imap_port')}
             />
           </FormRow>
-          <FormRow columns="3fr 1fr">
+          <FormRow spans={[9, 3]}>
             <TextInput
               placeholder="smtp.example.lu"
               label={t('emailSettingsPage.fieldSmtpHost', 'Serveur d’envoi (SMTP)')}

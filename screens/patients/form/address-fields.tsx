@@ -37,7 +37,7 @@ export function AddressFields({
     autoComplete: 'off',
   });
   return (
-    <FormRow columns="6rem 1fr 1.5fr 4.5rem 9rem">
+    <FormRow spans={[2, 3, 4, 1, 2]}>
       <Autocomplete label={t('addOrUpdatePatient.postalCode', 'Code postal')} {...field('postalCode')} />
       <Autocomplete label={t('addOrUpdatePatient.city', 'Localité')} {...field('city')} />
       <Autocomplete label={t('addOrUpdatePatient.address', 'Rue')} {...field('address')} />

@@ -38,7 +38,7 @@ export function CardFields({ values, onChange, stored, underNumber, underAddress
   });
   return (
     <>
-      <FormRow columns="8rem 1fr 1fr 1fr">
+      <FormRow spans={[2, 4, 3, 3]}>
         <NativeSelect
           data-autofocus
           autoFocus
@@ -62,7 +62,7 @@ export function CardFields({ values, onChange, stored, underNumber, underAddress
         />
         <TextInput label={t('addOrUpdatePatient.maidenName', 'Nom de naissance')} {...text('maidenName')} />
       </FormRow>
-      <FormRow columns="1.25fr 1.25fr 1fr 1fr">
+      <FormRow spans={[3, 3, 3, 3]}>
         <MatriculeField
           label={t('addOrUpdatePatient.matricule', 'Matricule')}
           onChange={(matricule) => onChange({ matricule })}
@@ -104,7 +104,7 @@ export function CardFields({ values, onChange, stored, underNumber, underAddress
         )}
       </FormRow>
       {underNumber}
-      <FormRow>
+      <FormRow spans={[3, 3, 6]}>
         <TextInput label={t('addOrUpdatePatient.phone', 'Téléphone')} {...text('phone')} />
         <TextInput
           label={t('addOrUpdatePatient.additionalPhone', 'Autre téléphone')}
@@ -114,7 +114,7 @@ export function CardFields({ values, onChange, stored, underNumber, underAddress
       </FormRow>
       <AddressFields value={values} onChange={onChange} />
       {underAddress}
-      <FormRow columns="1fr 1fr 1fr">
+      <FormRow spans={[3, 3]}>
         <Autocomplete
           label={t('addOrUpdatePatient.insurance', 'Caisse de maladie')}
           data={insurances}

@@ -1,4 +1,4 @@
-import { ActionIcon, Input, Stack, Text, TextInput } from '@mantine/core';
+import { ActionIcon, Group, Input, Stack, Text, TextInput } from '@mantine/core';
 import { useDisclosure } from '@mantine/hooks';
 import { IconPencil, IconX } from '@tabler/icons-react';
 import { useState } from 'react';
@@ -45,8 +45,8 @@ export function PayersField({
     <Input.Wrapper labelElement="div" label={t('payerOrganizations.title', 'Organismes payeurs')}>
       <Stack gap="sm">
         {value.map((payer, index) => (
-          <FormRow key={keyOf(payer)} columns="1fr 2rem 2rem">
-            <Text truncate lh="2rem">
+          <Group key={keyOf(payer)} gap="md" wrap="nowrap">
+            <Text truncate flex={1}>
               {payer.name}{' '}
               <Text span c="dimmed">
                 {addressOf(payer)}
@@ -64,7 +64,7 @@ export function PayersField({
             >
               <IconX size={16} />
             </ActionIcon>
-          </FormRow>
+          </Group>
         ))}
         <SearchSelect<Payer>
           aria-label={t('payerOrganizations.linkExisting', 'Ajouter un organisme')}
@@ -130,7 +130,7 @@ function PayerForm(props: { start: Payer | string; onClose(): void; onSaved(paye
       onSubmit={submit}
       onCancel={props.onClose}
     >
-      <FormRow columns="2fr 1fr 1fr">
+      <FormRow spans={[6, 3, 3]}>
         <TextInput
           data-autofocus
           required

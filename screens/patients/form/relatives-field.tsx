@@ -122,8 +122,9 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
     <Input.Wrapper labelElement="div" label={t('patientRelations.sectionTitle', 'Famille et proches')}>
       <Stack gap="sm">
         {value.map((relative, index) => (
-          <FormRow key={keyOf(relative)} columns="10rem 1fr 2rem">
+          <Group key={keyOf(relative)} gap="md" align="start" wrap="nowrap">
             <NativeSelect
+              w="10rem"
               aria-label={t('patientRelations.type', 'Lien de {{name}} avec le patient', {
                 name: relative.name,
               })}
@@ -141,7 +142,7 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
                 ...relationTypes,
               ].map((type) => ({ value: type, label: relationName(t, type) || '…' }))}
             />
-            <Text truncate lh="2rem">
+            <Text truncate flex={1} lh="2rem">
               {relative.name}{' '}
               <Text span c="dimmed">
                 {relative.detail}
@@ -153,7 +154,7 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
             >
               <IconX size={16} />
             </ActionIcon>
-          </FormRow>
+          </Group>
         ))}
         {newContact === null ? (
           <SearchSelect<Choice>

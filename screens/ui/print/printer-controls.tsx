@@ -8,7 +8,7 @@ import { LAST_USED, SYSTEM_DIALOG, type useFastPrint } from './fast-print.ts';
 export function PrinterControls({ by }: { by: ReturnType<typeof useFastPrint> }) {
   const { printer, copies, setPrinter, setCopies } = by;
   return (
-    <FormRow columns="minmax(0, 1fr) 6.25rem">
+    <FormRow spans={[8, 4]}>
       <PrinterSelect value={printer} onChange={setPrinter} />
       <CopiesSelect value={copies} onChange={setCopies} />
     </FormRow>

@@ -37,7 +37,7 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
       title={t('invoiceStep1.medicalDetails.open', 'Détails du mémoire')}
     >
       <Form submit={t('invoiceStep1.medicalDetails.close', 'Fermer')} guard={false} onSubmit={onClose}>
-        <FormRow columns="1fr 11rem">
+        <FormRow>
           <TextInput
             {...field(
               'medecin_prescripteur',
