@@ -2,6 +2,7 @@ import { parseMoment, utcMoment } from '#shared/dates.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { normalizePhoneList } from '#shared/phones.ts';
 import { type Database, insert, sql, update } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
 
 /** A card's fields: the column, its key in the exchanged records, and the group that an import may choose. */
 const fields = [
@@ -92,10 +93,16 @@ function columnsOf(card: PatientCard, keep: readonly CardKey[] = []): Record<str
     if (value === undefined || (!text && keep.includes(key))) continue;
     columns[column] = text || (needed.has(column) ? '' : null);
     if (key === 'noMatricule') columns[column] = value ? 1 : null;
-    if (key === 'matricule') columns[column] = normalizeMatricule(value);
+    if (key === 'matricule') columns[column] = storableNumber(value);
   }
   if ('phone' in columns) columns.phone_clean = normalizePhoneList(card.phone);
   return columns;
+}
+
+/** The column holds a number, which is exact up to 15 digits only. */
+function storableNumber(value: unknown): string {
+  const matricule = normalizeMatricule(value);
+  return /^\d{14,}$/.test(matricule) ? refuse('invalid_input', { field: 'matricule' }) : matricule;
 }
 
 const needed = new Set<string>(['matricule', 'title', 'name', 'surname', 'address']);

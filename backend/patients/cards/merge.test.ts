@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { testPractice } from '../../app/testing.ts';
+import { addDoctor, testPractice } from '../../app/testing.ts';
 import { addPatientRelation, getPatientRelations } from '../family/relations.ts';
 import { jean } from '../testing.ts';
 import { readCard, writeCard } from './card.ts';
@@ -44,6 +44,17 @@ test('two cards of one person become one, with all that either held', () => {
     ]),
   );
   expect(getPatientRelations(db, id)).toHaveLength(2);
+});
+
+test('a colleague who knows the person by the number that is gone gets the one that stays', () => {
+  const [here, colleague] = [testPractice(), addDoctor()];
+  const [twice, id] = [unnumbered, numbered].map((card) => writeCard(here.db, null, card)) as [
+    number,
+    number,
+  ];
+  const theirs = writeCard(colleague.db, null, unnumbered);
+  mergePatients(here, twice, id);
+  expect(readCard(colleague.db, theirs)?.matricule).toBe(1893120105732);
 });
 
 test.each([

@@ -1,10 +1,14 @@
 import { trustOfNumber } from '#shared/patients/card.ts';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { runHooks } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
+import { otherDoctors } from '../../db/doctor-databases.ts';
+import { propagateCardChange } from '../practice/colleagues.ts';
+import { passAnswersOn } from '../practice/same-person.ts';
 import { setPatientBackendId } from './app-account.ts';
 import { cardOf, type PatientRow, readCard, writeCard } from './card.ts';
 import { fillMissingPatientFields } from './imports.ts';
@@ -34,6 +38,11 @@ export function mergePatients(here: DoctorData, id: number, otherId: number): { 
     if (gone.backend_patient_id && !survivor.backend_patient_id)
       setPatientBackendId(here, survivor.id, gone.backend_patient_id);
     runHooks('patient-changed', db, { doctor, patientId: survivor.id });
+    passAnswersOn([db, ...otherDoctors(doctor).map((colleague) => colleague.db)], gone, survivor);
+    // The colleagues may know the person by the number that is gone.
+    const oldMatricule = normalizeMatricule(gone.matricule);
+    const change = { doctor, patientId: survivor.id, oldMatricule, formerly: personOf(gone), userId: null };
+    propagateCardChange(here, change);
   });
   for (const kind of ['patients', 'pinnedPatients', 'invoices'] as const) announce(kind, doctor);
   return { patientId: survivor.id };

@@ -16,7 +16,7 @@ import { cardOfMatricule, readCard } from './card.ts';
 import { syncPatientCard } from './imports.ts';
 import { mergePatients } from './merge.ts';
 import { usageCategories } from './patient-tables.ts';
-import { addPatient, getPatient, updatePatient } from './registration.ts';
+import { addPatient, getPatient, holdersOf, updatePatient } from './registration.ts';
 import {
   cardRestorers,
   countPatientInvoices,
@@ -123,6 +123,12 @@ export const cardOperations = {
     status: 201,
     input: { ...patientCard, isNamesake: mark },
     run: ({ isNamesake, ...card }, call) => call.once(() => addPatient(call, card, { isNamesake })),
+  }),
+  /** Whose cards hold the number of somebody who is still being typed. */
+  'get-number-holders': operation('POST patients/number-holders', {
+    needs: 'user',
+    input: { matricule: numberField, surname: field, maidenName: field, name: field },
+    run: (person, call) => holdersOf(call, person),
   }),
   'update-patient': operation('PUT patients/:id', {
     needs: 'user',

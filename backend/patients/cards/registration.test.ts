@@ -36,7 +36,7 @@ test('a card is found by a few letters, its number or its phone, and again after
     expect([text, find(text)]).toEqual([text, ['Weber']]);
   expect(find('jean weber')).toEqual([]);
   expect(find('261')).toEqual(['Müller']);
-  for (const text of ['%', '-', ' ']) expect(find(text)).toEqual([]);
+  for (const text of ['%', '-', ' ', 'th6u2d1a', 'zz123']) expect(find(text)).toEqual([]);
 
   updatePatient(here, id, { ...jean, surname: 'Kieffer' });
   expect(find('mull')).toEqual([]);
@@ -224,6 +224,22 @@ test('a number that a colleague uses is refused for a stranger, asked about for 
     error: 'exists',
     conflicts: [{ patientId: id }, { doctorCode: colleague.doctor }],
   });
+});
+
+test('a valid number that is given up stays at the colleague, and so does his card', () => {
+  const here = testPractice();
+  const colleague = addDoctor();
+  const numbered = { ...jean, matricule: '1893120105732' };
+  const [id, theirs] = [here, colleague].map(({ db }) => writeCard(db, null, numbered)) as [number, number];
+  const before = readCard(colleague.db, theirs);
+  updatePatient(here, id, { matricule: '', noMatricule: true, birthDate: '1893-12-01' });
+  expect(readCard(here.db, id)).toMatchObject({ matricule: 1893120100000, no_matricule: 1 });
+  expect(readCard(colleague.db, theirs)).toEqual(before);
+});
+
+test('a number of more than 13 digits is refused, since the database would round it', () => {
+  const here = testPractice();
+  expect(() => addPatient(here, { ...jean, matricule: '19850714123451234567' })).toThrow('invalid_input');
 });
 
 test('an installation for one doctor never takes itself for a colleague', () => {

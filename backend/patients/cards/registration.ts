@@ -1,5 +1,5 @@
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { personOf } from '#shared/patients/same-person.ts';
+import { type Person, personOf } from '#shared/patients/same-person.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -10,6 +10,7 @@ import { heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import {
   findMatriculeHolders,
   findPropagationBlockers,
+  holdersAtColleagues,
   type NumberHolder,
   type Propagation,
   propagateCardChange,
@@ -55,8 +56,8 @@ export function addPatient(
     const number = matricule
       ? { matricule }
       : (resolvePseudoMatricule(here, person) ?? refuse('birth_date_missing'));
-    const known = matricule ? holdersOf(here, matricule) : namesakesBornSameDay(db, person);
-    const conflicts = known.length ? known : ownHolders(db, number.matricule);
+    const known = matricule ? holdersOf(here, { ...card, matricule }) : namesakesBornSameDay(db, person);
+    const conflicts = known.length ? known : ownHolders(db, { ...person, ...number });
     if (conflicts.length) return { error: 'exists' as const, conflicts };
     const id = writeCard(db, null, { ...card, ...number });
     if (isNamesake) {
@@ -71,28 +72,29 @@ export function addPatient(
 }
 
 /** Whoever has the number already: a colleague's patient, else one of this database. */
-export function holdersOf({ db, doctor }: DoctorData, matricule: string): NumberHolder[] {
-  const { conflicts } = findMatriculeHolders(otherDoctors(doctor), matricule);
-  return conflicts.length ? conflicts : ownHolders(db, matricule);
+export function holdersOf({ db, doctor }: DoctorData, person: Person): NumberHolder[] {
+  const conflicts = holdersAtColleagues(otherDoctors(doctor), normalizeMatricule(person.matricule), person);
+  return conflicts.length ? conflicts : ownHolders(db, person);
 }
 
-function ownHolders(db: Database, matricule: string): NumberHolder[] {
-  const card = cardOfMatricule(db, matricule);
-  return card ? [asHolder(card)] : [];
+function ownHolders(db: Database, person: Person): NumberHolder[] {
+  const card = cardOfMatricule(db, normalizeMatricule(person.matricule));
+  return card ? [asHolder(card, judgeCards(db, person, personOf(card)) === 'same')] : [];
 }
 
 /** Without a number to compare, only names and birth date tell that the person is already here. */
 function namesakesBornSameDay(db: Database, card: PatientCard): NumberHolder[] {
   return findPatientsByBirthDate(db, card.birthDate ?? '')
     .filter((other) => judgeCards(db, card, personOf(other)) === 'same')
-    .map(asHolder);
+    .map((other) => asHolder(other, true));
 }
 
-const asHolder = ({ id, name, surname, deleted_at }: PatientRow): NumberHolder => ({
+const asHolder = ({ id, name, surname, deleted_at }: PatientRow, isSame: boolean): NumberHolder => ({
   patientId: id,
   name,
   surname,
   ...(deleted_at ? { deleted: true } : {}),
+  ...(isSame ? { isSame } : {}),
 });
 
 /** A colleague's patient of the same name has the number: the same person, if the user says so. */
@@ -223,7 +225,7 @@ function objectionTo(
   const formerly = personOf(stored);
   const persons = { now: { ...formerly, ...card, matricule }, formerly };
   const { conflicts, samePersonHolders } = findMatriculeHolders(colleagues, matricule, persons);
-  const others = [...ownHolders(db, matricule), ...conflicts];
+  const others = [...ownHolders(db, persons.now), ...conflicts];
   if (others.length) return { error: 'exists', conflicts: others };
   if (samePersonHolders.length && !options.confirmSameNumberOwner)
     return { warning: 'sameNumberOwner', holders: samePersonHolders };

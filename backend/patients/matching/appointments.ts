@@ -73,7 +73,7 @@ export function cardForAppointment(here: DoctorData, card: PatientCard): number 
     stored && !stored.deleted_at && stored.remote_temp_id === null && stored.backend_patient_id === null;
   if (isWaiting && isSamePerson(card, personOf(stored))) return stored.id;
   if (card.name?.trim() && card.surname?.trim()) return addPatient(here, card);
-  const conflicts = holdersOf(here, matricule);
+  const conflicts = holdersOf(here, { ...card, matricule });
   return conflicts.length ? { error: 'exists', conflicts } : null;
 }
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { trustOfNumber } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { type Person, personOf, type SamePerson } from '#shared/patients/same-person.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
@@ -32,6 +33,8 @@ export interface NumberHolder {
   surname: string | null;
   /** The card was removed from view and can come back. */
   deleted?: true;
+  /** It is the card of the person who was typed. */
+  isSame?: true;
 }
 
 /** A card as it will be, and as it was. */
@@ -40,18 +43,33 @@ export interface CardChange {
   formerly: Person;
 }
 
+/** The colleagues' live cards of a number that a person is said to have. */
+export function holdersAtColleagues(
+  colleagues: readonly DoctorData[],
+  matricule: string,
+  person: Person,
+): NumberHolder[] {
+  if (isZeroMatricule(matricule)) return [];
+  return colleagues.flatMap((colleague) => {
+    const card = liveCard(colleague, matricule);
+    if (!card) return [];
+    const isSame = judgeCards(colleague.db, person, personOf(card)) === 'same';
+    return { ...holderAt(colleague, card), ...(isSame && { isSame }) };
+  });
+}
+
 /** The colleagues' live cards of a number: those that may be the changed card's person, and those of somebody else. */
 export function findMatriculeHolders(
   colleagues: readonly DoctorData[],
   matricule: string,
-  change?: CardChange,
+  change: CardChange,
 ): { conflicts: NumberHolder[]; samePersonHolders: NumberHolder[] } {
   const found = { conflicts: [] as NumberHolder[], samePersonHolders: [] as NumberHolder[] };
   if (isZeroMatricule(matricule)) return found;
   for (const colleague of colleagues) {
     const card = liveCard(colleague, matricule);
     if (!card) continue;
-    const isPossible = change && judge(colleague, card, change) !== 'different';
+    const isPossible = judge(colleague, card, change) !== 'different';
     found[isPossible ? 'samePersonHolders' : 'conflicts'].push(holderAt(colleague, card));
   }
   return found;
@@ -218,12 +236,16 @@ function isSameCard(colleague: DoctorData, card: PatientRow, change: CardChange)
   throw new CardSkipped(`may be another person: ${name}`, details, { patientId, name });
 }
 
-/** Gives the colleague's card of the old number the new one, with what the number says of the person. */
+/**
+ * Gives the colleague's card of the old number the new one, with what the number says of the person. A valid number that
+ * was only given up here stays at the colleagues.
+ */
 function renumber(colleague: DoctorData, card: PatientRow, oldMatricule: string, change: CardChange): Done {
   const { doctor, db } = colleague;
   return db.transaction(() => {
     const stale = cardOfMatricule(db, oldMatricule);
-    if (!stale || !isSameCard(colleague, stale, change)) return null;
+    if (!stale || (trustOfNumber(stale) === 2 && trustOfNumber(card) < 2)) return null;
+    if (!isSameCard(colleague, stale, change)) return null;
     const holder = liveCard(colleague, card.matricule);
     if (holder) {
       const details = { existingPatient: named(holder), stalePatients: [named(stale)] };

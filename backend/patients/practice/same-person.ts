@@ -21,5 +21,15 @@ export function keepAnswer(db: Database, one: Person, other: Person, isSame: boo
     VALUES (${card}, ${otherCard}, ${isSame ? 1 : 0})`;
 }
 
+/** Two cards were merged: what was answered about the one that is gone counts for the other. */
+export function passAnswersOn(databases: readonly Database[], gone: Person, survivor: Person): void {
+  for (const db of databases) {
+    const answers = db.all<{ other: string; isSame: number }>`
+      SELECT iif(card_uuid = ${gone.uuid}, other_card_uuid, card_uuid) AS other, is_same AS isSame
+      FROM same_person_answers WHERE ${gone.uuid} IN (card_uuid, other_card_uuid)`;
+    for (const { other, isSame } of answers) keepAnswer(db, survivor, { uuid: other }, isSame === 1);
+  }
+}
+
 const inOrder = (one: Person, other: Person): (string | null)[] =>
   [one.uuid ?? null, other.uuid ?? null].sort();

@@ -62,7 +62,8 @@ function matching(db: Database, query: string, limit: number): number[] {
 
   const words = foldName(query).split(' ').filter(Boolean);
   if (!words.length) return [];
-  const digits = query.replace(/\D/g, '');
+  // A word with letters is no telephone number, whatever digits it has.
+  const digits = query.replace(/\S*\p{L}\S*/gu, '').replace(/\D/g, '');
   const isPhone = digits.length >= 3;
   return findFoldedCards(
     db,

@@ -5,7 +5,7 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { useAnswer } from '../../data/operations.ts';
+import { useAnswer, useRequest } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
@@ -23,7 +23,13 @@ import {
 import { NewRelative } from './new-relative.tsx';
 import { NumberInUse } from './number-in-use.tsx';
 import { PayersField } from './payers-field.tsx';
-import { RelativesField, relativeOf, relativeOfValues, withRelative } from './relatives-field.tsx';
+import {
+  RelativesField,
+  relativeOf,
+  relativeOfCard,
+  relativeOfValues,
+  withRelative,
+} from './relatives-field.tsx';
 import { type FullCard, type Holders, useSaveCard } from './save-card.ts';
 
 interface Start {
@@ -116,6 +122,7 @@ function StoredCard(props: Props & { patientId: number }) {
 function CardForm({ start: stored, patientId, onClose, onSaved }: Props & { start: FullCard }) {
   const { t } = useTranslation();
   const saveCard = useSaveCard(patientId);
+  const request = useRequest();
   const [isSaving, setSaving] = useState(false);
   const [inUse, setInUse] = useState<Holders | null>(null);
   const [movesFamily, setMovesFamily] = useState(false);
@@ -198,10 +205,17 @@ function CardForm({ start: stored, patientId, onClose, onSaved }: Props & { star
       {newRelative && (
         <NewRelative
           start={newRelative}
+          patient={values}
           onClose={() => setNewRelative(null)}
           onEntered={(card) => {
             setNewRelative(null);
             change({ relatives: withRelative(values.relatives, relativeOfValues(card), patientId) });
+          }}
+          onChosen={async (id) => {
+            const [card] = await request('get-patients-by-ids', { ids: [id] }).catch(() => []);
+            setNewRelative(null);
+            if (card)
+              change({ relatives: withRelative(values.relatives, relativeOfCard(id, card), patientId) });
           }}
         />
       )}

@@ -45,7 +45,7 @@ export const relativeOf = (relation: AnswerOf<'get-patient-relations'>[0]): Rela
 
 type Newcomer = Omit<Relative, 'relationType'>;
 
-const relativeOfCard = (relatedPatientId: number, card: NamedCard): Newcomer => ({
+export const relativeOfCard = (relatedPatientId: number, card: NamedCard): Newcomer => ({
   relatedPatientId,
   relatedContactId: null,
   name: joined(' ', card.surname, card.maiden_name, card.name),

@@ -1,6 +1,7 @@
 import { use, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
+import { formatMatricule, isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, useCreate, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
@@ -47,6 +48,18 @@ export function useSaveCard(patientId: number | undefined) {
     confirmSameNumberOwner = false,
   ): Promise<number | Holders | undefined> => {
     const { start, values, movers, isNamesake } = change;
+    const givesUpNumber =
+      isCheckedRealMatricule(start.matricule) && !isCheckedRealMatricule(values.matricule);
+    const question = {
+      title: t('addOrUpdatePatient.numberGivenUpTitle', 'Retirer le matricule de cette fiche ?'),
+      message: t(
+        'addOrUpdatePatient.numberGivenUp',
+        'Le matricule {{number}} est valable. Vos confrères le gardent sur leur fiche.',
+        { number: formatMatricule(start.matricule) },
+      ),
+      yes: t('addOrUpdatePatient.giveNumberUp', 'Retirer le matricule'),
+    };
+    if (givesUpNumber && !confirmSameNumberOwner && !(await confirm(question))) return;
     const card = cardOfValues(values, patientId ? start : null, other);
     const storedId = patientId ?? created.current;
     const answer = storedId

@@ -3,6 +3,7 @@ import { joined } from '#shared/documents/people.ts';
 import type { RelationType } from '#shared/patients/relations.ts';
 import { notifyWarning } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
+import { useBringPatient } from '../practice/same-person.tsx';
 import { type Address, addressOf, type CardValues, cardOfValues } from './card-values.ts';
 import { askFamily } from './family-question.tsx';
 import type { Payer } from './payers-field.tsx';
@@ -20,21 +21,22 @@ interface Family {
 export function useSaveFamily() {
   const { t } = useTranslation();
   const request = useRequest();
+  const bring = useBringPatient();
 
-  /** Creates a new relative's card. If his number already has one, that card is the relative. */
+  /** Creates a new relative's card. If he has one already, that card is the relative. */
   const cardIdOf = async (values: CardValues): Promise<number> => {
     const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
     const answer = await request('create-patient', cardOfValues(values, null, other));
     if (typeof answer === 'number') return answer;
-    const holder = answer.conflicts.find(({ deleted }) => !deleted);
-    if (!holder) throw new Error('the number belongs to a deleted card');
+    const holder = answer.conflicts.find(({ deleted, isSame }) => isSame && !deleted);
+    if (!holder) throw new Error('the number belongs to somebody else');
     const { doctorCode: fromDoctor, patientId } = holder;
     notifyWarning(
       t('patientRelations.linkedExisting', 'Ce proche avait déjà une fiche, qui a été liée : {{name}}.', {
         name: joined(' ', holder.surname, holder.name),
       }),
     );
-    return fromDoctor ? (await request('bring-patient', { fromDoctor, patientId })).patientId : patientId;
+    return fromDoctor ? (await bring({ fromDoctor, patientId })).patientId : patientId;
   };
   const withId = async (relative: Relative): Promise<Relative> => {
     const { unsaved } = relative;
