@@ -1,5 +1,5 @@
 import { isZeroMatricule } from '#shared/patients/matricule.ts';
-import { areStrangers, foldName } from '#shared/patients/names.ts';
+import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { getDoctorName } from '../../core/installation.ts';
 import type { searchRow } from './search.ts';
@@ -25,46 +25,44 @@ export interface FoundPerson {
   updatedAt: string | null;
 }
 
-/** Joins what the doctors of a practice found: one entry per person, by name. */
+/** Joins what the doctors of a practice found: one entry per person. A card that may be another's stands alone. */
 export function mergeFoundPatients(
   answers: readonly { doctor: DoctorCode; answer: readonly FoundCard[] }[],
   own: DoctorCode | null,
   language: string,
 ): FoundPerson[] {
-  const persons = new Map<string, Found[]>();
+  const persons: Found[][] = [];
   for (const { doctor, answer } of answers) {
     for (const card of answer) {
-      const key = personKey(doctor, card, persons.get(String(card.matricule))?.[0]?.card);
-      persons.set(key, [...(persons.get(key) ?? []), { doctor, card }]);
+      const known = persons.find((cards) => cards.every((found) => isSharedCard({ doctor, card }, found)));
+      if (known) known.push({ doctor, card });
+      else persons.push([{ doctor, card }]);
     }
   }
-  return [...persons]
-    .map(([key, cards]) => foundPerson(key, cards, own))
+  return persons
+    .map((cards) => foundPerson(cards, own))
     .sort((one, other) => one.label.localeCompare(other.label, language));
 }
 
-/** The name counts where a number may stand for several: one that a practice made up, or that a stranger holds. */
-function personKey(doctor: DoctorCode, card: FoundCard, holder: FoundCard | undefined): string {
-  const { id, matricule, no_matricule, surname, name } = card;
-  if (isZeroMatricule(matricule)) return `__${doctor}_${id}`;
-  const isAmbiguous = no_matricule || (holder && areStrangers(holder, card));
-  return isAmbiguous ? `${matricule} ${foldName(`${surname} ${name}`)}` : String(matricule);
-}
+/** Two cards of one doctor stay apart until they are merged. */
+const isSharedCard = (one: Found, other: Found): boolean =>
+  one.doctor !== other.doctor && compareCards(personOf(one.card), personOf(other.card)) === 'same';
 
-function foundPerson(key: string, cards: readonly Found[], own: DoctorCode | null): FoundPerson {
+function foundPerson(cards: readonly Found[], own: DoctorCode | null): FoundPerson {
   const local = cards.find(({ doctor }) => doctor === own)?.card ?? null;
   // The doctor who asks comes first, so that his card wins where none is newer.
   const best = cards.reduce((newest, next) => (isNewer(next.card, newest.card) ? next : newest));
-  const matricule = key.startsWith('__') ? null : String(best.card.matricule);
+  const matricule = isZeroMatricule(best.card.matricule) ? null : String(best.card.matricule);
+  const [first] = cards as [Found];
   return {
-    key,
+    key: `${first.doctor} ${first.card.id}`,
     label: best.card.value,
     matricule,
     bestRecord: best.card,
     bestDoctorCode: best.doctor,
     bestDoctorName: getDoctorName(best.doctor) ?? best.doctor,
     localPatientId: local?.id ?? null,
-    needsSync: own !== null && matricule !== null && (!local || isNewer(best.card, local)),
+    needsSync: own !== null && (!local || isNewer(best.card, local)),
     updatedAt: best.card.updatedAt,
   };
 }
