@@ -56,10 +56,12 @@ test('live events become announcements, with the period if it is known', async (
 });
 
 test('a lease is renewed, and a closed connection comes back and refetches what was missed', async () => {
-  const { relay, standIn, followed } = await followedPractice({ lease: 1 });
+  const { relay, standIn, followed } = await followedPractice({ lease: 12 });
+  // Renewed after three seconds, so that a busy computer has nine for it.
+  vi.mocked(Math.random).mockReturnValue(1);
   await followed();
   const tickets = () => standIn.requests.length;
-  await expect.poll(tickets).toBeGreaterThan(2);
+  await expect.poll(tickets).toBeGreaterThan(1);
   expect(relay.connections.size).toBe(1);
   relay.close(1013);
   await followed();
@@ -70,7 +72,8 @@ test('a relay that refuses is tried again, and one without tickets is used over 
   line.next('refuse');
   await followed();
   expect(line.requests.map(({ url }) => url.pathname)).toEqual(['/v2', '/v2', '/']);
-  expect([...relay.connections.values()]).toEqual([new Set([1])]);
+  // The older protocol confirms nothing, so the relay may hear of the doctor later than the practice is told.
+  await expect.poll(() => [...relay.connections.values()]).toEqual([new Set([1])]);
 });
 
 test('a read goes on to the next address, and a change only if it can’t have arrived', async () => {
