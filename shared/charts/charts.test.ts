@@ -46,7 +46,23 @@ test.each([
   ['Rapport LDL/HDL', '', undefined],
   ['PSA (libre)', '', undefined],
 ])('%s under "%s" is %s', (description, section, key) => {
-  expect(findLabAnalyte(description, undefined, section)?.analyte.key).toBe(key);
+  expect(findLabAnalyte(description, undefined, { nearest: section, all: section })?.analyte.key).toBe(key);
+});
+
+test('only the nearest heading makes a result one of urine', () => {
+  const value = (text: string) =>
+    `<Result><DescriptionInternal>Créatinine</DescriptionInternal><ResultValue>${text}</ResultValue></Result>`;
+  const title = (text: string, more = '') =>
+    `<Result><Type>Title</Type><Title>${text}</Title>${more}</Result>`;
+  const lines = [
+    title('Urines') + value('1'),
+    title('Chimie') + value('2'),
+    title('Chimie', '<SubTitle>Urines</SubTitle>') +
+      value('3').replace('<Result>', '<Result><Type>Result</Type>'),
+    title('Sang et urines') + value('4'),
+  ];
+  const report = readLabReport(`<Record>${lines.join('')}</Record>`)!;
+  expect(extractLabSamples(report).map(({ reported }) => reported)).toEqual(['2', '4']);
 });
 
 const date = (name: string, day: number, time = '') =>

@@ -38,6 +38,7 @@ const hemoglobinVariant = word(
 );
 /** The same names are used for urine and other fluids, whose values don't belong on a line of blood values. */
 const notBlood = word('(urin|harn|liquor|stuhl|selle|ponction|punktat)\\w*|lcr|liquide');
+const blood = word('(sang|serum|plasma|blut)\\w*');
 
 const names = {
   hemoglobin: is('(h(e|ae|a)moglobine?|hb|hgb)( (totale?|sanguine|gesamt|sang|blut))?'),
@@ -175,14 +176,23 @@ export const comparisonForm = (text: string): string =>
     .replace(/[^a-z\d%]+/g, ' ')
     .trim();
 
-/** `section` is the comparison form of the headings above the result. */
-export function findLabAnalyte(description: string, loincCode: string | undefined, section: string) {
+/** The comparison forms of the heading above a result, and of all headings that still apply to it. */
+export interface LabHeadings {
+  nearest: string;
+  all: string;
+}
+
+export function findLabAnalyte(
+  description: string,
+  loincCode: string | undefined,
+  { nearest, all }: LabHeadings,
+) {
   const context = comparisonForm(description);
   const name = comparisonForm(description.replace(/\(.*?\)|\[.*?\]/g, ' '));
   const byName = () =>
-    notBlood.test(`${section} ${context}`)
+    notBlood.test(context) || (notBlood.test(nearest) && !blood.test(nearest))
       ? undefined
-      : labAnalyteTable.find(({ matchName }) => matchName(name, context, section));
+      : labAnalyteTable.find(({ matchName }) => matchName(name, context, all));
   const analyte = analyteOfLoinc.get(loincCode ?? '') ?? byName();
   return analyte && { analyte, rank: analyte.rank?.(context) ?? 1 };
 }

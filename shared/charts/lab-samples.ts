@@ -1,7 +1,13 @@
 import type { RangeDirection } from '../labs/alarms.ts';
 import type { LabReport } from '../labs/report.ts';
-import type { LabResultRow } from '../labs/sections.ts';
-import { comparisonForm, findLabAnalyte, type LabAnalyteKey, matchLabUnit } from './lab-analytes.ts';
+import type { LabResultRow, LabResultSection } from '../labs/sections.ts';
+import {
+  comparisonForm,
+  findLabAnalyte,
+  type LabAnalyteKey,
+  type LabHeadings,
+  matchLabUnit,
+} from './lab-analytes.ts';
 import {
   type Censored,
   type LabRange,
@@ -47,20 +53,30 @@ export interface LabTrendSource {
 
 export function extractLabSamples(report: LabReport): LabTrendSample[] {
   return (report.records ?? [report]).flatMap((record, recordIndex) =>
-    record.sections.flatMap(({ titleHierarchy, title, subTitle, results }) => {
-      const section = comparisonForm([...titleHierarchy, title, subTitle].join(' '));
-      return results.flatMap((row) => samplesOfRow(row, section, record, recordIndex));
+    record.sections.flatMap((section) => {
+      const headings = headingsOf(section);
+      return section.results.flatMap((row) => samplesOfRow(row, headings, record, recordIndex));
     }),
   );
 }
 
+/** Laboratories without title levels leave "URINES" standing above the blood values that follow. */
+function headingsOf({ titleHierarchy, title, subTitle, titleNote }: LabResultSection): LabHeadings {
+  const titles = [...titleHierarchy, title].filter(Boolean);
+  const below = subTitle ?? titleNote;
+  return {
+    nearest: comparisonForm([titles.at(-1), below].join(' ')),
+    all: comparisonForm([...titles, below].join(' ')),
+  };
+}
+
 function samplesOfRow(
   row: LabResultRow,
-  section: string,
+  headings: LabHeadings,
   record: LabReport,
   recordIndex: number,
 ): LabTrendSample[] {
-  const match = row.description && findLabAnalyte(row.description, row.loinc, section);
+  const match = row.description && findLabAnalyte(row.description, row.loinc, headings);
   if (!match) return [];
   const { analyte, rank } = match;
   const unit = row.unit?.replace(/\s+/g, ' ') ?? '';

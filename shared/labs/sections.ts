@@ -21,6 +21,8 @@ export interface LabResultSection {
   subTitle?: string;
   /** The group titles above the section, outermost first. */
   titleHierarchy: string[];
+  /** What stands under the last group title. It isn't shown, but may say "urines". */
+  titleNote?: string;
   results: LabResultRow[];
 }
 
@@ -82,7 +84,9 @@ class Outline {
   titles: { title: string; subTitle?: string }[] = [];
 
   open({ title = '', subTitle }: { title?: string; subTitle?: string } = {}): void {
-    this.current = { title, subTitle, titleHierarchy: this.titles.map((entry) => entry.title), results: [] };
+    const titleNote = title ? undefined : this.titles.at(-1)?.subTitle;
+    const titleHierarchy = this.titles.map((entry) => entry.title);
+    this.current = { title, subTitle, titleHierarchy, titleNote, results: [] };
   }
 
   /** A section without rows stays open. */
