@@ -4,8 +4,10 @@ import { join } from 'node:path';
 export interface SentResult {
   matricule: string;
   surname?: string;
+  name?: string;
   reference?: string;
   status?: 'Partiel' | 'Complet';
+  title?: string;
   /** The haemoglobin. Below 12 it carries an alarm. */
   value?: number;
 }
@@ -42,17 +44,18 @@ export function labProgram(folder: string) {
 }
 
 export function resultFiles(result: SentResult): Record<Part, Buffer> {
-  const { matricule, surname = 'MULLER', reference = 'R-1', status = 'Complet', value = 13.5 } = result;
+  const { matricule, surname = 'MULLER', name = 'Élise', reference = 'R-1' } = result;
+  const { status = 'Complet', title = 'HEMATOLOGIE', value = 13.5 } = result;
   const xml = `<?xml version="1.0" encoding="ISO-8859-1"?>
 <File><Record>
   <Header><LaboFileFormatVersion>1.0</LaboFileFormatVersion><SSNPatient>${matricule}</SSNPatient></Header>
   <Body>
     <Sender><Organisation><OrganisationName>Laboratoire d'essai</OrganisationName></Organisation></Sender>
-    <Patient><Person><LastName>${surname}</LastName><FirstName>Élise</FirstName></Person></Patient>
+    <Patient><Person><LastName>${surname}</LastName><FirstName>${name}</FirstName></Person></Patient>
     <ExaminationDate><Date year="2026" month="03" day="05"/></ExaminationDate>
     <ReferenceNumber>${reference}</ReferenceNumber><ExaminationStatus>${status}</ExaminationStatus>
   </Body>
-  <Result><Title>HEMATOLOGIE</Title></Result>
+  <Result><Title>${title}</Title></Result>
   <Result>
     <DescriptionInternal>Hémoglobine</DescriptionInternal><ResultValue>${value}</ResultValue><Unit>g/dl</Unit>
     <ReferenceValue>12 - 16</ReferenceValue><Alarm>${value < 12 ? 'L' : ''}</Alarm>
@@ -61,7 +64,10 @@ export function resultFiles(result: SentResult): Record<Part, Buffer> {
   <Result><DescriptionInternal>Leucocytes</DescriptionInternal><ResultValue>6.4</ResultValue><Unit>G/l</Unit></Result>
 </Record></File>
 `;
-  return { pdf: pdfOf(`${surname} ${matricule} ${reference}: Hb ${value}`), xml: Buffer.from(xml, 'latin1') };
+  return {
+    pdf: pdfOf(`${surname} ${matricule} ${reference} ${title}: Hb ${value}`),
+    xml: Buffer.from(xml, 'latin1'),
+  };
 }
 
 /** A valid PDF of one page with one line. */

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { extractLabSamples, type LabTrendSample, type LabTrendSource } from '#shared/charts/lab-samples.ts';
 import { isDay } from '#shared/dates.ts';
+import { personOfReport } from '#shared/labs/person.ts';
 import type { LabReport } from '#shared/labs/report.ts';
 import { type DoctorData, sql } from '../core/database.ts';
 import { resolveStoredFile } from '../files/files.ts';
@@ -16,8 +17,8 @@ export async function collectLabTrendSources({ db, doctor }: DoctorData, patient
   const rows = db.all<{ id: number; uuid: Buffer | null; type: string; created_at: string | null }>`
     SELECT xml.id, xml.uuid, xml.type, xml.created_at FROM files AS root
     JOIN files AS xml ON xml.id = root.id OR xml.parent_id = root.id
-    WHERE root.patient_id IN ${sql.list(patientIds)} AND root.parent_id IS NULL AND root.content_type = 1
-      AND xml.type = 'xml'
+    WHERE root.patient_id IN ${sql.list(patientIds)} AND root.parent_id IS NULL AND xml.type = 'xml'
+      AND (root.content_type = 1 OR xml.regibox_has_lab_data = 1)
     ORDER BY xml.id`;
   const patience = wait(RESTORE_PATIENCE_MS, 'restoring' as const, { ref: false });
 
@@ -26,8 +27,8 @@ export async function collectLabTrendSources({ db, doctor }: DoctorData, patient
       const path = await Promise.race([resolveStoredFile(doctor, row), patience]);
       if (path === 'restoring') return path;
       const report = path && (await storedLabReport(doctor, row).catch(() => null));
-      // A file that holds several patients' results would put strangers' values on the chart.
-      if (!report || report.matricules.length > 1) return 'unreadable';
+      // Several patients' results would put strangers' values on the chart.
+      if (!report || !personOfReport(report)) return 'unreadable';
       if (!samplesOfReport.has(report)) samplesOfReport.set(report, extractLabSamples(report));
       const day = row.created_at?.slice(0, 10) ?? '';
       return {

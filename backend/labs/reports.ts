@@ -28,7 +28,8 @@ export async function storedLabReport(
 /** Lists a patient's lab reports as JSON texts, newest first. Older results have no XML, and hold theirs in `content`. */
 export async function listPatientAnalyses({ db, doctor }: DoctorData, patientId: number) {
   const rows = db.all<{ id: number; uuid: Buffer | null; type: string | null; content: string | null }>`
-    SELECT id, uuid, type, content FROM files WHERE patient_id = ${patientId} AND content_type = 1 ORDER BY id DESC`;
+    SELECT id, uuid, type, content FROM files WHERE patient_id = ${patientId}
+      AND (content_type = 1 OR (type = 'xml' AND regibox_has_lab_data = 1)) ORDER BY id DESC`;
   const xmlRows = rows.filter(({ type }) => type === 'xml');
   if (!xmlRows.length) return rows.flatMap(({ id, content }) => (content === null ? [] : { id, content }));
   const reports = await Promise.all(xmlRows.map((row) => storedLabReport(doctor, row)));

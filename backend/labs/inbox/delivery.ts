@@ -1,3 +1,4 @@
+import { personOfReport } from '#shared/labs/person.ts';
 import type { LabReport } from '#shared/labs/report.ts';
 import { compactMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
 import { fold } from '#shared/text.ts';
@@ -55,6 +56,7 @@ export interface InboxRow {
   seenAt: string | null;
   reference: string | null;
   status: string | null;
+  titles: string | null;
   person: string | null;
   lab: string | null;
   origin: string | null;
@@ -63,7 +65,7 @@ export interface InboxRow {
 export const inboxColumns = sql`id, parent_id AS parentId, uuid, name, type, source_path AS sourcePath,
   patient_id AS patientId, regibox_patient_chosen AS isPatientChosen, content_type AS contentType,
   created_at AS createdAt, regibox_seen_at AS seenAt, regibox_reference AS reference,
-  regibox_examination_status AS status, regibox_person AS person, regibox_lab AS lab, regibox_origin AS origin,
+  regibox_examination_status AS status, regibox_titles AS titles, regibox_person AS person, regibox_lab AS lab, regibox_origin AS origin,
   regibox_sha256 AS sha256`;
 
 export interface StoredDelivery extends Pair<InboxRow> {
@@ -79,14 +81,14 @@ export type Metadata = ReturnType<typeof metadataOf>;
 
 /** What the rows record of a delivery. `report` is undefined without an XML, and null for an unreadable one. */
 export function metadataOf(report: LabReport | null | undefined, fallbackMatricule?: string | null) {
-  const [written = fallbackMatricule, ...others] = report?.matricules ?? [];
-  const digits = compactMatricule(written ?? '');
-  // A file with several patients' results belongs in no record: somebody has to look at it.
-  const matricule = others.length || !/^\d+$/.test(digits) || isPlaceholder(digits) ? null : digits;
-  const name = fold([report?.patient.lastName, report?.patient.firstName].filter(Boolean).join(' '));
+  const patient = report ? personOfReport(report) : {};
+  const digits = compactMatricule(String((patient && (patient.matricule ?? fallbackMatricule)) ?? ''));
+  const matricule = !/^\d+$/.test(digits) || isPlaceholder(digits) ? null : digits;
+  const name = fold([patient?.surname, patient?.name].filter(Boolean).join(' '));
   const titles = new Set(report?.sections.map(({ titleHierarchy, title }) => titleHierarchy[0] ?? title));
   titles.delete('');
   return {
+    patient,
     matricule,
     person: matricule ?? (name || NO_PERSON),
     lab: report?.laboratory.name ?? null,

@@ -1,3 +1,4 @@
+import { coversTitles } from '#shared/labs/superseded.ts';
 import { type Database, sql } from '../../core/database.ts';
 import {
   type Delivery,
@@ -81,7 +82,8 @@ function scoreOf(db: Database, delivery: Delivery, stored: StoredDelivery): numb
     metadata.reference !== null &&
     root.reference === metadata.reference &&
     metadata.person !== NO_PERSON &&
-    root.person === metadata.person;
+    root.person === metadata.person &&
+    coversTitles(metadata.titles, root.titles);
   return isSameExamination ? bonus + scores.sameExamination : scores.none;
 }
 

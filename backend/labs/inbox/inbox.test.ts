@@ -6,6 +6,7 @@ import { filesRootOfDoctor, readDocument, storeDocument } from '../../files/file
 import { type ServedDoctor, startTestServer } from '../../server/testing.ts';
 
 const ELISE = { matricule: '1985031512345' };
+const ANNA = { matricule: '1990020212345', surname: 'WEBER' };
 const JOS = { matricule: '1962110754321', surname: 'THILL' };
 
 let server: Awaited<ReturnType<typeof startTestServer>>;
@@ -92,10 +93,17 @@ test('refuses a stranger and a form without files', async () => {
 test('never guesses a patient', async () => {
   const { pdf, xml } = resultFiles(ELISE);
   const other = `<Record><Header><SSNPatient>${JOS.matricule}</SSNPatient></Header></Record></File>`;
+  const unnumbered = '<Record><Patient><Person><LastName>THILL</LastName></Person></Patient></Record></File>';
+  here.db.run`INSERT INTO patients (surname, matricule, title, name, address)
+    VALUES ('Weber', ${ANNA.matricule}, '', 'Anna', '')`;
   const cases: [files: Parameters<typeof post>[0], fields: Record<string, string>, owner: number | null][] = [
     [resultFiles({ matricule: '1999010100000' }), { matricule: ELISE.matricule }, null],
     [resultFiles({ matricule: '1950010122222' }), {}, null],
     [{ xml: Buffer.from(xml.toString('latin1').replace('</File>', other)) }, {}, null],
+    [{ xml: Buffer.from(xml.toString('latin1').replace('</File>', unnumbered)) }, {}, null],
+    // A newborn under his mother's number.
+    [resultFiles({ ...ANNA, name: 'Bébé', reference: 'R-0' }), {}, null],
+    [resultFiles({ ...ANNA, name: 'Anna Maria' }), {}, 5],
     [{ pdf, xml: Buffer.from('<!DOCTYPE File><File/>') }, { matricule: ELISE.matricule }, null],
     [{ pdf: Buffer.from('1') }, { matriculePrefix: '19621107', surname: 'THILL' }, null],
     [{ pdf: Buffer.from('2') }, { matriculePrefix: '%', surname: 'MÜLLER' }, null],
@@ -197,4 +205,7 @@ test('the practice’s first matching rule gives the label, whichever doctor mad
   await ask('change-regibox-type-rules', { change: { kind: 'regibox-rule-move', ruleUuid, direction: -1 } });
   await send(ELISE, { rulesPath: 'LNS/Hôpital'.normalize('NFD'), contentType: '1' });
   expect(rows()[0]).toMatchObject({ content_type: 3 });
+  // Its values count as blood values all the same.
+  const { sources } = await ask('get-lab-trend-sources', { patientId: 1 });
+  expect([sources.length, await ask('get-patient-analyses', { patientId: 1 })]).toMatchObject([1, [{}]]);
 });

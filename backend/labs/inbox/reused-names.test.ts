@@ -148,6 +148,14 @@ const cases: Record<string, [run: (inbox: Inbox) => void, stored: string[]]> = {
     },
     ['B: B', 'null: C'],
   ],
+  'parts of one request, each of them complete': [
+    ({ post, half }) => {
+      for (const title of ['HEMATOLOGIE', 'BACTERIOLOGIE', 'HEMATOLOGIE'])
+        post(half('A', 'pdf', 0, { title }), half('A', 'xml', 0, { title }));
+      post(half('A', 'pdf', 0, { value: 9 }), half('A', 'xml', 0, { value: 9 }));
+    },
+    ['A: A+A', 'A: A+A'],
+  ],
   'a sheet that concerns two patients': [
     ({ post, half }) => {
       const sheet = half('A', 'pdf');

@@ -1,5 +1,6 @@
 import type { Readable } from 'node:stream';
 import { localMoment } from '#shared/dates.ts';
+import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { type StoredPart, storeDocument } from '../../files/files.ts';
 import { cardOfMatricule } from '../../patients/patients.ts';
@@ -60,7 +61,7 @@ export function placePosted(
   stored: readonly StoredPart[],
 ) {
   const { document, xml } = posted;
-  const patientId = posted.patientId ?? findPatient(data.db, metadata.matricule, posted);
+  const patientId = posted.patientId ?? findPatient(data.db, metadata, posted);
   const scope = posted.scope ?? importScope(posted.folder, patientId);
   const xmlPart = xml && dated(stored.at(-1)!, xml, localMoment());
   const documentPart = document && dated(stored[0]!, document, xmlPart?.date ?? localMoment());
@@ -97,15 +98,19 @@ const dated = (
   modifiedAt: modifiedAt ?? null,
 });
 
-/** Removed cards and made-up numbers never match: such a result waits among the incoming documents. */
+/**
+ * Removed cards and made-up numbers never match, nor does a newborn's result his mother's card, whose number it bears:
+ * they wait among the incoming documents.
+ */
 function findPatient(
   db: Database,
-  matricule: string | null,
+  { matricule, patient }: Metadata,
   { xml, matriculePrefix, surname }: PostedDelivery,
 ) {
   if (matricule) {
     const card = cardOfMatricule(db, matricule);
-    return card && !card.deleted_at && card.no_matricule !== 1 ? card.id : null;
+    const isOfAnother = card && patient && compareCards(personOf(card), patient) === 'different';
+    return card && !card.deleted_at && card.no_matricule !== 1 && !isOfAnother ? card.id : null;
   }
   if (xml || !matriculePrefix || !surname) return null;
   const [card, other] = db.all<{ id: number; surname: string | null }>`SELECT id, surname FROM patients
