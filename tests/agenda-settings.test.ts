@@ -60,3 +60,17 @@ test('the profile’s invitation by SMS survives a failed save', async () => {
   await edit();
   expect(await page.$eval(sms, (field) => (field as HTMLTextAreaElement).value)).toBe('Réservez en ligne');
 });
+
+test('new working hours leave those alone that were added elsewhere meanwhile', async () => {
+  const page = await application.openPage('/settings/calendar-person-settings');
+  await page.locator('[data-person-card] [aria-label*=Horaires]').click();
+  await page.locator('[role=dialog] button ::-p-text(Ajouter)').click();
+  await page.waitForSelector('[name=endTime]');
+  const { persons, workingHours } = backend.agenda;
+  const { id: personId, doctorId } = persons[0]!;
+  const friday = { dayOfWeek: 5, startTime: '08:00', endTime: '12:00' };
+  workingHours.push({ id: backend.nextId(), doctorId, personId, ...friday });
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('[name=endTime]', { hidden: true });
+  expect(workingHours.map(({ dayOfWeek }) => dayOfWeek)).toEqual([5, 1]);
+});

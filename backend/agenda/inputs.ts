@@ -33,6 +33,15 @@ export const translatedText = z
   .object({ fr: typedText, de: typedText, en: typedText, lb: typedText, fallback: z.enum(languages) })
   .partial();
 
+/** The same as an edit sends it: null for what was removed. */
+export const editedText = z.object({
+  fr: typedText.nullish(),
+  de: typedText.nullish(),
+  en: typedText.nullish(),
+  lb: typedText.nullish(),
+  fallback: z.enum(languages).nullish(),
+});
+
 export const range = { person: rowId, from: instant, to: instant };
 
 export const personChanges = {

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import type { Fields } from '#shared/changes.ts';
 import { mapService } from '#stand-ins/map.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
 import { testOnlineBackend } from '../../online/testing.ts';
+import { askOnlineAgenda } from '../online/request.ts';
 
 async function onlinePractice() {
   const [doctor, colleague] = [testPractice(), addDoctor()];
@@ -47,6 +49,61 @@ test('a practice’s page reads, saves and clears what patients see, and no othe
     }),
   ).rejects.toMatchObject({ code: 'invalid_input' });
   await expect(colleague.ask('agenda-practice', { practiceId: 4 })).rejects.toThrow();
+});
+
+test('two people edit a practice or a profile, and what the service knows beyond our pages stays', async () => {
+  const { doctor, backend } = await onlinePractice();
+  const practice = backend.agenda.practices.at(-1)!;
+  const slot = { start_hour: 8, start_minute: 0, end_hour: 12, end_minute: 0 };
+  const week = (days: Record<number, object[]>) => Array.from({ length: 7 }, (_, day) => days[day] ?? []);
+  Object.assign(practice, {
+    description: { fr: 'Bienvenue', pt: 'Bem-vindo' },
+    workingHours: week({}),
+    rooms: 3,
+  });
+  const save = (changes: object, base: Fields) =>
+    doctor.ask('update-agenda-practice', { practiceId: 4, ...changes, base });
+  await save(
+    { accessibility: ['parking'], workingHours: week({ 1: [slot] }) },
+    { accessibility: [], workingHours: week({}) },
+  );
+  await save(
+    { accessibility: ['elevator'], workingHours: week({ 4: [slot] }) },
+    { accessibility: [], workingHours: week({}) },
+  );
+  await save(
+    { description: { de: 'Willkommen' }, website: 'www.cabinet.lu' },
+    { description: {}, website: null },
+  );
+  expect(practice).toMatchObject({
+    description: { fr: 'Bienvenue', de: 'Willkommen', pt: 'Bem-vindo' },
+    accessibility: ['parking', 'elevator', 'lift'],
+    workingHours: week({ 1: [slot], 4: [slot] }),
+    website: 'https://www.cabinet.lu',
+    rooms: 3,
+  });
+  await expect(save({ city: 'Mersch' }, { city: 'Kehlen' })).rejects.toThrow('changed_meanwhile');
+});
+
+test('a profile is changed field by field', async () => {
+  const { doctor } = await onlinePractice();
+  const texts = {
+    Common: { fr: 'Généraliste', pt: 'Médico' },
+    Awards: { fr: 'Prix' },
+    Hobbies: { fr: 'Vélo' },
+  };
+  const stored = () => askOnlineAgenda(doctor, 'GET calendar/manage/doctor');
+  await askOnlineAgenda(doctor, 'PUT calendar/manage/doctor', { json: { description: texts } });
+  await doctor.ask('update-agenda-doctor', { firstName: 'Anne' });
+  expect(await stored()).toMatchObject({ firstName: 'Anne', description: texts });
+  await doctor.ask('update-agenda-doctor', {
+    description: { Common: { fr: 'Gériatre' }, Awards: { fr: null } },
+    base: { description: { Common: { fr: 'Généraliste' }, Awards: { fr: 'Prix' } } },
+  });
+  expect(await stored()).toHaveProperty('description', {
+    Common: { fr: 'Gériatre', pt: 'Médico' },
+    Hobbies: { fr: 'Vélo' },
+  });
 });
 
 test('a reason keeps its texts in every language, although the service folds them', async () => {

@@ -1,16 +1,19 @@
 import { z } from 'zod';
-import { accessibilityKeys, descriptionParts } from '#shared/agenda/practice.ts';
+import { accessibilityKeys, type DescriptionPart, descriptionParts } from '#shared/agenda/practice.ts';
 import { encodeReasonName, type TranslatedText } from '#shared/agenda/reasons.ts';
 import { hasText } from '#shared/agenda/translated-text.ts';
+import type { Fields } from '#shared/changes.ts';
 import { languages } from '#shared/languages.ts';
+import { editInput } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { type HttpRoute, type Operation, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { agendaCalls } from '../calls.ts';
-import { bookingRules, color, type Parsed, translatedText } from '../inputs.ts';
+import { bookingRules, color, editedText, type Parsed, translatedText } from '../inputs.ts';
 import { isDoctorOnline } from '../mode.ts';
 import { askOnlineAgenda } from '../online/request.ts';
+import { editOf } from './edits.ts';
 import * as records from './records.ts';
 
 interface ManageCall<Shape extends z.ZodRawShape, Answer> {
@@ -19,6 +22,8 @@ interface ManageCall<Shape extends z.ZodRawShape, Answer> {
   answer: z.ZodType<Answer>;
   /** The body, if it isn't the input without the ids of the path. */
   body?(input: Parsed<Shape>): object;
+  /** For an edit: returns the fields to send, from what the same path answers now. */
+  edit?(stored: unknown, input: Fields): Fields;
   status?: 201 | 204;
   seconds?: number;
 }
@@ -26,7 +31,7 @@ interface ManageCall<Shape extends z.ZodRawShape, Answer> {
 /** Declares a call that the online agenda answers itself, at the same route. */
 function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
   route: HttpRoute,
-  { answer, body, seconds = 30, ...declaration }: ManageCall<Shape, Answer>,
+  { answer, body, edit, seconds = 30, ...declaration }: ManageCall<Shape, Answer>,
 ): Operation<Shape, Answer> {
   const [method, path] = route.split(' ') as ['GET' | 'POST' | 'PUT' | 'DELETE', string];
   const isRead = method === 'GET' || path === TRANSLATE;
@@ -45,7 +50,10 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
         delete rest[name];
         return encodeURIComponent(value);
       });
-      const json = method === 'GET' || method === 'DELETE' ? undefined : (body?.(input) ?? rest);
+      const stored = edit && (await askOnlineAgenda(call, `GET ${place}`, { isForChange: true }));
+      const changes = edit?.(stored, rest);
+      if (changes && !Object.keys(changes).length) return answer.parse(stored);
+      const json = method === 'GET' || method === 'DELETE' ? undefined : (changes ?? body?.(input) ?? rest);
       const answered = await askOnlineAgenda(call, `${method} ${place}`, {
         json,
         timeoutMs: seconds * 1000,
@@ -72,11 +80,13 @@ const TRANSLATE = 'calendar/translate';
 const ids = listOf(rowId, 1000);
 /** An empty text is sent as null. */
 const line = shortText.transform((typed) => typed.trim() || null).nullable();
-const web = line.refine((typed) => !typed || /^https?:\/\/\S+$/i.test(typed), 'Not a web address');
+const web = line
+  .transform((typed) => (typed && !/^[a-z]+:/i.test(typed) ? `https://${typed}` : typed))
+  .refine((typed) => !typed || /^https?:\/\/\S+$/i.test(typed), 'Not a web address');
 const nothing = z.unknown().transform(() => null);
 
 const practiceFields = {
-  practiceName: filled.optional(),
+  practiceName: filled,
   phoneNumber: line,
   website: web,
   street: line,
@@ -84,8 +94,8 @@ const practiceFields = {
   postalCode: line,
   city: line,
   country: line,
-  addressDetails: translatedText,
-  description: translatedText,
+  addressDetails: editedText,
+  description: editedText,
   latitude: z.number().min(-90).max(90).nullable(),
   longitude: z.number().min(-180).max(180).nullable(),
   accessibility: listOf(z.enum(accessibilityKeys), accessibilityKeys.length),
@@ -120,7 +130,8 @@ const practiceCalls = {
     answer: records.practice,
   }),
   'update-agenda-practice': manageCall('PUT calendar/manage/practices/:practiceId', {
-    input: { practiceId, ...practiceFields },
+    input: { practiceId, ...z.object(practiceFields).partial().shape, ...editInput },
+    edit: (stored, changes) => editOf(stored, records.practice.parse(stored), changes),
     answer: records.practice,
   }),
   'agenda-practice-staff': manageCall('GET calendar/manage/practices/:practiceId/persons', {
@@ -184,23 +195,29 @@ const practiceCalls = {
   }),
 };
 
+const profileFields = {
+  title: filled,
+  firstName: shortText,
+  lastName: shortText,
+  email: line.refine((typed) => !typed || /^\S+@\S+\.\S+$/.test(typed), 'Not an e-mail address'),
+  acceptsOnlyKnownPatients: flag,
+  description: z.partialRecord(z.enum(descriptionParts), editedText),
+};
+
 const speciality = z.object({ specialityId: rowId, isPrimary: flag });
 
 const doctorCalls = {
   'agenda-doctor': manageCall('GET calendar/manage/doctor', { answer: records.doctorProfile }),
   'update-agenda-doctor': manageCall('PUT calendar/manage/doctor', {
-    input: {
-      title: filled,
-      firstName: shortText,
-      lastName: shortText,
-      email: line.refine((typed) => !typed || /^\S+@\S+\.\S+$/.test(typed), 'Not an e-mail address'),
-      acceptsOnlyKnownPatients: flag,
-      description: z.partialRecord(z.enum(descriptionParts), translatedText),
+    input: { ...z.object(profileFields).partial().shape, ...editInput },
+    edit(stored, changes) {
+      const { description, ...profile } = editOf(stored, records.doctorProfile.parse(stored), changes);
+      if (!description) return profile;
+      const isCleared = (part: string) =>
+        descriptionParts.includes(part as DescriptionPart) && !hasText(description[part as DescriptionPart]);
+      const kept = Object.entries(description).filter(([part]) => !isCleared(part));
+      return { ...profile, description: Object.fromEntries(kept) };
     },
-    body: ({ description, ...profile }) => ({
-      ...profile,
-      description: Object.fromEntries(Object.entries(description).filter(([, part]) => hasText(part))),
-    }),
     answer: nothing,
   }),
   'agenda-doctor-specialities': manageCall('GET calendar/manage/doctor/specialities', {

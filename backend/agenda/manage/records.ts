@@ -4,7 +4,6 @@ import {
   type AvailableDoctorSpeciality,
   accessibilityKeys,
   type DoctorProfile,
-  descriptionParts,
   type IcsFeedState,
   type PracticeReason,
   type PracticeSpeciality,
@@ -126,7 +125,9 @@ export const doctorProfile: z.ZodType<DoctorProfile> = z.object({
   lastName: text,
   email: line,
   acceptsOnlyKnownPatients: yes,
-  description: z.partialRecord(z.enum(descriptionParts), translated).catch({}),
+  description: z
+    .object({ Common: translated, Awards: translated, Education: translated, Affiliations: translated })
+    .catch({ Common: {}, Awards: {}, Education: {}, Affiliations: {} }),
 });
 export const doctorSpecialities = rowsOf(z.object({ specialityId: id, isPrimary: yes }));
 export const doctorLanguages = rowsOf(z.object({ languageId: id }));

@@ -21,7 +21,10 @@ const REPEAT_MS = 500;
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 export type AgendaRoute = `${Method} ${string}`;
-type AgendaRequest = Pick<ServiceRequest, 'query' | 'json' | 'timeoutMs' | 'headers' | 'isRepeatable'>;
+type AgendaRequest = Pick<ServiceRequest, 'query' | 'json' | 'timeoutMs' | 'headers' | 'isRepeatable'> & {
+  /** What is read to be changed must be the service's own, and fails at once like the change. */
+  isForChange?: true;
+};
 
 /**
  * Sends a request to the online agenda in a doctor's name: `askOnlineAgenda(call, 'GET appointments/person/7', …)`.
@@ -31,16 +34,18 @@ type AgendaRequest = Pick<ServiceRequest, 'query' | 'json' | 'timeoutMs' | 'head
 export async function askOnlineAgenda(
   here: DoctorData | null,
   route: AgendaRoute,
-  request: AgendaRequest = {},
+  { isForChange, ...request }: AgendaRequest = {},
 ): Promise<unknown> {
   const [method, path] = route.split(' ', 2) as [Method, string];
   const copied = { method, path, query: request.query, json: request.json };
   const isCopied = keepsCalendarCopy() && isCalendarCopyEndpoint(path);
+  const canWait = method === 'GET' && !isForChange;
   // Until a probe finds the service again, nobody waits for it.
-  if (isCalendarCopyMode()) return isCopied ? answerFromCopy(here, copied) : refuse('calendar_no_connection');
+  if (isCalendarCopyMode())
+    return isCopied && !isForChange ? answerFromCopy(here, copied) : refuse('calendar_no_connection');
   try {
     const asked = sendBackendRequest(here, { ...request, method, path: `/${path}` });
-    const answer = await (isCopied && method === 'GET' ? unlessAway(asked) : asked);
+    const answer = await (isCopied && canWait ? unlessAway(asked) : asked);
     if (isCopied) void saveCalendarCopy(here, copied, answer);
     return answer;
   } catch (error) {
@@ -54,7 +59,7 @@ export async function askOnlineAgenda(
     if (!isCopied) throw inOurWords(error, path);
     const outage = isOutage(error);
     // Whoever changes something learns at once whether it arrived. A reader can wait for the copy.
-    if (method === 'GET' && (await outage)) return answerFromCopy(here, copied);
+    if (canWait && (await outage)) return answerFromCopy(here, copied);
     const isUnsent = error instanceof Refusal && error.code === 'service_not_sent';
     throw isUnsent ? new Refusal('calendar_no_connection') : inOurWords(error, path);
   }

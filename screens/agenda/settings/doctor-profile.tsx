@@ -4,13 +4,17 @@ import { useTranslation } from 'react-i18next';
 import { type DescriptionPart, type DoctorProfile, descriptionParts } from '#shared/agenda/practice.ts';
 import type { TranslatedText } from '#shared/agenda/reasons.ts';
 import { filledLanguages, hasText } from '#shared/agenda/translated-text.ts';
+import { isSame } from '#shared/changes.ts';
 import { joined } from '#shared/documents/people.ts';
+import { notifySuccess } from '../../data/notifications.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { type Text as ScreenText, text } from '../../data/text.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useEdit } from '../../ui/edit/use-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { Answered, type QueryState } from '../../ui/states.tsx';
+import { describeText } from '../fields/describe-text.ts';
 import { TextOrDash, TranslatedTextTabs } from '../fields/translated-text-tabs.tsx';
 import { TranslationsField } from '../fields/translations-field.tsx';
 import { Labelled } from './practice-info.tsx';
@@ -121,6 +125,7 @@ function ProfileForm(props: {
 }) {
   const { allSpecialities, allLanguages, onClose } = props;
   const { t } = useTranslation();
+  const [start] = useState(props);
   const [profile, setProfile] = useState(props.profile);
   const change = (changes: Partial<DoctorProfile>) => setProfile((before) => ({ ...before, ...changes }));
   const [specialityIds, setSpecialities] = useState(
@@ -130,27 +135,44 @@ function ProfileForm(props: {
     String(props.specialities.find(({ isPrimary }) => isPrimary)?.specialityId ?? ''),
   );
   const [languageIds, setLanguages] = useState(props.languageIds);
-  const saveProfile = useAction('update-agenda-doctor');
+  const names: Record<string, string> = {
+    title: t('doctorSettings.doctorTitle', 'Titre'),
+    firstName: t('doctorSettings.firstName', 'Prénom'),
+    lastName: t('doctorSettings.lastName', 'Nom'),
+    email: t('doctorSettings.email', 'E-mail'),
+    ...Object.fromEntries(
+      descriptionParts.map((part) => [`description.${part}`, t(parts[part].key, parts[part].french)]),
+    ),
+  };
+  const saveProfile = useAction('update-agenda-doctor', {
+    mutationFn: useEdit('update-agenda-doctor', {
+      loaded: props.profile,
+      describe: (field) => describeText(field, names),
+    }),
+  });
   const saveSpecialities = useAction('update-agenda-doctor-specialities');
   const [inviteTemplates, setInviteTemplates] = useState(props.inviteTemplates);
   const saveLanguages = useAction('update-agenda-doctor-languages');
-  const saveNotifications = useAction('save-notification-settings', {
-    done: t('doctorSettings.doctorUpdated', 'Profil mis à jour'),
-  });
+  const saveNotifications = useAction('save-notification-settings');
 
-  /** A failed step keeps the form open with what was typed. Saving again repeats the steps that were done. */
+  /** A failed step keeps the form open with what was typed. Only lists that were changed here are sent. */
   async function save() {
     await saveProfile.mutateAsync(profile);
-    await saveSpecialities.mutateAsync({
-      specialities: specialityIds.map((id) => ({ specialityId: Number(id), isPrimary: id === primary })),
-    });
-    await saveLanguages.mutateAsync({ languageIds: languageIds.map(Number) });
-    await saveNotifications.mutateAsync({
-      // A language that is left out loses its text.
-      temp_patient_invite_sms_templates: Object.fromEntries(
-        filledLanguages(inviteTemplates).map((language) => [language, inviteTemplates[language]]),
-      ),
-    });
+    const specialities = specialityIds.map((id) => ({
+      specialityId: Number(id),
+      isPrimary: id === primary,
+    }));
+    if (!isSame(specialities, start.specialities)) await saveSpecialities.mutateAsync({ specialities });
+    if (!isSame(languageIds, start.languageIds))
+      await saveLanguages.mutateAsync({ languageIds: languageIds.map(Number) });
+    if (!isSame(inviteTemplates, start.inviteTemplates))
+      await saveNotifications.mutateAsync({
+        // A language that is left out loses its text.
+        temp_patient_invite_sms_templates: Object.fromEntries(
+          filledLanguages(inviteTemplates).map((language) => [language, inviteTemplates[language]]),
+        ),
+      });
+    notifySuccess(t('doctorSettings.doctorUpdated', 'Profil mis à jour'));
     onClose();
   }
   const line = (key: 'title' | 'firstName' | 'lastName' | 'email') => ({

@@ -1,16 +1,18 @@
 import { Input, TextInput } from '@mantine/core';
-import { lazy, Suspense, useState } from 'react';
+import { lazy, type ReactNode, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type AgendaPractice, noOpeningHours } from '#shared/agenda/practice.ts';
+import type { AccessibilityKey, AgendaPractice, PracticeWorkingHours } from '#shared/agenda/practice.ts';
 import { useAction } from '../../data/operations.ts';
 import { AddressFields } from '../../patients/form/address-fields.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useEdit } from '../../ui/edit/use-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { Loading } from '../../ui/states.tsx';
+import { describeText } from '../fields/describe-text.ts';
 import { TranslationsField } from '../fields/translations-field.tsx';
-import { PracticeAccessibilityField } from './accessibility.tsx';
-import { PracticeWorkingHoursEditor } from './opening-hours.tsx';
+import { PracticeAccessibilityField, PracticeAccessibilityIcons } from './accessibility.tsx';
+import { PracticeWorkingHoursEditor, PracticeWorkingHoursTable } from './opening-hours.tsx';
 
 export const PracticeLocationPicker = lazy(async () => ({
   default: (await import('./location-map.tsx')).PracticeLocationPicker,
@@ -22,18 +24,14 @@ export function PracticeForm(props: { practice: AgendaPractice; withName?: boole
   const { t } = useTranslation();
   const [practice, setPractice] = useState(props.practice);
   const change = (changes: Partial<AgendaPractice>) => setPractice((before) => ({ ...before, ...changes }));
+  const { id: practiceId, ...loaded } = props.practice;
   const save = useAction('update-agenda-practice', {
+    mutationFn: useEdit('update-agenda-practice', { loaded: sent(loaded), describe: useDescription() }),
     done: t('doctorSettings.practiceUpdated', 'Cabinet mis à jour'),
     onSuccess: onClose,
   });
-  const { id: practiceId, practiceName, workingHours, ...fields } = practice;
-  const submit = () =>
-    save.mutateAsync({
-      ...fields,
-      practiceId,
-      ...(withName && { practiceName }),
-      workingHours: workingHours ?? noOpeningHours(),
-    });
+  const { id: _, ...fields } = practice;
+  const submit = () => save.mutateAsync({ practiceId, ...sent(fields) });
   const line = (key: 'phoneNumber' | 'website') => ({
     autoComplete: 'off',
     maxLength: 1000,
@@ -57,7 +55,7 @@ export function PracticeForm(props: { practice: AgendaPractice; withName?: boole
               maxLength={1000}
               autoComplete="off"
               label={t('doctorSettings.name', 'Nom')}
-              value={practiceName}
+              value={practice.practiceName}
               onChange={(event) => change({ practiceName: event.currentTarget.value })}
             />
           )}
@@ -114,11 +112,42 @@ export function PracticeForm(props: { practice: AgendaPractice; withName?: boole
         </Input.Wrapper>
         <Input.Wrapper labelElement="div" label={t('practiceSettings.workingHours', 'Heures d’ouverture')}>
           <PracticeWorkingHoursEditor
-            hours={workingHours}
+            hours={practice.workingHours}
             onChange={(hours) => change({ workingHours: hours })}
           />
         </Input.Wrapper>
       </Form>
     </Dialog>
   );
+}
+
+/** Hours that can't be read are only written once somebody has typed new ones. */
+const sent = <Fields extends { workingHours: PracticeWorkingHours | null }>(fields: Fields) => ({
+  ...fields,
+  workingHours: fields.workingHours ?? undefined,
+});
+
+/** Names and shows what somebody else changed at the same time. */
+function useDescription() {
+  const { t } = useTranslation();
+  const address = t('doctorSettings.address', 'Adresse');
+  const names: Record<string, string> = {
+    ...{ street: address, houseNumber: address, postalCode: address, city: address, country: address },
+    practiceName: t('doctorSettings.name', 'Nom'),
+    phoneNumber: t('doctorSettings.phone', 'Téléphone'),
+    website: t('doctorSettings.website', 'Site web'),
+    addressDetails: t('practiceSettings.addressDetails', 'Accès'),
+    description: t('doctorSettings.description', 'Description'),
+    latitude: t('practiceSettings.location', 'Emplacement'),
+    longitude: t('practiceSettings.location', 'Emplacement'),
+    accessibility: t('practiceSettings.accessibility', 'Accessibilité'),
+    workingHours: t('practiceSettings.workingHours', 'Heures d’ouverture'),
+  };
+  const shows: Record<string, (value: unknown) => ReactNode> = {
+    latitude: String,
+    longitude: String,
+    accessibility: (keys) => <PracticeAccessibilityIcons keys={keys as AccessibilityKey[]} />,
+    workingHours: (hours) => <PracticeWorkingHoursTable hours={hours as PracticeWorkingHours} />,
+  };
+  return (field: string) => ({ ...describeText(field, names), ...(shows[field] && { show: shows[field] }) });
 }

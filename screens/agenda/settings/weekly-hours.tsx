@@ -2,7 +2,8 @@ import { Badge, Chip, Group, Input, Text } from '@mantine/core';
 import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CalendarPerson, WorkingHours } from '#shared/agenda/persons.ts';
-import { useAction, useAnswer } from '../../data/operations.ts';
+import { notifySuccess } from '../../data/notifications.ts';
+import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { TimeField } from '../../ui/time-field.tsx';
@@ -37,7 +38,7 @@ export function WeeklyHours({ person: { id: person, name } }: { person: Calendar
         short(startTime),
         short(endTime),
       ]}
-      form={(range, close) => <RangeForm person={person} week={hours.data} range={range} onClose={close} />}
+      form={(range, close) => <RangeForm person={person} range={range} onClose={close} />}
       onDelete={({ id }) => remove.mutate({ person, id })}
     />
   );
@@ -75,32 +76,35 @@ function Timetable({ week }: { week: readonly WorkingHours[] }) {
 
 interface FormProps {
   person: number;
-  week: readonly WorkingHours[] | undefined;
   range: WorkingHours | null;
   onClose(): void;
 }
 
 /** A new range can be given to several days at once. */
-function RangeForm({ person, week, range, onClose }: FormProps) {
+function RangeForm({ person, range, onClose }: FormProps) {
   const { t } = useTranslation();
   const [days, setDays] = useState([range?.dayOfWeek ?? 1]);
   const [isChosen, setIsChosen] = useState(false);
   const [startTime, setStart] = useState(short(range?.startTime ?? '08:00'));
   const [endTime, setEnd] = useState(short(range?.endTime ?? '18:00'));
-  const add = useAction('replace-working-hours', {
-    done: t('calendarPersonSettings.workingHours.added', 'Horaire ajouté'),
-    onSuccess: onClose,
+  const request = useRequest();
+  const add = useAction('add-working-hours', {
+    onStored: ({ id }, stored) => request('update-working-hours', { ...stored, id }),
   });
   const update = useAction('update-working-hours', {
     done: t('calendarPersonSettings.workingHours.updated', 'Horaire modifié'),
     onSuccess: onClose,
   });
   const isReversed = endTime <= startTime;
-  const submit = () => {
-    const ranges = days.map((dayOfWeek) => ({ dayOfWeek, startTime, endTime }));
-    return range
-      ? update.mutateAsync({ person, id: range.id, ...ranges[0]! })
-      : add.mutateAsync({ person, hours: [...week!, ...ranges] });
+  const submit = async () => {
+    if (range) return update.mutateAsync({ person, id: range.id, dayOfWeek: days[0]!, startTime, endTime });
+    for (const dayOfWeek of days) {
+      await add.mutateAsync({ person, dayOfWeek, startTime, endTime });
+      // If the next one fails, only what is missing stays chosen.
+      setDays((left) => left.filter((day) => day !== dayOfWeek));
+    }
+    notifySuccess(t('calendarPersonSettings.workingHours.added', 'Horaire ajouté'));
+    onClose();
   };
   const toggle = (day: number) => {
     // The first day that is chosen replaces the proposed one.
@@ -111,7 +115,7 @@ function RangeForm({ person, week, range, onClose }: FormProps) {
   return (
     <Form
       submit={t('ui.save', 'Enregistrer')}
-      isComplete={week !== undefined && days.length > 0}
+      isComplete={days.length > 0}
       onSubmit={() => !isReversed && submit()}
       onCancel={onClose}
     >
