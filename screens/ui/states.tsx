@@ -1,10 +1,11 @@
-import { Alert, Button, Center, Group, Loader, Stack, Text } from '@mantine/core';
+import { Alert, Button, Center, Group, Loader, Text } from '@mantine/core';
 import { IconAlertTriangle, IconRefresh } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { errorText } from '../data/refusals.ts';
 import { useDelayElapsed } from './delay-elapsed.ts';
+import classes from './states.module.css';
 
 /** The part of a query that the screen needs. Its data may be derived. */
 export interface QueryState<Answer> extends Pick<UseQueryResult<Answer>, 'data' | 'error' | 'isFetching'> {
@@ -80,13 +81,11 @@ export function Failed({
 /** An empty state: one sentence, and the next step if there is one. */
 export function Empty({ children, action }: { children: ReactNode; action?: ReactNode }) {
   return (
-    <Center mih="12rem">
-      <Stack align="center" gap="md" maw="28rem">
-        <Text c="dimmed" ta="center">
-          {children}
-        </Text>
-        {action}
-      </Stack>
-    </Center>
+    <div className={classes.empty}>
+      <Text c="dimmed" maw="28rem">
+        {children}
+      </Text>
+      {action}
+    </div>
   );
 }

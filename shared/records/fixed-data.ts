@@ -1,6 +1,8 @@
 /** The fixed-data type whose field also shows the chronic treatment lists. */
 export const CHRONIC_TREATMENT_TYPE = 2;
 
+export const ALLERGIES_TYPE = 3;
+
 export interface FixedDataType {
   id: number;
   name: string;

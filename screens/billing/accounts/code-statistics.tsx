@@ -1,4 +1,4 @@
-import { Button, Group, SegmentedControl, Text, TextInput } from '@mantine/core';
+import { Box, Button, Group, SegmentedControl, Text, TextInput } from '@mantine/core';
 import { IconSearch } from '@tabler/icons-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -51,43 +51,45 @@ export function CodeStatistics({ tabs }: { tabs?: ReactNode }) {
           onChange={(event) => setTyped(event.currentTarget.value)}
         />
       }
-      mainAction={tabs}
       toolbar={
-        <Group gap="xs" flex={1}>
-          <DateField
-            w="8.5rem"
-            aria-label={t('taxesPage.startDate', 'Date début')}
-            value={start}
-            onChange={(day) => setDays([day, end])}
-          />
-          <DateField
-            w="8.5rem"
-            aria-label={t('taxesPage.endDate', 'Date fin')}
-            value={end}
-            onChange={(day) => setDays([start, day])}
-          />
-          {periods.map(([label, days]) => (
-            <Button
-              key={label}
-              variant={days[0] === start && days[1] === end ? 'light' : 'subtle'}
-              px="xs"
-              onClick={() => setDays(days)}
-            >
-              {label}
-            </Button>
-          ))}
-          <SegmentedControl
-            ml="auto"
-            aria-label={t('invoiceTracking.kind', 'Type de facture')}
-            value={kind}
-            onChange={setKind}
-            data={[
-              { value: 'all', label: t('invoiceTracking.all', 'Toutes') },
-              { value: 'pid', label: 'PID' },
-              { value: 'classic', label: t('invoiceTracking.classic', 'Classique') },
-            ]}
-          />
-        </Group>
+        <Box flex={1}>
+          {tabs}
+          <Group gap="xs">
+            <DateField
+              w="8.5rem"
+              aria-label={t('taxesPage.startDate', 'Date début')}
+              value={start}
+              onChange={(day) => setDays([day, end])}
+            />
+            <DateField
+              w="8.5rem"
+              aria-label={t('taxesPage.endDate', 'Date fin')}
+              value={end}
+              onChange={(day) => setDays([start, day])}
+            />
+            {periods.map(([label, days]) => (
+              <Button
+                key={label}
+                variant={days[0] === start && days[1] === end ? 'light' : 'subtle'}
+                px="xs"
+                onClick={() => setDays(days)}
+              >
+                {label}
+              </Button>
+            ))}
+            <SegmentedControl
+              ml="auto"
+              aria-label={t('invoiceTracking.kind', 'Type de facture')}
+              value={kind}
+              onChange={setKind}
+              data={[
+                { value: 'all', label: t('invoiceTracking.all', 'Toutes') },
+                { value: 'pid', label: 'PID' },
+                { value: 'classic', label: t('invoiceTracking.classic', 'Classique') },
+              ]}
+            />
+          </Group>
+        </Box>
       }
     >
       {isComplete ? (

@@ -99,7 +99,8 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
   };
 
   return (
-    <WorkspacePage mainAction={tabs}>
+    <WorkspacePage>
+      {tabs}
       <Group gap="xs" mb="md">
         <ActionIcon
           variant="default"

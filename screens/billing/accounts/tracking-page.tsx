@@ -1,4 +1,4 @@
-import { SegmentedControl } from '@mantine/core';
+import { Tabs } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { usePermission } from '../../shell/context.ts';
@@ -12,14 +12,12 @@ export function InvoiceTrackingPage() {
   const [tab, setTab] = useState<'consultations' | 'statistics'>('consultations');
   if (!mayReadRecords) return <CodeStatistics />;
   const tabs = (
-    <SegmentedControl
-      value={tab}
-      onChange={setTab}
-      data={[
-        { value: 'consultations', label: t('invoiceTracking.consultations', 'Consultations') },
-        { value: 'statistics', label: t('invoiceTracking.statistics', 'Statistiques') },
-      ]}
-    />
+    <Tabs mb="sm" value={tab} onChange={(value) => setTab(value as typeof tab)}>
+      <Tabs.List>
+        <Tabs.Tab value="consultations">{t('invoiceTracking.consultations', 'Consultations')}</Tabs.Tab>
+        <Tabs.Tab value="statistics">{t('invoiceTracking.statistics', 'Statistiques')}</Tabs.Tab>
+      </Tabs.List>
+    </Tabs>
   );
   return tab === 'consultations' ? <DayOverview tabs={tabs} /> : <CodeStatistics tabs={tabs} />;
 }

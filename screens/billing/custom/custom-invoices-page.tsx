@@ -1,4 +1,4 @@
-import { ActionIcon, Badge, Button, Group, SegmentedControl } from '@mantine/core';
+import { ActionIcon, Badge, Button, Group, Tabs } from '@mantine/core';
 import {
   type Icon,
   IconArrowBackUp,
@@ -30,12 +30,17 @@ import { type Recipient, RecipientForm } from './recipient-form.tsx';
 export function CustomInvoicesPage() {
   const { t } = useTranslation();
   const [tab, setTab] = useState('invoices');
-  const tabs = [
-    { value: 'invoices', label: t('dashboard.invoiceHistory', 'Factures') },
-    { value: 'recipients', label: t('customInvoicesPage.tabRecipients', 'Destinataires') },
-  ];
   return (
-    <ListPage toolbar={<SegmentedControl data={tabs} value={tab} onChange={setTab} />}>
+    <ListPage
+      toolbar={
+        <Tabs value={tab} onChange={(value) => setTab(value!)}>
+          <Tabs.List>
+            <Tabs.Tab value="invoices">{t('dashboard.invoiceHistory', 'Factures')}</Tabs.Tab>
+            <Tabs.Tab value="recipients">{t('customInvoicesPage.tabRecipients', 'Destinataires')}</Tabs.Tab>
+          </Tabs.List>
+        </Tabs>
+      }
+    >
       {tab === 'invoices' ? <Invoices /> : <Recipients />}
     </ListPage>
   );

@@ -19,7 +19,7 @@ export function PatientSearchPage() {
   const [form, openForm] = usePatientForm(openPatient);
   return (
     <ListPage>
-      <Paper p="md">
+      <Paper p="md" maw="60rem">
         <PatientFinder
           key={location.key}
           initial={(location.state as { query?: string } | null)?.query}

@@ -59,15 +59,7 @@ export function DraftStatus({ patientId }: { patientId: number }) {
   const hasFailed = useSlice(visit.drafts, ({ error }) => error !== null);
   const isStored = useSlice(visit.drafts, ({ stored }) => hasText(stored));
   return (
-    <Text
-      role="status"
-      size="xs"
-      c={hasFailed ? 'var(--mantine-color-error)' : 'dimmed'}
-      ta="right"
-      w="5rem"
-      lh={1.2}
-      style={{ whiteSpace: 'normal' }}
-    >
+    <Text role="status" size="xs" c={hasFailed ? 'var(--mantine-color-error)' : 'dimmed'}>
       {hasFailed
         ? t('record.draftFailed', 'Brouillon non enregistré')
         : isStored && t('record.draftStored', 'Brouillon conservé')}

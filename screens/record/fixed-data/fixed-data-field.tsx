@@ -3,7 +3,7 @@ import { IconCheck, IconHistory, IconPlus } from '@tabler/icons-react';
 import { type ReactNode, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PatientAggregateFixedData } from '#shared/records/aggregate.ts';
-import { CHRONIC_TREATMENT_TYPE, type FixedDataType } from '#shared/records/fixed-data.ts';
+import { ALLERGIES_TYPE, CHRONIC_TREATMENT_TYPE, type FixedDataType } from '#shared/records/fixed-data.ts';
 import { useSlice } from '../../data/observable.ts';
 import { ConsultationTextField } from '../consultation/text-field.tsx';
 import type { BlockProps } from '../extension-points.ts';
@@ -44,6 +44,7 @@ function FixedDataField(props: BlockProps & { type: FixedDataType; record: Patie
   const [dialog, setDialog] = useState<'history' | 'newList' | null>(null);
   const isChronic = type.id === CHRONIC_TREATMENT_TYPE;
   const lists = isChronic ? record.chronicTreatmentLists : [];
+  const warning = type.id === ALLERGIES_TYPE && text.trim() ? 'var(--mantine-color-error)' : undefined;
   // A failure shows in the field's status.
   const save = () => fixed.save(type.id).catch(() => {});
 
@@ -78,7 +79,7 @@ function FixedDataField(props: BlockProps & { type: FixedDataType; record: Patie
   );
   return (
     <>
-      <Block title={type.name} titleColor={item.titleColor} inputId={id} actions={actions}>
+      <Block title={type.name} titleColor={item.titleColor ?? warning} inputId={id} actions={actions}>
         {status === 'error' && <ReadFailure message={saveErrorText(error)} retry={save} />}
         {recovered && (
           <RecoveredDraft

@@ -7,6 +7,7 @@ import {
   type PatientLayout,
 } from '#shared/records/layout/layout.ts';
 import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
+import { DraftStatus } from '../consultation/save-visit.tsx';
 import { type BlockContext, type RecordBlock, recordBlocks, shownBlock } from '../extension-points.ts';
 import { FormActions } from '../forms/form-actions.tsx';
 import { FormsPanel } from '../forms/forms-panel.tsx';
@@ -31,6 +32,7 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
     .filter(({ shown }) => shown.length > 0);
   const holding = (component: string) =>
     columns.find(({ column }) => column.items.some((item) => item.component === component));
+  const visitColumn = columns.find(({ shown }) => shown.some(isOfVisit))?.column;
   const formsColumn = (holding('historyComposer') ?? holding('historyList') ?? columns[0])?.index;
   return (
     <div className={classes.row}>
@@ -44,11 +46,16 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
             <div className={classes.stack}>
               {shown.map(({ item, index, block }, at) => {
                 const isJoined = block.isGrouped && shown[at - 1]?.block === block;
-                const startsGroup = block.isGrouped && !isJoined && shown[at + 1]?.block === block;
+                const holdsDraft = column === visitColumn && at === shown.findIndex(isOfVisit);
+                const startsGroup =
+                  block.isGrouped && !isJoined && (holdsDraft || shown[at + 1]?.block === block);
                 return (
                   <Fragment key={index}>
                     {startsGroup && (
-                      <h2 className={classes.caption}>{t(block.label.key, block.label.french)}</h2>
+                      <div className={classes.caption}>
+                        <h2>{t(block.label.key, block.label.french)}</h2>
+                        {holdsDraft && <DraftStatus patientId={patientId} />}
+                      </div>
                     )}
                     <section
                       className={classes.item}
@@ -76,6 +83,8 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
     </div>
   );
 });
+
+const isOfVisit = ({ item }: { item: LayoutItem }) => item.component === 'consultationData';
 
 function flexOf(item: LayoutItem): string {
   if (isHealthParametersItem(item)) return 'none';

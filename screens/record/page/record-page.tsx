@@ -11,7 +11,7 @@ import { Slots } from '../../shell/extensions.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
 import { Answered, Loading } from '../../ui/states.tsx';
-import { DraftStatus, SaveVisitButton } from '../consultation/save-visit.tsx';
+import { SaveVisitButton } from '../consultation/save-visit.tsx';
 import { recordOverlays } from '../extension-points.ts';
 import { useUnsavedConsultationGuard } from '../guard/unsaved-consultation-guard.tsx';
 import { PatientLabelButton } from '../labels/label-button.tsx';
@@ -44,7 +44,6 @@ function PatientRecord({ patient }: { patient: Patient }) {
       <Slots point={patientActions} props={{ patientId: patient.id }} />
       <DeleteButton patient={patient} />
       <Divider orientation="vertical" />
-      <DraftStatus patientId={patientId} />
       <SaveVisitButton patientId={patientId} />
     </>
   );

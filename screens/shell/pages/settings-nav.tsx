@@ -8,9 +8,11 @@ import { usePageGroups, useSettingsHub } from './settings-pages.ts';
 /** The side list of the settings. It stays mounted from one settings page to the next. */
 export function SettingsNav() {
   const { t } = useTranslation();
-  const groups = usePageGroups(useSettingsHub());
+  const hub = useSettingsHub();
+  const groups = usePageGroups(hub);
   const trail = useBreadcrumbs().map(({ path }) => path);
-  if (!groups.length) return null;
+  // The hub itself shows the same pages as tiles.
+  if (!groups.length || trail.at(-1) === hub) return null;
   return (
     <nav className={classes.nav} aria-label={t('pages.misc', 'Réglages et outils')} onKeyDown={moveFocus}>
       {groups.map(({ title: group, pages }) => (
