@@ -137,6 +137,12 @@ test.each<[string, Partial<PrintedInvoice>, string[], string[]]>([
   ],
   ['paid', paid, ['Pour acquit, le : 06/03/2026', 'A PAYER : 21,10'], [ask]],
   [
+    'paid by one of the CNS’s payers',
+    { invoice_patient_amount: 0, invoice_cns_amount: 2110, invoice_paid_by_cns_at: '2026-03-12 10:00:00' },
+    ['Pour acquit, le : 12/03/2026', 'A PAYER : 0,00'],
+    [ask],
+  ],
+  [
     'paid in part',
     { ...paid, invoice_patient_amount: 1000 },
     ['Pour acquit, le : Signature', 'déduire : 10,00', 'A PAYER : 11,10', ask],
@@ -253,6 +259,8 @@ test('a direct payment shows both shares and nothing to pay', () => {
   expect(sheetsOf(invoiceWith([], direct), {}, { ...settings, showBankDetailsInPid: true })[1]).toContain(
     'LU00',
   );
+  const [, due] = sheetsOf(invoiceWith([], { ...direct, invoice_paid_by_patient_at: null }));
+  expect(due).toMatch(/A PAYER : 150,48 .* LU00 .* virement : 42 /);
   expect(() => sheetsOf(invoiceWith([], { invoice_is_pid: 1 }))).toThrow('no totals');
 });
 

@@ -48,7 +48,7 @@ export function buildInvoiceDocument(
     doctor,
     patient,
     receiver: payer.length > 2 ? payer.split(/\r\n?|\n/) : addressOf(invoiceAddressee(row) ?? patient),
-    payment: invoicePaymentState(invoice),
+    payment: paymentOf(invoice),
     number: invoiceNumber(numbered, settings.invoiceNumberFormat, doctor.health_id),
     transferReference: transferReference(numbered, settings.invoiceNumberFormat),
     settings,
@@ -57,6 +57,13 @@ export function buildInvoiceDocument(
   const sheets =
     template && fits ? [invoiceTemplateSheet(template, print)] : sheetsOf[kindOf(invoice)](print);
   return { title: String(patient.matricule ?? ''), sheets };
+}
+
+/** One of the CNS's own payers settles a classic invoice as a whole, in the patient's place. */
+function paymentOf(invoice: InvoicePrint['invoice']): InvoicePrint['payment'] {
+  const state = invoicePaymentState(invoice);
+  const { is_pid, cns_amount, paid_by_cns_at: paidAt } = invoice;
+  return !is_pid && cns_amount && paidAt ? { ...state, acquitted: true, paidAt, aPayer: 0 } : state;
 }
 
 const sheetsOf = {

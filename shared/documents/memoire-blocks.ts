@@ -103,12 +103,15 @@ export function transferNotice(print: InvoicePrint): Html {
   return box([6, 190, 191, 66], look, transferRequest(print, print.number, 66));
 }
 
-export function directPaymentNotice(print: InvoicePrint): Html {
+/** A patient who still owes his part gets the account and the reference. */
+export function directPaymentNotice(print: InvoicePrint, isDue: boolean): Html {
   const look = { padding: '0 4mm', middle: true, style: `${centred};font-size:14pt;font-weight:bold` };
   return box([6, 190, 191, 70], look, [
     '!!! Merci de ne pas envoyer ce document à votre caisse de maladie. !!!',
-    print.settings.showBankDetailsInPid &&
-      html`<div style="margin-top:8px;font-size:14px;font-weight:normal">${bankDetails(print)}</div>`,
+    isDue
+      ? html`<div style="font-weight:normal">${transferRequest(print, print.number, 55)}</div>`
+      : print.settings.showBankDetailsInPid &&
+        html`<div style="margin-top:8px;font-size:14px;font-weight:normal">${bankDetails(print)}</div>`,
   ]);
 }
 

@@ -65,7 +65,7 @@ export function directPaymentMemoire(print: InvoicePrint): Html[] {
       ['Part patient payée :', euros(paidAt ? patientPart : 0)],
       ['A PAYER :', euros(paidAt ? 0 : patientPart), true],
     ],
-    notice: () => directPaymentNotice(print),
+    notice: () => directPaymentNotice(print, !paidAt && patientPart > 0),
   });
 }
 

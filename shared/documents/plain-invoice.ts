@@ -71,7 +71,10 @@ export function plainDirectPayment(print: InvoicePrint): Html[] {
       ['Part caisse de maladie', invoice.total_amount - invoice.patient_amount],
       ['Part patient', invoice.patient_amount],
     ],
-    notice: settings.showBankDetailsInPid && bankDetails(print),
+    notice:
+      !paidAt && invoice.patient_amount > 0
+        ? transferRequest(print, print.transferReference, 32)
+        : settings.showBankDetailsInPid && bankDetails(print),
   });
 }
 

@@ -29,7 +29,7 @@ type PrintedColumns = Pick<
   | 'payment_method'
   | 'other_payer_id'
 > &
-  Partial<Pick<Invoice, 'rappel1_at' | 'rappel2_at'>>;
+  Partial<Pick<Invoice, 'rappel1_at' | 'rappel2_at' | 'cns_amount' | 'paid_by_cns_at'>>;
 
 /** What printed invoices read of an invoice that is joined with its patient and whoever stands in for him. */
 export type PrintedInvoice = Joined<

@@ -13,10 +13,15 @@ export const invoiceEconnectorResponse = (db: Database, id: number): string | nu
   >`SELECT econnector_response FROM invoices WHERE id = ${id} AND fully_deleted_at IS NULL`;
 
 /** From then on, the invoice can't be corrected or converted. */
-export function setInvoiceEconnectorResponse(call: Here, invoiceId: number, answer: object): void {
+export function setInvoiceEconnectorResponse(
+  call: Here,
+  invoiceId: number,
+  answer: object,
+  sentAt: string,
+): void {
   const json = JSON.stringify(answer);
   const { changes: rowsAffected } = call.db.run`
-    UPDATE invoices SET econnector_response = ${json}, updated_at = datetime('now') WHERE id = ${invoiceId}`;
+    UPDATE invoices SET econnector_response = ${json}, mail_at = coalesce(mail_at, ${sentAt}), updated_at = datetime('now') WHERE id = ${invoiceId}`;
   announce('invoices', call.doctor);
   const logged = { invoiceId, responseLength: json.length, responseType: 'json', rowsAffected };
   logActivity(call, 'invoices', 'setInvoiceEconnectorResponse', logged);

@@ -23,6 +23,7 @@ type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 export function updateInvoiceCodes(call: Here, id: number, lines: CnsCodeLine[], before?: string): void {
   refuseInvoice(call.db, id, {
     invoice_is_pid: sql`is_pid = 1`,
+    invoice_at_cns: sql`econnector_response IS NOT NULL`,
     invoice_sent: sql`mail_at IS NOT NULL`,
     invoice_changed: sql`${before} <> data`,
   });

@@ -123,8 +123,8 @@ function sendableMemoire(here: Here, invoiceId: number): Sendable<Payload, Store
         () => {},
         (error) => reportError(error, 'econnector-keep-mh-originals-error', doctor),
       ),
-    complete: ({ answer, payload }) =>
-      setInvoiceEconnectorResponse(here, invoiceId, responseOf(answer, payload)),
+    complete: ({ answer, payload, sentAt }) =>
+      setInvoiceEconnectorResponse(here, invoiceId, responseOf(answer, payload), sentAt),
   };
 }
 

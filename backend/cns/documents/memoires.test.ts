@@ -37,6 +37,7 @@ test.each([
     ).toEqual([['105.00', '10.50'], reports, ['009'], ['Muller & <Fils>']]);
     expect(all(xml, 'attachment')).toHaveLength(attachments);
     expect(await rowOf(ask, invoiceId)).toMatchObject({
+      invoice_status: 'invoice_sent',
       invoice_econnector_accepted: 1,
       invoice_cns_original_current: Number(saas),
     });
