@@ -1,6 +1,7 @@
 import type { CertificateKind } from '#shared/cns/certificates.ts';
+import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { PageContext, PrintChoices } from '#shared/documents/pages/context.ts';
-import type { RowOf, Transmission } from '#shared/documents/pages/row-of.ts';
+import type { BodyOf, RowOf, Transmission } from '#shared/documents/pages/row-of.ts';
 import { extensionPoint, type Slot } from '../shell/extensions.tsx';
 import type { Replacement } from '../ui/print/replacement-paper.ts';
 
@@ -10,13 +11,19 @@ export interface CertificateSendingProps {
   context: PageContext;
   choices: PrintChoices;
   fileName: string;
-  /** A stored certificate has an id; a form's is stored by `save`, which returns it. */
+  /** A stored certificate has an id. */
   id?: number;
-  save?(): Promise<number>;
+  /** What a form holds. It is stored by the send. */
+  written?: Written;
   replacePaper(paper: Replacement | undefined): void;
   setLocked(isLocked: boolean): void;
   /** True while the CNS has the certificate, or may have it: it can't be stored again. */
   setFrozen(isFrozen: boolean): void;
+}
+
+export interface Written {
+  patientId: number;
+  body: BodyOf<DocumentKind>;
 }
 
 /** In the print step of the doctor's own certificates for the CNS, under the print button. */

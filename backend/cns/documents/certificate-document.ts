@@ -161,7 +161,7 @@ const contents: { [Kind in CertificateKind]: (row: RowOf<Kind>, holder: Person) 
     patient,
     insured: patient,
     acquitte: true,
-    itt: element('dmcmat:datePresumee', dayOf(row.estimated_due_date) || refuse('cns_certificate_dates')),
+    itt: element('dmcmat:datePresumee', dayOf(row.estimated_due_date) || refuse('cns_certificate_due_date')),
   }),
 };
 

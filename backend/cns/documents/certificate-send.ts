@@ -2,7 +2,7 @@ import { type CertificateKind, certificateKinds } from '#shared/cns/certificates
 import { type BodyOf, canUpdate, type RowOf, rowOf } from '#shared/documents/pages/row-of.ts';
 import { asObject, parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import { refuse } from '../../core/refusal.ts';
+import { Refusal, refuse } from '../../core/refusal.ts';
 import { reportError } from '../../core/reports.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { documentStore, printedPatient, transmissionStore } from '../../documents/documents.ts';
@@ -26,7 +26,7 @@ interface SendRequest {
   saas: boolean;
 }
 
-/** Sends a stored certificate at most once. What is sent is the stored row, after `edit` if there is one. */
+/** Sends a stored certificate at most once, with an edit if there is one. The edit is stored once the CNS accepts it. */
 export async function sendCertificate(
   here: DoctorData,
   certificate: Certificate,
@@ -36,12 +36,10 @@ export async function sendCertificate(
   const { kind, id, patientId } = certificate;
   const store = documentStore(kind);
   const thing = sendableCertificate(here, certificate);
-  if (edit && !thing.read()) {
-    documentOfBody(here.db, kind, patientId, edit);
-    store.update(here, id, edit);
-  }
   const row = store.get(here.db, id) ?? refuse('cns_certificate_changed');
-  const { write, warningNoMatricule } = documentOf(here.db, kind, patientId, row);
+  const { write, warningNoMatricule } = edit
+    ? documentOfBody(here.db, kind, patientId, { ...edit, createdAt: edit.createdAt ?? row.created_at })
+    : documentOf(here.db, kind, patientId, row);
   const check = () => {
     const isUnchanged = JSON.stringify(store.get(here.db, id)) === JSON.stringify(row);
     if (!isUnchanged || !canUpdate(row) || row.revoked_at) refuse('cns_certificate_changed');
@@ -51,7 +49,7 @@ export async function sendCertificate(
     { ...thing, check },
     {
       requestId,
-      payload: null,
+      payload: edit ?? null,
       send: async (documentId, reserve) =>
         (await exchange(econnectorTransport(here, saas), 'certificate', write(documentId), reserve)).data,
       judge(answer) {
@@ -86,6 +84,7 @@ export async function sendNewCertificate(
     transmissionStore(kind).idOfRequest(here.db, request.requestId) ?? store.add(here, patientId, body);
   return sendCertificate(here, { kind, id, patientId }, request).catch((error) => {
     if (!transmissionStore(kind).read(here.db, id)?.cns_send_state) store.remove(here, id);
+    else if (error instanceof Refusal) refuse(error.code, { ...error.detail, certificateId: id });
     throw error;
   });
 }
@@ -143,11 +142,11 @@ const documentOfBody = (
   body: BodyOf<CertificateKind>,
 ) => documentOf(db, kind, patientId, rowOf(kind, body, printedPatient(db, patientId)));
 
-/** A certificate's send lives in its own row. The row is frozen meanwhile, so the send needs no payload. */
+/** A certificate's send lives in its own row, which is frozen meanwhile. Its payload is the edit that is sent. */
 function sendableCertificate(
   here: DoctorData,
   { kind, id, patientId }: Certificate,
-): Sendable<null, StoredAnswer> {
+): Sendable<BodyOf<CertificateKind> | null, StoredAnswer> {
   const store = transmissionStore(kind);
   if (store.read(here.db, id)?.patient_id !== patientId) refuse('cns_certificate_changed');
   const asJson = (value: object | null) => value && JSON.stringify(value);
@@ -160,7 +159,7 @@ function sendableCertificate(
         state: row.sent_at ? 'complete' : row.cns_send_state,
         requestId: row.cns_send_request_id ?? '',
         documentId: row.cns_send_document_id ?? '',
-        payload: null,
+        payload: (asObject(parseJson(row.cns_send_payload)).edit as BodyOf<CertificateKind>) ?? null,
         answer: (parseJson(row.cns_send_response) as StoredAnswer) ?? null,
         sentAt: row.cns_send_sent_at ?? String(asObject(parseJson(row.cns_send_payload)).reservedAt),
       };
@@ -171,7 +170,7 @@ function sendableCertificate(
         cns_send_state: send && (send.state === 'complete' ? 'accepted' : send.state),
         cns_send_request_id: send?.requestId ?? null,
         cns_send_document_id: send?.documentId ?? null,
-        cns_send_payload: asJson(send && { reservedAt: send.sentAt }),
+        cns_send_payload: asJson(send && { reservedAt: send.sentAt, edit: send.payload }),
         cns_send_response: asJson(send && (isComplete ? withoutOriginals(send.answer) : send.answer)),
         cns_send_sent_at: isComplete || send?.state === 'accepted' ? send.sentAt : null,
       });
@@ -179,11 +178,17 @@ function sendableCertificate(
     async beforeComplete({ answer, documentId, sentAt }) {
       await keepOriginals(here, answer, { ...certificateArchive(kind, patientId, documentId), sentAt });
     },
-    complete: ({ documentId, sentAt, answer }) =>
+    complete({ documentId, sentAt, answer, payload: edit }) {
+      if (edit) {
+        // An open send would freeze the row.
+        store.write(here, id, { cns_send_state: null });
+        documentStore(kind).update(here, id, edit);
+      }
       store.write(here, id, {
         identifiant_externe_document: documentId,
         sent_at: sentAt,
         cns_response: asJson(withoutOriginals(answer)),
-      }),
+      });
+    },
   };
 }

@@ -54,6 +54,7 @@ test.each([false, true])(
         detail: { reasons: expect.stringContaining('Période trop longue') },
       },
     );
+    expect(await first.read()).toMatchObject({ end_date_of_work_incapacity: '2025-03-07' });
     await first.send({ ...leave, endDateOfWorkIncapacity: '2025-03-09' }, saas);
     await first.send(leave, saas);
     await second.send(undefined, saas);
@@ -98,6 +99,34 @@ test.each([false, true])(
     expect(await ask('get-cns-exchange-report')).toHaveLength(2);
   },
 );
+
+test('a new certificate that the CNS refuses leaves nothing behind, and one that it may have can be checked', async () => {
+  const { ask, econnector } = await econnectorPractice();
+  const send = (payload: object) =>
+    ask('econnector-send-dmcmal', { identifiantExterneDocument: 'request', patientId: 1, payload });
+  const listed = () => ask('get-certificate-travail-by-patient-id', { patientId: 1 });
+  await expect(send({ ...leave, icd10Code: null })).rejects.toThrow('cns_certificate_diagnosis');
+  await expect(send({ ...leave, endDateOfWorkIncapacity: '2027-03-03' })).rejects.toThrow(
+    'cns_document_refused',
+  );
+  await expect(
+    ask('econnector-send-dmcmat', { identifiantExterneDocument: 'request', patientId: 1 }),
+  ).rejects.toThrow('cns_certificate_due_date');
+  expect(await listed()).toEqual([]);
+  econnector.local.next('cut');
+  const lost = await send(leave).catch((error) => error);
+  expect(await listed()).toMatchObject([{ id: lost.detail.certificateId, cns_send_status: 'unknown' }]);
+});
+
+test('an edit whose answer was lost is stored once the user has found it at the CNS', async () => {
+  const { ask, econnector } = await econnectorPractice();
+  const { send, read, resolve } = await addLeave(ask);
+  econnector.local.next('cut');
+  await expect(send({ ...leave, icd10Code: 'A00' })).rejects.toThrow('cns_document_unconfirmed');
+  expect(await read()).toMatchObject({ icd10_code: 'J06.9' });
+  await resolve(true);
+  expect(await read()).toMatchObject({ icd10_code: 'A00', sent_at: expect.any(String) });
+});
 
 test('a lost answer freezes the certificate until the user settles it', async () => {
   const { ask, cns, econnector } = await econnectorPractice();

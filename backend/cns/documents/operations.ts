@@ -192,19 +192,22 @@ function sendStored(kind: CertificateKind) {
   });
 }
 
-/** `data` holds the fields of the kind's form. The patient is read from the card. */
+/** The certificate comes as it is stored, in `payload`, or as the fields of its form. The patient is read from the card. */
 function sendNew(kind: CertificateKind) {
   return operation(`POST econnector/send-${certificateKinds[kind].type.toLowerCase()}`, {
     ...medical,
     input: {
       identifiantExterneDocument: documentId,
       patientId: rowId,
-      data: z.record(z.string(), z.union([shortText, z.boolean(), z.number().transform(String)]).nullable()),
+      payload: documentBody(kind).optional(),
+      data: z
+        .record(z.string(), z.union([shortText, z.boolean(), z.number().transform(String)]).nullable())
+        .default({}),
       certificateDiagnosisCodeType: oneOf('diagnosisCode', 'icd10').default('diagnosisCode'),
       saas,
     },
     async run(
-      { identifiantExterneDocument: requestId, patientId, data, certificateDiagnosisCodeType, saas },
+      { identifiantExterneDocument: requestId, patientId, payload, data, certificateDiagnosisCodeType, saas },
       call,
     ) {
       const prefersCode = certificateDiagnosisCodeType === 'diagnosisCode' && data.codeDiagnostic;
@@ -213,7 +216,7 @@ function sendNew(kind: CertificateKind) {
         ...data,
         ...(prefersCode ? { codeIcd10: '' } : {}),
       };
-      const body = await bodyOfForm(kind, state as FormState);
+      const body = payload ?? (await bodyOfForm(kind, state as FormState));
       return (await certificates()).sendNewCertificate(call, { kind, patientId }, { requestId, saas }, body);
     },
   });

@@ -88,6 +88,7 @@ declare module '../../core/refusal.ts' {
       | 'cns_certificate_country'
       | 'cns_certificate_dates'
       | 'cns_certificate_diagnosis'
+      | 'cns_certificate_due_date'
       | 'cns_certificate_matricule'
       | 'cns_certificate_period'
       | 'cns_certificate_relative'

@@ -4,6 +4,7 @@ import { useMutation } from '@tanstack/react-query';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { canUpdate } from '#shared/documents/pages/row-of.ts';
+import { Refusal } from '../../data/bridge.ts';
 import { notifyWarning } from '../../data/notifications.ts';
 import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
@@ -17,21 +18,22 @@ import { SentToCns } from './sent-to-cns.tsx';
 import { SendError } from './transmission-check-modal.tsx';
 
 const sends = {
-  certTravail: 'econnector-send-edited-dmcmal',
-  certFamiliales: 'econnector-send-edited-dmcrf',
-  certMaternite: 'econnector-send-edited-dmcmat',
+  certTravail: { added: 'econnector-send-dmcmal', stored: 'econnector-send-edited-dmcmal' },
+  certFamiliales: { added: 'econnector-send-dmcrf', stored: 'econnector-send-edited-dmcrf' },
+  certMaternite: { added: 'econnector-send-dmcmat', stored: 'econnector-send-edited-dmcmat' },
 } as const;
 
-/** Stores a certificate and sends it to the CNS. Once it is accepted, the CNS's own pages are shown and printed. */
+/** Sends a certificate to the CNS, which stores what is typed. Once accepted, the CNS's own pages are shown and printed. */
 export function CertificateSending(props: CertificateSendingProps) {
-  const { kind, row, context, choices, fileName, save, replacePaper, setLocked, setFrozen } = props;
+  const { kind, row, context, choices, fileName, written, replacePaper, setLocked, setFrozen } = props;
   const { t } = useTranslation();
   const request = useRequest();
   const doctor = use(WindowDoctor);
   const { executeSaasAuth, isPending, SaasAuthModals } = useSaasAuth();
   const isSaas = useEcitSendMode();
   const [requestId] = useState(() => crypto.randomUUID());
-  const [id, setId] = useState(props.id);
+  const [sentId, setSentId] = useState<number>();
+  const id = sentId ?? props.id;
   const [isChecking, setChecking] = useState(false);
   const { get } = operationNames(kind);
   const stored = useAnswer(get, { id: id ?? 0 }, { enabled: !!id }).data;
@@ -39,24 +41,27 @@ export function CertificateSending(props: CertificateSendingProps) {
 
   const send = useMutation({
     async mutationFn(saas: boolean) {
-      const storedId = (await save?.()) ?? id!;
-      setId(storedId);
-      const patientId = (await request(get, { id: storedId }))?.patient_id;
+      const common = { identifiantExterneDocument: requestId, saas };
+      const payload = written?.body;
+      if (written && !id)
+        return request(sends[kind].added, { ...common, patientId: written.patientId, payload });
+      const patientId = written?.patientId ?? (await request(get, { id: id! }))?.patient_id;
       if (!patientId) throw new ExplainedError(t('documentEdit.notFound', 'Ce document n’existe plus.'));
-      return request(sends[kind], {
-        identifiantExterneDocument: requestId,
-        certificateEdit: { id: storedId, patientId },
-        saas,
-      });
+      return request(sends[kind].stored, { ...common, certificateEdit: { id: id!, patientId, payload } });
     },
-    onSuccess: ({ warningNoMatricule }) =>
-      warningNoMatricule &&
-      notifyWarning(
-        t(
-          'certificateFamiliales.warningNoMatricule',
-          'Une personne de ce certificat n’a pas de matricule : remettez-lui aussi les volets imprimés.',
-        ),
-      ),
+    onSuccess({ warningNoMatricule, savedCertificate }) {
+      setSentId(savedCertificate.lastInsertRowId);
+      if (warningNoMatricule)
+        notifyWarning(
+          t(
+            'certificateFamiliales.warningNoMatricule',
+            'Une personne de ce certificat n’a pas de matricule : remettez-lui aussi les volets imprimés.',
+          ),
+        );
+    },
+    // The CNS may have it, so it is stored and waits for a check.
+    onError: (error) =>
+      error instanceof Refusal && error.detail.certificateId && setSentId(Number(error.detail.certificateId)),
   });
   const start = async () => {
     const saas = await isSaas();

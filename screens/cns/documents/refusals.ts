@@ -19,6 +19,7 @@ export const documentRefusals = {
     'cnsDocuments.diagnosis',
     'Un code diagnostic ou un code ICD-10 est requis.',
   ),
+  cns_certificate_due_date: text('cnsDocuments.dueDate', 'La date présumée d’accouchement est requise'),
   cns_certificate_matricule: text('cnsDocuments.matricule', 'Le matricule du patient est requis.'),
   cns_certificate_period: text(
     'cnsDocuments.period',

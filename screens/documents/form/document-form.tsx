@@ -60,7 +60,7 @@ interface Props {
 
 function DocumentForm({ form, page, context, props }: Props) {
   const { t } = useTranslation();
-  const { state, row, change, save, canSave, isLoading, loadError, reload, setTicked, ...draft } =
+  const { state, row, change, save, written, canSave, isLoading, loadError, reload, setTicked, ...draft } =
     useRecordForm(form, context, props);
   const acts = form.fields.find(({ item }) => item?.acts);
   const cards = acts ? (state[acts.name] as FormState[]) : [];
@@ -195,7 +195,7 @@ function DocumentForm({ form, page, context, props }: Props) {
       {isPreviewing && (
         <RecordPrintModal
           kind={form.kind}
-          {...{ row, context, save, id }}
+          {...{ row, context, save, written, id }}
           onDone={props.close}
           onClose={() => setPreviewing(false)}
         />

@@ -51,10 +51,11 @@ export function useRecordForm(
   const draft = (props.draft as Draft | undefined) ?? { state: opened.state };
   const { state } = draft;
   const moment = isUpdate ? lastRead?.created_at : undefined;
-  const row = useMemo(
-    () => rowOf(form.kind, writeBody(form, state, moment), context.patient),
-    [form, state, moment, context],
+  const written = useMemo(
+    () => ({ patientId, body: writeBody(form, state, moment) }),
+    [patientId, form, state, moment],
   );
+  const row = useMemo(() => rowOf(form.kind, written.body, context.patient), [form, written, context]);
 
   function loadError(): string | undefined {
     if (!form.fields.length) return t('recordForms.unknownType', 'Ce type de formulaire est inconnu.');
@@ -89,7 +90,7 @@ export function useRecordForm(
    * rejects unless it is stored.
    */
   async function save(storedId: number | null): Promise<number> {
-    const body = writeBody(form, state, moment);
+    const { body } = written;
     let editedId = isUpdate ? id! : storedId;
     if (editedId === null) {
       const added = await add(body);
@@ -115,6 +116,7 @@ export function useRecordForm(
     state,
     /** The row as it will be stored. */
     row,
+    written,
     isLoading: hasSource && source === undefined && !error && !props.draft,
     loadError: error,
     reload: stored.error ? stored.refetch : undefined,

@@ -15,7 +15,7 @@ import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Failed } from '../../ui/states.tsx';
 import { screenOf } from '../kinds.ts';
-import { certificateSending } from '../transmission-points.ts';
+import { certificateSending, type Written } from '../transmission-points.ts';
 import { KindControl } from './kind-controls.tsx';
 import { useSignatureChoice } from './signature-choice.tsx';
 import { useStoreAndPrint } from './store-and-print.tsx';
@@ -29,6 +29,8 @@ interface Props {
   id?: number;
   /** For a form: stores the document. From the second time on it gets its id. Nothing is printed if it rejects. */
   save?(storedId: number | null): Promise<number>;
+  /** For a form: what `save` stores. */
+  written?: Written;
   /** A colleague's certificate is neither sent nor shown with the CNS's pages. */
   isColleagues?: boolean;
   /** Called once the document is printed, or stored without printing. */
@@ -51,7 +53,7 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
     documentId: id,
     label: documentTitle(kind, row) + (signature ? ' signé' : ''),
   });
-  const { storedId, store, isBusy, panel, controls } = useStoreAndPrint({
+  const { storedId, isBusy, panel, controls } = useStoreAndPrint({
     save: isFrozen ? undefined : props.save,
     isNumbered: !!numberPrefixOf(kind),
     async paper(storedId) {
@@ -84,7 +86,9 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
                 <Slots
                   point={certificateSending}
                   props={{
-                    ...{ kind, context, choices, fileName, id, save: store, replacePaper, setFrozen },
+                    ...{ kind, context, choices, fileName, replacePaper, setFrozen },
+                    id: storedId ?? id,
+                    written: props.written,
                     row: row as RowOf<CertificateKind>,
                     setLocked: setSending,
                   }}
