@@ -9,7 +9,7 @@ import { useAnswer } from '../../data/operations.ts';
 import { useComposer } from '../../prescriptions/composer/store.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
 import classes from './analyses-picker.module.css';
-import { type Category, catalogue, type Entry, type GroupKey, groups } from './catalogue.ts';
+import { becomesRequest, type Category, catalogue, type Entry, type GroupKey, groups } from './catalogue.ts';
 
 const NARROW_BELOW = 620;
 
@@ -169,8 +169,9 @@ function useTicks(patientId: number) {
       const text = isTicked
         ? [composer.text.trimEnd(), entry.textLine].filter(Boolean).join('\n')
         : lines.filter((line) => line.trim() !== entry.textLine).join('\n');
+      const isRequest = isTicked && becomesRequest(lines, composer.state.isLetter);
       composer.setText(text);
-      composer.set({ tab: 'text', ...(isTicked && { isAnalys: true, isLetter: false }) });
+      composer.set({ tab: 'text', ...(isRequest && { isAnalys: true }) });
     },
   };
 }

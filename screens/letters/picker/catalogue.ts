@@ -23,6 +23,12 @@ export interface Category {
   entries: Entry[];
 }
 
+/** A tick makes a lab request of an empty text or of one that names analyses alone, never of a letter or a remark. */
+export const becomesRequest = (lines: readonly string[], isLetter: boolean): boolean =>
+  !isLetter && lines.every((line) => !line.trim() || textLines().has(line.trim()));
+
+const textLines = () => new Set(catalogue.flatMap(({ entries }) => entries.map(({ textLine }) => textLine)));
+
 /** After a bar come other names by which an analysis is searched. */
 const category = (key: string, group: GroupKey, title: Text, names: string[]): Category => ({
   ...{ key, group, title },
