@@ -92,19 +92,24 @@ function documentSections(
   selection: DossierSelection,
 ): Section[] {
   const { list } = findDocumentKind(key) ?? unreadable();
-  return list(here, patientId)
-    .filter(({ printedWith }) => !selection.sections.some((chosen) => chosen === printedWith))
-    .map(({ date, open, text }, index) => ({
-      title: joined(' du ', recordKinds[key].title, dateText(date)),
-      async pdf() {
-        const { content } = await open({ isCopy: true });
-        return 'path' in content ? readFile(content.path) : content;
-      },
-      blocks:
-        text &&
-        (async () => [
-          ...(index === 0 ? [heading(wordHeadings[key] ?? recordKinds[key].title)] : []),
-          ...textBlocks(date, await text()),
-        ]),
-    }));
+  const documents = list(here, patientId);
+  return (
+    documents
+      // One copy of a letter is enough.
+      .filter(({ id }, at) => documents[at - 1]?.id !== id)
+      .filter(({ printedWith }) => !selection.sections.some((chosen) => chosen === printedWith))
+      .map(({ date, open, text }, index) => ({
+        title: joined(' du ', recordKinds[key].title, dateText(date)),
+        async pdf() {
+          const { content } = await open({ isCopy: true });
+          return 'path' in content ? readFile(content.path) : content;
+        },
+        blocks:
+          text &&
+          (async () => [
+            ...(index === 0 ? [heading(wordHeadings[key] ?? recordKinds[key].title)] : []),
+            ...textBlocks(date, await text()),
+          ]),
+      }))
+  );
 }

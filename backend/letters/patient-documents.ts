@@ -1,7 +1,10 @@
+import type { PageContext } from '#shared/documents/pages/context.ts';
+import { joined } from '#shared/documents/people.ts';
 import { groupLabRequests } from '#shared/letters/lab-requests.ts';
-import { headOf } from '#shared/prescriptions/prescription.ts';
+import { headOf, readMeta } from '#shared/prescriptions/prescription.ts';
 import { documentTitleOf } from '#shared/records/documents.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
+import { type LetterDoctorRecipient, parseLetterRecipients } from '#shared/records/letter-recipients.ts';
 import { printedDocument } from '../documents/documents.ts';
 import { textDocuments } from '../prescriptions/prescriptions.ts';
 import type { PatientDocumentKind } from '../record/record.ts';
@@ -22,10 +25,17 @@ const labRequests: PatientDocumentKind = {
     }),
 };
 
-const letters = textDocuments('letters', async (entry, context) => {
-  const { renderLetter, recipientsOf } = await import('#shared/letters/letter.ts');
-  const [addressee = null] = recipientsOf(entry).doctors;
-  return renderLetter(entry.list.join('\n'), headOf(entry), context, [addressee]);
+const letters = textDocuments('letters', (entry) => {
+  const { doctors } = parseLetterRecipients(readMeta(entry.meta).letter_recipients) ?? { doctors: [] };
+  const copyFor = (addressee: LetterDoctorRecipient | null) => async (context: PageContext) => {
+    const { renderLetter } = await import('#shared/letters/letter.ts');
+    return renderLetter(entry.list.join('\n'), headOf(entry), context, [addressee]);
+  };
+  if (doctors.length < 2) return [{ render: copyFor(doctors[0] ?? null) }];
+  return doctors.map((doctor) => ({
+    addressee: { id: doctor.id, name: doctor.lines?.[0] ?? joined(' ', doctor.t, doctor.s, doctor.n) },
+    render: copyFor(doctor),
+  }));
 });
 
 export const letterDocuments = [labRequests, letters];

@@ -5,7 +5,12 @@ import { record, rowId, shortText, whole } from '../core/fields.ts';
 export const accountId = whole;
 export const serverId = z.string().min(1).max(2000);
 export const messageRef = record({ accountId, folder: serverId, id: serverId });
-export const recordMark = { patientId: rowId, kind: shortText, documentId: rowId };
+export const recordMark = {
+  patientId: rowId,
+  kind: shortText,
+  documentId: rowId,
+  addressee: whole.optional(),
+};
 
 /** Returns null for a text that is empty or isn't Base64. */
 export const fromBase64 = (text: string): Buffer | null =>

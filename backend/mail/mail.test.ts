@@ -73,6 +73,28 @@ test('each kind of document of a record can be attached', async () => {
   }
 });
 
+test('a letter to two colleagues can be attached with the address of either', async () => {
+  const { ask } = await mailPractice();
+  const doctors = ['Rue Haute', 'Rue Basse'].map((st, at) => ({ id: at + 1, s: `Collègue ${at}`, st }));
+  await ask('add-text', {
+    patientId: 1,
+    text: 'Chers collègues',
+    is_letter: true,
+    letter_recipients: { patient_copies: 1, doctors },
+  });
+  const { types } = await ask('mail-record-documents', { patientId: 1 });
+  const letters = types[0]!.documents;
+  expect(letters.map(({ title }) => title)).toEqual([
+    'Chers collègues – Collègue 0',
+    'Chers collègues – Collègue 1',
+  ]);
+  for (const [at, { id: documentId, addressee }] of letters.entries()) {
+    const mark = { patientId: 1, kind: 'letters', documentId, addressee };
+    const page = await text((await ask('mail-record-document-file', mark)).open().body);
+    expect(doctors.map(({ st }) => page.includes(st))).toEqual([at === 0, at === 1]);
+  }
+});
+
 test('the practice server refuses a mail request that expects another doctor', async () => {
   const { doctors, stop } = await startTestServer();
   const [here, colleague] = doctors;

@@ -1,4 +1,5 @@
 import type { PageContext } from '#shared/documents/pages/context.ts';
+import { joined } from '#shared/documents/people.ts';
 import type { PrintedDocument } from '#shared/documents/print.ts';
 import { fillPrescriptionFreeText } from '#shared/prescriptions/free-text.ts';
 import {
@@ -39,10 +40,16 @@ const medications: PatientDocumentKind = {
     ),
 };
 
-/** Letters are stored as texts too, so the two kinds differ only in their page. */
+/** A letter to several colleagues has a copy for each. */
+interface TextCopy {
+  addressee?: { id: number; name: string };
+  render(context: PageContext): Promise<PrintedDocument>;
+}
+
+/** Letters are stored as texts too, so the two kinds differ only in their pages. */
 export function textDocuments(
   kind: 'prescriptions' | 'letters',
-  render: (entry: TextEntry, context: PageContext) => Promise<PrintedDocument>,
+  copiesOf: (entry: TextEntry) => TextCopy[],
 ): PatientDocumentKind {
   const { labelKey, title } = recordKinds[kind];
   return {
@@ -55,13 +62,19 @@ export function textDocuments(
       return Object.values(texts)
         .filter(({ is_letter }) => Boolean(is_letter) === (kind === 'letters'))
         .reverse()
-        .map((entry) => ({
-          ...printedDocument(here, entry, documentTitleOf(kind, entry.list), (context) =>
-            render(entry, context),
-          ),
-          printedWith: standalone.has(entry) ? undefined : 'medications',
-          text: () => plainText(entry, pageContext(here.db, patientId)),
-        }));
+        .flatMap((entry) =>
+          copiesOf(entry).map(({ addressee, render }) => ({
+            ...printedDocument(
+              here,
+              entry,
+              joined(' – ', documentTitleOf(kind, entry.list), addressee?.name),
+              render,
+            ),
+            addressee: addressee?.id,
+            printedWith: standalone.has(entry) ? undefined : 'medications',
+            text: () => plainText(entry, pageContext(here.db, patientId)),
+          })),
+        );
     },
   };
 }
@@ -80,7 +93,7 @@ async function plainText(entry: TextEntry, context: PageContext): Promise<Docume
 
 export const prescriptionDocuments = [
   medications,
-  textDocuments('prescriptions', async (entry, context) =>
-    (await pages()).renderTextPrescription(entry, context),
-  ),
+  textDocuments('prescriptions', (entry) => [
+    { render: async (context) => (await pages()).renderTextPrescription(entry, context) },
+  ]),
 ];

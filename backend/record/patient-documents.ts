@@ -53,7 +53,7 @@ export const listPatientDocuments = (here: DoctorData, patientId: number): Patie
       try {
         const documents = list(here, patientId)
           .filter(({ printedWith }) => !printedWith)
-          .map(({ id, date, title, extension }) => ({ id, date, title, extension }));
+          .map(({ id, addressee, date, title, extension }) => ({ id, addressee, date, title, extension }));
         return documents.length ? { kind, labelKey, count: documents.length, documents } : [];
       } catch (error) {
         console.error('Failed to list dossier documents for', kind, (error as Error).message);
@@ -61,14 +61,21 @@ export const listPatientDocuments = (here: DoctorData, patientId: number): Patie
       }
     });
 
+interface DocumentReference {
+  patientId: number;
+  kind: string;
+  documentId: number;
+  addressee?: number;
+}
+
 /** Returns undefined for a document that is missing or belongs to another patient. */
 export const findPatientDocument = (
   here: DoctorData,
-  { patientId, kind, documentId }: { patientId: number; kind: string; documentId: number },
+  { patientId, kind, documentId, addressee }: DocumentReference,
 ): PatientDocument | undefined =>
   findDocumentKind(kind)
     ?.list(here, patientId)
-    .find(({ id }) => id === documentId);
+    .find((each) => each.id === documentId && (addressee === undefined || each.addressee === addressee));
 
 export const pdfOf = async (name: string, html: string): Promise<DocumentFile> => ({
   name: fileNameFor(name, 'pdf'),

@@ -145,6 +145,7 @@ export interface RecordMark {
   patientId: number;
   kind: string;
   documentId: number;
+  addressee?: number;
 }
 
 export interface SendResult {

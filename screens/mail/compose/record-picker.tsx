@@ -43,11 +43,11 @@ export function RecordAttachmentPicker({ patient, onAttach, onClose }: Props) {
     const matching = group.documents.filter(({ title }) =>
       fold(`${title} ${labelOf(group)}`).includes(words),
     );
-    return matching.map(({ id, title, date, extension }) => {
-      const key = `${group.kind} ${id}`;
+    return matching.map(({ id, addressee, title, date, extension }) => {
+      const key = `${group.kind} ${id} ${addressee}`;
       const toggle = () => {
         const next = new Map(chosen);
-        const mark = { patientId, kind: group.kind, documentId: id };
+        const mark = { patientId, kind: group.kind, documentId: id, addressee };
         if (!next.delete(key))
           next.set(key, { kind: 'document', name: fileNameFor(title, extension), doctor, mark });
         setChosen(next);
