@@ -108,6 +108,25 @@ test('a lost answer is settled, and typing the invoice again doesn’t pay it ag
   expect([cns.payments.length, invoices().length]).toEqual([2, 2]);
 });
 
+test('acts whose payment is open aren’t billed classically, and leave the draft once it is settled', async () => {
+  const before = invoices().length;
+  await enterActs('thi', 'rue Basse', 'c1');
+  await payDirectly();
+  await see('La CNS paie');
+  soap.next('cut');
+  await confirm('Espèces');
+  await see('La CNS a peut-être payé');
+
+  await enterActs('thi', 'rue Basse', '');
+  await click('Passer au paiement');
+  await see('Ces actes sont d’une autre visite');
+  await click('La CNS a payé');
+  await see('La CNS a déjà payé une facture de ce patient');
+  await enterActs('thi', 'rue Basse', '');
+  await see('ils sont déjà facturés');
+  expect(invoices().length).toBe(before + 1);
+});
+
 test('an unpaid classic invoice is converted from the history', async () => {
   await enterActs('thi', 'rue Basse', 'c2');
   await press('Enter');
@@ -118,12 +137,12 @@ test('an unpaid classic invoice is converted from the history', async () => {
   await click('Convertir en paiement direct');
   await confirm('Espèces');
   await see('La CNS a validé le paiement');
-  expect(invoices().slice(2)).toMatchObject([{ direct: 1, marked: 0 }]);
+  expect(invoices().slice(3)).toMatchObject([{ direct: 1, marked: 0 }]);
 
   await open('/invoices/history');
   await page.locator('tbody ::-p-text(Attendue de la CNS)').click();
   await see('identifiantReponseSimulation');
   await click('Payé par CNS');
   await see('Paiement enregistré');
-  expect(invoices().slice(2)).toMatchObject([{ marked: 1 }]);
+  expect(invoices().slice(3)).toMatchObject([{ marked: 1 }]);
 });

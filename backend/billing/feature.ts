@@ -12,6 +12,7 @@ import { seedDemo } from './demo/demo.ts';
 import { estimateOperations } from './estimates/estimate-operations.ts';
 import { estimateSource } from './estimates/estimates.ts';
 import { listBillingHistory } from './history/find-invoices.ts';
+import type { GivenSource } from './invoices/line-sources.ts';
 import { previewSource } from './invoices/previews.ts';
 import { billingOperations } from './operations.ts';
 import { getInvoiceAddressees } from './print/invoice-document.ts';
@@ -71,6 +72,8 @@ declare module '../core/hooks.ts' {
   interface Hooks {
     /** Invoices are about to be corrected, converted or deleted. */
     'invoices-changing': { invoiceIds: readonly number[] };
+    /** A classic invoice is about to be written. The user may have said that it is for another visit. */
+    'invoice-adding': { patientId: number; sources: readonly GivenSource[]; isAnotherVisit?: boolean };
   }
 }
 

@@ -64,6 +64,8 @@ const classicInvoice = {
   requestAttempt: count(0).catch(0),
   ...sourceFields,
   latestInvoiceId: whole.nullish(),
+  /** The user knows of the patient's direct payment that is running or open: it is for other acts. */
+  isAnotherVisit: flag.optional(),
 };
 
 const invoiceWrites = {

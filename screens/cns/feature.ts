@@ -1,5 +1,5 @@
 import { IconReportMedical } from '@tabler/icons-react';
-import { directPaymentSteps } from '../billing/entry/payment/direct-payment-point.ts';
+import { directPaymentSteps, earlierPaymentCheck } from '../billing/entry/payment/direct-payment-point.ts';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { certificateDialogs } from '../prescriptions/extension-points.ts';
@@ -44,6 +44,9 @@ export const cns = defineFeature({
     ...documentExtensions,
     directPaymentSteps.add({
       load: async () => (await import('./direct-payment/steps.tsx')).DirectPaymentSteps,
+    }),
+    earlierPaymentCheck.add({
+      load: async () => (await import('./direct-payment/earlier-payment.tsx')).EarlierPaymentCheck,
     }),
     alerts.add({
       useCount: () => useAnswer('get-open-direct-payments', {}).data?.length ?? 0,

@@ -22,6 +22,7 @@ export interface ClassicInvoice extends InvoiceWriteRequest, NamedSources {
   customInvoiceNumber: string | null;
   /** The invoice that this one adds an act to. */
   parentInvoiceId?: number;
+  isAnotherVisit?: boolean;
 }
 
 /** How a classic invoice is settled; nobody has paid while neither is given. */
@@ -47,6 +48,9 @@ export function writeClassicInvoice(
     () => {
       const sources = givenSources(db, invoice);
       refuseGoneSources(db, patientId, sources);
+      if (!invoice.parentInvoiceId) {
+        runHooks('invoice-adding', db, { patientId, sources, isAnotherVisit: invoice.isAnotherVisit });
+      }
       const id = insertInvoice(db, invoice, terms);
       settleSources(call, patientId, sources, id);
       return id;

@@ -237,3 +237,24 @@ test('two workstations that bill the same visit from the queue make one invoice'
   const aware = { ...direct, latestInvoiceId: await latestOf(1) };
   expect(await ask('write-direct-payment', aware)).toMatchObject({ kind: 'saved' });
 });
+
+test('while a direct payment is open, the patient is billed classically only for another visit', async () => {
+  const { ask, db, soap } = await soapPractice();
+  db.run`INSERT INTO invoices_preview (id, patient_id, data) VALUES (1, 1, '[]')`;
+  const classic = (given: object = {}) => ask('add-facture-classique', { ...invoiceOf(['50,00']), ...given });
+  const { invoiceId: parentInvoiceId } = await classic({ requestKey: 'before' });
+  const command = { ...(await commandOf(ask)), invoicePreviewId: 1 };
+  soap.next('cut');
+  await ask('write-direct-payment', command);
+
+  const sources = [{ kind: 'preview', id: 1 }];
+  for (const given of [{}, { isAnotherVisit: true, sources }])
+    await expect(classic(given)).rejects.toThrow('direct_payment_open');
+  await classic({ requestKey: 'before' });
+  await classic({ patient_id: 2 });
+  await classic({ isAnotherVisit: true });
+  await ask('add-or-update-child-invoice', { parentInvoiceId, data: act() });
+  await ask('settle-direct-payment', { requestKey: command.invoice.requestKey, received: true });
+  await classic();
+  expect(db.value`SELECT group_concat(is_pid, '') FROM invoices`).toBe('000010');
+});

@@ -1,5 +1,6 @@
 import type { CnsAnomaly, PidPaymentResult } from '#shared/billing/direct-payment.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
+import { nameOf } from '#shared/billing/line-sources.ts';
 import { directPaymentShares } from '#shared/billing/payments.ts';
 import type { CnsFailure } from '#shared/cns/failure.ts';
 import { type Cents, cents } from '#shared/money.ts';
@@ -16,6 +17,7 @@ import {
 } from '../../billing/billing.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
+import type { Hooks } from '../../core/hooks.ts';
 import { getIsClient, heldDoctors } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
@@ -184,10 +186,23 @@ function checkPayable(db: Database, command: PidWriteCommand): void {
   if (convertInvoiceId) checkConvertible(db, convertInvoiceId, patientId);
   refuseBilledVisit(db, patientId, command.latestInvoiceId);
   checkNotValidated(db, validation);
-  const isOneOpen = db.value`
-    SELECT 1 FROM cns_sends WHERE patient_id = ${patientId} AND kind = 'payment' AND state <> 'complete'`;
-  if (isOneOpen) refuse('direct_payment_open');
+  refuseDuringPayment(db, { patientId });
   refuseGoneSources(db, patientId, givenSources(db, command));
+}
+
+/**
+ * Vetoes an invoice while the CNS may be paying the same acts. For another visit it may be written, but not from what
+ * the open payment was made from.
+ */
+export function refuseDuringPayment(
+  db: Database,
+  { patientId, sources = [], isAnotherVisit }: Partial<Hooks['invoice-adding']>,
+): void {
+  const open = db.all<{ payload: string }>`
+    SELECT payload FROM cns_sends WHERE patient_id = ${patientId} AND kind = 'payment' AND state <> 'complete'`;
+  const taken = open.flatMap(({ payload }) => givenSources(db, JSON.parse(payload)).map(nameOf));
+  const isTaken = sources.some((source) => taken.includes(nameOf(source)));
+  if (open.length && (isTaken || !isAnotherVisit)) refuse('direct_payment_open');
 }
 
 function isConvertible(db: Database, invoiceId: number, patientId: number): boolean {

@@ -6,7 +6,7 @@ import type { InvoiceStepState, PidVariant } from '#shared/billing/invoices/invo
 import { hasSurcharge, type Pricing, repriceLine } from '#shared/billing/pricing.ts';
 import { localDay } from '#shared/dates.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { fetchAnswer, useAction, useRequest, WindowDoctor } from '../../data/operations.ts';
+import { fetchAnswer, makeRequest, useAction, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import { ESTIMATE_PAGE } from '../estimates/estimate-invoice.ts';
@@ -20,6 +20,7 @@ import { EntryFooter } from './entry-footer.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';
 import { classicInvoice } from './payment/classic-invoice.ts';
 import { directPayment, lastPidVariant } from './payment/direct-payment.ts';
+import { unconfirmed } from './payment/unconfirmed.ts';
 import classes from './steps.module.css';
 
 interface Props {
@@ -69,7 +70,23 @@ export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
   const acts = useMemo(() => lines.filter(isFilled), [lines]);
   useEffect(() => drafts.set(patientId, { ...state, codesCNS: acts }), [drafts, patientId, state, acts]);
 
+  /** Acts that the CNS has paid leave the draft, also if another workstation has settled their payment. */
+  const removePaid = async (): Promise<boolean> => {
+    const sent = unconfirmed('payment', doctor, patientId);
+    const { requestKey, acts: paid = [] } = sent.get() ?? {};
+    if (!requestKey || !acts.some(({ uuid }) => paid.includes(uuid))) return false;
+    if (!(await makeRequest('find-invoice-write', { requestKey }, doctor).catch(() => null))) return false;
+    sent.clear();
+    change((all) => all.filter(({ uuid }) => !paid.includes(uuid)));
+    setProblem(
+      t('invoiceStep1.paidMeanwhile', 'La CNS a payé ces actes entre-temps : ils sont déjà facturés.'),
+    );
+    return true;
+  };
+  useEffect(() => void removePaid(), []);
+
   const goOn = async (way: PidVariant | 'classic' | 'classic-v1' = 'classic') => {
+    if (await removePaid()) return;
     // A fast typist gets here before the patient's card, and so the prices, have loaded.
     const patient = card ?? (await fetchAnswer('get-patient', { id: patientId }, doctor).catch(notifyError));
     if (patient === null) setProblem(t('patients.missing', 'Ce patient n’a plus de fiche.'));

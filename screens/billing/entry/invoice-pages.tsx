@@ -83,6 +83,9 @@ export function ClassicPaymentPage() {
       <PaymentStep
         key={patientId}
         state={state}
+        onPaidDirectly={(next, paymentKey) =>
+          navigate(invoicePages.directPayment, { replace: true, state: { ...next, paymentKey } })
+        }
         onWritten={async (invoiceId, requestKey) => {
           // Going back must lead to the written invoice, not create a second one.
           await navigate(invoicePages.payment, { replace: true, state: { ...state, requestKey } });

@@ -140,6 +140,7 @@ function InvoiceWindow({
           <PaymentStep
             state={state}
             setLocked={setLocked}
+            onPaidDirectly={goTo('direct')}
             onWritten={(id) => {
               setInvoiceId(id);
               setStep('print');

@@ -1,22 +1,33 @@
 import { Alert, Button, Group } from '@mantine/core';
-import { use, useState } from 'react';
+import { type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { withAllActs } from '#shared/billing/invoices/invoice-steps.ts';
 import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
 import { InvoiceLine } from '../../billing/entry/payment/invoice-line.tsx';
+import { unconfirmed } from '../../billing/entry/payment/unconfirmed.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
 import classes from './direct-payment.module.css';
 import { Waiting } from './notices.tsx';
 import { OpenPayments } from './open-payments.tsx';
-import { unconfirmedPayment, useStoredPayment } from './payment-run.ts';
+import { useStoredPayment } from './payment-run.ts';
+
+/** Shows the classic payment, unless a direct payment of the patient must be cleared up before. */
+export function EarlierPaymentCheck({
+  children,
+  ...host
+}: Omit<EarlierProps, 'earlier'> & { children: ReactNode }) {
+  const earlier = useEarlierPayment(host.state.patientId ?? 0);
+  return earlier.kind === 'none' ? children : <EarlierPayment earlier={earlier} {...host} />;
+}
 
 /**
  * An earlier payment of the patient that must be cleared up before another: one with an open outcome, or one that
  * succeeded while this workstation got no answer.
  */
 export function useEarlierPayment(patientId: number) {
-  const unconfirmed = unconfirmedPayment(use(WindowDoctor), patientId);
-  const [requestKey, setRequestKey] = useState(unconfirmed.get);
+  const sent = unconfirmed('payment', use(WindowDoctor), patientId);
+  const [requestKey, setRequestKey] = useState(() => sent.get()?.requestKey);
   const open = useAnswer('get-open-direct-payments', {}, { staleTime: 0 });
   const openKey = open.data?.find((payment) => payment.patientId === patientId)?.requestKey;
   // Followed by its key from here on, to show the invoice that settling it may write.
@@ -31,17 +42,39 @@ export function useEarlierPayment(patientId: number) {
   if (stored.data.kind !== 'saved')
     return { kind: stored.data.kind === 'validating' ? 'running' : 'open' } as const;
   const dismiss = () => {
-    unconfirmed.clear();
-    setRequestKey(null);
+    sent.clear();
+    setRequestKey(undefined);
   };
   return { kind: 'saved', invoiceId: stored.data.invoiceId, requestKey, dismiss } as const;
 }
 
-export function EarlierPayment({
-  earlier,
-  state,
-  go,
-}: DirectPaymentHost & { earlier: ReturnType<typeof useEarlierPayment> }) {
+/** A classic invoice of the patient that was written although this workstation got no answer. */
+export function useEarlierInvoice(patientId: number) {
+  const sent = unconfirmed('invoice', use(WindowDoctor), patientId);
+  const [requestKey, setRequestKey] = useState(() => sent.get()?.requestKey);
+  const { data, error, refetch } = useAnswer(
+    'find-invoice-write',
+    { requestKey: requestKey ?? '' },
+    { enabled: !!requestKey, staleTime: 0, gcTime: 0 },
+  );
+  if (!requestKey || data === null) return { kind: 'none' } as const;
+  if (!data)
+    return error ? ({ kind: 'failed', error, retry: refetch } as const) : { kind: 'loading' as const };
+  const dismiss = () => {
+    sent.clear();
+    setRequestKey(undefined);
+  };
+  return { kind: 'classic', invoiceId: data.invoiceId, dismiss } as const;
+}
+
+interface EarlierProps extends Pick<DirectPaymentHost, 'state' | 'go'> {
+  earlier: ReturnType<typeof useEarlierPayment> | ReturnType<typeof useEarlierInvoice>;
+  onClassic?: DirectPaymentHost['onClassic'];
+  /** Bills classically although a direct payment isn't settled. */
+  onAnotherVisit?(): void;
+}
+
+export function EarlierPayment({ earlier, state, go, onClassic, onAnotherVisit }: EarlierProps) {
   const { t } = useTranslation();
   return (
     <div className={classes.notice} data-fills-page>
@@ -51,6 +84,30 @@ export function EarlierPayment({
         <Waiting>{t('invoiceStep3.loadingESante', 'La CNS valide le paiement…')}</Waiting>
       )}
       {earlier.kind === 'open' && <OpenPayments only={({ patientId }) => patientId === state.patientId} />}
+      {(earlier.kind === 'running' || earlier.kind === 'open') && onAnotherVisit && (
+        <Group>
+          <Button variant="subtle" onClick={onAnotherVisit}>
+            {t('invoicePIDStep2.anotherVisit', 'Ces actes sont d’une autre visite : les facturer')}
+          </Button>
+        </Group>
+      )}
+      {earlier.kind === 'classic' && (
+        <Alert
+          color="yellow"
+          role="alert"
+          title={t('invoiceClassicStep2.isWritten', 'Une facture est déjà enregistrée.')}
+        >
+          <InvoiceLine invoiceId={earlier.invoiceId} />
+          <Group gap="sm" mt="sm">
+            <Button variant="default" onClick={() => onClassic?.(withAllActs(state))}>
+              {t('invoicePIDStep2.openWritten', 'L’imprimer ou la corriger')}
+            </Button>
+            <Button variant="default" onClick={earlier.dismiss}>
+              {t('invoiceClassicStep2.another', 'C’est une autre facture')}
+            </Button>
+          </Group>
+        </Alert>
+      )}
       {earlier.kind === 'saved' && (
         <Alert
           color="yellow"

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Cents } from '#shared/money.ts';
 import { useInvoiceDrafts } from '../../billing/entry/invoice-draft.ts';
 import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
+import { unconfirmed } from '../../billing/entry/payment/unconfirmed.ts';
 import steps from '../../billing/entry/steps.module.css';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { fetchAnswer, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
@@ -14,7 +15,7 @@ import { Failed } from '../../ui/states.tsx';
 import classes from './direct-payment.module.css';
 import { AnomalyText, FailureDetail, NotPaid, Waiting } from './notices.tsx';
 import { OpenPayments } from './open-payments.tsx';
-import { unconfirmedPayment, usePidWriteFlow } from './payment-run.ts';
+import { usePidWriteFlow } from './payment-run.ts';
 import { InvoiceStepFooter, SendErrorReport } from './step-footer.tsx';
 
 /** Follows the validation, says whether money moved, and prints the invoice. */
@@ -87,7 +88,7 @@ function PaidInvoice({
   const drafts = useInvoiceDrafts();
   const { patientId = 0, codesCNS, convertInvoiceId } = state;
   useEffect(() => {
-    unconfirmedPayment(doctor, patientId).clear();
+    unconfirmed('payment', doctor, patientId).clear();
     if (drafts.holds(patientId, codesCNS)) drafts.set(patientId, {});
     onInvoiceCreated?.();
   }, [id]);

@@ -1,4 +1,6 @@
 import { useEffect, useState } from 'react';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { unconfirmed } from '../../billing/entry/payment/unconfirmed.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { type AnswerOf, type InputOf, makeRequest, useAnswer } from '../../data/operations.ts';
 
@@ -10,24 +12,18 @@ type RunEnd = PaymentState | { kind: 'refused'; error: Refusal } | { kind: 'lost
 /** The latest payment of this window. A step only follows it, so neither a reload nor the history can send it again. */
 let latest: { requestKey: string; end: Promise<RunEnd> } | undefined;
 
-export function startPayment(command: InputOf<'write-direct-payment'>, doctor: string | undefined): void {
+export function startPayment(
+  command: InputOf<'write-direct-payment'>,
+  acts: readonly CnsCodeLine[],
+  doctor: string | undefined,
+): void {
   const { requestKey, patient_id } = command.invoice;
-  unconfirmedPayment(doctor, patient_id).set(requestKey);
+  unconfirmed('payment', doctor, patient_id).set(requestKey, acts);
   const end = makeRequest('write-direct-payment', command, doctor).catch((error: unknown): RunEnd => {
     const isRefused = error instanceof Refusal && error.code !== 'server_unreachable';
     return isRefused ? { kind: 'refused', error } : { kind: 'lost' };
   });
   latest = { requestKey, end };
-}
-
-/** The request key of a patient's payment whose invoice this workstation hasn't shown yet. It survives a restart. */
-export function unconfirmedPayment(doctor: string | undefined, patientId: number | undefined) {
-  const name = `unconfirmed-payment/${doctor}/${patientId}`;
-  return {
-    get: () => localStorage.getItem(name),
-    set: (requestKey: string) => localStorage.setItem(name, requestKey),
-    clear: () => localStorage.removeItem(name),
-  };
 }
 
 /** Follows a payment: by its call's answer, and by what the back end has stored where that leaves it open. */

@@ -17,7 +17,7 @@ import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payme
 import { useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
 import classes from './direct-payment.module.css';
-import { EarlierPayment, useEarlierPayment } from './earlier-payment.tsx';
+import { EarlierPayment, useEarlierInvoice, useEarlierPayment } from './earlier-payment.tsx';
 import { useGate } from './gate.ts';
 import { SimulationFailure, Waiting } from './notices.tsx';
 import { PatientPart } from './patient-part.tsx';
@@ -34,7 +34,9 @@ export function PidSimulationStep(host: DirectPaymentHost) {
   const acts = [...codesCNS, ...codesNotCNS];
   const variant = pidVariantOf(state);
   const alert = useAnswer('get-alert-message', {}).data;
-  const earlier = useEarlierPayment(patientId);
+  const earlierPayment = useEarlierPayment(patientId);
+  const earlierInvoice = useEarlierInvoice(patientId);
+  const earlier = earlierPayment.kind === 'none' && !convertInvoiceId ? earlierInvoice : earlierPayment;
   const simulation = useAction('simulate-direct-payment', {
     onSuccess: () => lastPidVariant.set(doctor, variant),
     onError: () => {},
@@ -78,6 +80,7 @@ export function PidSimulationStep(host: DirectPaymentHost) {
         convertInvoiceId,
         latestInvoiceId: state.latestInvoiceId,
       },
+      acts,
       doctor,
     );
     host.go(host.state, requestKey);

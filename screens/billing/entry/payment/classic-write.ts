@@ -9,6 +9,7 @@ import { Refusal } from '../../../data/bridge.ts';
 import { notifyError } from '../../../data/notifications.ts';
 import { makeRequest, useAnswer, WindowDoctor } from '../../../data/operations.ts';
 import { useInvoiceDrafts } from '../invoice-draft.ts';
+import { unconfirmed } from './unconfirmed.ts';
 
 /** `requestKey` is the key the invoice was written under, which may come from an earlier attempt. */
 export type OnWritten = (invoiceId: number, requestKey: string) => void | Promise<void>;
@@ -24,12 +25,12 @@ export interface Settlement {
  * Writes a classic invoice exactly once, however often it is retried. The key of an unconfirmed write is persisted
  * for the patient's next attempt, across navigation and restarts.
  */
-export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
+export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, isAnotherVisit: boolean) {
   const doctor = use(WindowDoctor);
   const drafts = useInvoiceDrafts();
-  const unconfirmed = `unconfirmed-invoice/${doctor}/${state.patientId}`;
+  const stored = unconfirmed('invoice', doctor, state.patientId);
   const [requestKey, setRequestKey] = useState(
-    () => localStorage.getItem(unconfirmed) ?? state.requestKey ?? crypto.randomUUID(),
+    () => stored.get()?.requestKey ?? state.requestKey ?? crypto.randomUUID(),
   );
   /**
    * The invoice already written under the key: after a lost answer, or when the user came back to change the payment.
@@ -57,7 +58,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
       if (known && !isMeant) return;
       setMeant(true);
       attempts.current = Math.max(attempts.current, known?.attempt ?? 0) + 1;
-      localStorage.setItem(unconfirmed, requestKey);
+      stored.set(requestKey);
       await finish((await send(settlement)).invoiceId);
     } catch (error) {
       const isRefused = error instanceof Refusal && error.code !== 'server_unreachable';
@@ -83,6 +84,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
       requestAttempt: attempts.current,
       sources: sourcesOf(lines).filter((source) => !ignored.includes(nameOf(source))),
       latestInvoiceId: isAnother ? null : state.latestInvoiceId,
+      isAnotherVisit,
     };
     if (payment) return makeRequest('add-invoice-as-paid-by-patient', { ...invoice, ...payment }, doctor);
     if (payerId) return makeRequest('add-invoice-as-other-payer', { ...invoice, payerId }, doctor);
@@ -90,7 +92,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
   }
 
   async function finish(invoiceId: number): Promise<void> {
-    localStorage.removeItem(unconfirmed);
+    stored.clear();
     if (drafts.holds(state.patientId!, state.codesCNS)) drafts.set(state.patientId!, {});
     await onWritten(invoiceId, requestKey);
   }
@@ -111,7 +113,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten) {
     takeWritten: () => invoiceId && finish(invoiceId),
     /** Leaves the existing invoice alone and starts another. */
     startAnew: () => {
-      localStorage.removeItem(unconfirmed);
+      stored.clear();
       setIgnored([...ignored, elsewhere?.source]);
       setElsewhere(undefined);
       setAnother(true);

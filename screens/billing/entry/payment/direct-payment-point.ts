@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
 import { extensionPoint, type Slot } from '../../../shell/extensions.tsx';
 
@@ -15,3 +16,9 @@ export interface DirectPaymentHost {
 }
 
 export const directPaymentSteps = extensionPoint<Slot<DirectPaymentHost>>();
+
+/** Shows its children, the classic payment, unless a direct payment of the patient must be cleared up before. */
+export const earlierPaymentCheck =
+  extensionPoint<
+    Slot<Pick<DirectPaymentHost, 'state' | 'go'> & { onAnotherVisit(): void; children: ReactNode }>
+  >();

@@ -14,6 +14,7 @@ import {
 } from '#shared/billing/payments.ts';
 import { euros } from '#shared/money.ts';
 import { useAnswer } from '../../../data/operations.ts';
+import { Slots } from '../../../shell/extensions.tsx';
 import { moveFocus } from '../../../ui/arrow-keys.ts';
 import { Failed, Loading } from '../../../ui/states.tsx';
 import { shownAmount } from '../../history/amounts.ts';
@@ -21,27 +22,50 @@ import { usePaymentName } from '../../payment-names.ts';
 import { BilledActs } from '../acts/billed-acts.tsx';
 import { AccidentModal } from '../details/accident-modal.tsx';
 import { type OnWritten, useClassicWrite } from './classic-write.ts';
+import { earlierPaymentCheck } from './direct-payment-point.ts';
 import classes from './payment-step.module.css';
 import { WriteNotice } from './write-notice.tsx';
 
 interface Props {
   state: InvoiceStepState;
   onWritten: OnWritten;
+  /** Goes to a direct payment that was made already, to print its invoice. */
+  onPaidDirectly(state: InvoiceStepState, paymentKey?: string): void;
   /** Blocks leaving while the invoice is being written. */
   setLocked?(isLocked: boolean): void;
 }
 
 /** The second step of a classic invoice: who pays, and how. Choosing writes the invoice. */
 export function PaymentStep(props: Props) {
+  const { state, onPaidDirectly } = props;
+  const [isAnotherVisit, setAnotherVisit] = useState(false);
+  const choices = <PaymentChoices {...props} isAnotherVisit={isAnotherVisit} />;
   return (
     <div className={classes.step} data-fills-page>
-      <BilledActs acts={props.state.codesCNS ?? []} />
-      <PaymentChoices {...props} />
+      <BilledActs acts={state.codesCNS ?? []} />
+      {isAnotherVisit ? (
+        choices
+      ) : (
+        <Slots
+          point={earlierPaymentCheck}
+          props={{
+            state,
+            go: onPaidDirectly,
+            onAnotherVisit: () => setAnotherVisit(true),
+            children: choices,
+          }}
+        />
+      )}
     </div>
   );
 }
 
-function PaymentChoices({ state, onWritten, setLocked }: Props) {
+function PaymentChoices({
+  state,
+  onWritten,
+  setLocked,
+  isAnotherVisit,
+}: Props & { isAnotherVisit: boolean }) {
   const { t } = useTranslation();
   const nameOf = usePaymentName();
   const methods = useAnswer('get-payment-methods-interface-settings', {});
@@ -49,7 +73,7 @@ function PaymentChoices({ state, onWritten, setLocked }: Props) {
   const payers = useAnswer('get-other-payers', {});
   // Prefetch the printers for the next step.
   useAnswer('get-printers', {});
-  const writing = useClassicWrite(state, onWritten);
+  const writing = useClassicWrite(state, onWritten, isAnotherVisit);
   const { write, isWriting, isUndecided } = writing;
   useEffect(() => setLocked?.(isWriting), [isWriting, setLocked]);
 
