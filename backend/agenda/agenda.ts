@@ -1,4 +1,5 @@
 /* What other features may use of the agenda. */
 
+export { loadInvoicedCodes } from './invoiced-codes.ts';
 export { isDoctorOnline } from './mode.ts';
 export { askOnlineAgenda } from './online/request.ts';

@@ -1,16 +1,13 @@
-import { z } from 'zod';
 import type { MoveResult } from '#shared/agenda/appointment.ts';
 import { byName, type CalendarPerson } from '#shared/agenda/persons.ts';
 import type { CalendarPracticeStatus } from '#shared/agenda/status.ts';
-import { localDay } from '#shared/dates.ts';
-import { day, flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
+import { flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
 import { getPractice, setPractice } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../db/doctor-databases.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 import { ONLINE_SECONDS } from '../online/online.ts';
-import { getPatientsWithUnpaidInvoices } from '../patients/patients.ts';
 import { accountOperations } from './accounts/operations.ts';
 import { activationOperations } from './activation.ts';
 import { agendaCalls } from './calls.ts';
@@ -18,7 +15,6 @@ import { doctenaOperations } from './doctena/operations.ts';
 import { feedAddressOperations } from './ics/address.ts';
 import { icsQueueOperation } from './ics/queue.ts';
 import { move, type Parsed } from './inputs.ts';
-import { loadInvoicedCodes } from './invoiced-codes.ts';
 import { mapOperations } from './manage/map.ts';
 import { manageOperations } from './manage/operations.ts';
 import { practice, rowsOf } from './manage/records.ts';
@@ -43,18 +39,6 @@ const fastInvoiceKey = oneOf(
 );
 const PRACTICE_BUTTONS = 'calendarPracticeQueueViewPaymentButtonsType';
 const buttonsType = oneOf('topCnsCodes', 'prefactures');
-
-/** A list, or ids separated by commas. */
-const ids = z.preprocess(
-  (given) =>
-    typeof given === 'string' && !given.startsWith('[')
-      ? given
-          .split(',')
-          .map((each) => Math.trunc(Number(each)))
-          .filter((each) => each > 0)
-      : given,
-  listOf(rowId, 2000),
-) as unknown as z.ZodType<number[], number[]>;
 
 const practicePersonRows = async (call: Call) =>
   (await listPracticePersons(call)).persons.map((person) => ({
@@ -182,26 +166,6 @@ export const agendaOperations = {
     run: moveAppointmentToPerson,
   }),
 
-  /** The cards of the day's patients, with their unpaid invoices, and the acts invoiced `since` a day, if any. */
-  'queue-patient-summaries': operation('GET calendar/patients/queue-summaries', {
-    needs: 'user',
-    reads: ['patients', 'invoices'],
-    input: { ids, since: day.optional() },
-    run({ ids, since }, { db }) {
-      const today = localDay();
-      const latestInvoiceId = db.value<number>`SELECT coalesce(max(id), 0) FROM invoices`!;
-      const invoiced = loadInvoicedCodes(db, ids, {
-        first: since && since < today ? since : today,
-        last: today,
-      });
-      return getPatientsWithUnpaidInvoices(db, ids).map((card) => ({
-        ...card,
-        unpaidInvoices: card.unpaidInvoices ?? [],
-        invoicedCodes: invoiced.get(card.id) ?? null,
-        latestInvoiceId,
-      }));
-    },
-  }),
   'get-queue-fast-invoice-type': operation('GET calendar/settings/fast-invoice-type', {
     needs: 'user',
     reads: 'settings',

@@ -1,12 +1,54 @@
-import { rowId } from '../core/fields.ts';
+import { z } from 'zod';
+import type { Invoice } from '#shared/billing/invoices/invoice.ts';
+import { invoiceBalance, type PaidInvoice } from '#shared/billing/payments.ts';
+import { localDay } from '#shared/dates.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { loadInvoicedCodes } from '../agenda/agenda.ts';
+import { type Database, sql } from '../core/database.ts';
+import { day, listOf, rowId } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
+import { listQueueCards } from '../patients/patients.ts';
 import { codesOperations } from './codes/codes-operations.ts';
 import { listOpenEstimates } from './estimates/estimates.ts';
+import { historyKinds } from './history/history-kinds.ts';
 import { billingOperations } from './operations.ts';
 import { billingSettings } from './settings.ts';
 
+/** A list, or ids separated by commas. */
+const ids = z.preprocess(
+  (given) =>
+    typeof given === 'string' && !given.startsWith('[')
+      ? given
+          .split(',')
+          .map((each) => Math.trunc(Number(each)))
+          .filter((each) => each > 0)
+      : given,
+  listOf(rowId, 2000),
+) as unknown as z.ZodType<number[], number[]>;
+
 /** What the agenda's queue needs for paying, at the routes under which other programs ask the agenda for it. */
 export const queueOperations = {
+  /** The cards of the day's patients, with their unpaid invoices, and the acts invoiced `since` a day, if any. */
+  'queue-patient-summaries': operation('GET calendar/patients/queue-summaries', {
+    needs: 'user',
+    reads: ['patients', 'invoices'],
+    input: { ids, since: day.optional() },
+    run({ ids, since }, { db }) {
+      const today = localDay();
+      const latestInvoiceId = db.value<number>`SELECT coalesce(max(id), 0) FROM invoices`!;
+      const invoiced = loadInvoicedCodes(db, ids, {
+        first: since && since < today ? since : today,
+        last: today,
+      });
+      const unpaid = groupBy(listUnpaidInvoices(db, ids), ({ patientId }) => patientId);
+      return listQueueCards(db, ids).map((card) => ({
+        ...card,
+        unpaidInvoices: unpaid.get(card.id) ?? [],
+        invoicedCodes: invoiced.get(card.id) ?? null,
+        latestInvoiceId,
+      }));
+    },
+  }),
   /** The patient's dental estimates that haven't become an invoice yet. */
   'queue-patient-estimations': operation('GET calendar/patients/:patientId/estimations', {
     needs: 'user',
@@ -39,3 +81,19 @@ export const queueOperations = {
     run: (_, { db }) => billingSettings(db).nonCnsInsuranceSurcharge,
   }),
 } as const;
+
+type OwedInvoice = PaidInvoice & Pick<Invoice, 'id' | 'patient_id' | 'created_at' | 'total_amount' | 'data'>;
+
+/** What these patients still owe, the newest first. `patientAmount` is the open amount. */
+function listUnpaidInvoices(db: Database, patientIds: readonly number[]) {
+  const open = db.all<OwedInvoice>`
+    SELECT id, patient_id, created_at, total_amount, data, patient_amount, paid_by_patient_at, patient_amount_2,
+      paid_by_patient_at_2, cns_amount, paid_by_cns_at
+    FROM invoices AS item
+    WHERE patient_id IN ${sql.list(patientIds)} AND ${historyKinds.invoice.isOpen!} ORDER BY created_at DESC`;
+  return open.flatMap((invoice) => {
+    const { id, patient_id: patientId, created_at: createdAt, total_amount: totalAmount, data } = invoice;
+    const patientAmount = invoiceBalance(invoice).dueByPatient;
+    return patientAmount > 0 ? { id, patientId, createdAt, patientAmount, totalAmount, data } : [];
+  });
+}

@@ -64,7 +64,7 @@ export {
   findPatientsByIdentity,
   lookupPatientByMatricule,
 } from './search/likely-cards.ts';
-export { getPatientsWithUnpaidInvoices } from './search/lists.ts';
+export { listQueueCards } from './search/lists.ts';
 export {
   forgetRecentPatients,
   getCurrentPatientOfWindow,

@@ -122,7 +122,7 @@ const isPaidByPatient = sql`(item.paid_by_patient_at IS NOT NULL AND item.patien
  * condition exactly, or SQLite won't use that index.
  */
 const isOpen = sql`CASE
-  WHEN item.deleted_at IS NOT NULL OR item.fully_deleted_at IS NOT NULL THEN 0
+  WHEN item.deleted_at IS NOT NULL OR item.fully_deleted_at IS NOT NULL OR item.total_amount = 0 THEN 0
   WHEN item.is_pid = 1 THEN item.paid_by_cns_at IS NULL OR item.paid_by_patient_at IS NULL
   WHEN item.other_payer_id IS NOT NULL THEN item.paid_by_cns_at IS NULL
   ELSE ${isPaidByPatient} IS NOT 1 END`;
@@ -130,9 +130,10 @@ const isOpen = sql`CASE
 /** A sent invoice or reminder calls for the next one after 30 days. */
 const isDue = (sentAt: Sql) => sql`${sentAt} < date('now', '-30 days')`;
 
-/** An invoice's status. Invoices of the CNS's own payers get no reminders. */
+/** An invoice's status. Nothing is owed of an invoice of 0 €, and invoices of the CNS's own payers get no reminders. */
 export const invoiceStatusExpression = sql`CASE
   WHEN item.deleted_at IS NOT NULL THEN 'deleted'
+  WHEN item.total_amount = 0 THEN 'paid'
   WHEN item.is_pid = 1 THEN CASE
     WHEN item.paid_by_cns_at IS NULL THEN 'pid_not_checked'
     WHEN ${isPidPatientDue} THEN 'pid_patient_due' ELSE 'paid' END

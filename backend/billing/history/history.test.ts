@@ -55,6 +55,7 @@ test.each<[status: string, row: Columns]>([
       paid_by_patient_at_2: recent,
     },
   ],
+  ['paid', { ...invoice, mail_at: old, total_amount: 0, patient_amount: 0 }],
   ['deleted', { ...invoice, deleted_at: recent, paid_by_patient_at: recent }],
   ['invoice_sent', { ...ofCnsPayer, mail_at: old, rappel1_at: old }],
   ['paid', { ...ofCnsPayer, paid_by_cns_at: recent }],

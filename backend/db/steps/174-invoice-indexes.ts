@@ -1,7 +1,7 @@
 import { script } from './makers.ts';
 
 /** A covering index in the history's default order, so that listing invoices never reads their act lines. */
-const standing = `created_at, id, patient_id, is_pid, total_amount, patient_amount, patient_amount_2, other_payer_id,
+export const standing = `created_at, id, patient_id, is_pid, total_amount, patient_amount, patient_amount_2, other_payer_id,
   paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, mail_at, rappel1_at, rappel2_at, tribunal_at,
   deleted_at, fully_deleted_at, custom_invoice_number, payment_method, payment_method_2`;
 

@@ -4,12 +4,7 @@ import { writeCard } from '../cards/card.ts';
 import { usageCategories } from '../cards/patient-tables.ts';
 import { getPatientUsage, getPatientUsageDetails } from '../cards/usage.ts';
 import { jean } from '../testing.ts';
-import {
-  findListedPatients,
-  getPatientsWithUnpaidInvoices,
-  listPatientsWithCounts,
-  type PatientOrder,
-} from './lists.ts';
+import { findListedPatients, listPatientsWithCounts, type PatientOrder } from './lists.ts';
 
 test('what hangs on a card is counted, and told in words', () => {
   const here = testPractice();
@@ -77,23 +72,6 @@ test('what hangs on a card is counted, and told in words', () => {
     undefined,
     undefined,
   ]);
-});
-
-test('a patient owes what he has paid neither at once nor in two parts', () => {
-  const here = testPractice();
-  const [id, clear] = [jean, { ...jean, matricule: '1990010112345' }].map((card) =>
-    writeCard(here.db, null, card),
-  );
-  here.db.script(`INSERT INTO invoices (id, doctor_id, patient_id, created_at, is_pid, data, patient_amount,
-      cns_amount, total_amount, paid_by_patient_at, patient_amount_2, paid_by_patient_at_2) VALUES
-    (1, 1, ${id}, '2026-01-01', 0, '{}', 100, 0, 100, NULL, NULL, NULL),
-    (2, 1, ${id}, '2026-01-02', 0, '{}', 60, 0, 100, '2026-01-02', NULL, NULL),
-    (3, 1, ${clear}, '2026-01-03', 0, '{}', 100, 0, 100, '2026-01-03', NULL, NULL),
-    (4, 1, ${clear}, '2026-01-03', 0, '{}', 60, 0, 100, '2026-01-03', 40, '2026-01-04'),
-    (5, 1, ${clear}, '2026-01-03', 1, '{}', 100, 0, 100, NULL, NULL, NULL)`);
-  const [owing, paid] = getPatientsWithUnpaidInvoices(here.db, [id!, clear!]);
-  expect(owing?.unpaidInvoices?.map((invoice) => invoice.id)).toEqual([2, 1]);
-  expect(paid).not.toHaveProperty('unpaidInvoices');
 });
 
 test('a long list is narrowed by any word of its rows, and what has no value comes last', () => {

@@ -116,37 +116,14 @@ function perPatient<Value>(db: Database, query: Sql): Map<number, Value> {
   return new Map(rows.map(({ patient_id, value }) => [patient_id, value]));
 }
 
-interface UnpaidInvoice {
-  id: number;
-  createdAt: string;
-  patientAmount: number;
-  totalAmount: number;
-  data: string;
-}
-
-/** These cards, each with the classic invoices that the patient still owes, the newest first. */
-export function getPatientsWithUnpaidInvoices(db: Database, ids: readonly number[]) {
-  const unpaid = db.all<UnpaidInvoice & { patientId: number }>`
-    SELECT patient_id AS patientId, id, created_at AS createdAt, patient_amount AS patientAmount,
-      total_amount AS totalAmount, data
-    FROM invoices
-    WHERE patient_id IN ${sql.list(ids)} AND is_pid = 0 AND deleted_at IS NULL AND fully_deleted_at IS NULL
-      AND NOT (paid_by_patient_at IS NOT NULL AND total_amount = patient_amount)
-      AND NOT (paid_by_patient_at_2 IS NOT NULL AND total_amount = patient_amount + coalesce(patient_amount_2, 0))
-    ORDER BY created_at DESC`;
-  return db.all<PatientRow>`SELECT ${cardColumns} FROM patients WHERE id IN ${sql.list(ids)}`.map((card) => {
-    const unpaidInvoices = unpaid.flatMap(({ patientId, ...invoice }) =>
-      patientId === card.id ? invoice : [],
-    );
-    return {
-      id: card.id,
-      matricule: String(card.matricule),
-      ...cardOf(card),
-      backendPatientId: card.backend_patient_id,
-      ...(unpaidInvoices.length ? { unpaidInvoices } : {}),
-    };
-  });
-}
+/** These cards in full, for the agenda's queue. */
+export const listQueueCards = (db: Database, ids: readonly number[]) =>
+  db.all<PatientRow>`SELECT ${cardColumns} FROM patients WHERE id IN ${sql.list(ids)}`.map((card) => ({
+    id: card.id,
+    matricule: String(card.matricule),
+    ...cardOf(card),
+    backendPatientId: card.backend_patient_id,
+  }));
 
 /** These cards, removed ones included, for lists that only know the ids. */
 export function getPatientsByIds(db: Database, ids: readonly number[]) {

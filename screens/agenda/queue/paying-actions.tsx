@@ -24,6 +24,7 @@ import type { QueueBilling } from './queue-billing.ts';
 import type { QueueHost } from './queue-entry.tsx';
 
 const unpaidStatuses: InvoiceListStatus[] = [
+  'pid_patient_due',
   ...(['invoice_not_sent', 'invoice_sent', 'ready_for_rappel1', 'rappel1_sent'] as const),
   ...(['ready_for_rappel2', 'rappel2_sent', 'ready_for_final', 'tribunal_sent'] as const),
 ];
@@ -94,12 +95,12 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
       {unpaid.length > 0 && (
         <Row label={t('calendar.queue.unpaid', 'Factures impayées')}>
           <div>
-            {unpaid.map(({ id, createdAt, patientAmount, totalAmount, data }) => (
+            {unpaid.map(({ id, createdAt, patientAmount, data }) => (
               <Text key={id}>
                 {joined(
                   ' • ',
                   printedDay(createdAt) || '—',
-                  `${euros(patientAmount ?? totalAmount ?? 0)} €`,
+                  `${euros(patientAmount)} €`,
                   detailedCodes(linesOf(data)) || '—',
                 )}
               </Text>

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { insert } from '../core/database.ts';
+import { billingPractice } from './testing.ts';
+
+test('the queue names what a patient owes, by the open amount', async () => {
+  const { ask, db } = billingPractice();
+  const classic = { is_pid: 0, total_amount: 10000, patient_amount: 10000, cns_amount: 0 };
+  const direct = { is_pid: 1, total_amount: 10000, patient_amount: 1200, cns_amount: 8800 };
+  const paid = { paid_by_patient_at: '2026-01-02' };
+  const invoices = [
+    classic,
+    { ...classic, patient_amount: 6000, ...paid },
+    direct,
+    { ...classic, ...paid },
+    { ...classic, patient_amount: 6000, ...paid, patient_amount_2: 4000, paid_by_patient_at_2: '2026-01-03' },
+    { ...direct, ...paid },
+    { ...classic, patient_amount: 0, cns_amount: 10000, other_payer_id: 1 },
+    { ...classic, patient_amount: 0, total_amount: 0 },
+    { ...classic, deleted_at: '2026-01-02' },
+  ];
+  for (const [at, invoice] of invoices.entries())
+    insert(db, 'invoices', {
+      doctor_id: 1,
+      patient_id: 1,
+      created_at: `2026-01-0${9 - at}`,
+      data: '[]',
+      ...invoice,
+    });
+  const [card, other] = await ask('queue-patient-summaries', { ids: [1, 2] });
+  expect(card!.unpaidInvoices.map(({ id, patientAmount }) => [id, patientAmount])).toEqual([
+    [1, 10000],
+    [2, 4000],
+    [3, 1200],
+  ]);
+  expect(other!.unpaidInvoices).toEqual([]);
+});
