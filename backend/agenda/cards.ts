@@ -132,7 +132,8 @@ export function cardMatches({ db, doctor }: DoctorData, appointments: readonly A
 /** Finds the card of an appointment's patient by his national number, or else by his names and birth date. */
 export function findAppointmentPatientCard(db: Database, appointment: Appointment): number | null {
   const { matricule, fullName, birthDate, backendPatientId } = visitorOf(appointment);
-  const byNumber = findUniquePatientByMatricule(db, matricule, birthDate);
+  const given = appointment.patientBirthDate?.slice(0, 10);
+  const byNumber = findUniquePatientByMatricule(db, matricule, { birthDate: given, fullName });
   if (byNumber || !fullName || !birthDate) return byNumber;
   const hasRealMatricule = isCheckedRealMatricule(matricule);
   return findPatientByName(db, { fullName, birthDate, backendPatientId, hasRealMatricule });

@@ -3,7 +3,13 @@ import { normalizePhoneList } from '#shared/phones.ts';
 import type { Database } from '../core/database.ts';
 import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { getPatient, updatePatient } from '../patients/patients.ts';
+import {
+  colleaguesCardsOf,
+  getPatient,
+  type PatientRow,
+  readCard,
+  updatePatient,
+} from '../patients/patients.ts';
 
 /** The live cards, each with the day of the newest invoice or consultation. */
 export function listPatientsForInvite(db: Database): InviteCard[] {
@@ -38,23 +44,66 @@ export function setPhoneClean(db: Database, id: number, phoneClean: string | nul
   if (!changes) refuse('patient_missing');
 }
 
-const numbersIn = (field: string | null): string[] =>
-  (field ?? '').split(/[,;/]/).flatMap((number) => number.trim() || []);
-
-/** Replaces the first number of a card, or all of them if several are given. An empty text removes the first. */
-export function setPatientMainPhone(call: Call, id: number, typed: string) {
+/**
+ * Corrects the number that the page showed, on the card and on those of the colleagues who have it too; their other
+ * numbers stay. An empty text removes it. Without `shown`, the card's first number is meant.
+ */
+export function setPatientMainPhone(call: Call, id: number, typed: string, shown?: string) {
   const card = getPatient(call, id) ?? refuse('patient_missing');
-  const [numbers, given] = [numbersIn(card.phone), numbersIn(typed)];
-  const [digits, known] = [typed, numbers[0] ?? ''].map((number) => number.replace(/\D/g, ''));
-  if (!digits) numbers.shift();
-  else if (given.length === 1 && digits !== known) numbers[0] = given[0]!;
-  const phone = (given.length > 1 ? given : numbers).join(', ');
-  updatePatient(call, id, { phone }, { userId: call.user?.userId });
+  const wrong = shown ?? card.phone;
+  const correct = ({ phone }: PatientRow) => correctNumbers(phone, wrong, typed);
+  const phone = correct(card);
+  correctContact(call, id, (each) => ({ phone: correct(each) }));
   return { success: true, phone, phoneClean: normalizePhoneList(phone) ?? '' };
 }
 
-export function setPatientEmail(call: Call, id: number, typed: string) {
-  const email = typed.trim();
-  updatePatient(call, id, { email }, { userId: call.user?.userId });
-  return { success: true, email };
+export function setPatientEmail(call: Call, id: number, typed: string, shown?: string) {
+  const card = getPatient(call, id) ?? refuse('patient_missing');
+  const wrong = (shown ?? card.email ?? '').trim();
+  const correct = ({ email }: PatientRow) => ((email ?? '').trim() === wrong ? typed.trim() : (email ?? ''));
+  correctContact(call, id, (each) => ({ email: correct(each) }));
+  return { success: true, email: correct(card) };
 }
+
+/** Each card is written for itself: copying the whole identity would take the colleagues' other contacts along. */
+function correctContact(
+  call: Call,
+  id: number,
+  correct: (card: PatientRow) => { phone: string } | { email: string },
+): void {
+  for (const { patientId, ...at } of [
+    { db: call.db, doctor: call.doctor, patientId: id },
+    ...colleaguesCardsOf(call, id),
+  ]) {
+    const card = readCard(at.db, patientId)!;
+    const changes = correct(card);
+    const isChanged = Object.entries(changes).some(
+      ([key, text]) => text !== (card[key as 'phone' | 'email'] ?? ''),
+    );
+    if (isChanged) updatePatient(at, patientId, changes, { userId: call.user?.userId, isOnlyHere: true });
+  }
+}
+
+const numbersIn = (field: string | null): string[] =>
+  (field ?? '').split(/[,;/]/).flatMap((number) => number.trim() || []);
+const digitsOf = (number = ''): string => number.replace(/\D/g, '');
+
+/** Replaces on a card what differs between the numbers that were shown and those that came back. */
+function correctNumbers(onCard: string | null, shown: string | null, typed: string): string {
+  const [numbers, before, given] = [onCard, shown, typed].map(numbersIn) as [string[], string[], string[]];
+  const usable = given.filter(digitsOf);
+  // One number that comes back corrects the first: the others were not meant.
+  const meant = usable.length > 1 ? before : before.slice(0, 1);
+  const isIn = (list: readonly string[], number: string) =>
+    list.some((each) => digitsOf(each) === digitsOf(number));
+  const wrong = meant.filter((number) => !isIn(usable, number));
+  const right = usable.filter((number) => !isIn(before, number));
+  const place = numbers.findIndex((number) => isIn(wrong, number));
+  const kept = numbers.filter((number) => !isIn(wrong, number));
+  if (place >= 0) kept.splice(place, 0, ...right);
+  else if (!wrong.length && isSameList(numbers, before)) kept.push(...right);
+  return kept.join(', ');
+}
+
+const isSameList = (one: readonly string[], other: readonly string[]): boolean =>
+  one.map(digitsOf).join() === other.map(digitsOf).join();

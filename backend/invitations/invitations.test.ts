@@ -3,7 +3,7 @@ import { STORED_SECRET } from '#shared/invitations/sms-provider.ts';
 import { addDoctor, testPractice } from '../app/testing.ts';
 import type { DoctorData } from '../core/database.ts';
 import { testAccount, testOnlineBackend } from '../online/testing.ts';
-import { writeCard } from '../patients/cards/card.ts';
+import { readCard, writeCard } from '../patients/cards/card.ts';
 import { jean } from '../patients/testing.ts';
 import { startTestServer } from '../server/testing.ts';
 import { listPatientsForInvite, normalizePatientPhones } from './cards.ts';
@@ -122,6 +122,33 @@ test('another program must hold the colleague’s token, and name each doctor on
   } finally {
     await practice.stop();
   }
+});
+
+test('only the contact that the page showed is corrected on the cards of a person', async () => {
+  const [here, colleague] = [testPractice(), addDoctor()];
+  const [own, theirs] = [
+    writeCard(here.db, null, { ...jean, phone: '621 123 456 / 26 12 34', email: 'a@b.lu' }),
+    writeCard(colleague.db, null, { ...jean, phone: '26 12 34', email: 'c@d.lu' }),
+  ];
+  const shown = '621 123 456 / 26 12 34';
+  const contacts = () =>
+    [readCard(here.db, own), readCard(colleague.db, theirs)].map((card) => [card?.phone, card?.email]);
+  for (const [at, id] of [
+    [here, own],
+    [colleague, theirs],
+  ] as const)
+    await at.ask('set-patient-phone', { id, phone: '621 999 999', shown });
+  await here.ask('set-patient-email', { id: own, email: '', shown: 'a@b.lu' });
+  expect(contacts()).toEqual([
+    ['621 999 999, 26 12 34', null],
+    ['26 12 34', 'c@d.lu'],
+  ]);
+  for (const [at, id] of [
+    [here, own],
+    [colleague, theirs],
+  ] as const)
+    await at.ask('set-patient-phone', { id, phone: '', shown: '621 999 999, 26 12 34' });
+  expect(contacts().map(([phone]) => phone)).toEqual(['26 12 34', '26 12 34']);
 });
 
 test('a corrected number takes the first place on the card', async () => {

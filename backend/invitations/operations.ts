@@ -44,13 +44,13 @@ const cardOperations = {
   }),
   'set-patient-phone': operation('PUT patients/:id/phone', {
     needs: 'user',
-    input: { id: rowId, phone: shortText },
-    run: ({ id, phone }, call) => setPatientMainPhone(call, id, phone),
+    input: { id: rowId, phone: shortText, shown: shortText.optional() },
+    run: ({ id, phone, shown }, call) => setPatientMainPhone(call, id, phone, shown),
   }),
   'set-patient-email': operation('PUT patients/:id/email', {
     needs: 'user',
-    input: { id: rowId, email: shortText },
-    run: ({ id, email }, call) => setPatientEmail(call, id, email),
+    input: { id: rowId, email: shortText, shown: shortText.optional() },
+    run: ({ id, email, shown }, call) => setPatientEmail(call, id, email, shown),
   }),
   'set-patient-phone-digits': operation('PUT patients/:id/phone-clean', {
     needs: 'user',

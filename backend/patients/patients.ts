@@ -56,7 +56,7 @@ export {
 export { readCnsSessionsOfDay } from './matching/course-sessions.ts';
 export { buildPatientMatchIndex, matchDocumentPatient } from './matching/document-match.ts';
 export { findFirstVisitDates, type VisitorIdentity, visitorKeys } from './matching/first-visits.ts';
-export { findMatriculeOwnerInOtherDbs } from './practice/colleagues.ts';
+export { colleaguesCardsOf, findMatriculeOwnerInOtherDbs } from './practice/colleagues.ts';
 export { judgeCards } from './practice/same-person.ts';
 export {
   findNearDuplicatePatients,

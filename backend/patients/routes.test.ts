@@ -34,6 +34,7 @@ test('other programs reach the patients of a doctor by their addresses', async (
     ['GET patients/by-matricule/1990010112385', undefined, 200, { id: 2 }],
     ['GET patients/by-matricule/1990010112393', undefined, 200, { id: null }],
     ['GET patients/2', undefined, 200, { id: 2, surname: 'Müller', house_number: '12' }],
+    ['GET patients/2', undefined, 200, { birth_date: '1990-01-01', stored: { birth_date: null } }],
     ['GET patients/9', undefined, 200, null],
 
     ['POST patients/contacts', contact, 201, { id: 1, ...contact }],

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { dayOf } from '#shared/documents/pages/values.ts';
 import { extensionPoint } from '#shared/extension-point.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
 import {
   breastFeedings,
   type DrugCheckRef,
@@ -51,7 +52,7 @@ export const checkOperations = {
       const response = await callService('vidal', {
         path: 'alerts/full/html',
         headers: { 'content-type': 'text/xml', accept: '*/*' },
-        body: buildVidalPrescriptionXml(patient, request, vmpIds),
+        body: buildVidalPrescriptionXml(shownIdentity(patient), request, vmpIds),
         timeoutMs: 60_000,
         tls: { ...tls, ca: process.env.VUZO_VIDAL_CA || undefined },
       });

@@ -10,8 +10,8 @@ import { testPkcs12 } from '../doctors/testing.ts';
 
 function withPatient() {
   const here = testPractice();
-  const card = { matricule: '1893120105732', title: '', name: 'Ana', surname: 'Muller', address: '' };
-  const patientId = insert(here.db, 'patients', { ...card, sex: 'female', birth_date: '1993-12-01' });
+  const card = { matricule: '1893120105732', title: 'Madame', name: 'Ana', surname: 'Muller', address: '' };
+  const patientId = insert(here.db, 'patients', card);
   const prescribe = (medicationBlocks: { line1: string; line2?: string }[], more = {}) =>
     here.ask('add-medications-list', { patientId, medicationBlocks, ...more });
   const rows = () => here.ask('get-medications-list-by-patient-id', { patientId });
@@ -150,7 +150,7 @@ test('the check presents the doctor’s certificate, names what it cannot check,
     notChecked: [drugs[2]],
   });
   expect(String(service.requests[0]!.body)).toContain(
-    '1993-12-01T00:00:00</dateOfBirth><gender>FEMALE</gender><weeksOfAmenorrhea>12<',
+    '1893-12-01T00:00:00</dateOfBirth><gender>FEMALE</gender><weeksOfAmenorrhea>12<',
   );
   expect(await check({ weeksOfAmenorrhea: 50 })).toHaveProperty('html');
   expect(await check({ drugs: [drugs[2]], chronicDrugs: [] })).toHaveProperty(

@@ -1,7 +1,9 @@
 import { Stack, Text } from '@mantine/core';
 import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
-import { fullName } from '#shared/documents/people.ts';
+import { fullName, joined } from '#shared/documents/people.ts';
+import { isSamePerson } from '#shared/patients/names.ts';
+import { compareCards, type Person, personOf } from '#shared/patients/same-person.ts';
 import { type AnswerOf, fetchAnswer, makeRequest } from '../data/operations.ts';
 import { FamilyRelationsList, RelationsLimitation } from '../patients/form/family-relations-list.tsx';
 import { confirm } from '../ui/confirm.tsx';
@@ -17,12 +19,37 @@ export async function readCardAccount(patientId: number, doctor: string | undefi
   return { ...account, card: fullName(card ?? {}) };
 }
 
-/** Links an account to a card. If the card has another one, the user is asked first; false if he says no. */
+/**
+ * The card's documents go to the account, so a card with another name or birth date is asked about. Returns false if the
+ * user says that it is somebody else's.
+ */
+export async function confirmAccountOwner(owner: Person, card: Person): Promise<boolean> {
+  const verdict = compareCards(owner, card);
+  if (verdict === 'same' || (verdict === 'ask' && isSamePerson(owner, card))) return true;
+  const nameOf = ({ surname, name }: Person) => joined(' ', surname, name);
+  return confirm({
+    title: i18next.t('addOrUpdatePatient.samePersonTitle', 'Est-ce la même personne ?'),
+    message: i18next.t(
+      'calendarLinks.otherName',
+      'La fiche est au nom de {{card}}, le compte à celui de {{account}}. Il recevra les documents de cette fiche.',
+      { card: nameOf(card), account: nameOf(owner) },
+    ),
+    yes: i18next.t('addOrUpdatePatient.isSamePerson', 'Oui, la même'),
+  });
+}
+
+/**
+ * Links an account to a card. If the card has another account, or seems to be somebody else's, the user is asked first;
+ * false if he says no.
+ */
 export async function linkAppPatient(
   id: number,
+  owner: Person,
   externalPatientId: number,
   doctor: string | undefined,
 ): Promise<boolean> {
+  const card = await fetchAnswer('get-patient', { id: externalPatientId }, doctor);
+  if (card && !(await confirmAccountOwner(owner, personOf(card)))) return false;
   const target = await readCardAccount(externalPatientId, doctor);
   const other = target.backendPatientId === id ? null : target.backendPatientId;
   const isSure =

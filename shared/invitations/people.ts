@@ -1,7 +1,8 @@
 import { isEmail } from '../email.ts';
 import { groupBy } from '../group-by.ts';
 import { shownIdentity, trustOfNumber } from '../patients/card.ts';
-import { areStrangers, foldName, isSamePerson } from '../patients/names.ts';
+import { foldName } from '../patients/names.ts';
+import { compareCards, personOf } from '../patients/same-person.ts';
 import { type SmsNumber, toSmsNumber } from './phone-numbers.ts';
 import { joined } from './texts.ts';
 
@@ -76,12 +77,8 @@ function sharedKey(card: InviteCopy): string {
 function personsAmong(cards: InviteCopy[]): InviteCopy[][] {
   if (cards.length === 1) return [cards];
   const persons: InviteCopy[][] = [];
-  const isNational = trustOfNumber(cards[0]!) === 2;
   for (const card of cards) {
-    const known = persons.find(([first]) => {
-      const [one, other] = [first!, card].map((each) => ({ ...each, maidenName: each.maiden_name }));
-      return isNational ? !areStrangers(one!, other!) : isSamePerson(one!, other!);
-    });
+    const known = persons.find(([first]) => compareCards(personOf(first!), personOf(card)) === 'same');
     if (known) known.push(card);
     else persons.push([card]);
   }

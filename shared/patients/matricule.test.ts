@@ -4,6 +4,7 @@ import {
   compactMatricule,
   formatMatricule,
   isCheckedRealMatricule,
+  shownMatricule,
   wrongCheckDigits,
 } from './matricule.ts';
 
@@ -33,4 +34,12 @@ test('a number is searched without its separators and shown in groups', () => {
   expect(compactMatricule(' 1985.07-14/123 45')).toBe('1985071412345');
   expect(formatMatricule(1985071412345)).toBe('1985 07 14 12345');
   expect(formatMatricule('N 12')).toBe('N12');
+});
+
+test.each([
+  ['1893120105732', '1893 12 01 05732'],
+  ['1985071400003', '14/07/1985'],
+  [null, ''],
+])('%s is shown as "%s"', (matricule, shown) => {
+  expect(shownMatricule(matricule)).toBe(shown);
 });

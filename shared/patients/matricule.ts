@@ -1,3 +1,5 @@
+import { printedDay } from '../dates.ts';
+
 /**
  * The national number of a person: the birth date, three digits, and two check digits over the first eleven, the
  * first by Luhn, the second by Verhoeff (grand-ducal regulation of 28 November 2013).
@@ -42,6 +44,18 @@ export const isZeroMatricule = (matricule: unknown): boolean => /^0*$/.test(norm
 /** Zeros, or nines and a counter: what other programs write for somebody without a number. */
 export const isPlaceholder = (matricule: unknown): boolean =>
   /^(0*|9{8}\d{5})$/.test(normalizeMatricule(matricule));
+
+/** The birth date and a counter, made up for somebody without a number: never a valid national number. */
+export const isGeneratedMatricule = (matricule: unknown): boolean => {
+  const digits = normalizeMatricule(matricule);
+  return /^\d{8}00\d{3}$/.test(digits) && hasBirthDate(digits) && !isCheckedRealMatricule(digits);
+};
+
+/** What identifies a person of whom only this number is known: the birth date for a generated one. */
+export const shownMatricule = (matricule: unknown): string =>
+  isGeneratedMatricule(matricule)
+    ? printedDay(birthDateFromMatricule(matricule))
+    : formatMatricule(matricule);
 
 /** "1985 07 14 12345", as screens and prints show it. */
 export function formatMatricule(matricule: unknown): string {

@@ -32,13 +32,6 @@ export function isSamePerson(one: PersonName, other: PersonName): boolean {
   return nameKeys(one).some((key) => keys.includes(key));
 }
 
-/**
- * Two entries under one national number that can't be one person's: a baby under his mother's number, a twin under the
- * other's. Only the first names tell, since family names are shared, and change.
- */
-export const areStrangers = (one: PersonName, other: PersonName): boolean =>
-  Boolean(one.name?.trim() && other.name?.trim()) && !compareFirstNames(one.name, other.name);
-
 /** "surname name" for every family name that the person may go by. None without both names. */
 export function nameKeys(person: PersonName): string[] {
   const families = familyNames(person);

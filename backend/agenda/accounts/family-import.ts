@@ -1,6 +1,5 @@
 import { monthsOn } from '#shared/patients/card.ts';
-import { areStrangers } from '#shared/patients/names.ts';
-import { personOf } from '#shared/patients/same-person.ts';
+import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import {
@@ -31,6 +30,7 @@ import {
   type FamilyMember,
   familyMemberToCardInput,
   findLocalFamilyMember,
+  matriculeOf,
   nameOf,
 } from './family-member.ts';
 import { inAppAccountTurn, linkAppAccountToDossier } from './link.ts';
@@ -195,10 +195,11 @@ function findOrCreateLocalMember(
   const known = chosen ?? findLocalFamilyMember(db, member);
   if (known) return { cardId: requireCard(db, known).id, created: false };
 
+  const person = { ...nameOf(member), matricule: matriculeOf(member), birthDate: birthDateOf(member) };
   const ofNumber = cardOfMember(db, member);
   if (ofNumber) {
     // In the app, parents sometimes enter their own number for a child.
-    if (areStrangers(nameOf(member), personOf(ofNumber)))
+    if (compareCards(person, personOf(ofNumber)) !== 'same')
       refuse('family_number_of_other', { name: fullName(ofNumber) });
     return { cardId: requireCard(db, ofNumber.id).id, created: false };
   }
@@ -208,7 +209,7 @@ function findOrCreateLocalMember(
   if (ofMadeNumber) return { cardId: requireCard(db, ofMadeNumber.id).id, created: false };
   const atColleague = findMatriculeOwnerInOtherDbs(doctor, input.matricule!);
   if (atColleague) {
-    if (areStrangers(nameOf(member), atColleague))
+    if (compareCards(person, atColleague) !== 'same')
       refuse('family_number_of_other', { name: `${atColleague.surname} ${atColleague.name}` });
     return { cardId: takeOverCard(here, input.matricule!), created: true };
   }

@@ -122,7 +122,7 @@ function visitorOf({ db }: DoctorData, request: z.output<typeof bookingRequest>)
   const person = { fullName: fullName ?? '', birthDate, backendPatientId, hasRealMatricule };
   const localPatientId =
     getPatientIdByBackendPatientId(db, backendPatientId) ??
-    findUniquePatientByMatricule(db, matricule) ??
+    findUniquePatientByMatricule(db, matricule, { birthDate: given, fullName }) ??
     findPatientByName(db, person);
   return { matricule, backendPatientId, localPatientId, fullName, birthDate };
 }

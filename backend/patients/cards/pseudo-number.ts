@@ -1,3 +1,4 @@
+import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { type Person, personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
@@ -31,7 +32,7 @@ export function resolvePseudoMatricule(
   );
   for (let counter = 0; counter < 100_000; counter++) {
     const matricule = day + String(counter).padStart(5, '0');
-    if (!taken.has(matricule)) return { matricule, noMatricule: true };
+    if (!taken.has(matricule) && !isCheckedRealMatricule(matricule)) return { matricule, noMatricule: true };
   }
   return null;
 }

@@ -1,3 +1,4 @@
+import { shownIdentity } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { type Person, personOf } from '#shared/patients/same-person.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
@@ -33,10 +34,18 @@ export interface NumberInUse {
   conflicts: NumberHolder[];
 }
 
+/** A card with the birth date and sex as they are shown. Their columns are empty where matricule and title tell them. */
+export interface ShownCard extends PatientRow {
+  stored: Pick<PatientRow, 'birth_date' | 'sex'>;
+}
+
 /** Reads a card for a user, and writes that to the activity log. */
-export function getPatient({ db, doctor, user }: Call, id: number): PatientRow | null {
+export function getPatient({ db, doctor, user }: Call, id: number): ShownCard | null {
   void writeActivityLog('getPatient', doctor, user?.userId ?? null, 'patients', { patientId: id });
-  return readCard(db, id) ?? null;
+  const card = readCard(db, id);
+  if (!card) return null;
+  const { birth_date, sex } = shownIdentity(card);
+  return { ...card, birth_date, sex: sex || null, stored: { birth_date: card.birth_date, sex: card.sex } };
 }
 
 /**
@@ -115,6 +124,8 @@ export type UpdateAnswer =
 
 export interface UpdateOptions {
   confirmSameNumberOwner?: boolean;
+  /** The colleagues' cards stay as they are. */
+  isOnlyHere?: boolean;
   userId?: number | null;
 }
 
@@ -183,7 +194,7 @@ function changeCard(
     const oldMatricule = matricule ? normalizeMatricule(stored.matricule) : null;
     const formerly = personOf(stored);
     const change = { doctor, patientId, oldMatricule, formerly, userId: options.userId ?? null };
-    return heldColleagues(doctor).length ? propagateCardChange(here, change) : null;
+    return heldColleagues(doctor).length && !options.isOnlyHere ? propagateCardChange(here, change) : null;
   });
   announce('patients', doctor);
   if (!outcome) return { changes: 1 };

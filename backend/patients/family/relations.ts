@@ -1,3 +1,4 @@
+import { shownIdentity } from '#shared/patients/card.ts';
 import { type RelationType, reverseRelation } from '#shared/patients/relations.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type Database, sql } from '../../core/database.ts';
@@ -53,6 +54,7 @@ export function getPatientRelations(db: Database, patientId: number): Relative[]
     ...row,
     relationType: row.direction === 'forward' ? row.relationType : reverseRelation(row.relationType),
     noMatricule: Boolean(row.noMatricule),
+    birthDate: shownIdentity({ matricule: row.matricule, birth_date: row.birthDate }).birth_date,
   }));
 }
 

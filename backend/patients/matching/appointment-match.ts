@@ -4,6 +4,8 @@ import {
   isCheckedRealMatricule,
   normalizeMatricule,
 } from '#shared/patients/matricule.ts';
+import { foldName, nameKeys } from '#shared/patients/names.ts';
+import { birthDateOf, personOf } from '#shared/patients/same-person.ts';
 import { splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { cardColumns, cardOf, cardOfMatricule, type PatientRow, readCard } from '../cards/card.ts';
@@ -80,17 +82,23 @@ export function matchTempPatientsToPatients(
 const liveCards = (db: Database, condition: Sql): PatientRow[] =>
   db.all<PatientRow>`SELECT ${cardColumns} FROM patients WHERE deleted_at IS NULL AND ${condition} ORDER BY id DESC`;
 
-/** The card of a national number, unless its birth date says otherwise. */
+/**
+ * The card of a national number, if the birth date, or else the full name, is the card's too: a child is often entered
+ * under the number of his mother.
+ */
 export function findUniquePatientByMatricule(
   db: Database,
   matricule: string,
-  birthDate?: string | null,
+  { birthDate, fullName }: { birthDate?: string | null; fullName?: string | null },
 ): number | null {
   const digits = matricule.replace(/\D/g, '');
   const card = isCheckedRealMatricule(digits) ? cardOfMatricule(db, digits) : undefined;
   if (!card || card.deleted_at || card.no_matricule === 1) return null;
-  const isOther = birthDate && card.birth_date && !card.birth_date.startsWith(birthDate);
-  return isOther ? null : card.id;
+  const person = personOf(card);
+  const agrees = birthDate
+    ? birthDateOf(person) === birthDate
+    : !fullName || nameKeys(person).includes(foldName(fullName));
+  return agrees ? card.id : null;
 }
 
 interface NamedPatient {

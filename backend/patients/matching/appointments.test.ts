@@ -58,8 +58,11 @@ test('appointments find their cards by phone, number or name, and only when ther
   ]);
 
   const real = add({ name: 'Eva', matricule: '1893120105732', birthDate: '1893-12-01' });
-  expect(findUniquePatientByMatricule(here.db, '1893 1201 05732')).toBe(real);
-  expect(findUniquePatientByMatricule(here.db, '1893120105732', '1893-12-02')).toBeNull();
+  expect(findUniquePatientByMatricule(here.db, '1893 1201 05732', {})).toBe(real);
+  expect(findUniquePatientByMatricule(here.db, '1893120105732', { birthDate: '1893-12-02' })).toBeNull();
+  // A child who was entered under the number of his mother.
+  expect(findUniquePatientByMatricule(here.db, '1893120105732', { fullName: 'Müller Luc' })).toBeNull();
+  expect(findUniquePatientByMatricule(here.db, '1893120105732', { fullName: 'MULLER Eva' })).toBe(real);
 
   const eva = { fullName: 'MULLER Eva', birthDate: '1893-12-01' };
   expect(findPatientByName(here.db, eva)).toBe(real);

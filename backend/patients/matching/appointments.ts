@@ -1,5 +1,5 @@
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { isSamePerson, type PersonName } from '#shared/patients/names.ts';
+import type { PersonName } from '#shared/patients/names.ts';
 import { personOf } from '#shared/patients/same-person.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -14,6 +14,7 @@ import {
   type UpdateOptions,
   updatePatientFromMobileApp,
 } from '../cards/registration.ts';
+import { judgeCards } from '../practice/same-person.ts';
 
 /**
  * Enters somebody whom the online agenda is to know: with a card here when names and number are known. The agenda's
@@ -71,7 +72,7 @@ export function cardForAppointment(here: DoctorData, card: PatientCard): number 
   const stored = cardOfMatricule(here.db, matricule);
   const isWaiting =
     stored && !stored.deleted_at && stored.remote_temp_id === null && stored.backend_patient_id === null;
-  if (isWaiting && isSamePerson(card, personOf(stored))) return stored.id;
+  if (isWaiting && judgeCards(here.db, card, personOf(stored)) === 'same') return stored.id;
   if (card.name?.trim() && card.surname?.trim()) return addPatient(here, card);
   const conflicts = holdersOf(here, { ...card, matricule });
   return conflicts.length ? { error: 'exists', conflicts } : null;

@@ -272,6 +272,20 @@ function takeIdentity(colleague: DoctorData, card: PatientRow, change: CardChang
   });
 }
 
+/** The cards that the colleagues on this computer have of the same person. */
+export function colleaguesCardsOf(
+  { db, doctor }: DoctorData,
+  id: number,
+): (DoctorData & { patientId: number })[] {
+  const card = readCard(db, id);
+  if (!card || isZeroMatricule(card.matricule)) return [];
+  return otherDoctors(doctor).flatMap((colleague) => {
+    const theirs = liveCard(colleague, card.matricule);
+    const isSame = theirs && judgeCards(db, personOf(card), personOf(theirs)) === 'same';
+    return isSame ? { ...colleague, patientId: theirs.id } : [];
+  });
+}
+
 /** The colleague who holds the number, for an appointment whose patient is unknown here. */
 export function findMatriculeOwnerInOtherDbs(doctor: DoctorCode, typed: string) {
   const matricule = normalizeMatricule(typed);

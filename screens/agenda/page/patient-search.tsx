@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { CalendarPatientCandidate } from '#shared/agenda/patients.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { joined } from '#shared/documents/people.ts';
-import { formatMatricule } from '#shared/patients/matricule.ts';
+import { shownMatricule } from '#shared/patients/matricule.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
 import { SearchSelect } from '../../ui/search-select.tsx';
@@ -38,7 +38,7 @@ export function PatientSearch({ shown }: { shown: readonly CalendarPerson[] }) {
             <Text size="xs" c="dimmed">
               {joined(
                 ' · ',
-                matricule ? formatMatricule(matricule) : phone,
+                matricule ? shownMatricule(matricule) : phone,
                 doctors.length > 1 ? doctorName(doctorCode) : null,
               )}
             </Text>

@@ -17,7 +17,7 @@ import type { Appointment } from '#shared/agenda/appointment.ts';
 import { dayOf, minuteOn, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { printedDay } from '#shared/dates.ts';
-import { formatMatricule } from '#shared/patients/matricule.ts';
+import { shownMatricule } from '#shared/patients/matricule.ts';
 import { fetchAnswer, useAnswer } from '../../data/operations.ts';
 import { SidePanel } from '../../ui/layouts.tsx';
 import { Answered, Failed } from '../../ui/states.tsx';
@@ -55,7 +55,7 @@ export function PatientVisitHistoryPanel({ patient, persons }: Props) {
   const facts = [
     [
       t('calendar.history.matricule', 'Matricule :'),
-      formatMatricule(matricule || inVisits(({ patientMatricule }) => patientMatricule) || ''),
+      shownMatricule(matricule || inVisits(({ patientMatricule }) => patientMatricule) || ''),
     ],
     [t('calendar.tooltip.phone', 'Téléphone :'), phone || inVisits(({ patientPhone }) => patientPhone)],
     [

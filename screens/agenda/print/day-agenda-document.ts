@@ -4,7 +4,7 @@ import { intervalOn, minutesBetween, timeOf, timeRangeOf, timesOn } from '#share
 import { localDay, printedDay } from '#shared/dates.ts';
 import { type Html, html, lines, raw } from '#shared/documents/html.ts';
 import { joined } from '#shared/documents/people.ts';
-import { formatMatricule } from '#shared/patients/matricule.ts';
+import { isGeneratedMatricule, shownMatricule } from '#shared/patients/matricule.ts';
 import { appointmentFacts } from '../appointment-facts.ts';
 import { longDay } from '../day-texts.ts';
 import { dayAgendaPrintStyles } from './day-agenda-styles.ts';
@@ -131,8 +131,8 @@ function patientCell(appointment: Appointment, { day, options }: DayList): Html 
   const details = joined(
     ' · ',
     options.showBirthDate ? birthText(appointment.patientBirthDate, day) : null,
-    options.showMatricule && appointment.patientMatricule
-      ? formatMatricule(appointment.patientMatricule)
+    options.showMatricule && !(options.showBirthDate && isGeneratedMatricule(appointment.patientMatricule))
+      ? shownMatricule(appointment.patientMatricule)
       : null,
   );
   const phone = options.showPhone ? facts.phone : null;

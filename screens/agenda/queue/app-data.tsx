@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import { areStrangers } from '#shared/patients/names.ts';
+import { compareCards } from '#shared/patients/same-person.ts';
 import { notifyFailure, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useRequest } from '../../data/operations.ts';
 import { type Text as Label, text } from '../../data/text.ts';
@@ -35,7 +35,7 @@ export function AppData({ updates, ownCard }: { updates: readonly AppUpdate[]; o
   /** False if the user finds that the card is another person's, or the new number is. */
   async function save({ patientId, label, changedFields }: AppUpdate): Promise<boolean> {
     const named = changedFields.find(({ field }) => field === 'name');
-    if (named && areStrangers({ name: named.local }, { name: named.backend })) {
+    if (named && compareCards({ name: named.local }, { name: named.backend }) === 'different') {
       // The account may be linked to the wrong card.
       const question = t(
         'calendar.family.otherNameText',

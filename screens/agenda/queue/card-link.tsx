@@ -16,7 +16,7 @@ import { PatientLine } from '../../patients/search/patient-line.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Failed } from '../../ui/states.tsx';
-import { linkAppPatient } from '../app-account.tsx';
+import { confirmAccountOwner, linkAppPatient } from '../app-account.tsx';
 import classes from './queue.module.css';
 
 export type CardMatches = AnswerOf<'agenda-card-matches'>[number];
@@ -28,9 +28,16 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
   const linked = t('calendar.queue.linked', 'La fiche est liée.');
   const link = useAction('link-temp-patient', { done: linked });
   const doctor = use(WindowDoctor);
+  const person = {
+    name: entry.patientFirstName,
+    surname: entry.patientSurname,
+    maidenName: entry.patientMaidenName,
+    matricule: entry.patientMatricule,
+    birthDate: entry.patientBirthDate,
+  };
   const account = entry.patientSource === 'patients' ? entry.patientId : null;
   const linkAccount = useMutation({
-    mutationFn: (cardId: number) => linkAppPatient(account!, cardId, doctor),
+    mutationFn: (cardId: number) => linkAppPatient(account!, person, cardId, doctor),
     onSuccess: (isDone) => isDone && notifySuccess(linked),
     onError: notifyError,
   });
@@ -48,11 +55,6 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
   }
   // A family shares its phone, so the card with the patient's name hides those of his relatives.
   const likely = matches?.tempPatientMatches ?? [];
-  const person = {
-    name: entry.patientFirstName,
-    surname: entry.patientSurname,
-    maidenName: entry.patientMaidenName,
-  };
   const namesakes = likely.filter(
     (card) => isSamePerson(card, person) || card.matricule === normalizeMatricule(entry.patientMatricule),
   );
@@ -82,7 +84,10 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
         <Button
           variant="default"
           {...wrapping}
-          onClick={() => takeOver.mutate({ id, options: { copyFromMatricule: atColleague.matricule } })}
+          onClick={async () => {
+            if (account && !(await confirmAccountOwner(person, atColleague))) return;
+            takeOver.mutate({ id, options: { copyFromMatricule: atColleague.matricule } });
+          }}
         >
           {t('calendar.queue.takeOver', 'Reprendre la fiche de {{name}} chez {{doctor}}', {
             name: joined(' ', atColleague.surname, atColleague.name),

@@ -3,7 +3,7 @@ import { IconFolderOpen } from '@tabler/icons-react';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { reasonDisplayText } from '#shared/agenda/reasons.ts';
-import { formatMatricule } from '#shared/patients/matricule.ts';
+import { shownMatricule } from '#shared/patients/matricule.ts';
 import { notifyError, notifyFailure } from '../../data/notifications.ts';
 import { useAction } from '../../data/operations.ts';
 import { usePatientTabContextMenu } from '../../patients/open/tab-context-menu.tsx';
@@ -51,7 +51,7 @@ export function WaitingAppointmentCard({
   const reason = reasonDisplayText(request.reasonName, i18n.language);
   const firstVisit = firstVisitOf(request);
   const facts = [
-    [t('calendar.waiting.matriculeLabel', 'Matricule'), formatMatricule(request.patientMatricule ?? '')],
+    [t('calendar.waiting.matriculeLabel', 'Matricule'), shownMatricule(request.patientMatricule ?? '')],
     [t('calendar.waiting.phoneLabel', 'Téléphone'), request.patientPhone],
     [t('calendar.waiting.addressLabel', 'Adresse'), request.patientAddress],
   ];

@@ -110,7 +110,9 @@ export function useInviteActions(page: Page) {
     }
     let isSaved = false;
     await run('save', async () => {
-      const outcomes = await Promise.allSettled(patient.copies.map((copy) => writeContact(copy, value)));
+      const outcomes = await Promise.allSettled(
+        patient.copies.map((copy) => writeContact(copy, value, patient[field])),
+      );
       const written = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []));
       const names = (status: 'fulfilled' | 'rejected') =>
         patient.copies.flatMap(({ doctor }, at) => (outcomes[at]!.status === status ? nameOf(doctor) : []));
@@ -144,11 +146,12 @@ export function useInviteActions(page: Page) {
   async function writeContact(
     { id, doctor }: InviteCopy,
     value: string,
+    shown: string,
   ): Promise<[string, { phone: string } | { email: string }]> {
     const answer =
       field === 'email'
-        ? { email: (await makeRequest('set-patient-email', { id, email: value }, doctor)).email }
-        : { phone: (await makeRequest('set-patient-phone', { id, phone: value }, doctor)).phone };
+        ? { email: (await makeRequest('set-patient-email', { id, email: value, shown }, doctor)).email }
+        : { phone: (await makeRequest('set-patient-phone', { id, phone: value, shown }, doctor)).phone };
     return [copyId({ doctor, id }), answer];
   }
 

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import { formatMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
+import { isPlaceholder, shownMatricule } from '#shared/patients/matricule.ts';
 import type { FoundPatient, NamedCard } from './find.ts';
 import classes from './patient-line.module.css';
 
@@ -34,5 +34,5 @@ export function PatientLine({ card, patientId, from }: FoundPatient) {
 export function numberOf(card: Pick<NamedCard, 'matricule' | 'no_matricule' | 'birth_date'>): string {
   // Some national numbers tell no day of birth, and count as none.
   const isDateAlone = isPlaceholder(card.matricule) || (card.no_matricule && card.birth_date);
-  return isDateAlone ? printedDay(card.birth_date) : formatMatricule(card.matricule);
+  return isDateAlone ? printedDay(card.birth_date) : shownMatricule(card.matricule);
 }
