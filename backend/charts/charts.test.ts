@@ -11,6 +11,7 @@ test('an exam changes only on its day and for its patient', async () => {
   const update = (patientId: number, ppd = 4) =>
     ask('update-perio-exam', { id, patientId, data: { teeth: { 11: { sites: { b: { ppd } } } } } });
   expect([await update(2), await update(1)]).toEqual([{ changes: 0 }, { changes: 1 }]);
+  await ask('update-perio-exam', { id, patientId: 1, examType: 'bpe' });
   await expect(update(1, 20)).rejects.toThrow('invalid_input');
   db.run`UPDATE perio_exams SET created_at = datetime('now', '-2 days')`;
   expect(await update(1, 5)).toEqual({ changes: 0 });

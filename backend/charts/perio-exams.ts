@@ -90,7 +90,7 @@ export function updateTodayPerioExam(
   return perioExams.update(here, id, {
     exam_type: examType,
     exam_date: examDate,
-    data_json: JSON.stringify(data ?? {}),
+    data_json: data && JSON.stringify(data),
     updated_at: NOW,
   });
 }

@@ -69,6 +69,19 @@ test('a draft that is typed on keeps what somebody else typed, and a saved visit
   expect(await ask('get-auto-savings-by-patient-id', { patientId })).toMatchObject([{ text: 'Fièvre' }]);
 });
 
+test('two windows that draft one field of fixed data leave both texts for whoever finds the draft', async () => {
+  const { ask, patientId } = withPatient();
+  const draft = (text: string, base: string) =>
+    ask('update-fixed-data-draft', { patientId, typeId: 3, text, base });
+  const stored = async () => (await ask('get-auto-savings-by-patient-id', { patientId }))[0]?.text;
+  await draft('Latex\nPénicil', 'Latex');
+  await draft('Latex\nIode', 'Latex');
+  await draft('Latex\nPénicilline', 'Latex\nPénicil');
+  expect(await stored()).toBe('Latex\nPénicilline\nIode');
+  await draft('', 'Latex\nPénicilline');
+  expect(await stored()).toBe('Iode');
+});
+
 test('a task’s note goes under the notes, else under the main text, and is deleted once', async () => {
   const { patientId, ...here } = withPatient();
   const { db, ask } = here;

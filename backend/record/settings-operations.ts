@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { normalizePatientLayout, parseStoredLayout } from '#shared/records/layout/layout.ts';
+import { parseStoredLayout } from '#shared/records/layout/layout.ts';
 import { editInput } from '../core/edit.ts';
 import { operation } from '../core/operation.ts';
 import {
@@ -7,8 +7,10 @@ import {
   getPatientHeaderDisplay,
   getPatientPageSettings,
   saveLayoutHistory,
+  setHistoryActionDisplay,
   setHistoryActions,
   setPatientHeaderDisplay,
+  setPatientLayout,
   writeRecordSetting,
 } from './settings.ts';
 
@@ -22,8 +24,8 @@ export const recordSettingsOperations = {
   }),
   'set-patient-layout': operation('PUT settings/patient-layout', {
     needs: 'settings.access',
-    input: { value: anyObject.transform(normalizePatientLayout).refine((layout) => layout !== null) },
-    run: ({ value }, call) => writeRecordSetting(call, 'layout', value),
+    input: { value: anyObject, ...editInput },
+    run: (edit, call) => setPatientLayout(call, edit),
   }),
   'set-layout-template-selected': operation('POST settings/set-layout-template-selected', {
     needs: 'settings.access',
@@ -46,8 +48,8 @@ export const recordSettingsOperations = {
   // Forms are switched between panel and dialog on the record page itself, by whoever works there.
   'set-patient-history-action-display': operation('PUT settings/patient-history-action-display', {
     needs: 'patients.profile',
-    input: { value: anyObject },
-    run: ({ value }, call) => writeRecordSetting(call, 'historyActionDisplay', value),
+    input: { value: anyObject, ...editInput },
+    run: (edit, call) => setHistoryActionDisplay(call, edit),
   }),
   'get-patient-header-display': operation('GET settings/patient-header-display', {
     needs: 'user',

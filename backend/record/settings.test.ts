@@ -82,3 +82,31 @@ test('a member of a settings record is saved alone, and checked like the whole',
     avatarPosition: 'bottom',
   });
 });
+
+test('two people arrange the record, open forms and rename its blocks', async () => {
+  const { ask } = testPractice();
+  const { columns } = (await ask('get-patient-page-settings')).layout ?? classicTemplate.layout;
+  const save = (width: number, base: object) =>
+    ask('set-patient-layout', { value: { columns: layoutOfWidth(width).columns }, base: { value: base } });
+  await save(30, { columns });
+  await expect(save(40, { columns })).rejects.toThrow('changed_meanwhile');
+  expect((await ask('get-patient-page-settings')).layout).toEqual(layoutOfWidth(30));
+
+  const show = (value: object) =>
+    ask('set-patient-history-action-display', { value, base: { value: { panelWidths: {} } } });
+  await show({ panelWidths: { letter: 400 } });
+  await show({ panelWidths: { text: 350 }, letter: { mode: 'modal' } });
+  expect((await ask('get-patient-page-settings')).historyActionDisplay).toMatchObject({
+    panelWidths: { letter: 400, text: 350 },
+    letter: { mode: 'modal' },
+  });
+
+  const [one, other] = await ask('get-fixed-data-types');
+  const rename = ({ id, name }: { id: number; name: string }, to: string) =>
+    ask('rename-fixed-data-types', { names: { [id]: to }, base: { names: { [id]: name } } });
+  await rename(one!, 'Antécédents familiaux');
+  await rename(other!, 'Opérations');
+  await expect(rename(one!, 'Famille')).rejects.toThrow('changed_meanwhile');
+  const names = (await ask('get-fixed-data-types')).map(({ name }) => name);
+  expect(names).toEqual(expect.arrayContaining(['Antécédents familiaux', 'Opérations']));
+});

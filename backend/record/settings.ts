@@ -4,8 +4,10 @@ import { normalizePatientHeaderDisplay, type PatientHeaderDisplay } from '#share
 import { defaultHistoryActions, normalizeHistoryActions } from '#shared/records/layout/history-actions.ts';
 import { normalizePatientLayout } from '#shared/records/layout/layout.ts';
 import { parseLayoutNumber, positiveLayoutNumber } from '#shared/records/layout/stored-values.ts';
+import { classicTemplate } from '#shared/records/layout/templates.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { mergeEdit } from '../core/edit.ts';
+import { refuse } from '../core/refusal.ts';
 import { readJsonSetting, readSetting, writeSetting } from '../db/settings.ts';
 
 /** The keys of the record page's settings. All values are JSON. */
@@ -60,8 +62,32 @@ export function writeRecordSetting({ db, doctor }: DoctorData, name: Name, value
   writeSetting(db, doctor, keys[name], JSON.stringify(value));
 }
 
+interface SettingEdit {
+  value: object;
+  base?: Fields | null;
+}
+
+/** Two people's arrangements can't be mixed: whoever changed other columns since gets both to choose from. */
+export function setPatientLayout(data: DoctorData, edit: SettingEdit): void {
+  data.db.transaction(() => {
+    const stored = normalizePatientLayout(readJsonSetting(data.db, keys.layout));
+    const { value } = mergeEdit({ value: stored ?? (edit.base ? classicTemplate.layout : null) }, edit);
+    if (!value) return;
+    const layout = normalizePatientLayout(value) ?? refuse('invalid_input', { field: 'value' });
+    writeRecordSetting(data, 'layout', layout);
+  });
+}
+
+export function setHistoryActionDisplay(data: DoctorData, edit: SettingEdit): void {
+  data.db.transaction(() => {
+    const stored = asObject(readJsonSetting(data.db, keys.historyActionDisplay));
+    const { value } = mergeEdit({ value: stored }, edit, (_, { mine }) => mine);
+    if (value) writeRecordSetting(data, 'historyActionDisplay', value);
+  });
+}
+
 /** With a `base`, `value` holds only the changed members. What a newer version stored beside them stays. */
-export function setHistoryActions(data: DoctorData, edit: { value: object; base?: Fields | null }): void {
+export function setHistoryActions(data: DoctorData, edit: SettingEdit): void {
   data.db.transaction(() => {
     const raw = asObject(readJsonSetting(data.db, keys.historyActions));
     const stored = normalizeHistoryActions(raw) ?? defaultHistoryActions;

@@ -5,6 +5,7 @@ import { operation } from '../../core/operation.ts';
 import { saveFixedData } from '../fixed-data/fixed-data-operations.ts';
 import { byMatricule, byPatient, localTime, optionalText } from '../inputs.ts';
 import { patientIdsOf } from '../patient-store.ts';
+import { renameTypes } from '../type-names.ts';
 import {
   consultations,
   countConsultationData,
@@ -114,6 +115,10 @@ export const consultationOperations = {
       return { success: true };
     },
   }),
+  'rename-consultation-data-types': renameTypes(
+    'PUT consultation-data/types/names',
+    'consultation_data_types',
+  ),
 
   'get-consultation-data-templates': operation('GET consultation-data/templates', {
     needs: 'user',
@@ -188,9 +193,12 @@ export const consultationOperations = {
   /** Keeps what is being typed in a fixed-data field, without changing the field or adding to its history. */
   'update-fixed-data-draft': operation('PUT auto-savings/patient/:patientId/fixed-data', {
     needs,
-    input: { ...byPatient, typeId: field.rowId, text: z.string() },
-    run: ({ patientId, typeId, text }, { db }) =>
-      writeDraft(db, patientId, 'fixed_data_type_id', typeId, text),
+    /** `base` is the draft, or else the field's text, that the text was typed on. What others have drafted stays. */
+    input: { ...byPatient, typeId: field.rowId, text: z.string(), base: z.string().optional() },
+    run({ patientId, typeId, text, base }, call): void {
+      if (base === undefined) writeDraft(call.db, patientId, 'fixed_data_type_id', typeId, text);
+      else mergeIntoDraft(call, patientId, 'fixed_data_type_id', typeId, { base, text });
+    },
   }),
   'batch-update-auto-savings': operation('PUT auto-savings/patient/:patientId/batch', {
     needs,

@@ -56,7 +56,9 @@ export function mergeIntoDraft(
   return db.transaction(() => {
     const stored = db.value<string | null>`SELECT text FROM auto_savings
       WHERE patient_id = ${patientId} AND ${sql.named(key)} = ${typeId}`;
-    const merged = mergeDraft(base, stored ?? '', text, getBmiFormula(db));
+    // Where nobody else drafts, a field of fixed data still holds its text.
+    const theirs = stored ?? (key === 'fixed_data_type_id' ? base : '');
+    const merged = mergeDraft(base, theirs, text, getBmiFormula(db));
     writeDraft(db, patientId, key, typeId, merged);
     // A prescription that was printed must leave the other windows' composers too.
     if (key === 'prescription_type_id' && stored && !merged) announce('record', doctor, { patientId });

@@ -5,6 +5,7 @@ import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { atColleague, badRequest, byMatricule, byPatient, invalidPatient, optionalText } from '../inputs.ts';
 import { patientIdsOf, requirePatientOf } from '../patient-store.ts';
+import { renameTypes } from '../type-names.ts';
 import {
   getFixedDataTypes,
   listFixedData,
@@ -166,4 +167,5 @@ export const fixedDataOperations = {
       return { success: true };
     },
   }),
+  'rename-fixed-data-types': renameTypes('PUT fixed-data/types/names', 'fixed_data_types'),
 };

@@ -1,5 +1,6 @@
 import type { UseQueryResult } from '@tanstack/react-query';
-import { use } from 'react';
+import { use, useRef } from 'react';
+import { changesOf } from '#shared/changes.ts';
 import { isDietitianDoctor } from '#shared/doctors/specialities.ts';
 import type { PatientHeaderDisplay } from '#shared/records/header-display.ts';
 import type { HistoryActionDisplayConfig } from '#shared/records/layout/action-display.ts';
@@ -25,6 +26,7 @@ const useSettingsKey = () => ['get-patient-page-settings', {}, use(WindowDoctor)
 /** `show` redraws the page in a layout without storing it. If `save` fails, the stored layout comes back. */
 export function useLayoutChange() {
   const queryKey = useSettingsKey();
+  const start = useRef<PatientLayout | undefined>(undefined);
   const action = useAction('set-patient-layout', {
     onError: (error) => {
       notifyError(error);
@@ -33,9 +35,16 @@ export function useLayoutChange() {
   });
   return {
     show(layout: PatientLayout): void {
-      queryClient.setQueryData<StoredSettings>(queryKey, (stored) => stored && { ...stored, layout });
+      queryClient.setQueryData<StoredSettings>(queryKey, (stored) => {
+        start.current ??= stored && withLayout(stored).layout;
+        return stored && { ...stored, layout };
+      });
     },
-    save: (layout: PatientLayout) => action.mutate({ value: layout }),
+    save(layout: PatientLayout): void {
+      const { changes, base } = changesOf({ value: start.current }, { value: layout });
+      start.current = undefined;
+      if (changes.value) action.mutate({ value: changes.value as PatientLayout, base });
+    },
   };
 }
 
@@ -54,7 +63,8 @@ export function useActionDisplay() {
       queryKey,
       (stored) => stored && { ...stored, historyActionDisplay: value },
     );
-    action.mutate({ value });
+    const { changes, base } = changesOf({ value: config }, { value });
+    if (changes.value) action.mutate({ value: changes.value as HistoryActionDisplayConfig, base });
   };
   return [config, save] as const;
 }

@@ -1,8 +1,9 @@
 import { Checkbox, Table, Text, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type AnswerOf, useAnswer, useRequest } from '../../data/operations.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { useAutosave } from '../../ui/autosave.ts';
+import { useEdit } from '../../ui/edit/use-edit.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered, Failed } from '../../ui/states.tsx';
@@ -10,22 +11,8 @@ import { Answered, Failed } from '../../ui/states.tsx';
 /** The names of the fixed-data types and consultation data types, which title the blocks of the record. */
 export function BlockNamesSettingsPage() {
   const { t } = useTranslation();
-  const request = useRequest();
   const fixedDataTypes = useAnswer('get-fixed-data-types', {});
   const consultationTypes = useAnswer('get-consultation-data-types', {});
-  const saveFixedDataTypes = (types: AnswerOf<'get-fixed-data-types'>) =>
-    request('update-fixed-data-types', {
-      data: types.map((type) => ({ ...type, is_active: asFlag(type.is_active) })),
-    });
-  const saveConsultationTypes = (types: AnswerOf<'get-consultation-data-types'>) =>
-    request('update-consultation-data-types', {
-      data: types.map((type) => ({
-        ...type,
-        is_active: asFlag(type.is_active),
-        is_main: asFlag(type.is_main),
-        is_health_parameters: asFlag(type.is_health_parameters),
-      })),
-    });
   return (
     <SettingsPage>
       <Section wide title={t('interfacePage.fixedData', 'Données fixes')}>
@@ -37,7 +24,7 @@ export function BlockNamesSettingsPage() {
             </Text>
           }
         >
-          {(types) => <NamesTable types={types} save={saveFixedDataTypes} />}
+          {(types) => <NamesTable types={types} operation="rename-fixed-data-types" />}
         </Answered>
       </Section>
       <Section wide title={t('interfacePage.consultation', 'Consultation')}>
@@ -53,7 +40,7 @@ export function BlockNamesSettingsPage() {
             <NamesTable
               types={types}
               holdsMeasures={(type) => Boolean(type.is_health_parameters)}
-              save={saveConsultationTypes}
+              operation="rename-consultation-data-types"
             />
           )}
         </Answered>
@@ -62,29 +49,33 @@ export function BlockNamesSettingsPage() {
   );
 }
 
-const asFlag = (stored: number | null) => (stored === null ? null : stored !== 0);
-
 function NamesTable<Type extends { id: number; name: string }>({
   types,
   holdsMeasures,
-  save,
+  operation,
 }: {
   types: Type[];
   holdsMeasures?(type: Type): boolean;
-  save(renamed: Type[]): Promise<unknown>;
+  operation: 'rename-fixed-data-types' | 'rename-consultation-data-types';
 }) {
   const { t } = useTranslation();
-  const [typed, setTyped] = useState<Record<number, string>>({});
-  const autosave = useAutosave(save);
+  const [loaded] = useState(() => Object.fromEntries(types.map(({ id, name }) => [id, name])));
+  const [typed, setTyped] = useState<Record<string, string>>({});
   const nameLabel = t('interfacePage.name', 'Nom');
   const measuresLabel = t('interfacePage.healthParameter', 'Paramètres de santé');
+  const save = useEdit(operation, {
+    loaded: { names: loaded },
+    describe: (field) => ({ name: `${nameLabel} ${field.split('.')[1]}` }),
+    onChosen: ({ names }) => names && setTyped(names),
+  });
+  const autosave = useAutosave((names: Record<string, string>) => save({ names }));
 
-  // Only renamed types are sent, so that a name changed at another workstation stays. A blank name isn't stored.
+  /** A blank name isn't stored. */
   function rename(id: number, name: string) {
-    const names = { ...typed, [id]: name };
-    setTyped(names);
-    const renamed = types.map((type) => ({ ...type, name: names[type.id]?.trim() ?? '' }));
-    autosave.schedule(renamed.filter((type) => type.name !== ''));
+    const changed: Record<string, string> = { ...typed, [id]: name };
+    setTyped(changed);
+    const given = Object.entries(changed).filter(([, each]) => each.trim());
+    autosave.schedule({ ...loaded, ...Object.fromEntries(given) });
   }
 
   return (

@@ -24,7 +24,7 @@ export interface Conflict {
 
 export interface FixedTextServices {
   queue: Queue;
-  writeDraft(typeId: number, text: string): Promise<unknown>;
+  writeDraft(typeId: number, text: string, base: string): Promise<unknown>;
   save(items: FixedDataSaveItem[]): Promise<{ conflicts: FixedDataConflict[] }>;
   /** Asks the user, and returns the text to keep for each conflict. */
   resolve(conflicts: Conflict[]): Promise<Texts>;
@@ -55,7 +55,11 @@ export class FixedTexts extends Observable<Readonly<Record<number, FixedField>>>
       });
       return Object.fromEntries(drafts);
     };
-    this.drafts = new Drafts({ ...services, write: services.writeDraft, wanted });
+    // The merged draft is only for a window that crashed: half a sentence of somebody else's must not be saved here.
+    const write = async (typeId: number, text: string, base: string) => {
+      await services.writeDraft(typeId, text, base || this.field(typeId).base);
+    };
+    this.drafts = new Drafts({ ...services, write, wanted });
   }
 
   field(typeId: number): FixedField {

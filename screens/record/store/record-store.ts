@@ -41,7 +41,8 @@ export class RecordStore {
     visits.watch(this.visit);
     this.fixed = new FixedTexts({
       ...common,
-      writeDraft: (typeId, text) => request('update-fixed-data-draft', { patientId, typeId, text }),
+      writeDraft: (typeId, text, base) =>
+        request('update-fixed-data-draft', { patientId, typeId, text, base }),
       save: (data) => request('save-fixed-data-by-patient-id', { patientId, data }),
       resolve: (conflicts) =>
         openFixedDataConflictsDialog(

@@ -10,11 +10,12 @@ import {
   newDraftId,
   swapped,
 } from '#shared/records/layout/draft.ts';
-import type { LayoutItem } from '#shared/records/layout/layout.ts';
+import type { LayoutColumn, LayoutItem } from '#shared/records/layout/layout.ts';
 import { DEFAULT_COLUMN_WIDTH_PERCENT } from '#shared/records/layout/vocabulary.ts';
 import { type Text, text } from '../../../data/text.ts';
 import { WorkspacePage } from '../../../ui/layouts.tsx';
 import { Answered, Failed } from '../../../ui/states.tsx';
+import { PatientLayoutPreview } from '../preview.tsx';
 import { type RecordSettings, useRecordSettings } from '../record-layout.ts';
 import { type LayoutVocabulary, useLayoutVocabulary } from '../vocabulary.ts';
 import { BlockEditor } from './block-editor.tsx';
@@ -38,7 +39,20 @@ export function PatientLayoutSettingsPage() {
 
 function Builder({ settings, vocabulary }: { settings: RecordSettings; vocabulary: LayoutVocabulary }) {
   const { t } = useTranslation();
-  const { draft, edit, replace, failure } = useLayoutDraft(settings.layout);
+  const { draft, edit, replace, failure } = useLayoutDraft(settings.layout, (field) => ({
+    name: t('pages.recordLayout', 'Mise en page'),
+    show: (value) =>
+      field === 'value.columns' ? (
+        <PatientLayoutPreview
+          columns={value as LayoutColumn[]}
+          width={300}
+          height={180}
+          vocabulary={vocabulary}
+        />
+      ) : (
+        String(value ?? '')
+      ),
+  }));
   const [dialog, setDialog] = useState<'templates' | 'history' | null>(null);
   const [target, setTarget] = useState<{ columnId: number; item?: DraftItem } | null>(null);
   const { columns } = draft;

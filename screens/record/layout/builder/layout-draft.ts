@@ -5,14 +5,23 @@ import {
   layoutDraftToStored,
   layoutProblems,
 } from '#shared/records/layout/draft.ts';
-import type { PatientLayout } from '#shared/records/layout/layout.ts';
+import { normalizePatientLayout, type PatientLayout } from '#shared/records/layout/layout.ts';
 import { useRequest } from '../../../data/operations.ts';
 import { useAutosave } from '../../../ui/autosave.ts';
+import type { ShownConflict } from '../../../ui/edit/conflict-dialog.tsx';
+import { useEdit } from '../../../ui/edit/use-edit.ts';
 import { useUnsaved } from '../../../ui/unsaved.ts';
 
+type Description = Pick<ShownConflict, 'name' | 'show'>;
+
 /** The builder's draft. It is saved shortly after each change, unless it is incomplete. */
-export function useLayoutDraft(stored: PatientLayout) {
+export function useLayoutDraft(stored: PatientLayout, describe: (field: string) => Description) {
   const request = useRequest();
+  const save = useEdit('set-patient-layout', {
+    loaded: { value: stored },
+    describe,
+    onChosen: ({ value }) => setDraft(layoutDraftFromStored(normalizePatientLayout(value) ?? stored)),
+  });
   const [draft, setDraft] = useState(() => layoutDraftFromStored(stored));
   const lastComplete = useRef(stored);
   /** The layout that the page opened with, until the history has it. */
@@ -24,7 +33,7 @@ export function useLayoutDraft(stored: PatientLayout) {
   const autosave = useAutosave(async (layout: PatientLayout) => {
     if (original.current) await snapshot(original.current);
     original.current = null;
-    await request('set-patient-layout', { value: layout });
+    await save({ value: layout });
   });
   useUnsaved(layoutProblems(draft).length > 0 || autosave.failure !== null);
 
