@@ -108,6 +108,7 @@ test('each file is shown or explained, and none of them runs', async () => {
   locked.encrypt({ userPassword: 'secret', ownerPassword: 'secret' });
   for (const [name, bytes, text] of [
     ['cut.pdf', letter.subarray(0, 200), 'endommagé ou incomplet'],
+    ['Compte rendu Dr. Muller', letter.subarray(0, 200), 'endommagé ou incomplet'],
     ['locked.pdf', await locked.save(), 'protégé par un mot de passe'],
     ['doctype.xml', '<!DOCTYPE a [<!ENTITY b "c">]><a>&b;</a>', 'pas un résultat de laboratoire lisible'],
     ['page.html', '<script>document.title = "ran"</script>', 'document.title'],
@@ -132,7 +133,7 @@ test('each file is shown or explained, and none of them runs', async () => {
 
   await drop('empty.pdf', '');
   await shows('Ce fichier est vide', '[role=alert]');
-  expect(db.value`SELECT count(*) FROM files`).toBe(9);
+  expect(db.value`SELECT count(*) FROM files`).toBe(10);
 });
 
 test('an incoming document is filed by keyboard, and a lab result makes its patient', async () => {

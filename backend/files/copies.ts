@@ -63,7 +63,8 @@ export const copyOperations = {
 };
 
 async function copyOfStored(call: Call, fileId: number): Promise<Copy> {
-  const { title, name, type, source } = await call.ask(fileOperations['get-file'], { fileId });
+  const { title, name, source } = await call.ask(fileOperations['get-file'], { fileId });
+  const type = await call.ask(fileOperations['get-file-type'], { fileId });
   return {
     name: fileNameFor(title || name || String(fileId), type),
     isUntrusted: sourceRules(source).isUntrusted === true,

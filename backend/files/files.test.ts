@@ -87,6 +87,26 @@ test('a document that fails leaves neither row nor bytes', async () => {
   expect(filesOnDisk(practice)).toEqual([]);
 });
 
+test('a document whose name has no real ending opens by what its bytes are', async () => {
+  const practice = testPractice();
+  const documents = [
+    ['upload', 'Compte rendu Dr. Muller', '%PDF-1.4', 'pdf'],
+    ['from-patient', 'Photo', 'GIF89a', 'gif'],
+    ['upload', 'Message.hl7', '%PDF-1.4', 'hl7'],
+    ['upload', 'Note Dr. Muller', 'texte', 'muller'],
+  ] as const;
+  for (const [source, name, text, type] of documents) {
+    const id = await storeDocument(practice, { source, parts: [part(name, text)] });
+    expect((await readDocument(practice, id)).path).toMatch(new RegExp(`\\.${type}$`));
+  }
+
+  // Earlier versions stored the PDF as ".muller".
+  const { row, path } = await readDocument(practice, 1);
+  renameSync(path, path.replace(/pdf$/, 'muller'));
+  practice.db.run`UPDATE files SET type = 'muller' WHERE id = ${row.id}`;
+  expect(await practice.ask('get-file-type', { fileId: row.id })).toBe('pdf');
+});
+
 test('names and types never become paths or programs, and CNS originals stay', async () => {
   const practice = testPractice();
   const patient = addCard(practice);

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { fileNameFor, mediaTypeOf, normalizeExtension } from '#shared/files/file-types.ts';
+import { fileNameFor, isKnownExtension, mediaTypeOf, normalizeExtension } from '#shared/files/file-types.ts';
 import { file } from '../core/bytes.ts';
 import type { DoctorData } from '../core/database.ts';
 import { extensionsOf } from '../core/feature.ts';
@@ -159,7 +159,10 @@ export const fileOperations = {
   'get-file-type': operation('GET files/:fileId/type', {
     needs,
     input: byFile,
-    run: ({ fileId }, { db }) => normalizeExtension(requireFile(db, fileId).type),
+    async run({ fileId }, call) {
+      const type = normalizeExtension(requireFile(call.db, fileId).type);
+      return isKnownExtension(type) ? type : (await readDocument(call, fileId)).row.type;
+    },
   }),
 
   'read-file': operation('GET files/:fileId/open', {

@@ -13,10 +13,10 @@ export const storedFiles: PatientDocumentKind = {
         date: created_at,
         title,
         extension: normalizeExtension(type),
-        open: async () => ({
-          name: fileNameFor(title, type),
-          content: { path: (await readDocument(here, id)).path },
-        }),
+        async open() {
+          const { row, path } = await readDocument(here, id);
+          return { name: fileNameFor(title, row.type), content: { path } };
+        },
       };
     }),
 };

@@ -5,7 +5,12 @@ import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { extensionPoint } from '#shared/extension-point.ts';
-import { normalizeExtension } from '#shared/files/file-types.ts';
+import {
+  extensionOfBytes,
+  isKnownExtension,
+  normalizeExtension,
+  SIGNATURE_BYTES,
+} from '#shared/files/file-types.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { extensionsOf } from '../core/feature.ts';
 import { userDataFile } from '../core/installation.ts';
@@ -66,15 +71,27 @@ export async function resolveStoredFile(
   return null;
 }
 
+/** The extension that says how to open the file at this path: the given one, unless that isn't one. */
+export async function recognizeType(given: string | null, path: string): Promise<string> {
+  const type = normalizeExtension(given);
+  if (isKnownExtension(type)) return type;
+  const handle = await open(path);
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(SIGNATURE_BYTES));
+    return extensionOfBytes(buffer.subarray(0, bytesRead)) ?? type;
+  } finally {
+    await handle.close();
+  }
+}
+
 /** Streams bytes to disk under a new uuid. They appear at their path whole and flushed, or not at all. */
 export async function writeBytes(
   doctor: DoctorCode,
-  { type, bytes, withDigest }: { type: string; bytes: Uint8Array | Readable; withDigest?: boolean },
+  { type: given, bytes, withDigest }: { type: string; bytes: Uint8Array | Readable; withDigest?: boolean },
 ): Promise<WrittenBytes> {
   const hex = randomUUID().replaceAll('-', '');
-  const path = storedFilePath(doctor, { uuid: hex, type })!;
   const partial = join(incomingFolder(doctor), `${hex}.part`);
-  await Promise.all([partial, path].map((each) => mkdir(dirname(each), { recursive: true })));
+  await mkdir(dirname(partial), { recursive: true });
   const hash = withDigest ? createHash('sha256') : null;
   const source = bytes instanceof Uint8Array ? Readable.from([bytes]) : bytes;
   const target = createWriteStream(partial, { mode: 0o600, flush: true, highWaterMark: 2 ** 20 });
@@ -82,21 +99,24 @@ export async function writeBytes(
     const written = pipeline(source, target);
     if (hash) source.on('data', (chunk) => hash.update(chunk));
     await written;
+    const type = await recognizeType(given, partial);
+    const path = storedFilePath(doctor, { uuid: hex, type })!;
+    await mkdir(dirname(path), { recursive: true });
     await rename(partial, path);
+    await flushFolder(dirname(path));
+    return {
+      uuid: Buffer.from(hex, 'hex'),
+      type,
+      path,
+      size: target.bytesWritten,
+      sha256: hash?.digest('hex') ?? null,
+    };
   } catch (error) {
     // The stream may still be opening its file, which would then appear after the removal.
     if (!target.closed) await new Promise<void>((resolve) => target.once('close', resolve));
     await rm(partial, { force: true });
     throw error;
   }
-  await flushFolder(dirname(path));
-  return {
-    uuid: Buffer.from(hex, 'hex'),
-    type: normalizeExtension(type),
-    path,
-    size: target.bytesWritten,
-    sha256: hash?.digest('hex') ?? null,
-  };
 }
 
 /** A rename survives a power cut only once its folder is flushed. Windows and some network drives can't do that. */

@@ -39,6 +39,31 @@ export function normalizeExtension(type: string | null | undefined): string {
   return /^[a-z\d_-]{1,16}(\.[a-z\d]{1,8})?$/.test(extension) ? extension : NEUTRAL_EXTENSION;
 }
 
+/** False for what only looks like an extension, as in "Compte rendu Dr. Muller". */
+export const isKnownExtension = (extension: string): boolean =>
+  Object.hasOwn(mediaTypes, extension) || otherTypes.has(extension);
+
+const otherTypes = new Set('avif log md json hl7 zip xls xlsx ppt pptx odt ods odp eml msg'.split(' '));
+
+/** What the first kilobyte of a scan, picture or report begins with, as text of one character per byte. */
+const signatures: readonly [extension: string, start: RegExp][] = [
+  ['pdf', /%PDF-/],
+  ['jpg', /^\xff\xd8\xff/],
+  ['png', /^\x89PNG/],
+  ['gif', /^GIF8/],
+  ['webp', /^RIFF.{4}WEBP/s],
+  ['tif', /^(II\*\0|MM\0\*)/],
+  ['heic', /^.{4}ftyp(heic|heix|mif1)/s],
+  ['dcm', /^.{128}DICM/s],
+];
+export const SIGNATURE_BYTES = 1024;
+
+/** Tells a document's extension by its first bytes. */
+export function extensionOfBytes(start: Uint8Array): string | undefined {
+  const text = String.fromCharCode(...start.subarray(0, SIGNATURE_BYTES));
+  return signatures.find(([, pattern]) => pattern.test(text))?.[0];
+}
+
 export const extensionOfName = (name: string): string => normalizeExtension(/\.([^.]+)$/.exec(name)?.[1]);
 
 const allowedFromPatients = new Set(

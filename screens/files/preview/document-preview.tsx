@@ -2,6 +2,7 @@ import { Stack } from '@mantine/core';
 import i18next from 'i18next';
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { extensionOfBytes, isKnownExtension, SIGNATURE_BYTES } from '#shared/files/file-types.ts';
 import { fetchFile } from '../../data/bridge.ts';
 import { ExplainedError } from '../../data/refusals.ts';
 import { Empty, Failed, Loading } from '../../ui/states.tsx';
@@ -81,12 +82,15 @@ export function DocumentPreview({ bytes, name, type: given, patientId = null, fa
 
 async function loadDocument(
   bytes: Blob | string,
-  type: string,
+  given: string,
   signal: AbortSignal,
 ): Promise<Outcome['shown']> {
-  const candidates = viewers.filter(({ types }) => types.includes(type));
-  if (candidates.length === 0) return undefined;
+  const viewersOf = (type: string) => viewers.filter(({ types }) => types.includes(type));
+  if (isKnownExtension(given) && viewersOf(given).length === 0) return undefined;
   const blob = typeof bytes === 'string' ? await fetchFile(bytes, signal) : bytes;
+  const type = isKnownExtension(given) ? given : ((await extensionOfBlob(blob)) ?? given);
+  const candidates = viewersOf(type);
+  if (candidates.length === 0) return undefined;
   if (blob.size === 0) throw new ExplainedError(i18next.t('preview.empty', 'Ce fichier est vide.'));
   const start = await blob.slice(0, 4096).text();
   const viewer = candidates.find(({ matches }) => matches?.(start, type) ?? true);
@@ -94,3 +98,6 @@ async function loadDocument(
   const typed = type === 'svg' ? blob.slice(0, blob.size, 'image/svg+xml') : blob;
   return viewer && { View: await viewer.load(), blob: typed };
 }
+
+const extensionOfBlob = async (blob: Blob) =>
+  extensionOfBytes(new Uint8Array(await blob.slice(0, SIGNATURE_BYTES).arrayBuffer()));
