@@ -113,6 +113,7 @@ test('the doctor prepares the acts, and the front desk bills them without leavin
   await act(22, 'Passer au paiement');
   await act(22, 'C1');
   await see('La préfacture est prête');
+  await page.waitForSelector(button('C1', '[data-queue-entry="22"]'), { hidden: true });
   await page.waitForSelector('.mantine-Notification-root button[aria-label^=Masquer]');
   const desk = await application.open();
   await desk.goto(new URL('/calendar', desk.url()).href);

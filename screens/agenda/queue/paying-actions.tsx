@@ -7,7 +7,7 @@ import { fastTextOf } from '#shared/billing/fast-text.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { linesFrom } from '#shared/billing/line-sources.ts';
-import { localDay, printedDay } from '#shared/dates.ts';
+import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { euros } from '#shared/money.ts';
 import { linesOfFastText } from '../../billing/entry/acts/act-lines.ts';
@@ -40,8 +40,8 @@ interface Props {
 }
 
 /**
- * Bills a visit with one click, and lists what the patient still owes. Once he has an invoice, another takes a
- * second click, so that two desks don't bill the same visit.
+ * Bills a visit with one click, and lists what the patient still owes. Once he has an invoice or a prefacture, another
+ * takes a second click, so that the same visit isn't billed twice.
  */
 export function PayingActions({ patientId, day, host, billing }: Props) {
   const { t } = useTranslation();
@@ -63,11 +63,12 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
   const latestInvoiceId = summary.data?.[0]?.latestInvoiceId;
   if (!patient) return <Text c="dimmed">{t('calendar.queue.cardRemoved', 'La fiche a été supprimée.')}</Text>;
 
+  const visitDay = day < localDay() ? day : localDay();
   const bill = (lines: CnsCodeLine[]) => {
     setWantsMore(false);
-    billing.startQueueInvoice(patient, lines, pricing.codes, { latestInvoiceId });
+    billing.startQueueInvoice(patient, lines, pricing.codes, { latestInvoiceId, visitDay });
   };
-  const billText = (fastText: string) => bill(linesOfFastText(fastText, localDay(), pricing));
+  const billText = (fastText: string) => bill(linesOfFastText(fastText, visitDay, pricing));
   const templateName = (fastText: string) =>
     templates.find(({ text }) => text.toUpperCase() === fastText.toUpperCase())?.label;
   const nameOf = (data: string) => templateName(fastTextOf(linesOf(data))) ?? detailedCodes(linesOf(data));
@@ -76,18 +77,39 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
       ? t('calendar.today', 'Aujourd’hui')
       : printedDay(moment) || '—';
   const button = (key: string | number, label: string, onClick: () => void) => (
-    <Button key={key} variant="default" size="compact-sm" disabled={billing.isSaving} onClick={onClick}>
+    <Button
+      key={key}
+      variant="default"
+      size="compact-sm"
+      disabled={billing.isSaving}
+      onClick={({ detail }) => detail < 2 && onClick()}
+    >
       {label}
     </Button>
   );
   const invoiced = summary.data?.[0]?.invoicedCodes;
-  const mayBill = !invoiced || wantsMore;
+  const isOfVisit = (moment: string) => localDay(parseMoment(moment) ?? undefined) >= visitDay;
+  const isPrepared = prefactures.data!.some(({ created_at }) => isOfVisit(created_at));
+  const mayBill = !(invoiced || isPrepared) || wantsMore;
   const offersActs = billing.buttonsType === 'topCnsCodes';
+  /** The prefacture of this visit is what the desk bills, in place of the acts. Its doctor only prepares it. */
+  const takesPlaceOfActs = (moment: string) => isOfVisit(moment) && billing.type !== 'Prefacture';
   const unpaid = summary.data?.[0]?.unpaidInvoices ?? [];
   const filters = [
     { id: 'patient_id', value: patientId },
     { id: 'invoice_status', value: unpaidStatuses },
   ];
+
+  const more = (
+    <Button
+      variant="subtle"
+      size="compact-sm"
+      aria-expanded={wantsMore}
+      onClick={() => setWantsMore(!wantsMore)}
+    >
+      {t('calendar.queue.billMore', 'Facturer autre chose')}
+    </Button>
+  );
 
   return (
     <Stack gap="xs" className={classes.block}>
@@ -118,14 +140,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
       {invoiced && (
         <Row label={t('calendar.queue.invoiced', 'Déjà facturé')}>
           <InvoicedCodes codes={invoiced} />
-          <Button
-            variant="subtle"
-            size="compact-sm"
-            aria-expanded={wantsMore}
-            onClick={() => setWantsMore(!wantsMore)}
-          >
-            {t('calendar.queue.billMore', 'Facturer autre chose')}
-          </Button>
+          {more}
         </Row>
       )}
       {mayBill && (
@@ -141,7 +156,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
       {prefactures.data!.length > 0 && (
         <Row label={t('calendar.queue.prefactures', 'Préfactures')}>
           {prefactures.data!.map(({ id, created_at, data, total_amount }) =>
-            offersActs || !mayBill ? (
+            (offersActs && !takesPlaceOfActs(created_at)) || (invoiced && !wantsMore) ? (
               <Text key={id} w="100%">{`${dayLabel(created_at)} : ${euros(total_amount)} €`}</Text>
             ) : (
               button(id, `${dayLabel(created_at)} : ${nameOf(data)}`, () =>
@@ -149,6 +164,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
               )
             ),
           )}
+          {isPrepared && !invoiced && more}
         </Row>
       )}
       {mayBill && offersActs && estimates.data!.length > 0 && (
@@ -156,7 +172,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
           {estimates.data!.map(({ id, created_at, data }) =>
             button(id, nameOf(data) || t('calendar.queue.estimates', 'Devis'), () => {
               const estimate = { estimation_id: id, invoice_created_at: created_at, invoice_data: data };
-              bill(invoiceFromEstimate(patientId, estimate).codesCNS);
+              bill(invoiceFromEstimate(patientId, estimate, visitDay).codesCNS);
             }),
           )}
         </Row>

@@ -39,14 +39,14 @@ export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
   const { openInvoice, paymentModal } = useInvoiceFlow();
   // A prefacture is what the doctor hands to the front desk, so the desk doesn't make any.
   const types = fastInvoiceTypes.filter((each) => !isPractice || each !== 'Prefacture');
-  const type = types.find((each) => each === storedType.data?.value) ?? 'PID';
+  const type = types.find((each) => each === storedType.data?.value) ?? 'PIDv2';
 
   /** Without acts, or with acts that need typing, the invoice opens at their entry. */
   function startQueueInvoice(
     patient: Patient,
     lines: CnsCodeLine[],
     codes: CnsCodeTable,
-    visit: Pick<InvoiceStepState, 'latestInvoiceId'>,
+    visit: Pick<InvoiceStepState, 'latestInvoiceId' | 'visitDay'>,
   ) {
     const calendarReturn = {
       mode: isPractice ? 'practice' : 'doctor',

@@ -28,12 +28,14 @@ interface Props {
   patientId: number;
   /** The initial state when the patient has no draft. */
   given?: InvoiceStepState;
+  /** The day of new acts, today by default. */
+  day?: string;
   onClassic(state: InvoiceStepState): void;
   onDirect(state: InvoiceStepState): void;
 }
 
 /** The first step of an invoice: its acts. They are the patient's draft until the invoice is written. */
-export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
+export function EntryStep({ patientId, given, day = localDay(), onClassic, onDirect }: Props) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   const drafts = useInvoiceDrafts();
@@ -129,7 +131,7 @@ export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
   };
   const replaceAll = (text: string) => {
     if (!pricing) return;
-    change(() => linesOfFastText(text, localDay(), pricing));
+    change(() => linesOfFastText(text, day, pricing));
     setTurn(turn + 1);
   };
 
@@ -152,7 +154,7 @@ export function EntryStep({ patientId, given, onClassic, onDirect }: Props) {
           <LineEditor
             key={turn}
             autoFocus
-            {...{ lines, change, pricing, noteOf }}
+            {...{ lines, change, pricing, noteOf, day }}
             shortcuts={shortcuts.all}
             onDone={() => goOn()}
             hint={t(

@@ -51,7 +51,13 @@ export function InvoiceEntryPage() {
         </Button>
       }
     >
-      <EntryStep key={patientId} patientId={patientId} onClassic={open('classic')} onDirect={open('pid')} />
+      <EntryStep
+        key={patientId}
+        patientId={patientId}
+        day={state?.visitDay}
+        onClassic={open('classic')}
+        onDirect={open('pid')}
+      />
       {paymentModal}
     </WorkspacePage>
   );

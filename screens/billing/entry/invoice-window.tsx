@@ -65,7 +65,7 @@ export function useInvoiceFlow() {
     openInvoice: (request: InvoiceFlowRequest) => {
       const { flow, doctor } = request;
       let { state } = request;
-      const { calendarReturn, latestInvoiceId, ...given } = state;
+      const { calendarReturn, latestInvoiceId, visitDay, ...given } = state;
       const { patientId, codesCNS } = given;
       if (flow === 'invoice' && patientId && !doctor) {
         // Given acts join the draft, so that nothing typed earlier is lost.
@@ -73,7 +73,7 @@ export function useInvoiceFlow() {
         const typed =
           draft?.codesCNS?.filter(({ uuid }) => !codesCNS?.some((line) => line.uuid === uuid)) ?? [];
         if (codesCNS) drafts.set(patientId, { ...draft, ...given, codesCNS: [...typed, ...codesCNS] });
-        state = { patientId, calendarReturn, latestInvoiceId };
+        state = { patientId, ...visitOf(state) };
       }
       if (isInModal || doctor) openPaymentModal({ ...request, state });
       else void navigate(starts[flow].page, { state });
@@ -131,6 +131,7 @@ function InvoiceWindow({
             <EntryStep
               patientId={state.patientId}
               given={withAllActs(state)}
+              day={state.visitDay}
               onClassic={goTo('payment')}
               onDirect={goTo('direct')}
             />

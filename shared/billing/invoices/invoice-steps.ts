@@ -23,6 +23,8 @@ export interface InvoiceStepState {
   calendarReturn?: { mode: 'practice' | 'doctor'; selectedPersonId: string };
   /** From the queue: the newest of all invoices that its user knew. A later one of the patient bills the same visit. */
   latestInvoiceId?: number;
+  /** From the queue: the day of the visit, which may be billed later. */
+  visitDay?: string;
   v2?: boolean;
   econnector?: boolean;
   saas?: boolean;
@@ -65,6 +67,7 @@ export const pidVariantFlags = (variant: PidVariant) => ({
 export const visitOf = (state: InvoiceStepState | null) => ({
   calendarReturn: state?.calendarReturn,
   latestInvoiceId: state?.latestInvoiceId,
+  visitDay: state?.visitDay,
 });
 
 /** The state with its acts in one list again, as the entry and the classic steps take them. */

@@ -22,6 +22,8 @@ interface Props {
   /** Fast texts suggested beside the codes. */
   shortcuts?: readonly Completion[];
   autoFocus?: boolean;
+  /** The day of the first act, today by default. */
+  day?: string;
   /** Shown in the table while it has no act. */
   hint?: string;
   /** The columns. By default they follow the doctor's speciality and setting. */
@@ -37,7 +39,7 @@ interface Props {
  * empty code removes its line. A travel code leads to its kilometres first.
  */
 export function LineEditor(props: Props) {
-  const { lines, change, pricing, shortcuts = [], autoFocus = false, hint, onDone } = props;
+  const { lines, change, pricing, shortcuts = [], autoFocus = false, day = '', hint, onDone } = props;
   const { t } = useTranslation();
   const table = useRef<HTMLTableElement>(null);
   const open = lines.length - 1;
@@ -125,7 +127,7 @@ export function LineEditor(props: Props) {
               key={line.uuid}
               {...{ line, row, columns, pricing, completionsOf, edit, goTo }}
               startField={row === start.row ? start.field : undefined}
-              dayAbove={lines[row - 1]?.dateOfService ?? ''}
+              dayAbove={lines[row - 1]?.dateOfService || day}
               isOpen={row === open}
               note={props.noteOf?.(line)}
             />
