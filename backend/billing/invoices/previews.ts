@@ -13,10 +13,14 @@ export function addInvoicePreview(
   { db, doctor }: Here,
   preview: { patientId: number; codesCNS: unknown[]; totalAmount: number },
 ): { lastInsertRowId: number; changes: number } {
+  // SQLite gives the last row's id again once that is deleted. One that was billed must not come back as another.
   const { id, changes } = db.run`
-    INSERT INTO invoices_preview (doctor_id, patient_id, created_at, data, total_amount)
-    VALUES (${currentDoctorId(db)}, ${knownPatient(db, preview.patientId)}, datetime('now'), ${JSON.stringify(preview.codesCNS)},
-      ${preview.totalAmount})`;
+    INSERT INTO invoices_preview (id, doctor_id, patient_id, created_at, data, total_amount)
+    VALUES (
+      (SELECT max(source_id) + 1 FROM invoice_sources WHERE kind = 'preview'
+        HAVING max(source_id) >= (SELECT coalesce(max(id), 0) FROM invoices_preview)),
+      ${currentDoctorId(db)}, ${knownPatient(db, preview.patientId)}, datetime('now'),
+      ${JSON.stringify(preview.codesCNS)}, ${preview.totalAmount})`;
   announce('invoices', doctor);
   return { lastInsertRowId: id, changes };
 }
