@@ -114,16 +114,27 @@ test.each(Object.keys(documentKinds).filter((kind) => !(kind in requestKinds)) a
   },
 );
 
+test.each(['certScolaire', 'certPresence'] as const)(
+  '%s prints the whole of a long letterhead',
+  async (kind) => {
+    const details = Array.from({ length: 16 }, (_, line) => `<p>Ligne ${line}</p>`).join('');
+    const html = await pageOf(kind, { ...short, doctor: { ...doctor, details } });
+    expect(await hidden.evaluate(html, `(${overflowing})()`)).toEqual([]);
+  },
+);
+
 /** Runs in the page: the start of each text that reaches out of its box or blank. */
 function overflowing(): string[] {
-  return [...document.querySelectorAll('.box:not(:has(.box)), .blank, .block')].flatMap((field) => {
-    const text = document.createRange();
-    text.selectNodeContents(field);
-    const [room, taken] = [field.getBoundingClientRect(), text.getBoundingClientRect()];
-    const isOutside =
-      taken.top < room.top - 3 || taken.bottom > room.bottom + 3 || taken.right > room.right + 3;
-    return field.textContent.trim() && isOutside ? [field.textContent.slice(0, 60)] : [];
-  });
+  return [...document.querySelectorAll('.box:not(:has(.box)), .blank, .block, .doctor-details')].flatMap(
+    (field) => {
+      const text = document.createRange();
+      text.selectNodeContents(field);
+      const [room, taken] = [field.getBoundingClientRect(), text.getBoundingClientRect()];
+      const isOutside =
+        taken.top < room.top - 3 || taken.bottom > room.bottom + 3 || taken.right > room.right + 3;
+      return field.textContent.trim() && isOutside ? [field.textContent.slice(0, 60)] : [];
+    },
+  );
 }
 
 const has = (...programs: string[]) => programs.every((program) => !spawnSync(program, ['-v']).error);
@@ -132,8 +143,7 @@ test.runIf(has('pdftoppm', 'dmtxread')).each([
   ['certTravail', {}, 'DMCMAL01', patient.matricule],
   ['certMaternite', {}, 'DMCMAT01', patient.matricule],
   ['certFamiliales', { parentPatientMatricule: '1960010112345' }, 'DMCRF01', '1960010112345'],
-  // The child must not be named as the insured.
-  ['certFamiliales', {}, 'DMCRF01', ''],
+  ['certFamiliales', {}, 'DMCRF01', patient.matricule],
 ] as const)('a scanner reads the code of %s %j', async (kind, body, form, insured) => {
   const pdf = await hidden.pdf(await pageOf(kind, short, { ...bodies[kind], ...body }));
   const corner = ['-x', '1600', '-y', '200', '-W', '400', '-H', '300'];

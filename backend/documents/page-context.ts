@@ -6,10 +6,14 @@ import { getCnsAddresses, getCnsIdentifiers } from '../printing/printing.ts';
 import { printedPatient } from './store.ts';
 import { templateInUse } from './templates.ts';
 
-export const pageContext = (db: Database, patientId: number): PageContext => ({
-  ...blankContext(db),
-  patient: printedPatient(db, patientId) ?? refuse('patient_missing'),
-});
+export function pageContext(db: Database, patientId: number): PageContext {
+  const { html, isEdited } = templateInUse(db, 'ordonnance-medicale');
+  return {
+    ...blankContext(db),
+    patient: printedPatient(db, patientId) ?? refuse('patient_missing'),
+    requestTemplate: isEdited ? html : undefined,
+  };
+}
 
 /** For a form without a patient. */
 export const blankContext = (db: Database): PageContext => ({

@@ -69,7 +69,8 @@ export const templateOperations = {
     input: { ...byName, html: z.string().regex(/\S/) },
     run: ({ name, html }, call) =>
       call.db.transaction(() => {
-        if (!call.db.get`SELECT 1 FROM templates WHERE name = ${name}`) refuse('not_found');
+        const isKnown = Object.hasOwn(shippedFiles, name);
+        if (!isKnown && !call.db.get`SELECT 1 FROM templates WHERE name = ${name}`) refuse('not_found');
         return { id: addVersion(call, name, html) };
       }),
   }),

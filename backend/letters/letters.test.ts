@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { renderRecord } from '#shared/documents/pages/render.ts';
 import { printable } from '#shared/documents/print.ts';
 import { renderLetter } from '#shared/letters/letter.ts';
+import { renderTextPrescription } from '#shared/prescriptions/pages.ts';
 import { headOf } from '#shared/prescriptions/prescription.ts';
 import { normalizeLetterDoctorRecipient } from '#shared/records/letter-recipients.ts';
 import { testPractice } from '../app/testing.ts';
@@ -55,6 +56,24 @@ test('a request whose tests can’t be written leaves nothing behind', async () 
   );
   expect(db.all`SELECT id, incident_number FROM analyses_list`).toEqual([{ id, incident_number: null }]);
   expect(db.all`SELECT cns_code_id FROM analyse_details`).toEqual([{ cns_code_id: 1 }]);
+});
+
+test('an edited prescription template serves lab requests that are written as text', async () => {
+  const { ask, patientId } = withPatient();
+  const { id } = await ask('add-text', {
+    patientId,
+    text: 'Ferritine',
+    is_analys: true,
+    remarques: 'À jeun',
+  });
+  const printed = async () => {
+    const [entry] = Object.values(await ask('get-texts-by-patient-id', { patientId }));
+    return printable(renderTextPrescription(entry!, await ask('get-document-context', { patientId })));
+  };
+  expect(await printed()).not.toContain('Cabinet du Parc');
+  await ask('save-template', { name: 'ordonnance-medicale', html: '<body>Cabinet du Parc {data}</body>' });
+  expect(await printed()).toMatch(/Cabinet du Parc .*Ferritine\s+À jeun/);
+  expect(id).toBeGreaterThan(0);
 });
 
 test('an edited letter template serves letters and attendance certificates until it is restored', async () => {

@@ -6,7 +6,7 @@ import { localDay, parseMoment, printedDay } from '../dates.ts';
 import { type Cents, cents, euros } from '../money.ts';
 import { cnsActLabel } from './act-label.ts';
 import { type CnsCode, cnsCodeImage } from './cns-code.ts';
-import { fitted } from './fit.ts';
+import { clipped, fitted } from './fit.ts';
 import {
   box,
   formBlockCode,
@@ -265,7 +265,9 @@ function sumRow(
 }
 
 function remarksAndSignature({ estimate, signature }: EstimatePrint): Printable {
-  const remarks = fitted(estimate.invoice_remarks, { width: 121, height: 21, size: 9, smallest: 6 });
+  const room = { width: 121, height: 21, size: 9, smallest: 5, pitch: 1.2 };
+  const { text, size } = clipped((estimate.invoice_remarks ?? '').trim(), room);
+  const remarks = html`<div style="font-size:${size}pt;white-space:pre-wrap;overflow-wrap:anywhere">${text}</div>`;
   return row([0, 242.5, 30], { ...frame, lines: 'tlb' }, [
     [126, html`<div>Remarque(s) :</div>${remarks}`],
     [

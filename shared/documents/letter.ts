@@ -3,7 +3,7 @@ import { wrap } from './fit.ts';
 import { box, fittedParagraphs, paragraphs } from './form-page.ts';
 import { type Html, html, lines, type Printable } from './html.ts';
 import { doctorName, formatProviderCode, type PrintedDoctor, practiceLines } from './people.ts';
-import { richText } from './rich-text.ts';
+import { fittedRichText } from './rich-text.ts';
 import { mmPerPoint } from './text-width.ts';
 
 /** A letter of the practice with a list of amounts: a plain invoice, a reminder, a statement. */
@@ -106,14 +106,14 @@ export function letterHead({
   code,
 }: Omit<Letter, 'columns' | 'rows' | 'closing' | 'closingHeight'>): Printable {
   const details = doctor.details?.trim()
-    ? richText(doctor.details)
+    ? fittedRichText(doctor.details, { width: 85, height: 57, size: 9.5, smallest: 5, pitch: 1.2 })
     : paragraphs([
         doctor.specialty_v2_text,
         ...practiceLines(doctor),
         doctor.telephone && `Tél. : ${doctor.telephone}`,
       ]);
   return [
-    box([17.5, 14, 85, 60], { style: 'font-size:9.5pt;line-height:1.2' }, [
+    box([17.5, 14, 85, 68], { style: 'font-size:9.5pt;line-height:1.2' }, [
       html`<p style="font-size:13pt;font-weight:bold">${doctorName(doctor)}</p>`,
       details,
       html`<p>Code médecin : ${formatProviderCode(doctor.code_prestataire)}</p>`,

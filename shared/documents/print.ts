@@ -70,7 +70,7 @@ sup { font-size: 7pt; line-height: 0 }
 .form h2 { margin: 3.5mm 0 1.5mm; padding: .6mm 1.5mm; background: #e6e6e6; font-size: 10pt }
 .form p { margin: 1.5mm 0 }
 .form .line { min-height: 5.2mm; margin: 1.2mm 0 }
-.form .doctor-details p { margin: 0 }
+.doctor-details p { margin: 0 }
 .caption { flex: 1; white-space: normal }
 .small { font-size: 7.5pt }
 .blank { display: block; flex: none; align-content: center; border-bottom: 1px solid #777; white-space: normal }

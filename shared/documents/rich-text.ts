@@ -1,5 +1,6 @@
 import { sanitize } from '../sanitize.ts';
-import { type Html, raw } from './html.ts';
+import { type Box, fit } from './fit.ts';
+import { type Html, html, raw } from './html.ts';
 
 const rules = {
   elements: 'p div span br hr h1 h2 h3 h4 strong b em i u s mark code blockquote ul ol li sub sup'.split(' '),
@@ -13,6 +14,13 @@ const rules = {
 export function richText(text: string | null | undefined): Html {
   const clean = sanitize((text ?? '').trim(), rules).replace(/<([bh]r) \/>/g, '<$1>');
   return raw(clean.includes('<') ? clean : clean.replace(/\r\n?|\n/g, '<br>'));
+}
+
+/** Such a text in a field of fixed size: smaller where it has many lines. */
+export function fittedRichText(text: string, room: Box & { height: number }): Html {
+  const markup = richText(text);
+  const { size } = fit(plainLines(markup), room);
+  return html`<div class="doctor-details" style="max-height:${room.height}mm;font-size:${size}pt">${markup}</div>`;
 }
 
 /** Returns the text lines of such markup. */

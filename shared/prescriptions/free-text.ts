@@ -35,7 +35,7 @@ export const patientPlaceholderMap = (patient: Patient) => ({
   patientPhone: patient.phone,
   patientEmail: patient.email,
   patientInsurance: patient.insurance,
-  patientMatricule: patient.no_matricule ? '' : patient.matricule,
+  patientMatricule: (!patient.no_matricule && patient.matricule) || dateText(patient.birth_date),
   patientAdditionalInsurance:
     patient.additional_insurance === 'OTHER' ? 'Autre' : patient.additional_insurance,
   patientBirthDate: dateText(patient.birth_date),

@@ -17,6 +17,7 @@ import { dateText, dayOf } from '../documents/pages/values.ts';
 import { addressLines, joined } from '../documents/people.ts';
 import type { PrintedDocument } from '../documents/print.ts';
 import { signatureSlot } from '../documents/signature.ts';
+import { templateSheet } from '../documents/template-sheet.ts';
 import type { MedicationBlock } from '../records/chronic-lists.ts';
 import { recordKinds } from '../records/kinds.ts';
 import { fillPrescriptionFreeText } from './free-text.ts';
@@ -125,14 +126,21 @@ function deliveriesTable(top: number): Printable {
   );
 }
 
-/** A lab request that was written as text goes on the practice's own sheet, which has no 2D code. */
+/** A lab request that was written as text goes on the practice's own sheet, which has no 2D code, or its own template. */
 export function renderPracticeSheet(
   head: PrescriptionHead,
   text: string,
   context: PageContext,
 ): PrintedDocument {
-  const { doctor, patient, signature } = context;
-  const entries = prescriptionEntries({ blocks: [], text: fillPrescriptionFreeText(text, context) });
+  const { doctor, patient, signature, requestTemplate } = context;
+  const { title } = recordKinds.analyses;
+  const filled = fillPrescriptionFreeText(text, context);
+  if (requestTemplate) {
+    const words = [withLineBreaks(filled).trimEnd(), head.remarques].filter(Boolean).join('\n\n');
+    const content = html`<div style="white-space:pre-wrap;overflow-wrap:anywhere">${words}</div>`;
+    return { title, sheets: [templateSheet(requestTemplate, { ...head, text: content }, context)] };
+  }
+  const entries = prescriptionEntries({ blocks: [], text: filled });
   const pages = paginateTextLines(entries, { first: 48, next: 48, width: 186, characters: 103 });
   const accident = { number: head.incident_number, date: dayOf(head.incident_date) };
   const cell = { padding: '2mm', style: 'font-size:9pt;white-space:pre-wrap;overflow:hidden' };
@@ -166,7 +174,7 @@ export function renderPracticeSheet(
       ]),
     ]),
   );
-  return { title: recordKinds.analyses.title, sheets };
+  return { title, sheets };
 }
 
 /** A stored prescription of medicines, as it was first printed. */

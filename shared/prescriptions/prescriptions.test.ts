@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { fuzzySearch } from '../fuzzy-search.ts';
+import { fillPrescriptionFreeText } from './free-text.ts';
 import { renderLabPrescription } from './pages.ts';
 import { paginateTextLines } from './paginate.ts';
 import { headOf } from './prescription.ts';
@@ -37,6 +38,11 @@ test.each([
   [{ enabled: 'true' }, null],
 ])('the default expiry %o', (setting, expiry) => {
   expect(defaultExpiry({ kind: setting }, 'kind', '2027-01-31')).toBe(expiry);
+});
+
+test('a patient without matricule is named by the birth date', () => {
+  const patient = { no_matricule: 1, matricule: '1985031500000', birth_date: '1985-03-15' };
+  expect(fillPrescriptionFreeText('{patientMatricule}', { patient, doctor: {} })).toBe('15/03/1985');
 });
 
 const drugs = ['Co-amoxicilline 875 mg', 'Amoxicilline 500 mg', 'Paracétamol 500 mg', 'Paracétamol 1 g'];

@@ -22,7 +22,7 @@ import { dateText } from './values.ts';
 interface CnsCertificate {
   kind: 'certTravail' | 'certFamiliales' | 'certMaternite';
   title: string;
-  /** Whom the 2D code names. */
+  /** Whom the 2D code names. Without a matricule, it names the record's patient. */
   insured: PrintedPatient;
   /** Blocks E and F. */
   people: Printable;
@@ -34,10 +34,19 @@ interface CnsCertificate {
 
 /** The chosen copies of a CNS certificate, one sheet each, always in order. Only the first carries the 2D code. */
 export function certificateCopies(context: PageContext, certificate: CnsCertificate): Html[] {
-  const { doctor, copies = defaultCertificateCopies, cnsSoftwareIdentifier: software = '' } = context;
+  const {
+    doctor,
+    patient,
+    copies = defaultCertificateCopies,
+    cnsSoftwareIdentifier: software = '',
+  } = context;
   const { kind, title, insured, people, captions, body, footerTop = 270.5 } = certificate;
   const code = () => {
-    const image = cnsCodeImage({ form: recordKinds[kind].formCode, software, doctor, patient: insured });
+    const matricule = insured.no_matricule ? '' : String(insured.matricule || '');
+    const image = cnsCodeImage({
+      ...{ software, doctor, patient, matricule },
+      form: recordKinds[kind].formCode,
+    });
     if (!image) throw new Error(`${kind}: the 2D code could not be drawn`);
     return image;
   };

@@ -12,6 +12,8 @@ export interface PageContext extends PrintChoices {
   cnsAddresses?: typeof defaultCnsAddresses;
   /** The practice's template "lettre". `isEdited` says that it differs from the shipped one. */
   letterTemplate?: { html: string; isEdited: boolean };
+  /** The practice's own template for lab requests written as text, if it has edited the shipped one. */
+  requestTemplate?: string;
   signature?: Signature | null;
   /** For the forms that propose them. */
   measures?: LatestMeasures;

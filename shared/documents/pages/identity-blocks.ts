@@ -13,7 +13,7 @@ import {
 import type { PageContext } from './context.ts';
 import { type Block, block, fieldBlocks, type Rooms } from './field-blocks.ts';
 import { boxes, isTooLong, signing, stampBox } from './plain-form.ts';
-import { dateText, phonesOf } from './values.ts';
+import { dateText, formalName, patientIdentifier, phonesOf } from './values.ts';
 
 export function patientBlocks(patient: PrintedPatient): Block[] {
   const [surname, maidenName] = [joined('', patient.surname), joined('', patient.maiden_name)];
@@ -51,6 +51,19 @@ export function doctorBlocks(doctor: PrintedDoctor): Block[] {
     { 'Téléphone, fax': joined(', ', doctor.telephone, doctor.fax), 'E-mail': doctor.email },
   ];
   return labelled('Médecin', rows, { 'Code médecin': boxes(8) });
+}
+
+/** Names both on a certificate that may be handed on without the sheet before it. */
+export function certifiedBlocks({ patient, doctor }: PageContext): Block[] {
+  const [identifier, number] = patientIdentifier(patient);
+  return labelled(
+    'Personne examinée',
+    [
+      { 'Nom et prénom': formalName(patient), [identifier]: number },
+      { Médecin: joined(' ', doctor.name, doctor.surname) },
+    ],
+    {},
+  );
 }
 
 const digitsOf = (value: unknown) => String(value ?? '').replace(/\D/g, '');

@@ -73,7 +73,14 @@ test.each<[DocumentKind, object, string]>([
     { data: { equipements: ['21', '06', '99', 3, '06'] } },
     'coûteux 06 - Prone-table ; 21 - Équipement de mammographie 4)',
   ],
+  ['imagerie', { previousExams: 1, others: 1 }, 'X Examens antérieurs X Autres'],
   ['certForeigner', {}, 'X Médecin généraliste'],
+  ['certForeigner', {}, 'Adresse : 4, rue du Moulin, L-9010 Ettelbruck'],
+  [
+    'demandesAdapto',
+    {},
+    'Personne examinée Nom et prénom MULLER Léa Matricule 1985 03 15 12345 Médecin Claire Hoffmann',
+  ],
   ['certCureMondorf', {}, 'Téléphone : 621 000 000 Profession'],
   [
     'certSchengen',

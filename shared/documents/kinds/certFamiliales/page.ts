@@ -49,7 +49,7 @@ export function render(row: Row, context: PageContext): Html[] {
   });
 }
 
-/** The address is always the card's. A parent without matricule stays without one: the child is never the insured. */
+/** The address is always the card's. */
 function peopleOf(row: Row, patient: PrintedPatient): Record<'insured' | 'minor', PrintedPatient> {
   if (patientTypeOf(row) === 'parent') {
     const minor = {

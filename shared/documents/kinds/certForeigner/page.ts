@@ -16,7 +16,7 @@ import {
   stacked,
 } from '../../pages/plain-form.ts';
 import { dateOrToday, dateText, dayOf, formalName } from '../../pages/values.ts';
-import { joined } from '../../people.ts';
+import { addressLines, joined } from '../../people.ts';
 import { layout } from './layout.ts';
 
 type Row = LayoutRow<typeof layout>;
@@ -86,7 +86,7 @@ function certificate(row: Row, context: PageContext): Printable {
     formRow(entry('Nom', joined(' ', patient.surname?.toUpperCase(), patient.maiden_name), wide)),
     formRow(entry('Prénoms', patient.name, wide)),
     matriculeRow(context),
-    formRow(entry('Adresse', patient.address, wide)),
+    formRow(entry('Adresse', joined(', ', ...addressLines(patient).slice(1)), wide)),
     formRow(
       caption('Sexe :'),
       html`<span style="width:135mm">${check(patient.sex === 'male', 'Masculin')}${check(patient.sex === 'female', 'Féminin')}</span>`,

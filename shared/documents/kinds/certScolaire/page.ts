@@ -15,7 +15,7 @@ import {
 } from '../../pages/plain-form.ts';
 import { dateText, formalName, patientIdentifier } from '../../pages/values.ts';
 import { doctorName } from '../../people.ts';
-import { richText } from '../../rich-text.ts';
+import { fittedRichText } from '../../rich-text.ts';
 import { layout } from './layout.ts';
 
 type Row = LayoutRow<typeof layout>;
@@ -35,8 +35,7 @@ export function render(row: Row, context: PageContext): Html[] {
   const details = doctor.details?.trim();
   const sheet = formSheet([
     html`<p><b>${doctorName(doctor)}</b></p>`,
-    details &&
-      html`<div class="doctor-details" style="max-height:45mm;overflow:hidden">${richText(details)}</div>`,
+    details && fittedRichText(details, { width: 180, height: 75, size: 10, smallest: 5, pitch: 1.2 }),
     html`<div style="height:8mm"></div>`,
     formTitle('Certificat médical', 'Ärztliche Bescheinigung'),
     formRow(entry('Nom / Name', formalName(patient), { width: 140 })),

@@ -1,5 +1,5 @@
 import { newSheet, titleBlock } from '../../pages/field-blocks.ts';
-import { patientBlocks, personSigning, signingBlock } from '../../pages/identity-blocks.ts';
+import { certifiedBlocks, patientBlocks, personSigning, signingBlock } from '../../pages/identity-blocks.ts';
 import { requestPage } from '../../pages/request-page.ts';
 import { form } from './form.ts';
 
@@ -16,6 +16,7 @@ export const { render, tooLong, identityTooLong } = requestPage({
     personSigning('Date et signature du demandeur'),
     newSheet,
     titleBlock('Certificat médical'),
+    ...certifiedBlocks(context),
     ...print(form.fields),
     signingBlock(String(state.createdAt), context),
   ],
