@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { Fields } from '#shared/changes.ts';
 import { mapService } from '#stand-ins/map.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
+import { dispatch } from '../../app/dispatch.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
 import { testOnlineBackend } from '../../online/testing.ts';
 import { askOnlineAgenda } from '../online/request.ts';
@@ -114,7 +115,10 @@ test('a reason keeps its texts in every language, although the service folds the
     ...{ cancellationHoursBefore: 0, descriptionMessage: {}, isAttachmentRequired: false },
     ...{ attachmentRequirements: {}, patientType: 'all', maxPatientsPerSlot: 1 },
   };
-  const { id } = await doctor.ask('add-practice-reason', reason);
+  const caller = { window: 'w', address: null, doctor: doctor.doctor, password: null, key: 'a' };
+  const add = () => dispatch('add-practice-reason', reason, caller) as Promise<{ id: number }>;
+  const { id } = await add();
+  expect(await add()).toMatchObject({ id });
   await doctor.ask('update-practice-reason-persons', { practiceId: 4, id, personIds: [8] });
   const [listed] = await doctor.ask('practice-reasons', { practiceId: 4 });
   expect(listed).toMatchObject({

@@ -7,7 +7,7 @@ import { languages } from '#shared/languages.ts';
 import { editInput } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
-import { type HttpRoute, type Operation, operation } from '../../core/operation.ts';
+import { type Call, type HttpRoute, type Operation, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { agendaCalls } from '../calls.ts';
 import { bookingRules, color, editedText, type Parsed, translatedText } from '../inputs.ts';
@@ -26,6 +26,8 @@ interface ManageCall<Shape extends z.ZodRawShape, Answer> {
   edit?(stored: unknown, input: Fields): Fields;
   status?: 201 | 204;
   seconds?: number;
+  /** The call creates something, which a repetition after a lost answer must not double. */
+  once?: true;
 }
 
 /** Declares a call that the online agenda answers itself, at the same route. */
@@ -42,27 +44,29 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
     ...(method === 'GET' && { reads: ['agendaSetup', 'agendaMode'] }),
     ...(hasOnlyIds && { refusals: refusalsOf(path) }),
     seconds: seconds + 5,
-    async run(input, call) {
-      if (!isDoctorOnline(call)) refuse('agenda_not_set_up');
-      const rest: Record<string, unknown> = { ...input };
-      const place = path.replace(/:(\w+)/g, (_, name: string) => {
-        const value = String(rest[name]);
-        delete rest[name];
-        return encodeURIComponent(value);
-      });
-      const stored = edit && (await askOnlineAgenda(call, `GET ${place}`, { isForChange: true }));
-      const changes = edit?.(stored, rest);
-      if (changes && !Object.keys(changes).length) return answer.parse(stored);
-      const json = method === 'GET' || method === 'DELETE' ? undefined : (changes ?? body?.(input) ?? rest);
-      const answered = await askOnlineAgenda(call, `${method} ${place}`, {
-        json,
-        timeoutMs: seconds * 1000,
-        isRepeatable: isRead,
-      });
-      if (!isRead) announce('agendaSetup', call.doctor);
-      return answer.parse(answered);
-    },
+    run: (input, call) => (declaration.once ? call.onceOutside(() => send(input, call)) : send(input, call)),
   });
+
+  async function send(input: Parsed<Shape>, call: Call): Promise<Answer> {
+    if (!isDoctorOnline(call)) refuse('agenda_not_set_up');
+    const rest: Record<string, unknown> = { ...input };
+    const place = path.replace(/:(\w+)/g, (_, name: string) => {
+      const value = String(rest[name]);
+      delete rest[name];
+      return encodeURIComponent(value);
+    });
+    const stored = edit && (await askOnlineAgenda(call, `GET ${place}`, { isForChange: true }));
+    const changes = edit?.(stored, rest);
+    if (changes && !Object.keys(changes).length) return answer.parse(stored);
+    const json = method === 'GET' || method === 'DELETE' ? undefined : (changes ?? body?.(input) ?? rest);
+    const answered = await askOnlineAgenda(call, `${method} ${place}`, {
+      json,
+      timeoutMs: seconds * 1000,
+      isRepeatable: isRead,
+    });
+    if (!isRead) announce('agendaSetup', call.doctor);
+    return answer.parse(answered);
+  }
 }
 
 /** Other programs expect these words for an id that can't be one. */
@@ -144,6 +148,7 @@ const practiceCalls = {
     answer: records.rowsOf(records.reason),
   }),
   'add-practice-reason': manageCall('POST calendar/manage/practices/:practiceId/reasons', {
+    once: true,
     status: 201,
     input: { practiceId, ...reasonFields },
     body: foldReason,

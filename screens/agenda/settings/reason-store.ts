@@ -43,17 +43,21 @@ export function useDoctorReasons(): ReasonStore {
 
 export function usePracticeReasons(practiceId: number): ReasonStore {
   const doctor = use(WindowDoctor);
+  const create = useCreate();
   const staff = useAnswer('agenda-practice-staff', { practiceId });
   const persons = {
     ...staff,
     data: staff.data?.map(({ id, fullName }) => ({ id, name: fullName })),
   } as ReasonStore['persons'];
+  const update = (id: number, fields: ReasonFields) =>
+    makeRequest('update-practice-reason', { practiceId, id, ...fields }, doctor);
   return {
     reasons: useAnswer('practice-reasons', { practiceId }),
     persons,
     ...useReasonWrites({
-      add: (fields) => makeRequest('add-practice-reason', { practiceId, ...fields }, doctor),
-      update: (id, fields) => makeRequest('update-practice-reason', { practiceId, id, ...fields }, doctor),
+      add: (fields) =>
+        create('add-practice-reason', { practiceId, ...fields }, ({ id }) => update(id, fields)),
+      update,
       remove: (id) => makeRequest('delete-practice-reason', { practiceId, id }, doctor),
       assign: (id, personIds) =>
         makeRequest('update-practice-reason-persons', { practiceId, id, personIds }, doctor),
