@@ -45,6 +45,7 @@ test('dashboard, history, report and export agree to the cent', () => {
     { ...deposit, mail_at: '2025-03-06 10:00:00' },
     { ...direct, paid_by_cns_at: '2025-04-02 10:00:00' },
     direct,
+    { ...direct, paid_by_patient_at: null, paid_by_cns_at: '2025-04-02 10:00:00' },
     { ...ofCns, paid_by_cns_at: '2025-04-02 10:00:00' },
     { ...deposit, deleted_at: '2025-03-06 10:00:00', patient_id: 2 },
   );
@@ -53,14 +54,14 @@ test('dashboard, history, report and export agree to the cent', () => {
   const [march, april] = reportTotals(db, year).slice(2);
   expect([march!.paid, april!.paid]).toEqual([
     { count: 4, sum: 10400 },
-    { count: 3, sum: 24800 },
+    { count: 4, sum: 33600 },
   ]);
   expect(
     chartBuckets(days, 'payments', 'year', '2025-04-30')
       .slice(11)
       .map(({ amount }) => amount),
-  ).toEqual([10400, 24800]);
-  expect([total - due, march!.printed.sum]).toEqual([35200, due]);
+  ).toEqual([10400, 33600]);
+  expect([total - due, march!.printed.sum]).toEqual([44000, due]);
   expect(chartBuckets(days, 'invoices', 'month', '2025-03-31')).toContainEqual({
     label: '2025-03-05',
     amount: total,
@@ -75,7 +76,7 @@ test('dashboard, history, report and export agree to the cent', () => {
     .slice(1)
     .map((line) => line.slice(1, -1).split('";"'));
   const sum = (column: number) => rows.reduce((sum, row) => sum + Number(row[column]!.replace(',', '')), 0);
-  expect([sum(8) + sum(11), sum(9), rows[0]![2]]).toEqual([35200, due, `'=1+""2""`]);
+  expect([sum(8) + sum(11), sum(9), rows[0]![2]]).toEqual([44000, due, `'=1+""2""`]);
 });
 
 test('a day lists who was seen without an invoice, and an invoice written later for that day counts', () => {

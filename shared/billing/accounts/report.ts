@@ -74,7 +74,7 @@ export function fillBuckets<Row extends SummedInvoice>(
     for (const payment of paymentsOf(invoice))
       bucketOf(payment.paidAt)?.paid.push(Object.assign(payment, { invoice }));
     const { dueByCns, dueByPatient } = invoiceBalance(invoice);
-    const amount = invoice.is_pid ? dueByCns : dueByCns + dueByPatient;
+    const amount = dueByCns + dueByPatient;
     if (amount > 0)
       bucketOf(invoice.is_pid ? invoice.created_at : invoice.mail_at)?.printed.push({ invoice, amount });
   }
