@@ -254,7 +254,7 @@ const invoiceReads = {
   'get-invoices-count': operation('GET invoices/count', {
     needs: 'user',
     reads: ['invoices', 'patients'],
-    input: { paidSince: bound, paidUntil: bound },
+    input: { paidSince: bound, paidUntil: bound, daysOf: oneOf('created', 'paid').optional() },
     run: (window, { db }) => history.counts(db.file, window),
   }),
   'get-invoices-years': operation('GET invoices/years', {

@@ -71,6 +71,7 @@ test('other programs bill by the addresses of a doctor, with flags as numbers an
     ['GET invoices/first-classic', undefined, 200, { id: 1, is_pid: 0 }],
 
     ['POST cns-codes', { code: 'X1', desc: 'Rapport', coefficient: '10,5', send_to_cns: 1 }, 201, null],
+    ['PUT cns-codes/X1', { code: 'X1', desc: 'Rapport', coefficient: '10,5', send_to_cns: null }, 200, null],
     ['PUT cns-codes-templates/9', { name: 'Visite', codes: '[]' }, 422, refused('template_not_found')],
     ['PUT nomenclature', { text: noActs }, 200, { problems: [{ row: 4, column: 'code' }] }],
     ['POST other-payers', { short_name: 'Foyer', address: '' }, 201, { id: 6 }],

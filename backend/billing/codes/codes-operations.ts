@@ -24,7 +24,7 @@ const ownCode = {
     .string()
     .regex(/^\d{1,7}(,\d*)?$/)
     .transform((price) => euros(cents(price))),
-  send_to_cns: flag.default(false),
+  send_to_cns: flag.nullish().transform(Boolean),
 };
 const template = { name: filled, codes: z.string() };
 const indexValue = z.object({ valid_from: z.string().trim(), cns_index: z.string().trim() });

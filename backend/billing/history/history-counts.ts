@@ -1,6 +1,6 @@
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { type Database, sql } from '../../core/database.ts';
-import { between } from './history-filter.ts';
+import { historyFilter } from './history-filter.ts';
 import { type HistoryKind, historyKinds, isPidPatientDue } from './history-kinds.ts';
 
 export interface StatusCount {
@@ -8,15 +8,21 @@ export interface StatusCount {
   status_count: number;
 }
 
+export interface PaidWindow {
+  paidSince?: string;
+  paidUntil?: string;
+  /** Whether the days are those of the invoices or of their payments. */
+  daysOf?: 'created' | 'paid';
+}
+
 /** Counts the rows by status. The date range applies only to paid ones, so that old debts always show. */
-export function countInvoicesByStatus(
-  db: Database,
-  { paidSince, paidUntil }: { paidSince?: string; paidUntil?: string },
-): StatusCount[] {
+export function countInvoicesByStatus(db: Database, window: PaidWindow): StatusCount[] {
+  const { paidSince, paidUntil, daysOf = 'created' } = window;
+  const days = { id: `invoice_${daysOf}_at`, value: [paidSince, paidUntil] };
   const counts = Object.values(historyKinds).map(
-    ({ searched, isListed, columns }: HistoryKind) => sql`
-      SELECT ${columns.invoice_status} AS status, count(*) AS count FROM ${searched}
-      WHERE ${isListed} AND (status <> 'paid' OR ${between(sql`item.created_at`, paidSince, paidUntil)}) GROUP BY status`,
+    (kind: HistoryKind) => sql`
+      SELECT ${kind.columns.invoice_status} AS status, count(*) AS count FROM ${kind.searched}
+      WHERE ${kind.isListed} AND (status <> 'paid' OR ${historyFilter(kind, { filters: [days] })}) GROUP BY status`,
   );
   const due = sql`
     SELECT 'pid_patient_due', count(*) FROM invoices AS item

@@ -46,26 +46,13 @@ const columnFilters: Record<string, ColumnFilter> = {
   },
   /**
    * Each word is looked for in the patient's names, at the start of his matricule and in the invoice's numbers. A
-   * matricule with a day, as transfers quote it, is the invoice of that day.
+   * matricule with a day, as transfers quote it, is the invoice of that day. The text may come with the id that it
+   * stands for as a number in letters; a name can look like one.
    */
-  text: ({ numbers, columns }, value) => {
-    const typed = textOf(value).toLowerCase();
-    const [, matricule, day, month, year] = /^(\d+)-(\d\d)(\d\d)(\d\d)$/.exec(typed) ?? [];
-    if (matricule) {
-      const created = `20${year}-${month}-${day}`;
-      return sql`${ofPatients(sql`matricule = ${Number(matricule)}`)}
-        AND ${between(columns.invoice_created_at, created, created)}`;
-    }
-    const words = typed
-      .replace(/(?<=\d) (?=\d)/g, '')
-      .split(/\s+/)
-      .filter(Boolean);
-    const found = words.map((word) => {
-      const ofPatient = ofPatients(sql`${holds(patientNames, word)} OR instr(matricule, ${word}) = 1`);
-      const asNumber = numbers.map((number) => sql`instr(lower(${number}), ${word}) > 0`);
-      return sql`(${sql.join(/\d/.test(word) ? [ofPatient, ...asNumber] : [ofPatient], ' OR ')})`;
-    });
-    return words.length ? sql.join(found, ' AND ') : undefined;
+  text: (kind, value) => {
+    const [typed, id] = Array.isArray(value) ? value : [value];
+    const found = matching(kind, textOf(typed).toLowerCase());
+    return found && Number(id) ? sql`(${found} OR ${kind.columns.invoice_id} IS ${Number(id)})` : found;
   },
   patient_id: (_, value) => (Number(value) ? sql`item.patient_id = ${Number(value)}` : undefined),
   invoice_id: ({ numbers }, value) => {
@@ -119,6 +106,25 @@ const columnFilters: Record<string, ColumnFilter> = {
 
 export const paidByOtherPayer = ({ columns }: HistoryKind): Sql =>
   sql`iif(${columns.invoice_other_payer_id}, ${columns.invoice_paid_by_patient_at}, NULL)`;
+
+function matching({ numbers, columns }: HistoryKind, typed: string): Sql | undefined {
+  const [, matricule, day, month, year] = /^(\d{13})-(\d\d)(\d\d)(\d\d)$/.exec(typed) ?? [];
+  if (matricule) {
+    const created = `20${year}-${month}-${day}`;
+    return sql`${ofPatients(sql`matricule = ${Number(matricule)}`)}
+      AND ${between(columns.invoice_created_at, created, created)}`;
+  }
+  const words = typed
+    .replace(/(?<=\d) (?=\d)/g, '')
+    .split(/\s+/)
+    .filter(Boolean);
+  const found = words.map((word) => {
+    const ofPatient = ofPatients(sql`${holds(patientNames, word)} OR instr(matricule, ${word}) = 1`);
+    const asNumber = numbers.map((number) => sql`instr(lower(${number}), ${word}) > 0`);
+    return sql`(${sql.join(/\d/.test(word) ? [ofPatient, ...asNumber] : [ofPatient], ' OR ')})`;
+  });
+  return words.length ? sql.join(found, ' AND ') : undefined;
+}
 
 /** The stored patient amount of a classic invoice is only its first payment. */
 export const patientPart = ({ columns }: HistoryKind): Sql =>

@@ -79,6 +79,7 @@ function mixedPractice() {
   insert(db, 'invoices', {
     ...direct,
     payment_method: 'cash',
+    custom_invoice_number: '2026-000123',
     id: 12,
     patient_id: 2,
     created_at: '2025-12-31 10:00:00',
@@ -143,6 +144,11 @@ test.each<[HistoryFilter, HistoryKey[]]>([
   [{ id: 'patient_matricule', value: '1962 11' }, ['estimation:2', 'estimation:1', 12]],
   [{ id: 'invoice_id', value: '12' }, ['failed:1', 12]],
   [{ id: 'invoice_id', value: 'a-7' }, [11]],
+  [{ id: 'text', value: '2026-000123' }, [12]],
+  [
+    { id: 'text', value: ['müller', 12] },
+    ['preview:1', 'failed:1', 'failed:3', 11, 12, 'failed:4', 'failed:2'],
+  ],
   [{ id: 'invoice_created_at', value: ['2025-12-31', '2026-01-01'] }, ['preview:1', 12]],
   [{ id: 'invoice_paid_by_patient_at', value: [null, '2026-03-05'] }, [12]],
   [
@@ -159,14 +165,15 @@ test.each<[HistoryFilter, HistoryKey[]]>([
 
 test('counts limit paid invoices alone to days, and years are those with something to show', () => {
   const db = mixedPractice();
-  insert(db, 'invoices', { ...invoice, paid_by_patient_at: '2026-03-05' });
+  insert(db, 'invoices', { ...invoice, paid_by_patient_at: '2026-04-05' });
   const paid = (window: Parameters<typeof countInvoicesByStatus>[1]) =>
     countInvoicesByStatus(db, window).find(({ invoice_status }) => invoice_status === 'paid')?.status_count ??
     0;
   expect([
     paid({ paidSince: '2026-03-05', paidUntil: '2026-03-05' }),
     paid({ paidSince: '2026-03-06' }),
-  ]).toEqual([1, 0]);
+    paid({ paidSince: '2026-04-01', daysOf: 'paid' }),
+  ]).toEqual([1, 0, 1]);
   expect(countInvoicesByStatus(db, { paidSince: '2027-01-01' })).toContainEqual({
     invoice_status: 'Devis',
     status_count: 2,

@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import { type PaymentPart, paymentColumns } from '#shared/billing/payments.ts';
 import type { Permission } from '#shared/permissions.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
@@ -46,11 +47,15 @@ const payment = {
 const setPayment = ({ time, paymentMethod, bankAccountId }: z.output<z.ZodObject<typeof payment>>) =>
   sql`paid_by_patient_at = ${time}, payment_method = ${paymentMethod}, bank_account_id = ${bankAccountId}`;
 /** A payment that is taken back stays in the change history. */
-const withPaymentTakenBack = withHistory(
-  'paid_by_patient',
-  sql`json_object('paid_at', paid_by_patient_at, 'payment_method', payment_method, 'bank_account_id', bank_account_id)`,
-  sql`NULL`,
-);
+const withPaymentTakenBack = (part: PaymentPart) => {
+  const { paidAt, method, account } = paymentColumns[part];
+  return withHistory(
+    part === 'cns' ? 'paid_by_cns' : 'paid_by_patient',
+    sql`json_object('paid_at', ${sql.named(paidAt)}, 'payment_method', ${method ? sql.named(method) : sql`NULL`},
+      'bank_account_id', ${sql.named(account)})`,
+    sql`NULL`,
+  );
+};
 const setCnsAccount = (db: Database) => sql`cns_bank_account_id = ${cnsBankAccountIdOf(db)}`;
 
 /** Every state change of an invoice. Each returns the number of changed rows. */
@@ -125,9 +130,9 @@ export const invoiceChanges = {
     'PUT invoices/:id/reset-paid-by-patient-2',
     'resetInvoicePaidByPatientAt2',
     {
-      only: isClassic,
+      only: sql`${isClassic} AND paid_by_patient_at_2 IS NOT NULL`,
       set: () => sql`patient_amount_2 = NULL, paid_by_patient_at_2 = NULL, payment_method_2 = NULL,
-        bank_account_id_2 = NULL`,
+        bank_account_id_2 = NULL, ${withPaymentTakenBack('second')}`,
     },
   ),
   // The patient owes all of it again, or the payer whom the invoice names.
@@ -138,7 +143,7 @@ export const invoiceChanges = {
       only: sql`${isClassic} AND paid_by_patient_at IS NOT NULL AND paid_by_patient_at_2 IS NULL`,
       set: () => sql`paid_by_patient_at = NULL, bank_account_id = NULL, patient_amount = total_amount - cns_amount,
         payment_method = (SELECT lower(short_name) FROM other_payers WHERE id = other_payer_id),
-        ${withPaymentTakenBack}`,
+        ${withPaymentTakenBack('patient')}`,
     },
   ),
   // The patient owes his part of a direct payment again.
@@ -149,7 +154,7 @@ export const invoiceChanges = {
       refusals: { invoice_not_pid: isClassic, nothing_to_pay: sql`patient_amount <= 0` },
       only: sql`paid_by_patient_at IS NOT NULL`,
       set: () => sql`paid_by_patient_at = NULL, payment_method = NULL, bank_account_id = NULL,
-        ${withPaymentTakenBack}`,
+        ${withPaymentTakenBack('patient')}`,
     },
   ),
 
@@ -171,7 +176,10 @@ export const invoiceChanges = {
   'reset-invoice-paid-by-cns-at': changeOfOne(
     'PUT invoices/:id/reset-paid-by-cns',
     'resetInvoicePaidByCnsAt',
-    { set: () => sql`paid_by_cns_at = NULL` },
+    {
+      only: sql`paid_by_cns_at IS NOT NULL`,
+      set: () => sql`paid_by_cns_at = NULL, ${withPaymentTakenBack('cns')}`,
+    },
   ),
   'bulk-mark-invoices-as-paid-by-cns-by-ids': changeOfMany(
     'PUT invoices/bulk-mark-invoices-as-paid-by-cns-by-ids',

@@ -106,6 +106,10 @@ test('a payment on account and the rest pay an invoice of 43 acts, and can be ta
     paid_by_patient_at: null,
     payment_method: null,
   });
+  expect(JSON.parse(stored(practice, id)!.changes_history!)).toMatchObject([
+    { field: 'paid_by_patient', old_value: { paid_at: '2026-04-01', bank_account_id: 101 } },
+    { field: 'paid_by_patient', old_value: { payment_method: 'cash' } },
+  ]);
   // Two people note the money at the same moment.
   const now = { ...rest, unlessPaid: true };
   const two = ['bank', 'card'].map((paymentMethod) =>

@@ -47,7 +47,7 @@ export function useInvoiceNumber() {
       const invoice = { ...row, invoice_id: row.invoice_id };
       return invoiceNumber(row.invoice_v2 ? numberedForCns(invoice, format) : invoice, format, healthId);
     },
-    /** Decodes an obfuscated number to the invoice's id. */
-    idOf: (typed: string) => (format === 'encrypted-number' ? decodeNumber(typed, healthId) : undefined),
+    /** Decodes a number in letters to the invoice's id, also after the practice has changed its numbers. */
+    idOf: (typed: string) => (healthId ? decodeNumber(typed, healthId) : undefined),
   };
 }

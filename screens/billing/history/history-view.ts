@@ -95,14 +95,14 @@ function viewOf(filters: NonNullable<HistoryLink['filters']>): HistoryView {
   };
 }
 
-/** `invoiceId` is the decoded id when an obfuscated number was typed. */
+/** `invoiceId` is what the text decodes to, if it may be a number in letters. */
 export function searchOf(view: HistoryView, invoiceId?: number): InputOf<'get-invoices'> {
   const { text, patientId, statuses, payers, methods, more, period, order, descending } = view;
   const { from, to } = period;
   const paid = period.of === 'paid';
   return {
     filters: [
-      invoiceId ? { id: 'invoice_number', value: invoiceId } : { id: 'text', value: text.trim() },
+      { id: 'text', value: invoiceId ? [text.trim(), invoiceId] : text.trim() },
       { id: 'invoice_status', value: statuses },
       { id: 'invoice_type', value: payers },
       { id: 'invoice_payment_method', value: methods },

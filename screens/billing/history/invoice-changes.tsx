@@ -66,6 +66,7 @@ function useChangeWords() {
         after: total(after),
       });
     }
+    if (field === 'paid_by_cns') return t('invoiceHistory.cnsPaymentChange', 'Paiement de la CNS retiré');
     if (field === 'paid_by_patient') return t('invoiceHistory.paymentChange', 'Paiement du patient retiré');
   };
 }

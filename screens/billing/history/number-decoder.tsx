@@ -7,7 +7,7 @@ import { useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 
-/** For a practice that numbers its invoices in letters: tells the id behind such a number. */
+/** Tells the id behind a number in letters. A practice that has changed its numbers still gets old ones quoted. */
 export function NumberDecoder() {
   const { t } = useTranslation();
   const format = useAnswer('get-billing-settings', {}).data?.invoiceNumberFormat;
@@ -15,7 +15,7 @@ export function NumberDecoder() {
   const [isOpen, setOpen] = useState(false);
   const [typed, setTyped] = useState('');
   const [decoded, setDecoded] = useState<{ id?: number }>();
-  if (format !== 'encrypted-number') return null;
+  if (format !== 'encrypted-number' && !healthId) return null;
   const title = t('invoiceCodeModal.title', 'Décoder un numéro de facture');
   return (
     <>

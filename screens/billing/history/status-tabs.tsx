@@ -1,5 +1,6 @@
 import { Button, Group, Menu } from '@mantine/core';
 import { IconChevronDown } from '@tabler/icons-react';
+import { keepPreviousData } from '@tanstack/react-query';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { useAnswer } from '../../data/operations.ts';
@@ -54,7 +55,9 @@ const lookOf = (isShown: boolean) => ({
 /** The status filter, with the count of each. */
 export function StatusTabs({ view, change }: ViewProps) {
   const { t } = useTranslation();
-  const counts = useAnswer('get-invoices-count', {}).data ?? [];
+  const { of, from, to } = view.period;
+  const window = { paidSince: from ?? undefined, paidUntil: to ?? undefined, daysOf: of };
+  const counts = useAnswer('get-invoices-count', window, { placeholderData: keepPreviousData }).data ?? [];
   const countOf = (status: InvoiceListStatus) =>
     counts.find(({ invoice_status }) => invoice_status === status)?.status_count ?? 0;
   const isShown = (statuses: Statuses) => statuses.join() === view.statuses.join();
