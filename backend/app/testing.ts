@@ -14,7 +14,8 @@ import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.t
 import { databaseOf } from '../db/doctor-databases.ts';
 import { removeDataFolder, testDatabase } from '../db/testing.ts';
 import { features } from '../features.ts';
-import { createUser, hasUsers, setUserDeniedPermissions } from '../users/users.ts';
+import { attempts } from '../users/attempts.ts';
+import { createUser, hasUsers, newPasswords, setUserDeniedPermissions } from '../users/users.ts';
 import { dispatch } from './dispatch.ts';
 import type { operations } from './operations.ts';
 
@@ -49,6 +50,8 @@ export function openInstallation() {
   setUserDataFolder(folder);
   setIsMulti(true);
   installFeatures(features);
+  attempts.reset();
+  newPasswords.reset();
   return { folder, close: () => removeDataFolder(folder) };
 }
 

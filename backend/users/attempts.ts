@@ -36,6 +36,11 @@ export class PasswordAttemptLimiter {
     this.#mostWrong = mostWrong;
   }
 
+  /** Forgets all attempts, for tests that begin with a new installation. */
+  reset(): void {
+    this.#addresses.clear();
+  }
+
   refuseWhilePaused(address: string): void {
     const left = this.pauseLeftMs(address);
     if (left) refuse('too_many_attempts', { retryAfter: Math.ceil(left / 1000) });

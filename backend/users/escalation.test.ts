@@ -28,7 +28,7 @@ async function smallPractice() {
   return { ...here, admin, secretary };
 }
 
-/** The limiters outlive a test, so each one that guesses takes place an hour after the last. */
+/** The throttle of the activity log outlives a test, so each one that guesses takes place an hour after the last. */
 let hours = 0;
 function anHourLater(): void {
   const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + ++hours * 3_600_000);

@@ -69,7 +69,7 @@ export async function findCallingUser(
   return user;
 }
 
-const newPasswords = new PasswordAttemptLimiter(20);
+export const newPasswords = new PasswordAttemptLimiter(20);
 
 /**
  * Refuses a password that somebody else has. The refusal tells that it opens an account, so every password offered
