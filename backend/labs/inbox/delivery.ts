@@ -65,8 +65,8 @@ export interface InboxRow {
 export const inboxColumns = sql`id, parent_id AS parentId, uuid, name, type, source_path AS sourcePath,
   patient_id AS patientId, regibox_patient_chosen AS isPatientChosen, content_type AS contentType,
   created_at AS createdAt, regibox_seen_at AS seenAt, regibox_reference AS reference,
-  regibox_examination_status AS status, regibox_titles AS titles, regibox_person AS person, regibox_lab AS lab, regibox_origin AS origin,
-  regibox_sha256 AS sha256`;
+  regibox_examination_status AS status, regibox_titles AS titles, regibox_person AS person, regibox_lab AS lab,
+  regibox_origin AS origin, regibox_sha256 AS sha256`;
 
 export interface StoredDelivery extends Pair<InboxRow> {
   root: InboxRow;

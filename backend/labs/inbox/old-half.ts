@@ -30,7 +30,8 @@ function isOldXml(db: Database, { receipt }: Delivery, document: DeliveryPart, x
   return (
     documents.some(({ sha256 }) => sha256) ||
     wasReceived(db, receipt, sql`xml = ${receipt.xml} AND pdf NOT IN ('', ${receipt.pdf})`) ||
-    (documents.length > 0 && !areOfOneDay(document, xml))
+    (!areOfOneDay(document, xml) &&
+      (documents.length > 0 || wasReceived(db, receipt, sql`xml = ${receipt.xml} AND pdf = ''`)))
   );
 }
 
@@ -47,7 +48,11 @@ function isOldDocument(db: Database, delivery: Delivery, document: DeliveryPart,
       NOT EXISTS (SELECT 1 FROM files AS twin WHERE twin.parent_id = file.id) AS isAlone
     FROM files AS file
     WHERE source = 'regibox' AND name = ${document.name} AND regibox_sha256 = ${document.sha256}`;
-  if (!stored.length) return cameWithAnother;
+  if (!stored.length)
+    return (
+      cameWithAnother ||
+      (!areOfOneDay(document, xml) && wasReceived(db, receipt, sql`pdf = ${receipt.pdf} AND xml = ''`))
+    );
   return stored.every(({ person, patientId, isAlone }) => {
     const isNamed = isKnownPerson(person);
     if (isNamed && person !== metadata.person) return true;

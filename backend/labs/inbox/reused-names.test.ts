@@ -145,8 +145,10 @@ const cases: Record<string, [run: (inbox: Inbox) => void, stored: string[]]> = {
       remove(post(half('A', 'pdf'), half('A', 'xml'))!);
       post(half('A', 'pdf'), half('B', 'xml'));
       post(half('C', 'pdf'), half('A', 'xml'));
+      remove(post(undefined, half('C', 'xml'), { name: 'b' })!);
+      post(half('B', 'pdf', LATER), half('C', 'xml'), { name: 'b' });
     },
-    ['B: B', 'null: C'],
+    ['B: B', 'null: C', 'null: B'],
   ],
   'parts of one request, each of them complete': [
     ({ post, half }) => {
