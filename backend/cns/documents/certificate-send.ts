@@ -3,7 +3,6 @@ import { type BodyOf, canUpdate, type RowOf, rowOf } from '#shared/documents/pag
 import { asObject, parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
-import { reportError } from '../../core/reports.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { documentStore, printedPatient, transmissionStore } from '../../documents/documents.ts';
 import { econnectorTransport } from '../econnector/transport.ts';
@@ -12,7 +11,8 @@ import { exchange } from '../exchange/exchange.ts';
 import { type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';
 import { certificateDocument } from './certificate-document.ts';
 import { certificateArchive, keepOriginals, withoutOriginals } from './originals.ts';
-import { completedSend, type StoredAnswer, type Withdrawal, withdraw } from './outcomes.ts';
+import { completedSend, type StoredAnswer } from './outcomes.ts';
+import { settleWithdrawal, type Withdrawal, withdraw, withdrawalOf } from './withdrawals.ts';
 
 export interface Certificate {
   kind: CertificateKind;
@@ -95,35 +95,41 @@ export const resolveCertificateSend = (here: DoctorData, certificate: Certificat
 interface Revocation extends Withdrawal {
   certificateId?: number | null;
   replacedById?: number | null;
-  saas: boolean;
 }
 
 /** Revokes a deposited certificate, and marks its record once the CNS has confirmed. */
-export async function revokeCertificate(here: DoctorData, kind: CertificateKind, request: Revocation) {
-  const { certificateId, replacedById } = request;
+export async function revokeCertificate(
+  here: DoctorData,
+  kind: CertificateKind,
+  { saas, ...revocation }: Revocation & { saas: boolean },
+) {
+  const transport = econnectorTransport(here, saas);
+  const thing = revocationOf(here, kind, revocation);
+  const { statut, errors, data } = await withdraw(here, transport, 'revoke', thing, revocation);
+  return statut ? data : refuse('cns_document_refused', { reasons: errors.join('\n') });
+}
+
+export const settleRevocation = (
+  here: DoctorData,
+  kind: CertificateKind,
+  revocation: Revocation,
+  isRevoked: boolean,
+): Promise<void> => settleWithdrawal(here, revocationOf(here, kind, revocation), revocation, isRevoked);
+
+function revocationOf(here: DoctorData, kind: CertificateKind, given: Revocation) {
+  const { certificateId, identifiantExterneDocumentAnnule: documentId } = given;
   const store = documentStore(kind);
-  const holds = (id: number, documentId: string | null | undefined) =>
-    !!documentId && store.get(here.db, id)?.identifiant_externe_document === documentId;
-  if (certificateId && !holds(certificateId, request.identifiantExterneDocumentAnnule))
-    refuse('cns_document_not_held');
-  const { statut, errors, data } = await withdraw(
-    here.doctor,
-    econnectorTransport(here, request.saas),
-    'revoke',
-    request,
-  );
-  if (!statut) refuse('cns_document_refused', { reasons: errors.join('\n') });
-  const isReplaced = replacedById && holds(replacedById, request.identifiantExterneDocumentRemplacant);
-  if (certificateId) {
-    try {
-      const { changes } = store.revoke(here, certificateId, isReplaced ? replacedById : null);
-      if (!changes) throw new Error(`certificate ${certificateId} can't be marked as revoked`);
-    } catch (error) {
-      reportError(error, 'econnector-revoke-document-error', here.doctor);
-      refuse('cns_revocation_unrecorded');
-    }
-  }
-  return data;
+  const holds = (id: number, document: string | null | undefined) =>
+    !!document && store.get(here.db, id)?.identifiant_externe_document === document;
+  if (certificateId && !holds(certificateId, documentId)) refuse('cns_document_not_held');
+  const patientId = (certificateId && store.get(here.db, certificateId)?.patient_id) || 0;
+  return withdrawalOf<Revocation>(here, documentId, patientId, (revocation) => {
+    const { certificateId: id, replacedById, identifiantExterneDocumentRemplacant } = revocation;
+    if (!id) return;
+    const isReplaced = replacedById && holds(replacedById, identifiantExterneDocumentRemplacant);
+    const { changes } = store.revoke(here, id, isReplaced ? replacedById : null);
+    if (!changes) throw new Error(`certificate ${id} can't be marked as revoked`);
+  });
 }
 
 const documentOf = (db: Database, kind: CertificateKind, patientId: number, row: RowOf<CertificateKind>) =>

@@ -43,7 +43,7 @@ async function addLeave(ask: Ask) {
 test.each([false, true])(
   'a sick leave is sent once, archived, and revoked for another (saas: %s)',
   async (saas) => {
-    const { ask, cns } = await econnectorPractice();
+    const { ask, cns, econnector } = await econnectorPractice();
     if (saas) await deploy(ask);
     const [first, second] = [await addLeave(ask), await addLeave(ask)];
     await expect(first.send({ ...leave, endDateOfWorkIncapacity: '2025-03-03' }, saas)).rejects.toThrow(
@@ -94,7 +94,13 @@ test.each([false, true])(
       'cns_document_refused',
     );
     expect((await first.read()).revoked_at).toBeNull();
-    await revoke({});
+    (saas ? econnector.deployed : econnector.local).next('cut');
+    await expect(revoke({})).rejects.toThrow('cns_withdrawal_unconfirmed');
+    await ask('settle-certificate-revocation', {
+      ...revocation,
+      identifiantExterneDocumentRemplacant: replacing,
+      isWithdrawn: true,
+    });
     expect(await first.read()).toMatchObject({ revoked_at: expect.any(String), replaced_by_id: second.id });
     expect(await ask('get-cns-exchange-report')).toHaveLength(2);
   },

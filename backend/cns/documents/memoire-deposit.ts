@@ -20,7 +20,8 @@ import { type Memoire, readMemoire } from './memoire.ts';
 import { type Deposit, memoireDocument, type Road } from './memoire-document.ts';
 import { checkMemoire, checkQuantities } from './memoire-rules.ts';
 import { keepOriginals, withoutOriginals } from './originals.ts';
-import { completedSend, type StoredAnswer, type Withdrawal, withdraw } from './outcomes.ts';
+import { completedSend, type StoredAnswer } from './outcomes.ts';
+import { settleWithdrawal, type Withdrawal, withdraw, withdrawalOf } from './withdrawals.ts';
 
 type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 
@@ -75,18 +76,27 @@ export async function cancelDepositedMemoire(
   road: Road,
   withdrawal: Withdrawal,
 ) {
-  const held = findMember(
-    parseJson(invoiceEconnectorResponse(here.db, invoiceId)),
-    'identifiantExterneDocument',
-  );
-  if (held !== withdrawal.identifiantExterneDocumentAnnule) refuse('cns_document_not_held');
+  const { documentId, cancellation } = cancellationOf(here, invoiceId);
+  if (documentId !== withdrawal.identifiantExterneDocumentAnnule) refuse('cns_document_not_held');
   const motif = road === 'soap' ? withdrawal.motif.slice(0, SOAP_REASON_LENGTH) : withdrawal.motif;
-  const answer = await withdraw(here.doctor, await transportOn(here, road), 'cancel', {
-    ...withdrawal,
-    motif,
-  });
-  if (answer.statut) markInvoiceAsFullyDeleted(here, invoiceId);
+  const transport = await transportOn(here, road);
+  const answer = await withdraw(here, transport, 'cancel', cancellation, { ...withdrawal, motif });
   return { ...answer.data, statut: answer.statut === true, anomalies: answer.anomalies };
+}
+
+export async function settleCancellation(here: Here, invoiceId: number, isCancelled: boolean): Promise<void> {
+  const { documentId, cancellation } = cancellationOf(here, invoiceId);
+  const withdrawal = { identifiantExterneDocumentAnnule: documentId, motif: '' };
+  await settleWithdrawal(here, cancellation, withdrawal, isCancelled);
+}
+
+function cancellationOf(here: Here, invoiceId: number) {
+  const response = parseJson(invoiceEconnectorResponse(here.db, invoiceId));
+  const documentId = String(findMember(response, 'identifiantExterneDocument') ?? '');
+  const patientId = getInvoiceForDocument(here.db, invoiceId)?.patient_id;
+  if (!documentId || !patientId) return refuse('cns_document_not_held');
+  const record = () => markInvoiceAsFullyDeleted(here, invoiceId);
+  return { documentId, cancellation: withdrawalOf(here, documentId, patientId, record) };
 }
 
 function sendableMemoire(here: Here, invoiceId: number): Sendable<Payload, StoredAnswer> {

@@ -110,6 +110,45 @@ test('only an accepted deposit locks the invoice, and a lost answer waits for th
   expect(await ask('get-open-memoire-sends')).toEqual([]);
 });
 
+test('a cancellation whose answer was lost isn’t sent again, and the user settles it', async () => {
+  const { ask, cns, econnector, userWithout } = await econnectorPractice();
+  const deposits = [await addInvoice(ask), await addInvoice(ask), await addInvoice(ask)];
+  for (const deposit of deposits) await ask('econnector-send-mh', deposit);
+  const [confirmed, released, earlier] = deposits.map(({ invoiceId, identifiantExterneDocument: id }) => ({
+    invoiceId,
+    cancel: () =>
+      ask('cancel-cns-invoice', { invoiceId, identifiantExterneDocumentAnnule: id, motif: 'Erreur' }),
+  })) as [Cancelled, Cancelled, Cancelled];
+  const settle = ({ invoiceId }: Cancelled, isWithdrawn: boolean, as = ask) =>
+    as('settle-memoire-cancellation', { invoiceId, isWithdrawn });
+
+  for (const each of [confirmed, released]) {
+    econnector.local.next('cut');
+    await expect(each.cancel()).rejects.toThrow('cns_withdrawal_unconfirmed');
+    const held = cns.documents.splice(0);
+    await expect(each.cancel()).rejects.toThrow('cns_withdrawal_unconfirmed');
+    cns.documents.push(...held);
+  }
+  await expect(settle(confirmed, true, await userWithout('invoice.delete'))).rejects.toThrow(
+    'permission_denied',
+  );
+  await settle(confirmed, true);
+  expect(await rowOf(ask, confirmed.invoiceId)).toBeUndefined();
+  await settle(released, false);
+  expect(await released.cancel()).toMatchObject({ statut: true });
+
+  // Earlier versions stored nothing of a lost answer, and the CNS refuses the second cancellation.
+  cns.documents.splice(0);
+  expect(await earlier.cancel()).toMatchObject({ statut: false });
+  await settle(earlier, true);
+  expect(await rowOf(ask, earlier.invoiceId)).toBeUndefined();
+});
+
+interface Cancelled {
+  invoiceId: number;
+  cancel(): Promise<unknown>;
+}
+
 test('what the CNS prints is checked first, and details go into their fields or the free text', async () => {
   const { ask, db, cns } = await econnectorPractice();
   await deploy(ask);

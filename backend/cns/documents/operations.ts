@@ -41,6 +41,26 @@ const kindByType = Object.fromEntries(
 );
 const certificateType = oneOf('certificate-travail', 'certificate-familiales', 'certificate-maternite');
 
+const revocation = {
+  ...withdrawal,
+  /** 1 revokes, 2 revokes and replaces. */
+  type: whole.refine((type) => type === 1 || type === 2).default(1),
+  identifiantExterneDocumentRemplacant: shortText.nullish(),
+  certificateType: certificateType.default('certificate-travail'),
+  certificateId: rowId.nullish(),
+  replacedById: rowId.nullish(),
+};
+const revocationOf = <
+  Request extends { type: number; identifiantExterneDocumentRemplacant?: string | null },
+>({
+  type,
+  identifiantExterneDocumentRemplacant: replacing,
+  ...request
+}: Request) => ({
+  ...request,
+  identifiantExterneDocumentRemplacant: type === 2 ? replacing || refuse('invalid_input') : null,
+});
+
 export const documentOperations = {
   'econnector-send-mh': operation('POST econnector/send-mh', {
     needs: 'user',
@@ -83,6 +103,14 @@ export const documentOperations = {
     },
   }),
 
+  /** After a lost answer or a refusal: what the user found at the CNS. */
+  'settle-memoire-cancellation': operation('POST invoices/settle-cancel-cns', {
+    needs: 'invoice.delete',
+    input: { invoiceId: rowId, isWithdrawn: flag },
+    run: async ({ invoiceId, isWithdrawn }, call) =>
+      (await memoires()).settleCancellation(call, invoiceId, isWithdrawn),
+  }),
+
   'econnector-send-dmcmal': sendNew('certTravail'),
   'econnector-send-dmcrf': sendNew('certFamiliales'),
   'econnector-send-dmcmat': sendNew('certMaternite'),
@@ -101,23 +129,20 @@ export const documentOperations = {
   }),
   'econnector-revoke-document': operation('POST econnector/revoke-document', {
     ...medical,
-    input: {
-      ...withdrawal,
-      /** 1 revokes, 2 revokes and replaces. */
-      type: whole.refine((type) => type === 1 || type === 2).default(1),
-      identifiantExterneDocumentRemplacant: shortText.nullish(),
-      certificateType: certificateType.default('certificate-travail'),
-      certificateId: rowId.nullish(),
-      replacedById: rowId.nullish(),
-    },
-    run: async (
-      { type, certificateType, identifiantExterneDocumentRemplacant: replacing, ...request },
-      call,
-    ) =>
-      (await certificates()).revokeCertificate(call, kindByType[certificateType]!, {
-        ...request,
-        identifiantExterneDocumentRemplacant: type === 2 ? replacing || refuse('invalid_input') : null,
-      }),
+    input: revocation,
+    run: async ({ certificateType, ...request }, call) =>
+      (await certificates()).revokeCertificate(call, kindByType[certificateType]!, revocationOf(request)),
+  }),
+  'settle-certificate-revocation': operation('POST econnector/settle-revocation', {
+    ...medical,
+    input: { ...revocation, isWithdrawn: flag },
+    run: async ({ certificateType, isWithdrawn, ...request }, call) =>
+      (await certificates()).settleRevocation(
+        call,
+        kindByType[certificateType]!,
+        revocationOf(request),
+        isWithdrawn,
+      ),
   }),
 
   'get-cns-exchange-report': operation('GET cns-exchange-report', {

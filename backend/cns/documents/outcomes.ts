@@ -1,13 +1,8 @@
 import { cnsAnswerErrorTexts } from '#shared/cns/anomalies.ts';
 import type { CnsFailure } from '#shared/cns/failure.ts';
-import { element, optional, type Xml } from '#shared/xml/write.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import { reportError } from '../../core/reports.ts';
-import type { DocumentAnswer } from '../exchange/answers.ts';
-import { exchange, type Transport } from '../exchange/exchange.ts';
-import { classifyCnsFailure, ExchangeError } from '../exchange/failure.ts';
-import { cnsNamespace } from '../exchange/namespaces.ts';
 import type { Send, SendOutcome } from '../exchange/send-once.ts';
 import { reportFailure } from '../transports.ts';
 
@@ -36,41 +31,7 @@ export function completedSend<Payload>(
   }
 }
 
-export interface Withdrawal {
-  identifiantExterneDocumentAnnule: string;
-  identifiantExterneDocumentRemplacant?: string | null;
-  motif: string;
-}
-
-/** Cancels a memoire or revokes a certificate. Refuses unless the CNS answers yes or no. */
-export async function withdraw(
-  doctor: DoctorCode,
-  transport: Transport,
-  name: 'cancel' | 'revoke',
-  withdrawal: Withdrawal,
-): Promise<DocumentAnswer> {
-  const answer = await exchange(transport, name, annulation(withdrawal)).catch(async (error) => {
-    if (!(error instanceof ExchangeError)) throw error;
-    const reportType = name === 'cancel' ? 'econnector-cancel-mh-error' : 'econnector-revoke-document-error';
-    return refuseFailure(doctor, reportType, await classifyCnsFailure(error));
-  });
-  return answer.statut === null && !answer.errors.length ? refuse('cns_withdrawal_unconfirmed') : answer;
-}
-
-const annulation = (withdrawal: Withdrawal): Xml =>
-  element(
-    'annulation',
-    [
-      element('identifiantExterneAnnulation', crypto.randomUUID()),
-      element('identifiantExterneDocumentAnnule', withdrawal.identifiantExterneDocumentAnnule),
-      optional('identifiantExterneDocumentRemplacant', withdrawal.identifiantExterneDocumentRemplacant),
-      element('type', withdrawal.identifiantExterneDocumentRemplacant ? 2 : 1),
-      element('motif', withdrawal.motif),
-    ],
-    { xmlns: cnsNamespace('/annulation') },
-  );
-
-function refuseFailure(doctor: DoctorCode, reportType: string, failure: CnsFailure): never {
+export function refuseFailure(doctor: DoctorCode, reportType: string, failure: CnsFailure): never {
   reportFailure(doctor, reportType, failure);
   if (failure.outcomeUnknown) refuse('cns_withdrawal_unconfirmed');
   const detail = failure.detail ?? '';

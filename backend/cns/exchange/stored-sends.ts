@@ -5,9 +5,9 @@ import { isSendRunning, type Send, type SendStore } from './send-once.ts';
 
 /**
  * A payment is named by its request key, a memoire by its invoice's id, and a validation without an invoice by its
- * simulation's id. Certificates have columns of their own.
+ * simulation's id. Certificates have columns of their own. A withdrawal is named by the document that it withdraws.
  */
-export type SendKind = 'payment' | 'memoire' | 'validation';
+export type SendKind = 'payment' | 'memoire' | 'validation' | 'withdrawal';
 
 /** The store of one send in the table `cns_sends`. */
 export function storedSend<Payload, Answer>(

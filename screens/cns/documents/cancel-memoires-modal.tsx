@@ -5,12 +5,22 @@ import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history
 import { anomalyText } from '#shared/cns/anomalies.ts';
 import { joined } from '#shared/documents/people.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
+import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
-import { errorText, refusalText } from '../../data/refusals.ts';
+import { ExplainedError, errorText } from '../../data/refusals.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { useSaasAuth } from '../econnector/use-saas-auth.tsx';
 import { SendButton } from './send-button.tsx';
+import { mayBeWithdrawn, WithdrawalQuestion } from './withdrawal-question.tsx';
+
+interface Item {
+  row: InvoiceHistoryRow;
+  motif: string;
+  error?: string;
+  /** The CNS may have cancelled it all the same. */
+  isOpen?: boolean;
+}
 
 /** Cancels memoires at the CNS, one after the other. Those that fail stay in the dialog with the reason. */
 export function CancelMemoiresModal({ rows, onClose }: { rows: InvoiceHistoryRow[]; onClose(): void }) {
@@ -18,30 +28,44 @@ export function CancelMemoiresModal({ rows, onClose }: { rows: InvoiceHistoryRow
   const request = useRequest();
   const { numberOf } = useInvoiceNumber();
   const { executeSaasAuth, isPending, SaasAuthModals } = useSaasAuth();
-  const [items, setItems] = useState(rows.map((row) => ({ row, motif: '', error: '' })));
+  const [items, setItems] = useState<Item[]>(() => rows.map((row) => ({ row, motif: '' })));
 
-  /** Returns why it failed, or nothing. */
-  async function cancel({ row, motif }: (typeof items)[number], saas: boolean): Promise<string | undefined> {
-    if (!motif.trim()) return t('cnsCancel.reasonRequired', 'La raison de suppression est obligatoire');
+  /** Throws why it failed. */
+  async function cancel({ row, motif }: Item, saas: boolean): Promise<void> {
+    if (!motif.trim())
+      throw new ExplainedError(t('cnsCancel.reasonRequired', 'La raison de suppression est obligatoire'));
     const { statut, anomalies } = await request('cancel-cns-invoice', {
       identifiantExterneDocumentAnnule: row.invoice_econnector_document_id ?? '',
       invoiceId: row.invoice_id!,
       motif,
       saas,
     });
-    if (!statut)
-      return refusalText('cns_document_refused', { reasons: anomalies.map(anomalyText).join(' ') });
+    if (!statut) throw new Refusal('cns_document_refused', { reasons: anomalies.map(anomalyText).join(' ') });
   }
+  const goOn = (left: Item[]) => {
+    if (left.length) return setItems(left);
+    notifySuccess(t('cnsCancel.done', 'La CNS a confirmé l’annulation.'));
+    onClose();
+  };
+  const settle = async (item: Item, isWithdrawn: boolean) => {
+    await request('settle-memoire-cancellation', { invoiceId: item.row.invoice_id!, isWithdrawn });
+    goOn(
+      isWithdrawn
+        ? items.filter((each) => each !== item)
+        : items.with(items.indexOf(item), { row: item.row, motif: item.motif }),
+    );
+  };
   const start = (saas: boolean) =>
     executeSaasAuth(async () => {
-      const failed = [];
+      const failed: Item[] = [];
       for (const item of items) {
-        const error = await cancel(item, saas).catch(errorText);
-        if (error) failed.push({ ...item, error });
+        try {
+          await cancel(item, saas);
+        } catch (error) {
+          failed.push({ ...item, error: errorText(error), isOpen: mayBeWithdrawn(error) });
+        }
       }
-      if (failed.length) return setItems(failed);
-      notifySuccess(t('cnsCancel.done', 'La CNS a confirmé l’annulation.'));
-      onClose();
+      goOn(failed);
     }, saas);
 
   return (
@@ -58,27 +82,29 @@ export function CancelMemoiresModal({ rows, onClose }: { rows: InvoiceHistoryRow
           )}
         </Text>
         {items.map((item, index) => (
-          <TextInput
-            key={item.row.invoice_id}
-            required
-            data-autofocus={index === 0 || undefined}
-            readOnly={isPending}
-            label={t('cnsCancel.reason', 'Motif pour la facture {{number}}, {{patient}}', {
-              number: numberOf(item.row),
-              patient: joined(
-                ' ',
-                item.row.patient_surname,
-                item.row.patient_maiden_name,
-                item.row.patient_name,
-              ),
-            })}
-            value={item.motif}
-            error={item.error}
-            onChange={(event) =>
-              setItems(items.with(index, { ...item, motif: event.currentTarget.value, error: '' }))
-            }
-            onKeyDown={({ key }) => key === 'Enter' && start(true)}
-          />
+          <Stack key={item.row.invoice_id} gap="xs">
+            <TextInput
+              required
+              data-autofocus={index === 0 || undefined}
+              readOnly={isPending}
+              label={t('cnsCancel.reason', 'Motif pour la facture {{number}}, {{patient}}', {
+                number: numberOf(item.row),
+                patient: joined(
+                  ' ',
+                  item.row.patient_surname,
+                  item.row.patient_maiden_name,
+                  item.row.patient_name,
+                ),
+              })}
+              value={item.motif}
+              error={item.error}
+              onChange={(event) =>
+                setItems(items.with(index, { ...item, motif: event.currentTarget.value, error: undefined }))
+              }
+              onKeyDown={({ key }) => key === 'Enter' && start(true)}
+            />
+            {item.isOpen && <WithdrawalQuestion settle={(isWithdrawn) => settle(item, isWithdrawn)} />}
+          </Stack>
         ))}
         <Group justify="end" gap="sm">
           <Button variant="default" disabled={isPending} onClick={onClose}>

@@ -12,6 +12,7 @@ import { Dialog, DialogCloseButton } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { useEcitSendMode, useSaasAuth } from '../econnector/use-saas-auth.tsx';
 import { CnsTransmissionCheckModal, SendError } from './transmission-check-modal.tsx';
+import { mayBeWithdrawn, WithdrawalQuestion } from './withdrawal-question.tsx';
 
 export function CertificateDialog(props: CertificateDialogProps) {
   const { action, kind, row, onClose } = props;
@@ -52,17 +53,19 @@ function RevokeCertificateModal({ kind, row, onClose }: CertificateDialogProps) 
     onSuccess: onClose,
     onError() {},
   });
+  const settle = useAction('settle-certificate-revocation', { onError() {} });
+  const revocation = {
+    identifiantExterneDocumentAnnule: row.identifiant_externe_document ?? '',
+    identifiantExterneDocumentRemplacant: replacement?.identifiant_externe_document,
+    type: replacement ? 2 : 1,
+    certificateId: row.id,
+    certificateType: certificateKinds[kind].certificateType,
+    replacedById: replacement?.id,
+    motif,
+  };
   async function submit() {
     const saas = await isSaas();
-    const revocation = {
-      identifiantExterneDocumentAnnule: row.identifiant_externe_document ?? '',
-      identifiantExterneDocumentRemplacant: replacement?.identifiant_externe_document,
-      type: replacement ? 2 : 1,
-      certificateId: row.id,
-      certificateType: certificateKinds[kind].certificateType,
-      replacedById: replacement?.id,
-    };
-    await executeSaasAuth(() => revoke.mutate({ ...revocation, motif, saas }), saas);
+    await executeSaasAuth(() => revoke.mutate({ ...revocation, saas }), saas);
   }
   const isBusy = isPending || revoke.isPending;
   const error = revoke.error ?? (isReplaced && sent.error);
@@ -127,6 +130,15 @@ function RevokeCertificateModal({ kind, row, onClose }: CertificateDialogProps) 
           </Stack>
         )}
         {error && <SendError text={errorText(error)} />}
+        {mayBeWithdrawn(revoke.error) && (
+          <WithdrawalQuestion
+            settle={async (isWithdrawn) => {
+              await settle.mutateAsync({ ...revocation, isWithdrawn });
+              if (isWithdrawn) onClose();
+              else revoke.reset();
+            }}
+          />
+        )}
       </Form>
       {SaasAuthModals}
     </Dialog>

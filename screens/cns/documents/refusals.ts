@@ -74,6 +74,6 @@ export const documentRefusals = {
   ),
   cns_withdrawal_unconfirmed: text(
     'cnsDocuments.withdrawalUnconfirmed',
-    'La CNS n’a pas confirmé l’annulation, mais elle l’a peut-être reçue. Rien n’a changé ici : vérifiez dans MyGuichet, puis recommencez.',
+    'La CNS n’a pas confirmé l’annulation, mais elle l’a peut-être reçue. Vérifiez dans MyGuichet.',
   ),
 };
