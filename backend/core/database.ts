@@ -141,8 +141,9 @@ export function insert(db: Database, table: string, values: Columns): number {
     .id;
 }
 
-/** Returns false if there is no such row. */
+/** Returns false if there is no such row. An edit that changes nothing holds no values. */
 export function update(db: Database, table: string, id: number, values: Columns): boolean {
+  if (!written(values).length) return !!db.value`SELECT 1 FROM ${sql.named(table)} WHERE id = ${id}`;
   return db.run`UPDATE ${sql.named(table)} SET ${sql.set(values)} WHERE id = ${id}`.changes > 0;
 }
 
