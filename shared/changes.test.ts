@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { changesOf, mergeChanges, mergeDrafts, mergeTexts } from './changes.ts';
+import { changesAfter, changesOf, mergeChanges, mergeDrafts, mergeTexts } from './changes.ts';
 
 test.each([
   // start, theirs, mine, merged (null: both changed the same line), as drafts
@@ -50,3 +50,16 @@ test('only changed fields travel, and only fields that two people changed confli
   ]);
   expect(mergeChanges(elsewhere, { data: { 1: 'Seul' } }, undefined).merged).toEqual({ data: { 1: 'Seul' } });
 });
+
+test.each([true, false])(
+  'what was taken back after a lost answer is taken back in the record (stored: %s)',
+  (isStored) => {
+    const loaded = { data: { 1: 'Toux', 2: '', 3: 'Repos' }, day: 'lundi' };
+    const sent = { data: { 1: 'Toux grasse', 2: 'Fièvre', 3: 'Repos' }, day: 'mardi' };
+    const current = { data: { 1: 'Toux', 2: 'Fièvre', 3: 'Repos' }, day: 'lundi' };
+    const stored = isStored ? sent : loaded;
+    const { changes, base } = changesAfter([sent], loaded, current);
+    const { merged, conflicts } = mergeChanges(stored, changes, base);
+    expect([{ ...stored, ...merged }, conflicts]).toEqual([current, []]);
+  },
+);

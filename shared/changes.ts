@@ -31,6 +31,28 @@ export function changesOf(loaded: object, current: object): Edit {
   return edit;
 }
 
+/**
+ * The same after attempts whose outcome isn't known. What one of them changed, and the user has taken back since, is
+ * sent too: it may be stored.
+ */
+export function changesAfter(attempts: readonly object[], loaded: object, current: object): Edit {
+  const edit = changesOf(loaded, current);
+  for (const attempt of attempts) addMissing(edit, changesOf(attempt, current));
+  return edit;
+}
+
+function addMissing(edit: Edit, other: Edit): void {
+  for (const [key, changes] of Object.entries(other.changes)) {
+    const base = other.base[key];
+    const [mine, start] = [edit.changes[key], edit.base[key]];
+    if (!Object.hasOwn(edit.changes, key)) {
+      edit.changes[key] = changes;
+      edit.base[key] = base;
+    } else if (isObject(mine) && isObject(start) && isObject(changes) && isObject(base))
+      addMissing({ changes: mine, base: start }, { changes, base });
+  }
+}
+
 /** Merges the two changes of one field, such as the measures in a text. Undefined leaves it to the general rule. */
 export type MergeField = (
   field: string,

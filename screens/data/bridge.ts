@@ -22,6 +22,10 @@ export class ConnectionLostError extends Error {
   }
 }
 
+/** Whether the back end refused for certain. Otherwise the call may have been carried out, and its answer was lost. */
+export const wasRefused = (error: unknown): error is Refusal =>
+  error instanceof Refusal && error.code !== 'server_unreachable';
+
 type Outcome =
   { answer?: unknown } | { refusal: { code: string; detail?: Record<string, unknown> } } | { fault: string };
 type Frame = { event: string; payload: unknown } | ({ id: number } & Outcome);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { unconfirmed } from '../../billing/entry/payment/unconfirmed.ts';
-import { Refusal } from '../../data/bridge.ts';
+import { type Refusal, wasRefused } from '../../data/bridge.ts';
 import { type AnswerOf, type InputOf, makeRequest, useAnswer } from '../../data/operations.ts';
 
 export type PaymentState = AnswerOf<'write-direct-payment'>;
@@ -19,10 +19,9 @@ export function startPayment(
 ): void {
   const { requestKey, patient_id } = command.invoice;
   unconfirmed('payment', doctor, patient_id).set(requestKey, acts);
-  const end = makeRequest('write-direct-payment', command, doctor).catch((error: unknown): RunEnd => {
-    const isRefused = error instanceof Refusal && error.code !== 'server_unreachable';
-    return isRefused ? { kind: 'refused', error } : { kind: 'lost' };
-  });
+  const end = makeRequest('write-direct-payment', command, doctor).catch(
+    (error: unknown): RunEnd => (wasRefused(error) ? { kind: 'refused', error } : { kind: 'lost' }),
+  );
   latest = { requestKey, end };
 }
 

@@ -1,7 +1,7 @@
 import { use, useRef } from 'react';
-import { type Conflict, changesOf, type Fields, isSame } from '#shared/changes.ts';
+import { type Conflict, changesAfter, type Fields, isSame } from '#shared/changes.ts';
 import { asObject } from '#shared/json.ts';
-import { Refusal } from '../../data/bridge.ts';
+import { wasRefused } from '../../data/bridge.ts';
 import { type AnswerOf, type InputOf, makeRequest, type Name, WindowDoctor } from '../../data/operations.ts';
 import { openConflictDialog, type ShownConflict } from './conflict-dialog.tsx';
 
@@ -25,8 +25,8 @@ export function useEdit<Of extends Name>(
 ): (input: InputOf<Of>) => Promise<AnswerOf<Of>> {
   const doctor = use(WindowDoctor);
   const start = useRef<Fields>(loaded);
-  /** What was sent last, if its outcome isn't known. */
-  const unsure = useRef<Fields>({});
+  /** What was sent without a known outcome. */
+  const unsure = useRef<Fields[]>([]);
   const send = makeRequest as (name: Of, input: Fields, doctor?: string) => Promise<AnswerOf<Of>>;
   return async (input): Promise<AnswerOf<Of>> => {
     const given = Object.entries(input);
@@ -34,17 +34,18 @@ export function useEdit<Of extends Name>(
     const rest = Object.fromEntries(given.filter((entry) => !isEdited(entry)));
     let edited: Fields = Object.fromEntries(given.filter(isEdited));
     for (;;) {
-      const { changes, base } = changesOf(start.current, edited);
+      const { changes, base } = changesAfter(unsure.current, start.current, edited);
       try {
         const answer = await send(name, { ...rest, ...changes, base }, doctor);
         start.current = edited;
+        unsure.current = [];
         return answer;
       } catch (error) {
-        if (!(error instanceof Refusal)) unsure.current = edited;
-        if (!(error instanceof Refusal) || error.code !== 'changed_meanwhile') throw error;
+        if (!wasRefused(error)) unsure.current.push(edited);
+        if (!wasRefused(error) || error.code !== 'changed_meanwhile') throw error;
         const conflicts = error.detail.conflicts as Conflict[];
         const others = conflicts.filter(
-          ({ field, theirs }) => !isSame(valueAt(unsure.current, field), theirs),
+          ({ field, theirs }) => !unsure.current.some((sent) => isSame(valueAt(sent, field), theirs)),
         );
         const chosen = others.length
           ? await openConflictDialog({

@@ -5,7 +5,7 @@ import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
 import { nameOf, sourcesOf } from '#shared/billing/line-sources.ts';
 import type { Cents } from '#shared/money.ts';
-import { Refusal } from '../../../data/bridge.ts';
+import { wasRefused } from '../../../data/bridge.ts';
 import { notifyError } from '../../../data/notifications.ts';
 import { makeRequest, useAnswer, WindowDoctor } from '../../../data/operations.ts';
 import { useInvoiceDrafts } from '../invoice-draft.ts';
@@ -61,10 +61,10 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
       stored.set(requestKey);
       await finish((await send(settlement)).invoiceId);
     } catch (error) {
-      const isRefused = error instanceof Refusal && error.code !== 'server_unreachable';
-      if (isRefused && ['visit_billed', 'source_gone'].includes(error.code)) setElsewhere(error.detail);
-      else if (isRefused) notifyError(error);
-      setUnconfirmed(!isRefused);
+      if (wasRefused(error) && ['visit_billed', 'source_gone'].includes(error.code))
+        setElsewhere(error.detail);
+      else if (wasRefused(error)) notifyError(error);
+      setUnconfirmed(!wasRefused(error));
       void written.refetch();
     } finally {
       setWriting(false);
