@@ -1,4 +1,5 @@
 import { parseConsultationData } from '#shared/records/consultations.ts';
+import { mergeDraft } from '#shared/records/merge-draft.ts';
 import { type InputOf, makeRequest } from '../../data/operations.ts';
 import { RequestKey } from '../../data/request-key.ts';
 import { hasText, type Visit } from './visit.ts';
@@ -15,7 +16,10 @@ export function visitWriter(doctor: string | undefined, patientId: number) {
     const stored = visits.find((visit) => visit.id === id);
     if (!stored) return makeRequest('insert-consultation-data', input, doctor);
     const data = parseConsultationData(stored.data);
-    const written = Object.entries(input.data ?? {}).filter(([, text]) => text);
+    // The drafts went into the visit, so the fields may hold only what was typed since.
+    const written = Object.entries(input.data ?? {})
+      .filter(([, text]) => text)
+      .map(([typeId, text]) => [typeId, mergeDraft('', data[typeId] ?? '', String(text))]);
     const changed = { ...data, ...Object.fromEntries(written) };
     await makeRequest('update-consultation-data', { id: stored.id, data: changed, base: { data } }, doctor);
     // The drafts are in the visit now. What somebody else has typed since stays.
