@@ -4,7 +4,7 @@ import type { PageContext } from '#shared/documents/pages/context.ts';
 import type { LabRequest } from '#shared/letters/lab-requests.ts';
 import { renderLabPrescription } from '#shared/prescriptions/pages.ts';
 import { type AnalysisBlock, headOf, type PrescriptionHead } from '#shared/prescriptions/prescription.ts';
-import { useAnswer, useCreate, useRequest } from '../../data/operations.ts';
+import { useAnswer, useRequest } from '../../data/operations.ts';
 import { useComposer } from '../../prescriptions/composer/store.ts';
 import type { ComposerDialogProps } from '../../prescriptions/extension-points.ts';
 import { PrescriptionEditModal } from '../../prescriptions/history/dialogs.tsx';
@@ -17,12 +17,12 @@ const known = (tests: readonly AnalysisBlock[]) => tests.filter(({ cnsCodeId }) 
 export function NewLabRequestDialog({ patientId, onClose }: ComposerDialogProps) {
   const { t } = useTranslation();
   const request = useRequest();
-  const create = useCreate();
   const composer = useComposer(patientId);
   const [analysesBlocks] = useState(() => known(composer.state.analyses));
   async function save({ particularites: _, ...head }: PrescriptionHead, id: number | null) {
     const update = ({ id }: { id: number }) => request('update-analyses', { id, ...head, analysesBlocks });
-    if (id === null) return (await create('add-analyses', { patientId, ...head, analysesBlocks }, update)).id;
+    if (id === null)
+      return (await composer.create('add-analyses', { patientId, ...head, analysesBlocks }, update)).id;
     await update({ id });
     return id;
   }

@@ -5,7 +5,8 @@ import { type Draft, prescriptionDraftTypes as draftTypes } from '#shared/record
 import { mergeDraft } from '#shared/records/merge-draft.ts';
 import { rematchTextLines, type TextLine } from '#shared/records/text-lines.ts';
 import { Observable } from '../../data/observable.ts';
-import { makeRequest, WindowDoctor } from '../../data/operations.ts';
+import { type AnswerOf, type InputOf, makeRequest, type Name, WindowDoctor } from '../../data/operations.ts';
+import { RequestKey } from '../../data/request-key.ts';
 import { Drafts, type Texts } from '../../record/store/drafts.ts';
 import { createQueue } from '../../record/store/queue.ts';
 import { isRetryable } from '../../record/store/record-store.ts';
@@ -32,6 +33,7 @@ export const emptyContent = { textLines: [], isAnalys: false, isLetter: false, b
 /** The prescriptions that are being written for one patient. It outlives the page, and stores itself as drafts. */
 export class Composer extends Observable<ComposerState> {
   readonly drafts: Drafts;
+  readonly #keys: Record<ComposerState['tab'], RequestKey>;
   readonly #queue = createQueue();
 
   constructor(
@@ -57,6 +59,29 @@ export class Composer extends Observable<ComposerState> {
       take: (type, text) => this.#take(type, text),
       isRetryable,
     });
+    const keyOf = (tab: string) => new RequestKey(`prescription ${tab} ${doctor} ${patientId}`);
+    this.#keys = { medications: keyOf('medications'), text: keyOf('text'), analyses: keyOf('analyses') };
+  }
+
+  /**
+   * `useCreate` for what the current tab holds. Like the draft, the idempotency key outlives the print step and a reload,
+   * until the editor is emptied: what is written next is another prescription.
+   */
+  create<Of extends Name>(
+    name: Of,
+    input: InputOf<Of>,
+    onStored: (answer: AnswerOf<Of>) => Promise<unknown>,
+  ): Promise<AnswerOf<Of>> {
+    const send = (key: string) => makeRequest(name, input, this.doctor, key);
+    return this.#keys[this.state.tab].create(input, send, onStored);
+  }
+
+  protected override update(changes: Partial<ComposerState>): void {
+    const { blocks, textLines, analyses } = this.state;
+    super.update(changes);
+    if (blocks.length && !this.state.blocks.length) this.#keys.medications.drop();
+    if (textLines.length && !this.state.textLines.length) this.#keys.text.drop();
+    if (analyses.length && !this.state.analyses.length) this.#keys.analyses.drop();
   }
 
   get text(): string {

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { renderPracticeSheet, renderPrescription } from '#shared/prescriptions/pages.ts';
 import { namedBlocks, type PrescriptionHead } from '#shared/prescriptions/prescription.ts';
-import { useAnswer, useCreate, useRequest } from '../../data/operations.ts';
+import { useAnswer, useRequest } from '../../data/operations.ts';
 import { useRecordSettings } from '../../record/layout/record-layout.ts';
 import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
 import { textOf, useComposer } from '../composer/store.ts';
@@ -18,7 +18,6 @@ const WEIGHT_LINE = /^Poids : [\d.,]+ kg$/;
 export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps) {
   const { t } = useTranslation();
   const request = useRequest();
-  const create = useCreate();
   const composer = useComposer(patientId);
   const [written] = useState(composer.state);
   const hasMedicines = written.tab === 'medications';
@@ -61,12 +60,12 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
       const body = { ...head, medicationBlocks: blocks, attached_text: text };
       const update = ({ id }: { id: number }) => request('update-medications-list', { id, ...body });
       if (id) return update({ id }).then(() => id);
-      return (await create('add-medications-list', { patientId, ...body }, update)).id;
+      return (await composer.create('add-medications-list', { patientId, ...body }, update)).id;
     }
     const body = { ...head, text, is_analys: isAnalys };
     const update = ({ id }: { id: number }) => request('update-text', { id, ...body });
     if (id) return update({ id }).then(() => id);
-    return (await create('add-text', { patientId, ...body }, update)).id;
+    return (await composer.create('add-text', { patientId, ...body }, update)).id;
   }
 
   function onStored() {
