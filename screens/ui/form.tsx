@@ -3,8 +3,10 @@ import {
   type FormEvent,
   type KeyboardEvent,
   type ReactNode,
+  type RefObject,
   type SyntheticEvent,
   useId,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
@@ -66,6 +68,7 @@ export function Form({
   const id = useId();
   const form = useRef<HTMLFormElement>(null);
   const checkRequired = useRequiredFields(form);
+  useFirstFocus(form);
   const { isSending, send } = useSending();
   const isBusy = isOtherBusy || isSending;
   const [isTyped, setTyped] = useState(false);
@@ -140,6 +143,17 @@ export function Form({
       </Stack>
     </form>
   );
+}
+
+const FIELD = ['input:not([type=hidden])', 'textarea', 'select'].map((tag) => `${tag}:enabled`).join();
+
+/** In a dialog, the focus would land on its close button. */
+function useFirstFocus(form: RefObject<HTMLFormElement | null>): void {
+  useLayoutEffect(() => {
+    const dialog = form.current?.closest('[role=dialog]');
+    if (dialog && !dialog.querySelector('[data-autofocus]'))
+      form.current!.querySelector(FIELD)?.setAttribute('data-autofocus', 'true');
+  }, [form]);
 }
 
 /** Runs one submission at a time. It resolves to whether the form is saved. */
