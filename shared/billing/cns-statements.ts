@@ -20,6 +20,8 @@ export interface CnsStatementLine {
   invoice_paid_by_cns_at: string | null;
   invoice_total_amount: Cents | null;
   invoice_payment_method: string | null;
+  /** 1: it joined the period after the statement was made, so it must be claimed anew. */
+  invoice_joined_later: number;
   patient_matricule: number | null;
   patient_name: string | null;
   patient_maiden_name: string | null;

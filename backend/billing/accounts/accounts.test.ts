@@ -144,6 +144,24 @@ test('paying a statement fills the empty dates of the invoices that it lists', a
   await ask('bulk-change-invoices-paid-by-cns-at', { cns_invoice_id: latest!.id, time: '2025-04-01' });
   expect(column('paid_by_cns_at')).toEqual([null, '2025-04-01', '2025-03-20']);
   expect(column('cns_bank_account_id')).toEqual([null, 2, null]);
+  await ask('bulk-change-invoices-paid-by-cns-at', {
+    cns_invoice_id: latest!.id,
+    time: '2025-04-02',
+    redate: true,
+  });
+  expect(column('paid_by_cns_at')).toEqual([null, '2025-04-02', '2025-04-02']);
+
+  // An invoice that is handed to the payer, or dated back, once the statement is made.
+  db.run`UPDATE cns_releves SET created_at = datetime('now', '-1 minute')`;
+  const { invoiceId } = await ask('add-facture-classique', invoiceOf(['10,00']));
+  await ask('change-invoice-payer', { id: invoiceId, newPayerId: 1 });
+  await ask('change-invoice-created-at', { id: invoiceId, newTime: '2025-03-15' });
+  const [again] = statementsOf(await ask('get-releve-invoices', {}));
+  expect(again!.invoices.map((line) => [line.invoice_id, line.invoice_joined_later])).toEqual([
+    [2, 0],
+    [3, 0],
+    [invoiceId, 1],
+  ]);
 });
 
 test('an estimate keeps its UUID until its acts change, prints over pages, and is converted with its invoice', async () => {

@@ -3,7 +3,7 @@ import { localDay, parseMoment, utcMoment } from '#shared/dates.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { moment, oneOf, rowId } from '../../core/fields.ts';
+import { flag, moment, oneOf, rowId } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { cnsBankAccountIdOf } from '../payers/bank-accounts.ts';
@@ -11,6 +11,15 @@ import { cnsBankAccountIdOf } from '../payers/bank-accounts.ts';
 /** A statement starts where the last one ended, so its first moment still belongs to that one. */
 const isInPeriod = (from: Sql, to: Sql) => sql`item.is_pid = 0 AND item.deleted_at IS NULL
   AND item.fully_deleted_at IS NULL AND item.created_at > ${from} AND item.created_at <= ${to}`;
+
+/** The invoice got its payer, or its day in the period, after the statement was made: the printed one lacks it. */
+const joinedLater = sql`EXISTS (
+  SELECT 1 FROM json_each(iif(json_valid(item.changes_history), item.changes_history, '[]')) AS change
+  WHERE change.value ->> 'changed_at' > releve.created_at AND CASE change.value ->> 'field'
+    WHEN 'created_at' THEN NOT (change.value ->> 'old_value' > from_at AND change.value ->> 'old_value' <= to_at)
+    WHEN 'payer' THEN coalesce(change.value ->> 'old_value', '') NOT IN (
+      SELECT lower(short_name) FROM other_payers WHERE id IN (SELECT value FROM json_each(releve.other_payer_ids)))
+    END)`;
 
 /** Statements list the classic invoices of the CNS's own payers, period by period. */
 export const statementOperations = {
@@ -20,13 +29,13 @@ export const statementOperations = {
     run: (_, { db }) => db.all<CnsStatementLine>`
       WITH billed AS MATERIALIZED (
         SELECT id, other_payer_id, patient_id, created_at, is_pid, deleted_at, fully_deleted_at, total_amount,
-          custom_invoice_number, paid_by_cns_at, payment_method
+          custom_invoice_number, paid_by_cns_at, payment_method, changes_history
         FROM invoices WHERE other_payer_id IN (SELECT value FROM cns_releves, json_each(other_payer_ids)))
       SELECT releve.id AS cns_invoice_id, releve.type AS cns_other_payer_type, from_at AS cns_invoice_from_at,
         to_at AS cns_invoice_to_at, covered.value AS cns_other_payer_id, payer.short_name AS cns_short_name,
         item.id AS invoice_id, custom_invoice_number AS invoice_custom_number,
         paid_by_cns_at AS invoice_paid_by_cns_at, total_amount AS invoice_total_amount,
-        payment_method AS invoice_payment_method, matricule AS patient_matricule, patients.name AS patient_name,
+        payment_method AS invoice_payment_method, ${joinedLater} AS invoice_joined_later, matricule AS patient_matricule, patients.name AS patient_name,
         maiden_name AS patient_maiden_name, surname AS patient_surname
       FROM cns_releves AS releve JOIN json_each(releve.other_payer_ids) AS covered
       LEFT JOIN billed AS item ON item.other_payer_id = covered.value AND ${isInPeriod(sql`from_at`, sql`to_at`)}
@@ -61,8 +70,8 @@ export const statementOperations = {
   }),
   'bulk-change-invoices-paid-by-cns-at': operation('PUT invoices/cns/bulk/:cns_invoice_id', {
     needs: 'user',
-    input: { cns_invoice_id: rowId, time: moment },
-    run: ({ cns_invoice_id, time }, call) => payStatement(call, cns_invoice_id, time),
+    input: { cns_invoice_id: rowId, time: moment, redate: flag.default(false) },
+    run: ({ cns_invoice_id, time, redate }, call) => payStatement(call, cns_invoice_id, time, redate),
   }),
   'bulk-mark-invoices-as-paid-by-cns': operation('PUT invoices/cns/bulk-mark-paid/:cns_invoice_id', {
     needs: 'user',
@@ -104,11 +113,12 @@ function addStatement(call: Call, kind: keyof typeof statementPayerKinds) {
   return { message: 'ok' as const };
 }
 
-/** An invoice that was paid on its own keeps its date. */
+/** An invoice that was paid on its own keeps its date, unless the whole statement is dated anew. */
 function payStatement(
   call: Call,
   releveId: number,
   appliedAt: string,
+  redate = false,
 ): { message: string; updated?: number } {
   const { db } = call;
   const action = 'bulkChangeInvoicesPaidByCNS';
@@ -121,7 +131,7 @@ function payStatement(
   const invoiceIds = db.all<{ id: number }>`
     UPDATE invoices AS item SET paid_by_cns_at = ${appliedAt}, cns_bank_account_id = ${cnsBankAccountIdOf(db)},
       updated_at = datetime('now')
-    WHERE other_payer_id IN (SELECT value FROM json_each(${other_payer_ids})) AND paid_by_cns_at IS NULL
+    WHERE other_payer_id IN (SELECT value FROM json_each(${other_payer_ids})) AND (paid_by_cns_at IS NULL OR ${redate})
       AND ${isInPeriod(sql`${fromAt}`, sql`${toAt}`)}
     RETURNING id`.map(({ id }) => id);
   const updated = invoiceIds.length;

@@ -6,7 +6,8 @@ import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
-import { useAction, useAnswer } from '../../data/operations.ts';
+import { notifyError, notifyWarning } from '../../data/notifications.ts';
+import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import classes from './history.module.css';
@@ -71,11 +72,35 @@ const dayOf = (moment: string | null): string | null => {
   return date && localDay(date);
 };
 
+/** Warns if the invoice has joined a statement that the CNS may have on paper already. */
+function useStatementWarning({ invoice_id: id }: InvoiceHistoryRow) {
+  const { t } = useTranslation();
+  const request = useRequest();
+  return async () => {
+    const lines = await request('get-releve-invoices', {});
+    const joined = lines.find((line) => line.invoice_id === id && line.invoice_joined_later);
+    if (!joined) return;
+    const period = {
+      from: printedDay(joined.cns_invoice_from_at),
+      to: printedDay(joined.cns_invoice_to_at),
+    };
+    notifyWarning(
+      t(
+        'invoiceHistory.joinedStatement',
+        'Cette facture entre dans le relevé CNS du {{from}} au {{to}}, créé avant ce changement : réimprimez-le et renvoyez-le.',
+        period,
+      ),
+    );
+  };
+}
+
 function InvoiceDay({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const mayChange = usePermission('invoice.edit_created_at');
+  const warn = useStatementWarning(row);
   const save = useAction('change-invoice-created-at', {
     done: t('invoiceHistory.dateChanged', 'Date de la facture modifiée.'),
+    onSuccess: () => void warn().catch(notifyError),
   });
   if (!mayChange) return printedDay(row.invoice_created_at);
   return (
@@ -93,8 +118,10 @@ function Payer({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const { payerName } = usePayerWords();
   const payers = useAnswer('get-other-payers', {}).data ?? [];
+  const warn = useStatementWarning(row);
   const save = useAction('change-invoice-payer', {
     done: t('invoiceHistory.payerChanged', 'Payeur de la facture modifié.'),
+    onSuccess: () => void warn().catch(notifyError),
   });
   const chosen = row.invoice_other_payer_id ?? 0;
   const offered = payers.filter(({ id }) => id !== AAA_PAYER_ID || id === chosen);

@@ -1,4 +1,4 @@
-import { Anchor, Button, Group, Stack, Table } from '@mantine/core';
+import { Alert, Anchor, Badge, Button, Checkbox, Group, Stack, Table } from '@mantine/core';
 import { IconPrinter } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -73,15 +73,20 @@ export function StatementDialog({ statement, onClose }: Props) {
           <Button variant="subtle" color="red" onClick={askToRemove}>
             {t('customInvoicesPage.delete', 'Supprimer')}
           </Button>
-          <Button
-            ml="auto"
-            data-autofocus
-            disabled={invoices.every((line) => line.invoice_paid_by_cns_at)}
-            onClick={() => setOpen('payment')}
-          >
-            {t('cnsRelevesPage.bulkPaid', 'Noter le paiement du relevé')}
+          <Button ml="auto" data-autofocus disabled={!invoices.length} onClick={() => setOpen('payment')}>
+            {invoices.every((line) => line.invoice_paid_by_cns_at)
+              ? t('cnsRelevesPage.bulkRedate', 'Corriger la date du paiement')
+              : t('cnsRelevesPage.bulkPaid', 'Noter le paiement du relevé')}
           </Button>
         </Group>
+        {invoices.some((line) => line.invoice_joined_later) && (
+          <Alert color="yellow">
+            {t(
+              'cnsRelevesPage.joinedLaterHint',
+              'Des factures sont entrées dans cette période après la création du relevé. La CNS ne les connaît que si vous le réimprimez et le renvoyez.',
+            )}
+          </Alert>
+        )}
         <Table>
           <Table.Thead>
             <Table.Tr>
@@ -95,7 +100,14 @@ export function StatementDialog({ statement, onClose }: Props) {
           <Table.Tbody>
             {invoices.map((line) => (
               <Table.Tr key={line.invoice_id}>
-                <Table.Td>{line.invoice_custom_number || line.invoice_id}</Table.Td>
+                <Table.Td>
+                  {line.invoice_custom_number || line.invoice_id}{' '}
+                  {line.invoice_joined_later === 1 && (
+                    <Badge variant="light" color="yellow">
+                      {t('cnsRelevesPage.joinedLater', 'Ajoutée après')}
+                    </Badge>
+                  )}
+                </Table.Td>
                 <Table.Td>{joined(' ', line.patient_surname, line.patient_name)}</Table.Td>
                 <Table.Td>{formatMatricule(line.patient_matricule)}</Table.Td>
                 <Table.Td>
@@ -146,14 +158,19 @@ export function StatementDialog({ statement, onClose }: Props) {
 /** Asks for the day on which the CNS paid one invoice, or all of the statement that are still open. */
 function PaymentDialog({ statement, line, onClose }: Props & { line?: CnsStatementLine }) {
   const { t } = useTranslation();
-  const [time, setTime] = useState<string | null>(dayOf(line?.invoice_paid_by_cns_at));
+  const paid = statement.invoices.filter((each) => each.invoice_paid_by_cns_at);
+  const isAllPaid = paid.length === statement.invoices.length;
+  const [time, setTime] = useState<string | null>(
+    dayOf((line ?? (isAllPaid ? paid[0] : undefined))?.invoice_paid_by_cns_at),
+  );
+  const [redate, setRedate] = useState(isAllPaid);
   const outcome = { done: t('cnsRelevesPage.paid', 'Paiement noté.'), onSuccess: onClose };
   const payOne = useAction('change-invoice-paid-by-cns-at', outcome);
   const payAll = useAction('bulk-change-invoices-paid-by-cns-at', outcome);
   const pay = () =>
     line
       ? payOne.mutateAsync({ id: line.invoice_id!, time: time! })
-      : payAll.mutateAsync({ cns_invoice_id: statement.id, time: time! });
+      : payAll.mutateAsync({ cns_invoice_id: statement.id, time: time!, redate });
   return (
     <Dialog onClose={onClose} title={t('cnsRelevesPage.payment', 'Paiement de la CNS')}>
       <Form submit={t('ui.save', 'Enregistrer')} onSubmit={pay} onCancel={onClose}>
@@ -165,6 +182,13 @@ function PaymentDialog({ statement, line, onClose }: Props & { line?: CnsStateme
           value={time}
           onChange={setTime}
         />
+        {!line && paid.length > 0 && !isAllPaid && (
+          <Checkbox
+            label={t('cnsRelevesPage.redate', 'Changer aussi les dates déjà notées')}
+            checked={redate}
+            onChange={(event) => setRedate(event.currentTarget.checked)}
+          />
+        )}
       </Form>
     </Dialog>
   );
