@@ -9,7 +9,7 @@ export interface PrintedDocument {
 
 /** The complete page that is shown, printed or made into a PDF. Several documents follow one another. */
 export function printable(...documents: readonly PrintedDocument[]): string {
-  return String(html`<!doctype html>
+  const page = String(html`<!doctype html>
 <html lang="fr">
 <head>
 <meta charset="utf-8">
@@ -21,6 +21,24 @@ export function printable(...documents: readonly PrintedDocument[]): string {
 ${documents.map(({ sheets }) => sheets.map((sheet) => html`<section class="sheet">${sheet}</section>\n`))}
 </body>
 </html>`);
+  return embedOnce(page);
+}
+
+const embeddedImage = /<img src="(data:image\/[a-z+]+;base64,[\w+/=]+)"/g;
+
+/** Moves a picture that stands on several sheets, such as the signature, into the style: it can take megabytes. */
+function embedOnce(page: string): string {
+  const images = [...page.matchAll(embeddedImage)].map((found) => found[1]!);
+  const repeated = [...new Set(images)].filter(
+    (image) => images.indexOf(image) !== images.lastIndexOf(image),
+  );
+  if (!repeated.length) return page;
+  const rules = repeated.map((image, at) => `.image-${at} { content: url("${image}") }\n`);
+  return page
+    .replace(embeddedImage, (whole, image: string) =>
+      repeated.includes(image) ? `<img class="image-${repeated.indexOf(image)}"` : whole,
+    )
+    .replace('</style>', () => `${rules.join('')}</style>`);
 }
 
 const styles = `

@@ -14,6 +14,8 @@ test('a printed invoice is signed on request, but not the one for the CNS', asyn
   const signed = `src="${transparentImage}" alt="signature" style="max-width:44mm;max-height:26mm"`;
   expect((await ask('get-printed-invoice', { id })).html).toContain(signed);
   expect(await ask('get-printed-invoices', { ids: [id] })).toContain(signed);
+  const several = await ask('get-printed-invoices', { ids: [id, id, id] });
+  expect([several.split(transparentImage).length, several.split('alt="signature"').length]).toEqual([2, 4]);
   expect(printedInvoice(db, id).html).not.toContain('alt="signature"');
 
   await expect(
