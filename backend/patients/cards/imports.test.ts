@@ -13,7 +13,7 @@ import {
 test('a person whom an import writes twice keeps one card, his records and what each time brought', () => {
   const here = testPractice();
   const first = { ...jean, country: 'LUXEMBOURG', email: 'jean@example.lu', phone: '' };
-  const id = upsertPatientByMatricule(here.db, first);
+  const id = upsertPatientByMatricule(here.db, first)!;
   here.db.run`INSERT INTO texts (patient_id, text) VALUES (${id}, 'Paracétamol')`;
   const again = { ...jean, matricule: '1985 07 14 12345', email: '', city: 'Wiltz' };
   expect(upsertPatientByMatricule(here.db, again, { keepStoredWhenEmpty: true })).toBe(id);
@@ -25,6 +25,8 @@ test('a person whom an import writes twice keeps one card, his records and what 
     phone_clean: '352621123456,261234',
   });
   expect(here.db.value`SELECT patient_id FROM texts`).toBe(id);
+  for (const write of [upsertPatientByMatricule, insertPatientIfMissing])
+    expect(write(here.db, { ...jean, name: 'Luc' })).toBeNull();
   upsertPatientByMatricule(here.db, { ...jean, phone: '', email: '' });
   expect(readCard(here.db, id)).toMatchObject({ email: null, phone: null, phone_clean: null });
 });
@@ -36,12 +38,16 @@ test.each([
   ['replace', [], { city: 'Luxembourg', phone: jean.phone, surname: 'Weber' }],
 ] as const)('a list merged with "%s" and the groups %j', (policy, groups, expected) => {
   const here = testPractice();
-  const id = writeCard(here.db, null, jean);
-  const row = { ...jean, surname: 'Weber', city: 'Wiltz', phone: '4711' };
+  const numbered = { ...jean, matricule: '1893120105732' };
+  const id = writeCard(here.db, null, numbered);
+  const row = { ...numbered, surname: 'Weber', city: 'Wiltz', phone: '4711' };
   expect(mergeImportedPatient(here.db, row, groups, policy)).toBe(id);
   expect(readCard(here.db, id)).toMatchObject(expected);
   const unknown = mergeImportedPatient(here.db, { ...row, matricule: '1990010112345' }, groups, policy);
   expect(unknown).toBe(policy === 'update-only' ? null : id + 1);
+  // His son, who was entered under his number.
+  expect(mergeImportedPatient(here.db, { ...row, name: 'Luc' }, ['phone'], policy)).toBeNull();
+  expect(readCard(here.db, id)).toMatchObject({ ...expected, name: 'Jean' });
 });
 
 test('only empty fields are filled, and an address only where there is none', () => {

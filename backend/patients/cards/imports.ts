@@ -21,7 +21,8 @@ import {
 
 /*
  * How imports write cards. They find a card by its number, removed ones included, and leave it to the import to
- * announce the change once, at its end.
+ * announce the change once, at its end. Where the number is, or may be, somebody else's, they write nothing and return
+ * null: the import names the person in its report, and gives him no records.
  */
 
 /** Writes an imported card over the one of its number, or as a new one. */
@@ -29,7 +30,7 @@ export function upsertPatientByMatricule(
   db: Database,
   card: PatientCard,
   options: { keepStoredWhenEmpty?: boolean; gecamedPhysicianId?: string | null } = {},
-): number {
+): number | null {
   const physician = options.gecamedPhysicianId?.trim() || null;
   const keep = options.keepStoredWhenEmpty ? cardKeys : (['birthDate', 'sex'] as const);
   const also = {
@@ -37,13 +38,18 @@ export function upsertPatientByMatricule(
     ...(physician || !options.keepStoredWhenEmpty ? { gecamed_physician_id: physician } : {}),
   };
   const stored = cardOfMatricule(db, normalizeMatricule(card.matricule));
+  if (stored && !isOf(db, stored, card)) return null;
   return writeCard(db, stored?.id ?? null, withCapital(card), { keep, also });
 }
 
+const isOf = (db: Database, stored: PatientRow, card: PatientCard): boolean =>
+  judgeCards(db, personOf(stored), card) === 'same';
+
 /** Leaves the card that has the number already as it is. */
-export function insertPatientIfMissing(db: Database, card: PatientCard): number {
+export function insertPatientIfMissing(db: Database, card: PatientCard): number | null {
   const stored = cardOfMatricule(db, normalizeMatricule(card.matricule));
-  return stored?.id ?? writeCard(db, null, withCapital(card), { also: imported() });
+  if (stored) return isOf(db, stored, card) ? stored.id : null;
+  return writeCard(db, null, withCapital(card), { also: imported() });
 }
 
 /**
@@ -58,6 +64,7 @@ export function mergeImportedPatient(
 ): number | null {
   const stored = cardOfMatricule(db, normalizeMatricule(card.matricule));
   if (!stored) return policy === 'update-only' ? null : insertPatientIfMissing(db, card);
+  if (!isOf(db, stored, card)) return null;
   const names = policy === 'replace' ? (['names'] as const) : [];
   const chosen = [...groups, ...names];
   if (chosen.length) writeCard(db, stored.id, only(keysOf(chosen), withCapital(card)));
@@ -116,7 +123,7 @@ export function upsertPatientIfNewer(
   const stored = cardOfMatricule(db, matricule);
   if (!stored) return writeCard(db, null, withCapital({ ...card, matricule }));
   if (stored.deleted_at) return refuse('patient_removed', { patientId: stored.id });
-  if (insertOnly || judgeCards(db, personOf(stored), card) !== 'same') return null;
+  if (insertOnly || !isOf(db, stored, card)) return null;
   updateIfNewer(db, stored, card);
   return stored.id;
 }
