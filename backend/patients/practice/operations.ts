@@ -68,7 +68,8 @@ export const practiceOperations = {
             call.ask(patientUsage, { id }, doctor),
           ]);
           const [card, usage] = await asked.catch(() => [null, null]);
-          return { doctorCode, patientId: id, card, usage };
+          const doctorName = getDoctorName(doctor) ?? doctorCode;
+          return { doctorCode, doctorName, patientId: id, card, usage };
         }),
       ),
   }),

@@ -7,7 +7,6 @@ import { addressLines, fullName } from '#shared/documents/people.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { type AnswerOf, type InputOf, makeRequest, WindowDoctor } from '../../data/operations.ts';
 import { dialogSizes } from '../../ui/dialog.tsx';
-import { useDoctorName } from '../search/not-all-answered.tsx';
 import { numberOf } from '../search/patient-line.tsx';
 
 interface Place {
@@ -54,14 +53,13 @@ export async function askSamePerson({ own, other, isChangeCopied }: Pair): Promi
 
 function Question(props: { cards: AnswerOf<'get-practice-cards'>; onAnswer(isSame: boolean): void }) {
   const { t } = useTranslation();
-  const nameOf = useDoctorName();
   return (
     <Stack>
       <Table withRowBorders={false}>
         <Table.Tbody>
-          {props.cards.map(({ doctorCode, patientId, card }) => (
+          {props.cards.map(({ doctorCode, doctorName, patientId, card }) => (
             <Table.Tr key={`${doctorCode} ${patientId}`}>
-              <Table.Th>{nameOf(doctorCode)}</Table.Th>
+              <Table.Th>{doctorName}</Table.Th>
               <Table.Td>
                 <b>{card && fullName(card)}</b>
                 <br />
