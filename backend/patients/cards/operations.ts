@@ -108,6 +108,8 @@ export const keepSamePersonAnswer = operation('POST patients/:id/same-person', {
         propagateCardChange(call, { ...change, oldMatricule: matricule ?? null, formerly: person });
     });
     announce('patients', call.doctor);
+    // The record shows the colleague's texts from now on, or no more.
+    announce('fixedData', call.doctor, { patientId: id });
   },
 });
 
