@@ -4,7 +4,7 @@ import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Refusal } from '../data/bridge.ts';
 import { notifyError } from '../data/notifications.ts';
-import { type AnswerOf, useAction, useAnswer, useRequest } from '../data/operations.ts';
+import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { confirm } from '../ui/confirm.tsx';
@@ -151,10 +151,8 @@ function MethodRow({ method, name, isTaken }: RowProps) {
 function NewMethod({ isTaken }: Pick<RowProps, 'isTaken'>) {
   const { t } = useTranslation();
   const [label, setLabel] = useState('');
-  const request = useRequest();
   const add = useAction('add-payment-method', {
     done: t('interfacePage.paymentMethodAdded', 'Moyen de paiement ajouté.'),
-    onStored: ({ id }, { label }) => request('set-payment-methods-interface-settings', { id, label }),
     onSuccess: () => setLabel(''),
   });
   const taken = isTaken(label);

@@ -48,7 +48,7 @@ export function ScannerModal({ patientId, onClose }: Props) {
     ...{ patientId, title: '', description: '', content: '' },
     ...{ date: localDay(), contentType: null, markAsRead: false },
   });
-  const [attempts] = useState(() => ({ key: new RequestKey(), fileName: `scan-${Date.now()}.pdf` }));
+  const [attempts] = useState(() => ({ key: new RequestKey(), startedAt: new Date() }));
   const ocr = useOcr(
     () => makeRequest('recognize-scan', { pageIds }, doctor),
     (result) =>

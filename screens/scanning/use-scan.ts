@@ -47,7 +47,7 @@ export async function saveScannedPdf(
   form: ScanForm,
   isStandalone: boolean,
   /** The same for each attempt to store these pages. */
-  { key, fileName }: { key: RequestKey; fileName: string },
+  { key, startedAt }: { key: RequestKey; startedAt: Date },
   doctor?: string,
 ) {
   const { patientId, date, contentType, content, markAsRead } = form;
@@ -56,9 +56,10 @@ export async function saveScannedPdf(
     contentType,
     title: form.title.trim() || undefined,
     description: form.description.trim() || undefined,
-    createdAt: date ? date + localMoment().slice(10) : undefined,
+    createdAt: date ? date + localMoment(startedAt).slice(10) : undefined,
     ...(isStandalone && { createNotification: true, markAsRead }),
   };
+  const fileName = `scan-${startedAt.getTime()}.pdf`;
   const { id } = await key.create([pageIds, patientId, options], (key) =>
     patientId === null
       ? upload('upload-standalone-scan', options, pdf, { doctor, key })

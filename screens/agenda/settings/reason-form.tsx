@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { AppointmentReason } from '#shared/agenda/reasons.ts';
 import { hasText } from '#shared/agenda/translated-text.ts';
 import { type Language, languages } from '#shared/languages.ts';
+import { RequestKey } from '../../data/request-key.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
@@ -35,6 +36,7 @@ export function AppointmentReasonFormModal(props: {
 }) {
   const { reason, save, isOnline, onClose } = props;
   const { t, i18n } = useTranslation();
+  const [key] = useState(() => new RequestKey());
   const [{ id: _, persons: __, ...fields }, setFields] = useState({ ...newReason, persons: [], ...reason });
   const [minutes, setMinutes] = useState<number | string>(fields.durationMinutes);
   const change = (changes: Partial<ReasonFields>) => setFields((before) => ({ ...before, ...changes }));
@@ -80,7 +82,9 @@ export function AppointmentReasonFormModal(props: {
         submit={t('ui.save', 'Enregistrer')}
         isComplete={isUsable}
         onSubmit={() =>
-          save.mutateAsync({ id: reason?.id ?? null, fields: { ...fields, durationMinutes } }).then(onClose)
+          save
+            .mutateAsync({ id: reason?.id ?? null, fields: { ...fields, durationMinutes }, key })
+            .then(onClose)
         }
         onCancel={onClose}
       >

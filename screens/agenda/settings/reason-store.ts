@@ -4,7 +4,8 @@ import { useTranslation } from 'react-i18next';
 import type { PracticeReason } from '#shared/agenda/practice.ts';
 import type { AppointmentReason } from '#shared/agenda/reasons.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { makeRequest, useAnswer, useCreate, WindowDoctor } from '../../data/operations.ts';
+import { makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import type { RequestKey } from '../../data/request-key.ts';
 
 export type ReasonFields = Omit<Required<AppointmentReason>, 'id' | 'persons'>;
 type Saving<Input> = UseMutationResult<unknown, Error, Input>;
@@ -14,14 +15,14 @@ export interface ReasonStore {
   reasons: UseQueryResult<(AppointmentReason & Partial<PracticeReason>)[]>;
   /** Those who can offer a reason. */
   persons: UseQueryResult<{ id: number; name: string }[]>;
-  save: Saving<{ id: number | null; fields: ReasonFields }>;
+  /** `key` belongs to the form: the next one that opens creates another reason. */
+  save: Saving<{ id: number | null; fields: ReasonFields; key: RequestKey }>;
   remove: Saving<number>;
   assign: Saving<{ id: number; personIds: number[] }>;
 }
 
 export function useDoctorReasons(): ReasonStore {
   const doctor = use(WindowDoctor);
-  const create = useCreate();
   const persons = useAnswer('agenda-persons', {});
   const assign = (id: number, personIds: number[]) =>
     makeRequest('update-agenda-reason', { id, personIds }, doctor);
@@ -29,9 +30,11 @@ export function useDoctorReasons(): ReasonStore {
     reasons: useAnswer('agenda-reasons', {}),
     persons,
     ...useReasonWrites({
-      add: (fields) =>
-        create('add-agenda-reason', fields, ({ id }) =>
-          makeRequest('update-agenda-reason', { id, ...fields }, doctor),
+      add: (fields, key) =>
+        key.create(
+          fields,
+          (key) => makeRequest('add-agenda-reason', fields, doctor, key),
+          ({ id }) => makeRequest('update-agenda-reason', { id, ...fields }, doctor),
         ),
       update: (id, fields) => makeRequest('update-agenda-reason', { id, ...fields }, doctor),
       remove: (id) => makeRequest('delete-agenda-reason', { id }, doctor),
@@ -43,7 +46,6 @@ export function useDoctorReasons(): ReasonStore {
 
 export function usePracticeReasons(practiceId: number): ReasonStore {
   const doctor = use(WindowDoctor);
-  const create = useCreate();
   const staff = useAnswer('agenda-practice-staff', { practiceId });
   const persons = {
     ...staff,
@@ -55,8 +57,12 @@ export function usePracticeReasons(practiceId: number): ReasonStore {
     reasons: useAnswer('practice-reasons', { practiceId }),
     persons,
     ...useReasonWrites({
-      add: (fields) =>
-        create('add-practice-reason', { practiceId, ...fields }, ({ id }) => update(id, fields)),
+      add: (fields, key) =>
+        key.create(
+          fields,
+          (key) => makeRequest('add-practice-reason', { practiceId, ...fields }, doctor, key),
+          ({ id }) => update(id, fields),
+        ),
       update,
       remove: (id) => makeRequest('delete-practice-reason', { practiceId, id }, doctor),
       assign: (id, personIds) =>
@@ -67,7 +73,7 @@ export function usePracticeReasons(practiceId: number): ReasonStore {
 }
 
 function useReasonWrites(calls: {
-  add(fields: ReasonFields): Promise<{ id: number }>;
+  add(fields: ReasonFields, key: RequestKey): Promise<{ id: number }>;
   update(id: number, fields: ReasonFields): Promise<unknown>;
   remove(id: number): Promise<unknown>;
   assign(id: number, personIds: number[]): Promise<unknown>;
@@ -75,10 +81,10 @@ function useReasonWrites(calls: {
 }): Pick<ReasonStore, 'save' | 'remove' | 'assign'> {
   const { t } = useTranslation();
   return {
-    save: useMutation<unknown, Error, { id: number | null; fields: ReasonFields }>({
-      async mutationFn({ id, fields }) {
+    save: useMutation<unknown, Error, { id: number | null; fields: ReasonFields; key: RequestKey }>({
+      async mutationFn({ id, fields, key }) {
         if (id !== null) return calls.update(id, fields);
-        const added = await calls.add(fields);
+        const added = await calls.add(fields, key);
         // Where there is no choice, the reason is offered at once.
         const [only, ...others] = calls.persons ?? [];
         if (only && !others.length) await calls.assign(added.id, [only.id]);

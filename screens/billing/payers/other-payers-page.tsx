@@ -2,7 +2,7 @@ import { Stack, Textarea, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { OtherPayer } from '#shared/billing/payments.ts';
-import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
 import { AutosaveInput } from '../../ui/autosave-input.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
@@ -88,10 +88,8 @@ const blank = { short_name: '', address: '' };
 function NewPayer({ isTaken }: Names) {
   const { t } = useTranslation();
   const [card, setCard] = useState(blank);
-  const request = useRequest();
   const add = useAction('create-payer', {
     done: t('diversPage.payerAdded', 'Payeur ajouté.'),
-    onStored: ({ id }, card) => request('update-payer', { id, ...card }),
     onSuccess: () => setCard(blank),
   });
   const name = card.short_name.trim();
