@@ -66,7 +66,8 @@ const actCodes = ['VSF1', 'Y11', 'Q11', 'ZD11', 'SP1'];
 function typedInto({ name, type, clean, format }: Field): string {
   if (type === 'day' || type === 'issued') return DAY;
   if (type === 'icd10' || type === 'diagnosis') return 'J45.9';
-  return formats.find(([pattern]) => pattern.test(name))?.[1] ?? (clean || format ? '12' : TEXT);
+  if (clean || format) return '12';
+  return formats.find(([pattern]) => pattern.test(name))?.[1] ?? TEXT;
 }
 
 const everyField = (fields: readonly Field[], path = ''): [string, Field][] =>
