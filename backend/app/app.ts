@@ -3,13 +3,7 @@ import type { Transfer } from '#desktop/file-answer.ts';
 import { flushActivityLog } from '../core/activity-log.ts';
 import { onChange } from '../core/events.ts';
 import { type Feature, installFeatures, type Lifecycle } from '../core/feature.ts';
-import {
-  getIsClient,
-  getIsMulti,
-  getLang,
-  getSingleDbPath,
-  getStoredUserPassword,
-} from '../core/installation.ts';
+import { getIsClient, getIsMulti, getLang, getSingleDbPath } from '../core/installation.ts';
 import { schedule, stopJobs } from '../core/jobs.ts';
 import { reportError } from '../core/reports.ts';
 import { stopWorks } from '../core/work.ts';
@@ -23,7 +17,7 @@ import { practiceServer } from '../server/practice-server.ts';
 import { passwordsSettled, sessionKeyOf, sessionOf } from '../sessions/sessions.ts';
 import { saveAllWindows } from '../workstation/save-before-close.ts';
 import { getOpenAtLogin } from '../workstation/settings.ts';
-import { dispatch, runCall, runOperation } from './dispatch.ts';
+import { dispatch, findPasswordAt, runCall, runOperation } from './dispatch.ts';
 import { resolveDoctorOfCall } from './doctor-of-call.ts';
 import { showAgain, showMainWindow } from './main-window.ts';
 import type { InstanceLock } from './one-instance.ts';
@@ -118,9 +112,9 @@ export async function answerWindow(
   await passwordsSettled();
   const { doctor: own, password: typed } = sessionOf(window);
   const asked = resolveDoctorOfCall(own, doctor);
-  const password = asked && asked !== own ? (getStoredUserPassword(asked) ?? typed) : typed;
-  const session = sessionKeyOf(window);
-  return dispatch(call, input, { window, address: null, doctor: asked, password, session, transfer, key });
+  const caller = { window, address: null, doctor: own, password: typed, session: sessionKeyOf(window) };
+  const password = asked ? await findPasswordAt(asked, caller) : typed;
+  return dispatch(call, input, { ...caller, doctor: asked, password, typed, transfer, key });
 }
 
 export function leaveWindow(window: string): void {

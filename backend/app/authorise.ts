@@ -58,12 +58,17 @@ async function authoriseAtComputer(
   findUser: FindUser,
   needs: Needs,
 ): Promise<RequestUser | null> {
-  const tries = practiceOf(knownDoctors()).flatMap((doctor) => {
-    const passwords = new Set([caller.password, getStoredUserPassword(doctor) ?? caller.password]);
-    return [...passwords].map((password) => findUser(doctor, password));
-  });
-  const outcomes = await Promise.allSettled(tries);
-  const users = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' && outcome.value) || []);
+  const doctors = practiceOf(knownDoctors());
+  const outcomes = await Promise.allSettled(doctors.map((doctor) => findUser(doctor, caller.password)));
+  // What is remembered on this computer speaks only for somebody who has no account anywhere.
+  if (!usersIn(outcomes).length) {
+    const remembered = doctors.flatMap((doctor) => {
+      const password = getStoredUserPassword(doctor);
+      return password && password !== caller.password ? findUser(doctor, password) : [];
+    });
+    outcomes.push(...(await Promise.allSettled(remembered)));
+  }
+  const users = usersIn(outcomes);
   if (users[0]) return users.find((user) => holds(user, right)) ?? refuseRight(right, users[0]);
 
   // A damaged database may open, and fail only when its users are read.
@@ -79,6 +84,9 @@ async function authoriseAtComputer(
   if (errors.length && !(needs === 'first-start' && isCutOff)) throw errors[0];
   return holds(null, right) ? null : refuseRight(right, null);
 }
+
+const usersIn = (outcomes: PromiseSettledResult<RequestUser | null>[]): RequestUser[] =>
+  outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' && outcome.value) || []);
 
 const isOneOf =
   (...codes: string[]) =>

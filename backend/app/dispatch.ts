@@ -112,15 +112,15 @@ interface Running {
 
 function callOf(caller: Caller, { operation: running, input: sent, user, upload }: Running): Call {
   const doctor = () => caller.doctor ?? refuse('no_doctor');
-  const passwordsAt = (asked: DoctorCode) => passwordsOf(caller, asked);
-  const passwordAt = (asked: DoctorCode) =>
-    asked === caller.doctor ? caller.password : (passwordsAt(asked)[0] ?? null);
+  const passwordAt = (asked: DoctorCode) => findPasswordAt(asked, caller);
   const askIn =
     (session: string | undefined): Call['ask'] =>
-    async (operation, input, asked = doctor(), password = passwordAt(asked), transfer) => {
+    async (operation, input, asked = doctor(), given, transfer) => {
+      const password = given === undefined ? await passwordAt(asked) : given;
       if (asked !== caller.doctor) await caller.others?.authorise(asked, password);
       const key = caller.key && operation.once && keyOfNestedCall(caller.key, operation.route, asked, input);
-      const as = { ...caller, doctor: asked, password, session, key, transfer };
+      const typed = given === undefined ? typedBy(caller) : given;
+      const as = { ...caller, doctor: asked, password, typed, session, key, transfer };
       return runCall(operation, input, as) as Promise<never>;
     };
   // A password that the operation names may be a guess, so it doesn't share the sign-in's exemption from pauses.
@@ -146,20 +146,34 @@ function callOf(caller: Caller, { operation: running, input: sent, user, upload 
     window: caller.window,
     address: caller.address,
     language: getLang() ?? 'fr',
-    passwordsAt,
+    passwordAt,
     once: (write) => createOnce(databaseOf(doctor()), creatingRequest(), write),
     onceOutside: (create) => createOutsideOnce(databaseOf(doctor()), creatingRequest(), create),
     ask,
-    ofPractice: ofPractice(caller, { ask: askIn(caller.session), passwordsAt }),
+    ofPractice: ofPractice(caller, { ask: askIn(caller.session), passwordAt }),
   };
 }
 
-function passwordsOf({ doctor, password, others }: Caller, asked: DoctorCode): string[] {
+/**
+ * Returns the password with which the caller acts at a doctor. It is the person's own wherever he has an account: one
+ * that is remembered there may be an administrator's.
+ */
+export async function findPasswordAt(asked: DoctorCode, caller: Caller): Promise<string | null> {
+  if (asked === caller.doctor) return caller.password;
+  const typed = typedBy(caller);
   // Passwords remembered on this computer are for its own users, not for other workstations.
-  const remembered = others ? others.passwordAt(asked) : getStoredUserPassword(asked);
-  const tries = asked === doctor ? [password, remembered] : [remembered, password];
-  return [...new Set(tries.filter((one) => one !== null))];
+  const remembered = caller.others ? caller.others.passwordAt(asked) : getStoredUserPassword(asked);
+  if (!typed || !remembered || typed === remembered) return typed ?? remembered;
+  const as = { ...caller, doctor: asked, password: typed, key: undefined, transfer: undefined };
+  const isStranger = await runCall(operations['validate-user-password'], {}, as).then(
+    (answer) => !(answer as { success: boolean }).success,
+    // Nobody gets another person's rights because his own couldn't be checked.
+    () => false,
+  );
+  return isStranger ? remembered : typed;
 }
+
+const typedBy = ({ typed, password }: Caller): string | null => (typed === undefined ? password : typed);
 
 /** The fields that the operation declares, as they were given. The server parses them: a transform must run once. */
 function declaredInput({ input: { shape } }: Operation, input: unknown): object {

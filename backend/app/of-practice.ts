@@ -6,7 +6,7 @@ import { Refusal } from '../core/refusal.ts';
 /** Calls an operation at every doctor of the practice in parallel, each with the caller's password there. */
 export function ofPractice(
   { doctor: own, others, address }: Caller,
-  { ask, passwordsAt }: Pick<Call, 'ask' | 'passwordsAt'>,
+  { ask, passwordAt }: Pick<Call, 'ask' | 'passwordAt'>,
 ): Call['ofPractice'] {
   return async (operation, input, { colleaguesOnly = false } = {}) => {
     const known = others?.doctors ?? [...knownDoctors(), ...heldDoctors()];
@@ -15,7 +15,7 @@ export function ofPractice(
     if (own && colleaguesOnly) doctors.delete(own);
     const outcome: OfPractice<Awaited<ReturnType<typeof operation.run>>> = { answers: [], failed: [] };
     const asking = [...doctors].map(async (doctor) => {
-      const [password = null] = passwordsAt(doctor);
+      const password = await passwordAt(doctor);
       const key = `${address}/${doctor}`;
       if (isStranger(key, password)) return { doctor, code: 'invalid_user_password' };
       try {

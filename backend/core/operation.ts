@@ -36,6 +36,8 @@ export interface Caller {
   address: string | null;
   doctor: DoctorCode | null;
   password: string | null;
+  /** The password of the person himself, if the call uses another one that is remembered for its doctor. */
+  typed?: string | null;
   /** The secret key of the window's sign-in. Set only when the password is a held one, never one just typed. */
   session?: string;
   /** The idempotency key of a request that creates something, the same for all its attempts. */
@@ -73,8 +75,8 @@ export interface Call {
   once<Answer>(write: () => Answer): Answer;
   /** The same for what an outside service creates. */
   onceOutside<Answer>(create: () => Answer | Promise<Answer>): Promise<Answer>;
-  /** Returns the caller's candidate passwords for a doctor, the likeliest first. Never send them to a page. */
-  passwordsAt(doctor: DoctorCode): string[];
+  /** Returns the password with which the caller acts at a doctor. Never send it to a page. */
+  passwordAt(doctor: DoctorCode): Promise<string | null>;
   /**
    * Calls another operation, wherever that doctor's database is, as this call's user or with another password. If both
    * calls are repeated with the same input, the other one creates nothing twice either. An `upload` is streamed there.

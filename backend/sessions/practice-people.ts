@@ -1,7 +1,6 @@
 import type { z } from 'zod';
 import { practiceOf } from '../core/demo-practice.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { getStoredUserPassword, knownDoctors } from '../core/installation.ts';
+import { knownDoctors } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { doctorsOnHostOf } from '../network/discovery.ts';
@@ -72,7 +71,7 @@ async function askPractice<Op extends PracticeUserStep>(
   const doctors = practiceOf(knownDoctors());
   for (const doctor of doctors.toSorted((one, other) => Number(other === own) - Number(one === own))) {
     const passwords: Record<string, string | null> = {};
-    for (const each of doctorsOnHostOf(doctor)) passwords[each] = await passwordAt(each, call);
+    for (const each of doctorsOnHostOf(doctor)) passwords[each] = await call.passwordAt(each);
     const answer = await call
       .ask(userOperations['practice-users'], { op, data, passwords }, doctor, passwords[doctor])
       .catch((error) => {
@@ -85,13 +84,4 @@ async function askPractice<Op extends PracticeUserStep>(
   }
   if (refusals.some(({ code }) => code.endsWith('user_password'))) refuse('unknown_person');
   throw refusals[0] ?? new Refusal('no_doctor');
-}
-
-/** Prefers the password of the window's user to one that is remembered for somebody else. */
-async function passwordAt(doctor: DoctorCode, { window, ask }: Call): Promise<string | null> {
-  const typed = sessionOf(window ?? '').password;
-  const remembered = getStoredUserPassword(doctor);
-  if (!typed || !remembered || typed === remembered) return typed ?? remembered;
-  const answer = await ask(userOperations['validate-user-password'], {}, doctor, typed).catch(() => null);
-  return answer?.success ? typed : remembered;
 }

@@ -65,7 +65,7 @@ async function signInByHeldPassword(
   const own = getStoredUserPassword(doctor);
   // Passwords remembered for another server's doctors are never sent to this one.
   const beside = doctorsOnHostOf(doctor).map(getStoredUserPassword);
-  const held = [own, sessionOf(window ?? '').password, ...beside];
+  const held = [sessionOf(window ?? '').password, own, ...beside];
   const tries = [...new Set(held.filter((password) => password !== null))];
   for (const password of tries.length ? tries : [null]) {
     try {

@@ -36,8 +36,8 @@ export const userOperations = {
   'validate-user-password': operation('GET users/validate', {
     needs: 'nothing',
     refusals: { too_many_attempts: [429, { success: false, error: 'too_many_attempts' }] },
-    run: async (_, { db, doctor, address, window, passwordsAt }) => {
-      const [password = ''] = passwordsAt(doctor);
+    run: async (_, { db, doctor, address, window, passwordAt }) => {
+      const password = (await passwordAt(doctor)) ?? '';
       const user = await findCallingUser({ doctor, db }, { address, window }, password);
       return user ? { success: true, user: withPassword(user, password, address) } : { success: false };
     },

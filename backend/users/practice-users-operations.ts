@@ -65,9 +65,9 @@ export const runPracticeUserOperation = operation('POST practice-users/:op', {
   needs: 'user',
   input: { op: text(), data: z.unknown().optional(), passwords: z.record(z.string(), z.unknown()).catch({}) },
   run: async ({ op, data, passwords }, call) => {
-    const { doctor, passwordsAt } = call;
+    const { doctor, passwordAt } = call;
     const address = sourceOf(call);
-    const [own] = passwordsAt(doctor);
+    const own = await passwordAt(doctor);
     const candidates = (code: string) =>
       [passwords[code], own].filter((one): one is string => typeof one === 'string' && one !== '');
     try {

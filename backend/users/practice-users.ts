@@ -4,7 +4,6 @@ import type { Database } from '../core/database.ts';
 import { practiceOf } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { heldDoctors } from '../core/installation.ts';
-import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
@@ -60,7 +59,11 @@ export interface PracticePerson {
 }
 
 /** Wrong passwords count against `address`. */
-export type Asking = Pick<Call, 'address' | 'passwordsAt'>;
+export interface Asking {
+  address: string | null;
+  /** The passwords that the calling computer holds for a doctor, the likeliest first. */
+  passwordsAt(doctor: DoctorCode): string[];
+}
 
 /** Who works where, as far as the caller may see it: the doctors who know him, and those without users. */
 export async function getPracticeUsers(call: Asking) {
