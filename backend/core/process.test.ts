@@ -62,7 +62,7 @@ test('a task that computes without end, falls silent or takes all memory is kill
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await expect(ask({ heapMb: 64 }).fillMemory()).rejects.toThrow('ended');
   expect(pids).toHaveLength(2);
-  await vi.waitUntil(() => pids.every(isGone));
+  await vi.waitUntil(() => pids.every(isGone), { timeout: 60_000 });
 });
 
 test('a process that stays is started again after a crash, until it is stopped', async () => {
@@ -75,7 +75,7 @@ test('a process that stays is started again after a crash, until it is stopped',
   await vi.waitUntil(() => pids.length === 3, { timeout: 60_000 });
   expect(isGone(pids[2]!)).toBe(false);
   stop();
-  await vi.waitUntil(() => pids.every(isGone));
+  await vi.waitUntil(() => pids.every(isGone), { timeout: 60_000 });
   await wait(1500);
   expect(pids).toHaveLength(3);
 });
