@@ -73,7 +73,9 @@ test('a workstation sets up the eConnector on its way, deposits a memoire, print
   await see('Transmis à la CNS');
   await press('Delete');
   await page.waitForSelector('[role=dialog] input:focus');
+  econnector.deployed.next('cut', 'POST /saas/v1/ra/');
   await page.keyboard.type('Mauvais patient\n');
+  await click('La CNS l’a annulé');
   await see('La CNS a confirmé l’annulation');
   expect(cns.documents).toMatchObject([{ type: 'DMMHRB', withdrawnFor: 'Mauvais patient' }]);
 });
