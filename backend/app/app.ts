@@ -5,6 +5,7 @@ import { onChange } from '../core/events.ts';
 import { type Feature, installFeatures, type Lifecycle } from '../core/feature.ts';
 import { getIsClient, getIsMulti, getLang, getSingleDbPath } from '../core/installation.ts';
 import { schedule, stopJobs } from '../core/jobs.ts';
+import { asColleaguesRefusal } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
 import { stopWorks } from '../core/work.ts';
 import { detectAndSetDbUsbDrive } from '../db/data-folder.ts';
@@ -114,7 +115,11 @@ export async function answerWindow(
   const asked = resolveDoctorOfCall(own, doctor);
   const caller = { window, address: null, doctor: own, password: typed, session: sessionKeyOf(window) };
   const password = asked ? await findPasswordAt(asked, caller) : typed;
-  return dispatch(call, input, { ...caller, doctor: asked, password, typed, transfer, key });
+  return dispatch(call, input, { ...caller, doctor: asked, password, typed, transfer, key }).catch(
+    (error) => {
+      throw own && asked && asked !== own ? asColleaguesRefusal(error, asked) : error;
+    },
+  );
 }
 
 export function leaveWindow(window: string): void {

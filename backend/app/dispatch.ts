@@ -13,7 +13,7 @@ import {
   type Operations,
   type RequestUser,
 } from '../core/operation.ts';
-import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
+import { asColleaguesRefusal, Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { FailedRequest, reportError } from '../core/reports.ts';
 import { createOnce, createOutsideOnce, keyOfNestedCall } from '../db/create-once.ts';
 import { isDiskFull } from '../db/database-file.ts';
@@ -121,7 +121,10 @@ function callOf(caller: Caller, { operation: running, input: sent, user, upload 
       const key = caller.key && operation.once && keyOfNestedCall(caller.key, operation.route, asked, input);
       const typed = given === undefined ? typedBy(caller) : given;
       const as = { ...caller, doctor: asked, password, typed, session, key, transfer };
-      return runCall(operation, input, as) as Promise<never>;
+      return runCall(operation, input, as).catch((error) => {
+        const isColleagues = caller.doctor && asked !== caller.doctor && given === undefined;
+        throw isColleagues ? asColleaguesRefusal(error, asked) : error;
+      }) as Promise<never>;
     };
   // A password that the operation names may be a guess, so it doesn't share the sign-in's exemption from pauses.
   const ask: Call['ask'] = (operation, input, asked, password, transfer) =>

@@ -1,9 +1,14 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
+import { type Person, personOf } from '#shared/patients/same-person.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { setDoctorName, setStoredUserPassword } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { testMigrationContext } from '../db/testing.ts';
+import { readCard, writeCard } from '../patients/cards/card.ts';
+import { judgeCards } from '../patients/practice/same-person.ts';
+import { jean } from '../patients/testing.ts';
 import { sessionOf } from '../sessions/sessions.ts';
 import { createUser, setUserDeniedPermissions } from '../users/users.ts';
 import { answerWindow } from './app.ts';
@@ -55,4 +60,32 @@ test('whoever has an account at a doctor acts with it, and elsewhere with the on
   }
   await inWindow('open-doctor', { doctor: klein.doctor });
   expect(sessionOf('w').user?.userName).toBe('Léa');
+});
+
+test('a colleague who does not know the person neither counts as failed nor makes her own password doubtful', async () => {
+  setStoredUserPassword(thill.doctor, null);
+  const card = { ...jean, matricule: withCheckDigits('19850714123') };
+  const theirs = writeCard(thill.db, null, { ...card, name: 'Jean Luc' });
+  expect(await inWindow('search-practice-patients', { q: 'müller' })).toMatchObject({ failed: [] });
+  const bring = { fromDoctor: thill.doctor, patientId: theirs };
+  for (const refused of [
+    inWindow('bring-patient', bring),
+    inWindow('get-patient', { id: theirs }, thill.doctor),
+  ])
+    await expect(refused).rejects.toMatchObject({
+      code: 'target_doctor_unauthorized',
+      detail: { colleague: thill.doctor },
+    });
+
+  // She creates the card from what she has typed.
+  const first = await inWindow('create-patient', card);
+  expect(first).toMatchObject({ error: 'exists', conflicts: [{ patientId: theirs, mayBeSame: true }] });
+  const stranger = { ...card, name: 'Paul', confirmSameNumberOwner: true };
+  expect(await inWindow('create-patient', stranger)).toMatchObject({ error: 'exists' });
+  const id = (await inWindow('create-patient', { ...card, confirmSameNumberOwner: true })) as number;
+  const [own, other] = [readCard(klein.db, id)!, readCard(thill.db, theirs)!].map(personOf) as [
+    Person,
+    Person,
+  ];
+  expect([klein, thill].map(({ db }) => judgeCards(db, own, other))).toEqual(['same', 'same']);
 });

@@ -51,6 +51,24 @@ export class Refusal extends Error {
   }
 }
 
+/** The person has no account at that doctor, or no right there. */
+export const accessRefusals: readonly RefusalCode[] = [
+  'permission_denied',
+  'missing_user_password',
+  'invalid_user_password',
+  'target_doctor_unauthorized',
+];
+
+/**
+ * Says that another doctor than the window's refused. Otherwise the window would take it for a problem of its own
+ * account, and ask for a new password.
+ */
+export function asColleaguesRefusal(error: unknown, colleague: string): unknown {
+  if (!(error instanceof Refusal)) return error;
+  const isStranger = accessRefusals.includes(error.code) && error.code !== 'permission_denied';
+  return new Refusal(isStranger ? 'target_doctor_unauthorized' : error.code, { ...error.detail, colleague });
+}
+
 export function refuse(code: RefusalCode, detail?: Readonly<Record<string, unknown>>): never {
   throw new Refusal(code, detail);
 }

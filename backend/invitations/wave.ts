@@ -6,7 +6,7 @@ import { isSmsConfigured } from '#shared/invitations/sms-provider.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { filled, listOf, rowId, shortText, text, whole } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
-import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
+import { accessRefusals, Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../db/doctor-databases.ts';
 import { extractSecretPublicKeyFromSeed } from '../online/online.ts';
 import { readNotificationSettings } from './notifications.ts';
@@ -120,10 +120,7 @@ async function sendPracticeWave(call: Call, doctors: DoctorCode[], wave: z.outpu
   return askAgendaService(call, 'POST patient-invites/practice', { json, headers, timeoutMs });
 }
 
-const accessRefusals: RefusalCode[] = [
-  ...(['permission_denied', 'missing_user_password', 'invalid_user_password'] as const),
-  ...(['target_doctor_unauthorized', 'target_doctor_not_on_server'] as const),
-];
+const senderRefusals: readonly RefusalCode[] = [...accessRefusals, 'target_doctor_not_on_server'];
 
 /** Refuses unless the caller may invite that doctor's patients, too. */
 async function senderAt(call: Call, doctor: DoctorCode) {
@@ -132,7 +129,7 @@ async function senderAt(call: Call, doctor: DoctorCode) {
   try {
     return await call.ask(getInviteSender, {}, doctor);
   } catch (error) {
-    if (error instanceof Refusal && accessRefusals.includes(error.code)) refuse('target_doctor_unauthorized');
+    if (error instanceof Refusal && senderRefusals.includes(error.code)) refuse('target_doctor_unauthorized');
     throw error;
   }
 }

@@ -30,7 +30,7 @@ const ofRefusals: Record<string, ConnectionProblem> = {
 
 export function connectionProblemOf(error: unknown): ConnectionProblem | null {
   if (error instanceof ConnectionLostError) return 'backEnd';
-  // One slow answer isn't a lost server.
-  if (!(error instanceof Refusal) || error.detail.timedOut) return null;
+  // One slow answer isn't a lost server, nor is a colleague's refusal one of the window's own account.
+  if (!(error instanceof Refusal) || error.detail.timedOut || error.detail.colleague) return null;
   return ofRefusals[error.code] ?? null;
 }

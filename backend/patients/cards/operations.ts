@@ -123,8 +123,9 @@ export const cardOperations = {
     needs: 'user',
     once: true,
     status: 201,
-    input: { ...patientCard, isNamesake: mark },
-    run: ({ isNamesake, ...card }, call) => call.once(() => addPatient(call, card, { isNamesake })),
+    input: { ...patientCard, isNamesake: mark, confirmSameNumberOwner: mark },
+    run: ({ isNamesake, confirmSameNumberOwner, ...card }, call) =>
+      call.once(() => addPatient(call, card, { isNamesake, confirmSameNumberOwner })),
   }),
   /** Whose cards hold the number of somebody who is still being typed. */
   'get-number-holders': operation('POST patients/number-holders', {

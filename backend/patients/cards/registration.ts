@@ -50,12 +50,13 @@ export function getPatient({ db, doctor, user }: Call, id: number): ShownCard | 
 
 /**
  * Creates a card. A person without a matricule gets a generated number. `isNamesake` confirms that he is none of
- * those with the same name and birth date.
+ * those with the same name and birth date, and `confirmSameNumberOwner` that he is whom the colleagues have under his
+ * number.
  */
 export function addPatient(
   here: DoctorData,
   card: PatientCard,
-  { isNamesake = false } = {},
+  { isNamesake = false, confirmSameNumberOwner = false } = {},
 ): number | NumberInUse {
   const { db, doctor } = here;
   const matricule = normalizeMatricule(card.matricule);
@@ -66,9 +67,12 @@ export function addPatient(
       ? { matricule }
       : (resolvePseudoMatricule(here, person) ?? refuse('birth_date_missing'));
     const known = matricule ? holdersOf(here, { ...card, matricule }) : namesakesBornSameDay(db, person);
-    const conflicts = known.length ? known : ownHolders(db, { ...person, ...number });
+    const others = known.filter(({ mayBeSame }) => !(confirmSameNumberOwner && mayBeSame));
+    const conflicts = others.length ? others : ownHolders(db, { ...person, ...number });
     if (conflicts.length) return { error: 'exists' as const, conflicts };
     const id = writeCard(db, null, { ...card, ...number });
+    if (matricule && confirmSameNumberOwner)
+      keepOwners({ db, colleagues: otherDoctors(doctor), stored: readCard(db, id)!, card, matricule });
     if (isNamesake) {
       const person = personOf(readCard(db, id)!);
       for (const { patientId } of namesakesBornSameDay(db, card))

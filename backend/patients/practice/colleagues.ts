@@ -35,6 +35,8 @@ export interface NumberHolder {
   deleted?: true;
   /** It is the card of the person who was typed. */
   isSame?: true;
+  /** A colleague's card may be his, or is: the user can say so. */
+  mayBeSame?: true;
 }
 
 /** A card as it will be, and as it was. */
@@ -53,8 +55,12 @@ export function holdersAtColleagues(
   return colleagues.flatMap((colleague) => {
     const card = liveCard(colleague, matricule);
     if (!card) return [];
-    const isSame = judgeCards(colleague.db, person, personOf(card)) === 'same';
-    return { ...holderAt(colleague, card), ...(isSame && { isSame }) };
+    const verdict = judgeCards(colleague.db, person, personOf(card));
+    return {
+      ...holderAt(colleague, card),
+      ...(verdict === 'same' && { isSame: true }),
+      ...(verdict !== 'different' && { mayBeSame: true }),
+    };
   });
 }
 

@@ -3,7 +3,7 @@ import { DoctorCode } from '../../core/doctor-code.ts';
 import { doctorCode, filled, flag, listOf, oneOf, rowId, shortText, whole } from '../../core/fields.ts';
 import { getDoctorName } from '../../core/installation.ts';
 import { type Call, operation } from '../../core/operation.ts';
-import { refuse } from '../../core/refusal.ts';
+import { accessRefusals, refuse } from '../../core/refusal.ts';
 import { askWorker } from '../../core/worker.ts';
 import { cardOf } from '../cards/card.ts';
 import {
@@ -29,7 +29,11 @@ export const practiceOperations = {
     input: { q: shortText.default('') },
     run: async ({ q }, call) => {
       const { answers, failed } = await call.ofPractice(searchPatients, { q });
-      return { persons: mergeFoundPatients(answers, call.doctorIfAny, call.language), failed };
+      return {
+        persons: mergeFoundPatients(answers, call.doctorIfAny, call.language),
+        // A doctor at whom the person has no account hasn't failed.
+        failed: failed.filter(({ code }) => !(accessRefusals as readonly string[]).includes(code)),
+      };
     },
   }),
   /** How many numbers go by several names, and names by several numbers; and the id under which to ask for the rows. */

@@ -15,6 +15,8 @@ export function NumberInUse(props: {
   holders: readonly Holder[];
   isNumbered: boolean;
   onChosen?(patientId: number): void;
+  /** A colleague's card is that of the typed person, who gets one here from what was typed. */
+  onSamePerson?(): void;
   /** None of them is meant. */
   onNamesake?(): void;
 }) {
@@ -60,10 +62,17 @@ export function NumberInUse(props: {
               )}
               {holder.deleted && ` · ${t('patient.removedCard', 'fiche supprimée')}`}
             </Text>
-            {props.onChosen && !holder.deleted && (
-              <Button size="compact-sm" variant="default" onClick={() => choose(holder)}>
-                {t('patient.takeCard', 'Utiliser cette fiche')}
+            {props.onSamePerson && holder.mayBeSame ? (
+              <Button size="compact-sm" variant="default" onClick={props.onSamePerson}>
+                {t('patient.isSamePerson', 'C’est la même personne')}
               </Button>
+            ) : (
+              props.onChosen &&
+              !holder.deleted && (
+                <Button size="compact-sm" variant="default" onClick={() => choose(holder)}>
+                  {t('patient.takeCard', 'Utiliser cette fiche')}
+                </Button>
+              )
             )}
           </Group>
         ))}

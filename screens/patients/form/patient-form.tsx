@@ -142,12 +142,12 @@ function CardForm({ start: stored, patientId, onClose, onSaved }: Props & { star
   const hasMoved = !isSameAddress(values, start);
   const family = values.relatives.flatMap(({ relatedPatientId }) => relatedPatientId ?? []);
 
-  const save = async (isNamesake = false) => {
+  const save = async ({ isNamesake = false, isSamePerson = false } = {}) => {
     setChecked(true);
     if (isSaving || values.relatives.some(({ relationType }) => !relationType)) return false;
     setSaving(true);
     const movers = hasMoved && movesFamily ? family : [];
-    const saved = await saveCard({ start, values, movers, isNamesake }).catch(notifyError);
+    const saved = await saveCard({ start, values, movers, isNamesake }, isSamePerson).catch(notifyError);
     setSaving(false);
     if (typeof saved === 'number') onSaved(saved);
     else if (saved) setInUse(saved);
@@ -172,7 +172,8 @@ function CardForm({ start: stored, patientId, onClose, onSaved }: Props & { star
                 holders={inUse}
                 isNumbered={values.matricule !== ''}
                 onChosen={patientId ? undefined : onSaved}
-                onNamesake={patientId || values.matricule ? undefined : () => save(true)}
+                onSamePerson={patientId ? undefined : () => save({ isSamePerson: true })}
+                onNamesake={patientId || values.matricule ? undefined : () => save({ isNamesake: true })}
               />
             )
           }

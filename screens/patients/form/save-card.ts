@@ -64,7 +64,7 @@ export function useSaveCard(patientId: number | undefined) {
     const storedId = patientId ?? created.current;
     const answer = storedId
       ? await request('update-patient', { id: storedId, ...card, confirmSameNumberOwner })
-      : await create('create-patient', { ...card, isNamesake }, async (stored) => {
+      : await create('create-patient', { ...card, isNamesake, confirmSameNumberOwner }, async (stored) => {
           if (typeof stored === 'number') created.current = stored;
         });
     if (!storedId && created.current) return save(change);
@@ -105,5 +105,5 @@ export function useSaveCard(patientId: number | undefined) {
     }
     return id;
   };
-  return (change: Change) => save(change);
+  return save;
 }

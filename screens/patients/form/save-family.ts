@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import type { RelationType } from '#shared/patients/relations.ts';
+import { Refusal } from '../../data/bridge.ts';
 import { notifyWarning } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
 import { useBringPatient } from '../practice/same-person.tsx';
@@ -26,17 +27,30 @@ export function useSaveFamily() {
   /** Creates a new relative's card. If he has one already, that card is the relative. */
   const cardIdOf = async (values: CardValues): Promise<number> => {
     const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
-    const answer = await request('create-patient', cardOfValues(values, null, other));
+    const card = cardOfValues(values, null, other);
+    const answer = await request('create-patient', card);
     if (typeof answer === 'number') return answer;
     const holder = answer.conflicts.find(({ deleted, isSame }) => isSame && !deleted);
     if (!holder) throw new Error('the number belongs to somebody else');
     const { doctorCode: fromDoctor, patientId } = holder;
+    const found = fromDoctor
+      ? await bring({ fromDoctor, patientId }).catch((error) => {
+          if (error instanceof Refusal && error.code === 'target_doctor_unauthorized') return null;
+          throw error;
+        })
+      : { patientId };
+    // Whoever may not read the colleague's card creates it from what was typed.
+    if (!found) {
+      const created = await request('create-patient', { ...card, confirmSameNumberOwner: true });
+      if (typeof created === 'number') return created;
+      throw new Error('the number belongs to somebody else');
+    }
     notifyWarning(
       t('patientRelations.linkedExisting', 'Ce proche avait déjà une fiche, qui a été liée : {{name}}.', {
         name: joined(' ', holder.surname, holder.name),
       }),
     );
-    return fromDoctor ? (await bring({ fromDoctor, patientId })).patientId : patientId;
+    return found.patientId;
   };
   const withId = async (relative: Relative): Promise<Relative> => {
     const { unsaved } = relative;
