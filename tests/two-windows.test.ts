@@ -117,4 +117,14 @@ test('two people write today’s visit and a prescription at once, and no word o
   await there.waitForSelector('ol[aria-label=Historique] ::-p-text(depuis hier)');
   await there.waitForFunction(() => [...document.querySelectorAll('textarea')].every(({ value }) => !value));
   await expect.poll(() => medicines(here)).toEqual(['Tisane de thym', 'Miel de forêt']);
+
+  // What one window prescribes leaves the other's composer, except a line that was changed there since.
+  await here.locator('button[title="Ctrl+P"]').click();
+  await here.waitForSelector('[role=dialog] iframe');
+  await there.locator('[aria-label="Ajouter un médicament"]').click();
+  await there.keyboard.type(' et thym');
+  await here.locator('[role=dialog] ::-p-text(Enregistrer sans imprimer)').click();
+  await here.waitForSelector('[role=dialog]', { hidden: true });
+  await expect.poll(() => medicines(there)).toEqual(['Miel de forêt et thym']);
+  await expect.poll(() => medicines(here)).toEqual(['Miel de forêt et thym']);
 });

@@ -3,7 +3,14 @@ import type { LabTestPrescriptionRow } from '#shared/letters/lab-requests.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
-import { headInput, notUploaded, prescriptionStore, replaceLines } from '../prescriptions/prescriptions.ts';
+import {
+  draftsInput,
+  headInput,
+  issue,
+  notUploaded,
+  prescriptionStore,
+  replaceLines,
+} from '../prescriptions/prescriptions.ts';
 import { byMatricule, byPatient, patientIdsOf } from '../record/record.ts';
 
 const requests = prescriptionStore('analyses_list');
@@ -60,9 +67,8 @@ export const labRequestOperations = {
     needs,
     once: true,
     status: 201,
-    input: { ...byPatient, ...body },
-    run: ({ patientId, ...request }, call) =>
-      call.once(() => ({ id: insertLabRequest(call, patientId, request), ...notUploaded })),
+    input: { ...byPatient, ...draftsInput, ...body },
+    run: (input, call) => issue(call, input, () => insertLabRequest(call, input.patientId, input)),
   }),
   'update-analyses': operation('PUT analyses-list/:id', {
     needs,

@@ -14,7 +14,7 @@ import {
   patientIdsOf,
 } from '../record/record.ts';
 import { type LineTable, replaceLines } from './lines.ts';
-import { type HeadBody, headInput, notUploaded, prescriptionStore } from './store.ts';
+import { draftsInput, type HeadBody, headInput, issue, notUploaded, prescriptionStore } from './store.ts';
 import { insertText, texts } from './texts.ts';
 
 const lists = prescriptionStore('medications_list');
@@ -140,9 +140,8 @@ export const medicationOperations = {
     needs,
     once: true,
     status: 201,
-    input: { ...byPatient, ...body },
-    run: ({ patientId, ...list }, call) =>
-      call.once(() => ({ id: insertMedicationsList(call, patientId, list), ...notUploaded })),
+    input: { ...byPatient, ...draftsInput, ...body },
+    run: (input, call) => issue(call, input, () => insertMedicationsList(call, input.patientId, input)),
   }),
   'update-medications-list': operation('PUT medications-list/:id', {
     needs,

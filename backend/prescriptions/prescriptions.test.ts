@@ -46,6 +46,21 @@ test('a prescription is stored, edited and deleted together with its attached te
   expect(await ask('get-medications-list-next-id')).toBe(2);
 });
 
+test('a prescription takes its drafts along, but not what a colleague has added to them', async () => {
+  const { ask, patientId, prescribe } = withPatient();
+  const draft = (prescription_type_id: number, text: string) =>
+    ask('update-auto-saving', { patientId, prescription_type_id, text });
+  await draft(1, 'Repos');
+  await draft(2, '[{"line1":"A"},{"line1":"B"}]');
+  const drafts = { 1: 'Repos', 2: '[{"line1":"A"}]' };
+  await expect(prescribe([{ line1: 'A' }], { drafts, valid_until: 'never' })).rejects.toThrow();
+  expect(await ask('get-auto-savings-by-patient-id', { patientId })).toHaveLength(2);
+  await prescribe([{ line1: 'A' }], { drafts });
+  expect(await ask('get-auto-savings-by-patient-id', { patientId })).toMatchObject([
+    { text: '[{"line1":"B"}]' },
+  ]);
+});
+
 test('a write that fails half-way leaves nothing behind', async () => {
   const { ask, db, prescribe, rows, texts } = withPatient();
   await prescribe([{ line1: 'A' }]);

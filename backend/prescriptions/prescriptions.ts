@@ -4,6 +4,6 @@ export { checkCertificates } from './check.ts';
 export { replaceLines } from './lines.ts';
 export { getMedicationsList } from './medication-lists.ts';
 export { textDocuments } from './patient-documents.ts';
-export { headInput, notUploaded, prescriptionStore } from './store.ts';
+export { draftsInput, headInput, issue, notUploaded, prescriptionStore } from './store.ts';
 export { saveTemplate } from './templates.ts';
 export { insertText, texts } from './texts.ts';

@@ -9,8 +9,9 @@ import {
 import { type Database, type DoctorData, type Sql, sql } from '../core/database.ts';
 import * as field from '../core/fields.ts';
 import { runHooks } from '../core/hooks.ts';
+import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { localTime, patientStore } from '../record/record.ts';
+import { localTime, mergeIntoDraft, patientStore } from '../record/record.ts';
 
 /** The input fields that every kind of prescription has. */
 export const headInput = {
@@ -29,6 +30,25 @@ export interface Origin {
 
 /** The answer to every save: a copy in the patient app is confirmed later, if at all. */
 export const notUploaded: PatientAppCopy = { uploaded_at: null, backend_prescription_id: null };
+
+/** The drafts that a new prescription was made of, by type. */
+export const draftsInput = { drafts: z.record(z.string(), z.string()).optional() };
+
+/**
+ * Stores a new prescription once, and deletes its drafts in the same transaction: it must not stand in a composer any
+ * more, or it would be issued again. What somebody else has written since stays.
+ */
+export const issue = (
+  call: Call,
+  { patientId, drafts = {} }: { patientId: number; drafts?: Record<string, string> },
+  insert: () => number,
+) =>
+  call.once(() => {
+    const id = insert();
+    for (const [typeId, base] of Object.entries(drafts))
+      mergeIntoDraft(call, patientId, 'prescription_type_id', Number(typeId), { base, text: '' });
+    return { id, ...notUploaded };
+  });
 
 export type PrescriptionTable = 'texts' | 'medications_list' | 'analyses_list';
 

@@ -5,7 +5,7 @@ import type { Database, DoctorData } from '../core/database.ts';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { byMatricule, byPatient, NOW, patientIdsOf } from '../record/record.ts';
-import { headInput, notUploaded, type Origin, prescriptionStore } from './store.ts';
+import { draftsInput, headInput, issue, notUploaded, type Origin, prescriptionStore } from './store.ts';
 
 /* Free texts: prescriptions, lab requests written as text, letters, and the text attached to medicines. */
 
@@ -70,9 +70,8 @@ export const textOperations = {
     needs,
     once: true,
     status: 201,
-    input: { ...byPatient, ...body },
-    run: ({ patientId, ...text }, call) =>
-      call.once(() => ({ id: insertText(call, patientId, text), ...notUploaded })),
+    input: { ...byPatient, ...draftsInput, ...body },
+    run: (input, call) => issue(call, input, () => insertText(call, input.patientId, input)),
   }),
   'update-text': operation('PUT texts/:id', {
     needs,

@@ -1,6 +1,7 @@
 /* What other features may use of the record. */
 
 export { deleteConsultationData, insertConsultationData } from './consultations/consultations.ts';
+export { mergeIntoDraft } from './consultations/drafts.ts';
 export { latestMeasures } from './consultations/latest-measures.ts';
 export { consultationExists, consultationTypeOf, writeTaskConsultation } from './consultations/task-notes.ts';
 export { importChronicTreatmentList } from './fixed-data/chronic-lists.ts';

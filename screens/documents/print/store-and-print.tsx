@@ -17,7 +17,7 @@ interface Options {
   /** Nothing can be stored now. */
   isDisabled?: boolean;
   /** Called once the document is printed or stored, and by `finish`. */
-  onDone(isStored: boolean): void;
+  onDone(): void;
 }
 
 /** The print step of a document that may not be stored yet: pass `panel` to its `PrintPanel`, with `controls` in it. */
@@ -43,7 +43,7 @@ export function useStoreAndPrint({ save, isNumbered, paper, isDisabled, onDone }
     });
   function finish() {
     if (save && isStored.current) notifySuccess(savedText);
-    onDone(isStored.current);
+    onDone();
   }
   const saving = useMutation({ mutationFn: async () => store?.(), onSuccess: finish });
 

@@ -19,12 +19,11 @@ export function NewLabRequestDialog({ patientId, onClose }: ComposerDialogProps)
   const request = useRequest();
   const composer = useComposer(patientId);
   const [analysesBlocks] = useState(() => known(composer.state.analyses));
+  const [issuer] = useState(() => composer.issuer());
   async function save({ particularites: _, ...head }: PrescriptionHead, id: number | null) {
     const update = ({ id }: { id: number }) => request('update-analyses', { id, ...head, analysesBlocks });
-    if (id === null)
-      return (await composer.create('add-analyses', { patientId, ...head, analysesBlocks }, update)).id;
-    await update({ id });
-    return id;
+    if (id) return update({ id }).then(() => id);
+    return (await issuer(['analyses'])('add-analyses', { patientId, ...head, analysesBlocks }, update)).id;
   }
   return (
     <NewPrescriptionDialog
@@ -32,10 +31,6 @@ export function NewLabRequestDialog({ patientId, onClose }: ComposerDialogProps)
       id={useAnswer('get-analyses-list-next-id', {}, { staleTime: 0 })}
       title={t('historyColumn.analyses', 'Analyses')}
       render={(id, head, context) => renderLabPrescription(id, head, analysesBlocks, context)}
-      onStored={() => {
-        composer.set({ analyses: [] });
-        composer.drafts.flushQuietly();
-      }}
     />
   );
 }

@@ -10,15 +10,13 @@ import { headOf, type PrescriptionHead, type TextEntry } from '#shared/prescript
 import { type LetterRecipients, manualAddressState } from '#shared/records/letter-recipients.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
-import { useComposer } from '../../prescriptions/composer/store.ts';
 import type { LetterDialogProps } from '../../prescriptions/extension-points.ts';
 import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescriptions/print/print-dialog.tsx';
 import { LetterRecipientsPanel } from './recipients-panel.tsx';
 
 /** Stores the composer's text or medicines as a letter, and prints it for each recipient. */
-export function NewLetterDialog({ patientId, content, onStored, onClose }: LetterDialogProps) {
+export function NewLetterDialog({ patientId, content, create, onClose }: LetterDialogProps) {
   const request = useRequest();
-  const composer = useComposer(patientId);
   const patient = usePatient(patientId).data;
   // The history reads a text's lines trimmed, and a reprint must look like the first print.
   const text = prescriptionEntries(content)
@@ -29,14 +27,14 @@ export function NewLetterDialog({ patientId, content, onStored, onClose }: Lette
   async function save(head: PrescriptionHead, id: number | null) {
     const body = { ...head, valid_until: null, text, is_letter: true, letter_recipients: recipients };
     const update = ({ id }: { id: number }) => request('update-text', { id, ...body });
-    if (id === null) return (await composer.create('add-text', { patientId, ...body }, update)).id;
+    if (id === null) return (await create('add-text', { patientId, ...body }, update)).id;
     await update({ id });
     return id;
   }
   return (
     <NewPrescriptionDialog
       {...letter}
-      {...{ patientId, save, onStored, onClose }}
+      {...{ patientId, save, onClose }}
       id={useAnswer('get-texts-next-id', {})}
     />
   );

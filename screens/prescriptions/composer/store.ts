@@ -5,7 +5,7 @@ import { type Draft, prescriptionDraftTypes as draftTypes } from '#shared/record
 import { mergeDraft } from '#shared/records/merge-draft.ts';
 import { rematchTextLines, type TextLine } from '#shared/records/text-lines.ts';
 import { Observable } from '../../data/observable.ts';
-import { type AnswerOf, type InputOf, makeRequest, type Name, WindowDoctor } from '../../data/operations.ts';
+import { type AnswerOf, type InputOf, makeRequest, WindowDoctor } from '../../data/operations.ts';
 import { RequestKey } from '../../data/request-key.ts';
 import { Drafts, type Texts } from '../../record/store/drafts.ts';
 import { createQueue } from '../../record/store/queue.ts';
@@ -16,9 +16,10 @@ import { askBeforeClose } from '../../ui/unsaved.ts';
 export type EditedBlock = MedicationBlock & { tmp?: boolean };
 
 const tabs = ['medications', 'text', 'analyses'] as const;
+type Tab = (typeof tabs)[number];
 
 export interface ComposerState {
-  tab: (typeof tabs)[number];
+  tab: Tab;
   textLines: readonly TextLine[];
   /** The text is a lab request, printed on the practice's own sheet. */
   isAnalys: boolean;
@@ -28,12 +29,23 @@ export interface ComposerState {
   analyses: readonly AnalysisBlock[];
 }
 
+/** Creates a prescription once, like `useCreate`. */
+export type CreatePrescription = <Of extends 'add-medications-list' | 'add-text' | 'add-analyses'>(
+  name: Of,
+  input: InputOf<Of>,
+  onStored: (answer: AnswerOf<Of>) => Promise<unknown>,
+) => Promise<AnswerOf<Of>>;
+
 export const emptyContent = { textLines: [], isAnalys: false, isLetter: false, blocks: [], analyses: [] };
 
 /** The prescriptions that are being written for one patient. It outlives the page, and stores itself as drafts. */
 export class Composer extends Observable<ComposerState> {
   readonly drafts: Drafts;
-  readonly #keys: Record<ComposerState['tab'], RequestKey>;
+  /**
+   * The idempotency key of what each tab holds. It outlives the print step, until the tab is emptied or its draft has
+   * changed elsewhere: then the prescription was stored, or is another one.
+   */
+  readonly #keys = { medications: new RequestKey(), text: new RequestKey(), analyses: new RequestKey() };
   readonly #queue = createQueue();
 
   constructor(
@@ -59,29 +71,14 @@ export class Composer extends Observable<ComposerState> {
       take: (type, text) => this.#take(type, text),
       isRetryable,
     });
-    const keyOf = (tab: string) => new RequestKey(`prescription ${tab} ${doctor} ${patientId}`);
-    this.#keys = { medications: keyOf('medications'), text: keyOf('text'), analyses: keyOf('analyses') };
-  }
-
-  /**
-   * `useCreate` for what the current tab holds. Like the draft, the idempotency key outlives the print step and a reload,
-   * until the editor is emptied: what is written next is another prescription.
-   */
-  create<Of extends Name>(
-    name: Of,
-    input: InputOf<Of>,
-    onStored: (answer: AnswerOf<Of>) => Promise<unknown>,
-  ): Promise<AnswerOf<Of>> {
-    const send = (key: string) => makeRequest(name, input, this.doctor, key);
-    return this.#keys[this.state.tab].create(input, send, onStored);
   }
 
   protected override update(changes: Partial<ComposerState>): void {
-    const { blocks, textLines, analyses } = this.state;
+    const before = draftsOf(this.state);
     super.update(changes);
-    if (blocks.length && !this.state.blocks.length) this.#keys.medications.drop();
-    if (textLines.length && !this.state.textLines.length) this.#keys.text.drop();
-    if (analyses.length && !this.state.analyses.length) this.#keys.analyses.drop();
+    const now = draftsOf(this.state);
+    for (const tab of tabs)
+      if (before[draftTypes[tab]] && !now[draftTypes[tab]]) this.#keys[tab] = new RequestKey();
   }
 
   get text(): string {
@@ -118,7 +115,11 @@ export class Composer extends Observable<ComposerState> {
         const [before = '', stored = '', mine = ''] = [start[type], found[type], typed[type]];
         const isWord = type === draftTypes.textKind;
         const merged = isWord && mine !== before ? mine : mergeDraft(before, stored, mine);
-        if (merged !== mine) this.#take(type, merged);
+        if (merged !== mine) {
+          this.#take(type, merged);
+          const tab = tabs.find((tab) => draftTypes[tab] === type);
+          if (tab) this.#keys[tab] = new RequestKey();
+        }
         if (merged !== stored) this.drafts.schedule();
       }
       // Ctrl+P prints the current tab, so that must be one that holds something.
@@ -126,6 +127,33 @@ export class Composer extends Observable<ComposerState> {
       if (wasEmpty && filled) this.update({ tab: filled });
       return drafts;
     });
+  }
+
+  /**
+   * For a print step: notes what is written now, and returns `useCreate` for a prescription made of the given tabs. The
+   * back end deletes their drafts in the same transaction. What was typed since, here or elsewhere, stays.
+   */
+  issuer(): (from: readonly Tab[]) => CreatePrescription {
+    const written = draftsOf(this.state);
+    const key = this.#keys[this.state.tab];
+    return (from) => (name, input, onStored) => {
+      const types = from.flatMap((tab) => [
+        draftTypes[tab],
+        ...(tab === 'text' ? [draftTypes.textKind] : []),
+      ]);
+      const drafts = Object.fromEntries(types.map((type) => [type, written[type] ?? '']));
+      return this.#queue(async () => {
+        // The back end compares the stored drafts with the written ones.
+        await this.drafts.writeNow();
+        const body = { ...input, drafts };
+        const send = (key: string) => makeRequest(name, body, this.doctor, key);
+        const answer: AnswerOf<typeof name> = await key.create(body, send, onStored);
+        const typed = draftsOf(this.state);
+        for (const type of types) this.#take(type, mergeDraft(drafts[type] ?? '', typed[type] ?? '', ''));
+        this.drafts.schedule();
+        return answer;
+      });
+    };
   }
 
   /** Puts a draft into its editor. */

@@ -20,6 +20,7 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
   const request = useRequest();
   const composer = useComposer(patientId);
   const [written] = useState(composer.state);
+  const [issuer] = useState(() => composer.issuer());
   const hasMedicines = written.tab === 'medications';
   const blocks = hasMedicines ? namedBlocks(written.blocks) : [];
   const nextId = useAnswer(
@@ -55,35 +56,31 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
     withWeight && latestWeight ? `Poids : ${latestWeight} kg` : '',
   );
 
+  const create = issuer([
+    ...(hasMedicines ? ['medications' as const] : []),
+    ...(withText ? ['text' as const] : []),
+  ]);
   async function save(head: PrescriptionHead, id: number | null): Promise<number> {
     if (hasMedicines) {
       const body = { ...head, medicationBlocks: blocks, attached_text: text };
       const update = ({ id }: { id: number }) => request('update-medications-list', { id, ...body });
       if (id) return update({ id }).then(() => id);
-      return (await composer.create('add-medications-list', { patientId, ...body }, update)).id;
+      return (await create('add-medications-list', { patientId, ...body }, update)).id;
     }
     const body = { ...head, text, is_analys: isAnalys };
     const update = ({ id }: { id: number }) => request('update-text', { id, ...body });
     if (id) return update({ id }).then(() => id);
-    return (await composer.create('add-text', { patientId, ...body }, update)).id;
-  }
-
-  function onStored() {
-    composer.set({
-      ...(hasMedicines && { blocks: [] }),
-      ...(withText && { textLines: [], isLetter: false }),
-    });
-    composer.drafts.flushQuietly();
+    return (await create('add-text', { patientId, ...body }, update)).id;
   }
 
   // The letter must not open on a text whose tokens are still to be filled.
   if (isLetter && letterDialog && context)
     return (
-      <SlotContent slot={letterDialog} props={{ patientId, onClose, content: { blocks, text }, onStored }} />
+      <SlotContent slot={letterDialog} props={{ patientId, onClose, content: { blocks, text }, create }} />
     );
   return (
     <NewPrescriptionDialog
-      {...{ patientId, save, onStored, onClose }}
+      {...{ patientId, save, onClose }}
       id={nextId}
       title={t('composer.prescription', 'Ordonnance')}
       hasParticulars={!isAnalys}

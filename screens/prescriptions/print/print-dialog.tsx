@@ -32,8 +32,6 @@ interface Props {
   /** Something in `children` is half typed, so the document can be neither stored nor printed. */
   isIncomplete?: boolean;
   isPrintDisabled?: boolean;
-  /** Called on closing once the prescription is stored, printed or not. */
-  onStored?(): void;
   onClose(): void;
   /** Further choices, under the fields. */
   children?: ReactNode;
@@ -41,7 +39,7 @@ interface Props {
 
 /** The print step of all prescriptions. Enter stores a new one, then prints it under the id that it got. */
 export function PrescriptionPrintDialog(props: Props) {
-  const { title, render, save, hasParticulars, onStored, onClose, children } = props;
+  const { title, render, save, hasParticulars, onClose, children } = props;
   const { isLetter, jobsOf, isIncomplete, isPrintDisabled } = props;
   const { signature, control: signatureChoice } = useSignatureChoice(props.context.doctor);
   const context = { ...props.context, signature };
@@ -52,10 +50,7 @@ export function PrescriptionPrintDialog(props: Props) {
     isNumbered: !isLetter,
     paper: paperOf,
     isDisabled: isIncomplete,
-    onDone(isStored) {
-      if (isStored) onStored?.();
-      onClose();
-    },
+    onDone: onClose,
   });
 
   function paperOf(storedId: number | null) {
