@@ -135,6 +135,8 @@ test('two people correct one visit: both texts are there, or the second one gets
   expect(stored()).toEqual(both);
   await ask('update-consultation-data', { id, data: { 1: 'Rhume' } });
   expect(stored()).toEqual({ 1: 'Rhume', 7: { imported: 1 } });
+  await correct({ 7: '{"imported":1}' }, { 7: null });
+  expect(stored()).toEqual({ 1: 'Rhume' });
 });
 
 test.each([

@@ -12,12 +12,17 @@ export const registryJoins = sql`
 export const medicineName = sql`coalesce(
   extra.name, coalesce(esante.name, cns_name.name) || coalesce(', ' || nullif(pack.package, ''), ''))`;
 
-/** The medicines that can be searched, one for each name. The oldest row stands for a name: it has the history. */
+/**
+ * The medicines that can be searched, one for each name. A product goes before a typed name, which has no price and can't
+ * be checked; then the oldest row stands for the name: it has the history.
+ */
 export function getDrugs(db: Database): DrugEntry[] {
   return db.all<DrugEntry>`
-    SELECT min(medication.id) AS medication_id, medication.esante_id, medication.cns_id, pack.price, pack.coverage,
+    SELECT medication.id AS medication_id, medication.esante_id, medication.cns_id, pack.price, pack.coverage,
       CASE WHEN esante.vmp_id > 0 THEN esante.vmp_id END AS vmp_id, ${medicineName} AS full_name
     FROM medications AS medication ${registryJoins}
     WHERE NOT coalesce(esante.is_removed, 0) AND NOT coalesce(extra.hidden_from_search, 0) AND full_name <> ''
-    GROUP BY full_name`;
+    GROUP BY full_name
+    -- The columns come from the row that has the minimum.
+    HAVING min((medication.esante_id IS NULL) * 2e15 + (medication.cns_id IS NULL) * 1e15 + medication.id)`;
 }

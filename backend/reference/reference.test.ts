@@ -33,6 +33,7 @@ test('a loaded list of medicines serves every doctor, and old prescriptions keep
     });
   };
   await prescribe('Ramipril');
+  await ask('add-medications-list', { patientId, medicationBlocks: [{ line1: 'Alpha, 30 cp' }] });
 
   expect(
     await load(here, 'drugs', `${header}1;Alpha;7;11;30 cp;12,5;80\n1;Alpha;7;12;90 cp;30;80\n2;Bêta`),

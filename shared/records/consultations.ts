@@ -1,3 +1,5 @@
+import { asObject, parseJson } from '../json.ts';
+
 /** The texts of a visit by consultation type id. */
 export type ConsultationData = Record<string, string>;
 
@@ -67,11 +69,13 @@ export function normalizeConsultationData(input: unknown): ConsultationData {
   return data;
 }
 
-/** Reads a stored consultation. Anything but a JSON object has no texts. */
+/** Reads a stored consultation. An entry that isn't a text, such as measures stored as an object, is read as JSON. */
 export function parseConsultationData(json: string | null): ConsultationData {
-  try {
-    return normalizeConsultationData(JSON.parse(json ?? ''));
-  } catch {
-    return {};
-  }
+  const entries = Object.entries(asObject(parseJson(json))).map(([key, entry]) => {
+    const isText = [entry, asObject(entry).text, asObject(entry).value].some(
+      (text) => typeof text === 'string',
+    );
+    return [key, isText || entry === null ? entry : JSON.stringify(entry)];
+  });
+  return normalizeConsultationData(Object.fromEntries(entries));
 }

@@ -1,6 +1,6 @@
 import type { Fields } from '#shared/changes.ts';
 import { localMoment } from '#shared/dates.ts';
-import { asObject, parseJson } from '#shared/json.ts';
+import { asObject, isObject, parseJson } from '#shared/json.ts';
 import {
   type Consultation,
   type ConsultationDataType,
@@ -53,24 +53,19 @@ export function updateConsultationData(
     const stored = { data: parseConsultationData(row.data), createdAt: row.createdAt };
     const edit = mergeEdit(stored, { base, data, createdAt: createdAt ?? undefined }, mergeMeasures(db));
     if (!Object.keys(edit).length) return { changes: 1 };
+    const texts = edit.data && normalizeConsultationData(edit.data);
+    // What was written elsewhere as an object stays one until it is changed. Callers without a `base` may not know of it.
+    const isKept = ([key, entry]: [string, unknown]) =>
+      isObject(entry) &&
+      !Object.keys(normalizeConsultationData({ [key]: entry })).length &&
+      (texts?.[key] ?? (base ? undefined : stored.data[key])) === stored.data[key];
+    const kept = Object.entries(asObject(parseJson(row.data))).filter(isKept);
     return consultations.update(here, id, {
-      data:
-        edit.data && JSON.stringify({ ...unreadEntries(row.data), ...normalizeConsultationData(edit.data) }),
+      data: texts && JSON.stringify({ ...texts, ...Object.fromEntries(kept) }),
       created_at: edit.createdAt,
     });
   });
 }
-
-/** The entries of a stored visit that aren't texts. They were written elsewhere, and stay as they are. */
-const unreadEntries = (json: string): Fields =>
-  Object.fromEntries(
-    Object.entries(asObject(parseJson(json))).filter(
-      ([key, entry]) =>
-        typeof entry === 'object' &&
-        entry &&
-        !Object.keys(normalizeConsultationData({ [key]: entry })).length,
-    ),
-  );
 
 export function deleteConsultationData(here: DoctorData, id: number): { changes: number } {
   return here.db.transaction(() => {
