@@ -134,7 +134,7 @@ test('the composer is kept as a template and as a chronic list, and filled again
   await press('Enter');
   await dialogIsClosed();
 
-  for (const source of ['button ::-p-text(Sommeil)', 'button ::-p-text(Prescrire)']) {
+  for (const source of ['button ::-p-text(Sommeil)', '[aria-label="Prescrire toute la liste"]']) {
     await page.focus('[data-current] [aria-label=Médicament]');
     await page.locator('[data-current] [aria-label="Retirer cette ligne"]').click();
     await composerHolds(0);

@@ -3,11 +3,12 @@ import { parseStoredLayout } from '#shared/records/layout/layout.ts';
 import { editInput } from '../core/edit.ts';
 import { operation } from '../core/operation.ts';
 import {
+  changeRecordSetting,
   getLayoutHistory,
   getPatientHeaderDisplay,
   getPatientPageSettings,
+  growthChartsWidth,
   saveLayoutHistory,
-  setHistoryActionDisplay,
   setHistoryActions,
   setPatientHeaderDisplay,
   setPatientLayout,
@@ -49,7 +50,27 @@ export const recordSettingsOperations = {
   'set-patient-history-action-display': operation('PUT settings/patient-history-action-display', {
     needs: 'patients.profile',
     input: { value: anyObject, ...editInput },
-    run: (edit, call) => setHistoryActionDisplay(call, edit),
+    run: (edit, call) => changeRecordSetting(call, 'historyActionDisplay', edit),
+  }),
+  'set-history-icon-colors': operation('PUT settings/history-icon-colors', {
+    needs: 'settings.access',
+    /** By kind of file. With a `base`, null takes a colour away. */
+    input: {
+      value: z.record(
+        z.string(),
+        z
+          .string()
+          .regex(/^#[\da-f]{6}$/i)
+          .nullable(),
+      ),
+      ...editInput,
+    },
+    run: (edit, call) => changeRecordSetting(call, 'historyIconColors', edit),
+  }),
+  'set-patient-growth-charts-min-width': operation('PUT settings/patient-growth-charts-min-width', {
+    needs: 'settings.access',
+    input: { value: z.number() },
+    run: ({ value }, call) => writeRecordSetting(call, 'growthChartsMinWidth', growthChartsWidth(value)),
   }),
   'get-patient-header-display': operation('GET settings/patient-header-display', {
     needs: 'user',

@@ -101,6 +101,17 @@ test('two people arrange the record, open forms and rename its blocks', async ()
     letter: { mode: 'modal' },
   });
 
+  const paint = (value: Record<string, string>) =>
+    ask('set-history-icon-colors', { value, base: { value: {} } });
+  await paint({ pdf: '#ef4444' });
+  await paint({ zip: '#10b981' });
+  await expect(paint({ doc: 'url(x)' })).rejects.toThrow();
+  await ask('set-patient-growth-charts-min-width', { value: 900 });
+  expect(await ask('get-patient-page-settings')).toMatchObject({
+    historyIconColors: { pdf: '#ef4444', zip: '#10b981' },
+    growthChartsMinWidth: 640,
+  });
+
   const [one, other] = await ask('get-fixed-data-types');
   const rename = ({ id, name }: { id: number; name: string }, to: string) =>
     ask('rename-fixed-data-types', { names: { [id]: to }, base: { names: { [id]: name } } });

@@ -3,7 +3,11 @@ import { asObject, isObject } from '#shared/json.ts';
 import { normalizePatientHeaderDisplay, type PatientHeaderDisplay } from '#shared/records/header-display.ts';
 import { defaultHistoryActions, normalizeHistoryActions } from '#shared/records/layout/history-actions.ts';
 import { normalizePatientLayout } from '#shared/records/layout/layout.ts';
-import { parseLayoutNumber, positiveLayoutNumber } from '#shared/records/layout/stored-values.ts';
+import {
+  parseLayoutNumber,
+  positiveLayoutNumber,
+  positivePixelNumber,
+} from '#shared/records/layout/stored-values.ts';
 import { classicTemplate } from '#shared/records/layout/templates.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { mergeEdit } from '../core/edit.ts';
@@ -35,7 +39,7 @@ export function getPatientPageSettings(data: DoctorData) {
     layout: normalizePatientLayout(read('layout')),
     historyActions: normalizeHistoryActions(read('historyActions')) ?? defaultHistoryActions,
     historyActionDisplay: readObject('historyActionDisplay'),
-    growthChartsMinWidth: positiveLayoutNumber(read('growthChartsMinWidth')) ?? 150,
+    growthChartsMinWidth: growthChartsWidth(read('growthChartsMinWidth')),
     headerDisplay: getPatientHeaderDisplay(data),
     isShowDemoModeAlert: read('isShowDemoModeAlert') === true,
     inputDataHight: positiveLayoutNumber(read('inputDataHight')) ?? 45,
@@ -47,6 +51,10 @@ export function getPatientPageSettings(data: DoctorData) {
     isDietitianLayoutApplied: read('isDietitianLayoutApplied') === true,
   };
 }
+
+/** Narrower charts can't be read, and wider ones don't fit. */
+export const growthChartsWidth = (value: unknown): number =>
+  Math.min(640, Math.max(150, positivePixelNumber(value) ?? 150));
 
 /** Only the first-use picker needs this, so a damaged table must not take the whole record page with it. */
 function activityOrNull({ db }: DoctorData): boolean | null {
@@ -78,11 +86,16 @@ export function setPatientLayout(data: DoctorData, edit: SettingEdit): void {
   });
 }
 
-export function setHistoryActionDisplay(data: DoctorData, edit: SettingEdit): void {
+/** For records whose members are chosen one by one: the last choice counts. */
+export function changeRecordSetting(
+  data: DoctorData,
+  name: 'historyActionDisplay' | 'historyIconColors',
+  edit: SettingEdit,
+): void {
   data.db.transaction(() => {
-    const stored = asObject(readJsonSetting(data.db, keys.historyActionDisplay));
+    const stored = asObject(readJsonSetting(data.db, keys[name]));
     const { value } = mergeEdit({ value: stored }, edit, (_, { mine }) => mine);
-    if (value) writeRecordSetting(data, 'historyActionDisplay', value);
+    if (value) writeRecordSetting(data, name, value);
   });
 }
 

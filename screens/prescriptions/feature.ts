@@ -15,7 +15,7 @@ import { text } from '../data/text.ts';
 import { documentScreens } from '../documents/kinds.ts';
 import {
   type ActionHost,
-  chronicListTools,
+  chronicListChecks,
   chronicMedicationEditors,
   historyActions,
   historyKinds,
@@ -157,8 +157,8 @@ export const prescriptions = defineFeature({
     chronicMedicationEditors.add({
       load: async () => (await import('./lines/checked-lines.tsx')).CheckedLines,
     }),
-    chronicListTools.add({
-      load: async () => (await import('./composer/prescribe-list.tsx')).PrescribeListButton,
+    chronicListChecks.add({
+      load: async () => (await import('./composer/chronic-list-check.tsx')).ChronicListCheck,
     }),
   ],
 });

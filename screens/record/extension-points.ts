@@ -1,7 +1,7 @@
 import type { Icon } from '@tabler/icons-react';
 import type { ComponentType, ReactNode } from 'react';
 import type { FixedDataMembers } from '#shared/records/aggregate.ts';
-import type { ChronicTreatmentList, MedicationBlock } from '#shared/records/chronic-lists.ts';
+import type { ChronicTreatmentLine, MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { LayoutItem } from '#shared/records/layout/layout.ts';
 import type { Text } from '../data/text.ts';
 import { extensionPoint, type Slot } from '../shell/extensions.tsx';
@@ -49,9 +49,15 @@ export const chronicMedicationEditors =
     }>
   >();
 
-/** Small buttons on the card of a chronic list. */
-export const chronicListTools =
-  extensionPoint<Slot<{ patientId: number; list: ChronicTreatmentList; isColleagues: boolean }>>();
+/** The check boxes of a chronic list: one for each line, and one for all of them. */
+export const chronicListChecks = extensionPoint<Slot<ChronicListCheckProps>>();
+
+export interface ChronicListCheckProps {
+  patientId: number;
+  lines: readonly ChronicTreatmentLine[];
+  isColleagues: boolean;
+  label: string;
+}
 
 export interface HistoryAction {
   /** One of `historyActionKeys` or `composerTabKeys`, or "protocoleCns-" and a protocol's key. */

@@ -88,14 +88,7 @@ export function GrowthChartsBlock({ patientId, item }: BlockProps) {
       )}
       {!hasFailed && lacksColleagues && <MissingColleagues retry={retry} />}
       {!hasFailed && (isPending || !rows) && <ChartPlaceholders count={keys.length} />}
-      {models && (
-        <ChartCards
-          key={patientId}
-          models={models}
-          minWidth={Math.min(640, Math.max(150, Math.round(minWidth)))}
-          height={90}
-        />
-      )}
+      {models && <ChartCards key={patientId} models={models} minWidth={minWidth} height={90} />}
       {!isPending && !card.hasFailed && rows && (
         <Text size="xs" c="dimmed" mt={4}>
           {note()}

@@ -2,9 +2,9 @@ import { ActionIcon, Group, Text } from '@mantine/core';
 import { IconAlignLeft, IconPencil, IconPill } from '@tabler/icons-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ChronicTreatmentList } from '#shared/records/chronic-lists.ts';
+import type { ChronicTreatmentLine, ChronicTreatmentList } from '#shared/records/chronic-lists.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { chronicListTools } from '../extension-points.ts';
+import { chronicListChecks } from '../extension-points.ts';
 import { useIsDietitian } from '../layout/record-layout.ts';
 import type { ColleagueGroup } from '../store/colleagues.ts';
 import { ChronicTreatmentListModal } from './chronic-list-modal.tsx';
@@ -25,12 +25,19 @@ export function ChronicListCards(props: {
   return (
     <>
       {lists.map((list) => (
-        <ListCard key={list.id} list={list} onEdit={mayEdit ? () => setEdited(list) : undefined}>
-          <Slots
-            point={chronicListTools}
-            props={{ patientId: whose.patientId, list, isColleagues: !!whose.owner }}
-          />
-        </ListCard>
+        <ListCard
+          key={list.id}
+          list={list}
+          onEdit={mayEdit ? () => setEdited(list) : undefined}
+          check={(lines, label) =>
+            mayEdit && (
+              <Slots
+                point={chronicListChecks}
+                props={{ patientId: whose.patientId, lines, label, isColleagues: !!whose.owner }}
+              />
+            )
+          }
+        />
       ))}
       {edited && <ChronicTreatmentListModal {...whose} list={edited} onClose={() => setEdited(null)} />}
     </>
@@ -40,11 +47,11 @@ export function ChronicListCards(props: {
 function ListCard({
   list,
   onEdit,
-  children,
+  check,
 }: {
   list: ChronicTreatmentList;
   onEdit?(): void;
-  children: ReactNode;
+  check(lines: readonly ChronicTreatmentLine[], label: string): ReactNode;
 }) {
   const { t } = useTranslation();
   const medications = list.lines.filter(({ kind }) => kind === 'med');
@@ -54,11 +61,11 @@ function ListCard({
   return (
     <div className={classes.list}>
       <Group gap="xs" wrap="nowrap" c="dimmed">
+        {check(list.lines, t('chronicTreatmentList.checkAll', 'Prescrire toute la liste'))}
         <Icon size={14} />
         <Text size="xs" fw={600} flex={1} truncate>
           {list.name?.trim()}
         </Text>
-        {children}
         {onEdit && (
           <ActionIcon size="sm" title={editLabel} aria-label={editLabel} onClick={onEdit}>
             <IconPencil size={14} />
@@ -67,23 +74,27 @@ function ListCard({
       </Group>
       {medications.length > 0 && (
         <ul>
-          {medications.map(({ line_id, full_name, instructions }) => (
-            <li key={line_id}>
-              <Text truncate title={full_name ?? undefined}>
-                {full_name}
-              </Text>
-              <Text size="xs" c="dimmed">
-                {instructions}
-              </Text>
+          {medications.map((line) => (
+            <li key={line.line_id}>
+              {check([line], line.full_name ?? '')}
+              <div>
+                <Text truncate title={line.full_name ?? undefined}>
+                  {line.full_name}
+                </Text>
+                <Text size="xs" c="dimmed">
+                  {line.instructions}
+                </Text>
+              </div>
             </li>
           ))}
         </ul>
       )}
       {texts.length > 0 && (
         <ul>
-          {texts.map(({ line_id, text }) => (
-            <li key={line_id} className={classes.text}>
-              {text}
+          {texts.map((line) => (
+            <li key={line.line_id}>
+              {check([line], line.text ?? '')}
+              <div className={classes.text}>{line.text}</div>
             </li>
           ))}
         </ul>

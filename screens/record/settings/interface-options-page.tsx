@@ -1,8 +1,9 @@
-import { Button, Menu, NumberInput, Switch, Textarea } from '@mantine/core';
+import { Button, Group, Menu, NumberInput, Switch, Textarea } from '@mantine/core';
 import { IconChevronDown } from '@tabler/icons-react';
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import type { HistoryActionsConfig } from '#shared/records/layout/history-actions.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { useAutosave } from '../../ui/autosave.ts';
 import { otherMembersStay } from '../../ui/edit/use-edit.ts';
@@ -12,6 +13,7 @@ import { Answered, Failed } from '../../ui/states.tsx';
 import { LabelSettings } from '../labels/label-settings.tsx';
 import { HeaderSwitchFields } from '../layout/header-switches.tsx';
 import { type RecordSettings, useEditedHeaderDisplay, useRecordSettings } from '../layout/record-layout.ts';
+import { ColorPicker } from '../layout/tools.tsx';
 import { TemplateFieldsMenu } from './template-fields-menu.tsx';
 
 /** The options of the record beside its layout. Every choice is saved as it is made. */
@@ -28,6 +30,10 @@ function Options({ settings }: { settings: RecordSettings }) {
   const [display, change] = useEditedHeaderDisplay(settings.headerDisplay);
   const canScan = useAnswer('get-scanner-config', {}).data?.isSupported;
   const saveActions = useAction('set-patient-history-actions');
+  const saveWidth = useAction('set-patient-growth-charts-min-width');
+  const actions = settings.historyActions;
+  const changeActions = (value: Partial<Record<keyof HistoryActionsConfig, boolean | number | null>>) =>
+    saveActions.mutate({ value, base: otherMembersStay });
   return (
     <>
       <Section title={t('patientLayoutBuilder.templates.headerOptions', 'En-tête du patient')}>
@@ -62,12 +68,9 @@ function Options({ settings }: { settings: RecordSettings }) {
             'interfaceOptions.saveWithoutAsking',
             'Enregistrer la consultation sans demander en quittant le dossier',
           )}
-          checked={settings.historyActions.saveConsultationWithoutAsking ?? false}
+          checked={actions.saveConsultationWithoutAsking ?? false}
           onChange={({ currentTarget }) =>
-            saveActions.mutate({
-              value: { saveConsultationWithoutAsking: currentTarget.checked },
-              base: otherMembersStay,
-            })
+            changeActions({ saveConsultationWithoutAsking: currentTarget.checked })
           }
         />
       </Section>
@@ -75,16 +78,52 @@ function Options({ settings }: { settings: RecordSettings }) {
         <NumberInput
           label={t('interfaceOptions.letterPreviewChars', 'Caractères montrés dans l’historique')}
           placeholder={t('interfaceOptions.wholeLetter', 'Toute la lettre')}
-          defaultValue={settings.historyActions.letterPreviewChars}
+          defaultValue={actions.letterPreviewChars}
           min={1}
           allowDecimal={false}
           allowNegative={false}
           hideControls
           onBlur={({ currentTarget }) =>
-            saveActions.mutate({
-              value: { letterPreviewChars: Number(currentTarget.value) || null },
-              base: otherMembersStay,
-            })
+            changeActions({ letterPreviewChars: Number(currentTarget.value) || null })
+          }
+        />
+      </Section>
+      <Section title={t('interfaceOptions.composer', 'Saisie des ordonnances')}>
+        <Switch
+          label={t('interfaceOptions.composerFullHeight', 'La saisie prend toute la hauteur de son bloc')}
+          checked={actions.composerFullHeight ?? false}
+          onChange={({ currentTarget }) => changeActions({ composerFullHeight: currentTarget.checked })}
+        />
+        {!actions.composerFullHeight && (
+          <NumberInput
+            label={t('interfaceOptions.composerRows', 'Lignes visibles au moins')}
+            defaultValue={actions.composerRows ?? 1}
+            min={1}
+            max={20}
+            allowDecimal={false}
+            allowNegative={false}
+            onChange={(value) => value !== '' && changeActions({ composerRows: Number(value) })}
+          />
+        )}
+        <Switch
+          label={t('interfaceOptions.addWeight', 'Indiquer le dernier poids sur les ordonnances')}
+          checked={actions.addWeightByDefault ?? false}
+          onChange={({ currentTarget }) => changeActions({ addWeightByDefault: currentTarget.checked })}
+        />
+      </Section>
+      <FileIconColors stored={settings.historyIconColors} />
+      <Section title={t('growthCharts.title', 'Croissance')}>
+        <NumberInput
+          label={t('interfaceOptions.growthChartsWidth', 'Largeur minimale d’une courbe')}
+          suffix=" px"
+          defaultValue={settings.growthChartsMinWidth}
+          min={150}
+          max={640}
+          step={10}
+          allowDecimal={false}
+          allowNegative={false}
+          onBlur={({ currentTarget }) =>
+            saveWidth.mutate({ value: Number.parseInt(currentTarget.value, 10) || 150 })
           }
         />
       </Section>
@@ -92,6 +131,35 @@ function Options({ settings }: { settings: RecordSettings }) {
         <TopCodesLimit stored={settings.topCnsCodesLimit} />
       </Section>
     </>
+  );
+}
+
+/** The colours of the icons before the files of the history. */
+function FileIconColors({ stored }: { stored: RecordSettings['historyIconColors'] }) {
+  const { t } = useTranslation();
+  const save = useAction('set-history-icon-colors');
+  const kinds = {
+    pdf: 'PDF',
+    doc: 'Word',
+    csv: 'CSV',
+    zip: 'ZIP',
+    download: t('interfaceOptions.otherFiles', 'Autres fichiers'),
+  };
+  return (
+    <Section title={t('interfaceOptions.fileIconColors', 'Couleurs des icônes de fichiers')}>
+      <Group gap="lg">
+        {Object.entries(kinds).map(([kind, name]) => (
+          <Group key={kind} gap="xs">
+            <ColorPicker
+              label={t('interfaceOptions.colorOf', 'Couleur : {{name}}', { name })}
+              value={stored[kind]}
+              onChange={(color) => save.mutate({ value: { [kind]: color ?? null }, base: otherMembersStay })}
+            />
+            {name}
+          </Group>
+        ))}
+      </Group>
+    </Section>
   );
 }
 
