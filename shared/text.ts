@@ -10,6 +10,9 @@ const combiningMarks = /[\u0300-\u036f]/g;
 /** The text without accents and in lower case, as searches compare it. */
 export const fold = (text: string): string => removeDiacritics(text).toLowerCase();
 
+/** The folded words of a search. */
+export const searchWords = (query: string): string[] => fold(query).split(/\s+/).filter(Boolean);
+
 /**
  * Reads a file's text. Declarations are often wrong, so the bytes decide: UTF-16 by its mark, UTF-8 if it is valid,
  * else Windows-1252.

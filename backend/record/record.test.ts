@@ -156,6 +156,20 @@ test.each([
   );
 });
 
+test('the history’s search finds the texts of documents and their twins, with an excerpt', async () => {
+  const { ask, db, patientId } = withPatient();
+  const page = `${'mot '.repeat(200)}une sarcoïdose connue ${'mot '.repeat(200)}`;
+  const add = (id: number, content: string, parent: number | null = null) =>
+    db.run`INSERT INTO files (id, patient_id, parent_id, content) VALUES (${id}, ${patientId}, ${parent}, ${content})`;
+  add(1, 'Rien');
+  add(2, page, 1);
+  add(3, '{"sections":["Sarcoïdose"]}');
+  const found = await ask('find-document-texts', { patientId, query: 'SARCOIDOSE fièvre' });
+  expect(Object.keys(found)).toEqual(['1']);
+  expect(found[1]).toContain('sarcoïdose connue');
+  expect(found[1]!.length).toBeLessThan(400);
+});
+
 test('templates belong to active text types, with one name each', async () => {
   const { ask } = testPractice();
   const add = (consultation_data_type_id: number, name: string) =>

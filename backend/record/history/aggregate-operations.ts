@@ -1,5 +1,6 @@
 import type { OfColleagues, Origin } from '#shared/records/aggregate.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
+import * as field from '../../core/fields.ts';
 import { getDoctorName } from '../../core/installation.ts';
 import { type Call, type Operation, operation } from '../../core/operation.ts';
 import { getDatabase } from '../../db/doctor-databases.ts';
@@ -9,6 +10,7 @@ import { listFixedData } from '../fixed-data/fixed-data.ts';
 import { byMatricule, byPatient, invalidPatient } from '../inputs.ts';
 import { doubtfulPatientIds, identityOf, patientIdsOf } from '../patient-store.ts';
 import { getPatientAggregateFixedData, getPatientAggregateHistory } from './aggregate.ts';
+import { findDocumentTexts } from './document-texts.ts';
 
 const needs = 'patients.profile';
 
@@ -33,6 +35,14 @@ const fixedDataByMatricule = operation('GET patient-aggregate/fixed-data/by-matr
     const ids = patientIdsOf(db, patient);
     return { fixedData: listFixedData(db, ids), chronicTreatmentLists: listChronicTreatmentLists(db, ids) };
   },
+});
+
+const query = { query: field.shortText };
+const documentTextsByMatricule = operation('GET patient-aggregate/document-texts/by-matricule/:matricule', {
+  needs,
+  reads: 'record',
+  input: { ...byMatricule, ...query },
+  run: ({ query, ...patient }, { db }) => findDocumentTexts(db, patientIdsOf(db, patient), query),
 });
 
 const doubtfulCardsByMatricule = operation('GET patient-aggregate/doubtful-cards/:matricule', {
@@ -62,6 +72,33 @@ export const aggregateOperations = {
   'get-patient-aggregate-identity': identity,
   'get-patient-aggregate-history-by-matricule': historyByMatricule,
   'get-patient-aggregate-fixed-data-by-matricule': fixedDataByMatricule,
+
+  /** Searches the texts that were read from documents. They are large, so the history comes without them. */
+  'find-document-texts': operation('GET patient-aggregate/document-texts/:patientId', {
+    needs,
+    reads: 'record',
+    input: { ...byPatient, ...query },
+    run: ({ patientId, query }, { db }) => findDocumentTexts(db, [patientId], query),
+  }),
+  'find-document-texts-by-matricule': documentTextsByMatricule,
+  'find-colleagues-document-texts': operation('desktop', {
+    needs: 'delegated',
+    reads: 'record',
+    input: { ...byPatient, ...query },
+    async run({ patientId, query }, call) {
+      const patient = await call.ask(identity, { patientId });
+      if (!patient) return { colleagues: [], failed: [] };
+      const { answers, failed } = await call.ofPractice(
+        documentTextsByMatricule,
+        { ...patient, query },
+        { colleaguesOnly: true },
+      );
+      return {
+        colleagues: answers.map(({ doctor, answer }) => ({ doctorCode: doctor, texts: answer })),
+        failed: failed.map(({ doctor }) => originOf(doctor)),
+      };
+    },
+  }),
 
   'get-doubtful-cards-by-matricule': doubtfulCardsByMatricule,
   /** The colleagues' cards that may be the same person's. Their records are shown once somebody has said so. */

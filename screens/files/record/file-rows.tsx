@@ -1,17 +1,18 @@
 import { Group, UnstyledButton } from '@mantine/core';
 import { IconFile, IconFileText, IconFileTypePdf, IconFileZip, IconTable } from '@tabler/icons-react';
+import type { TFunction } from 'i18next';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { labelCategory } from '#shared/files/labels.ts';
 import { withoutSuperseded } from '#shared/labs/superseded.ts';
 import type { PatientFile } from '#shared/records/aggregate.ts';
 import { fileUrl, useRequest, WindowDoctor } from '../../data/operations.ts';
-import type { HistoryItem, HistoryRows, RowHost } from '../../record/history/history-kind.ts';
+import type { HistoryItem, HistoryLine, HistoryRows, RowHost } from '../../record/history/history-kind.ts';
 import { useRecordSettings } from '../../record/layout/record-layout.ts';
 import { NamedIcon } from '../../ui/named-icon.tsx';
 import { useFileLabels } from '../labels.ts';
 import { effectiveType, imageTypes } from '../preview/viewers.ts';
-import { type DocumentView, displayTitle } from '../stored/stored-document.ts';
+import { type DocumentView, displayTitle, labTitles } from '../stored/stored-document.ts';
 import { useDownload } from '../stored/use-download.ts';
 import { ViewBadges } from '../stored/view-badges.tsx';
 import { FileDialog } from './file-dialog.tsx';
@@ -29,7 +30,7 @@ export const fileRows: HistoryRows<PatientFile> = {
         ...(file.regibox_examination_status ? [file.regibox_examination_status] : []),
         ...(file.uploaded_at ? [t('prescriptionRow.inPatientApp', 'dans l’application du patient')] : []),
       ],
-      lines: () => (file.description ? [{ text: file.description }] : []),
+      lines: () => [...(file.description ? [{ text: file.description }] : []), ...searchedLines(file, t)],
       document: { kind: 'files', id: file.id },
       record: file,
     })),
@@ -70,6 +71,17 @@ export const fileRows: HistoryRows<PatientFile> = {
     );
   },
 };
+
+/** A titled document is also found by its files' names and by the analyses that it holds. */
+function searchedLines(file: PatientFile, t: TFunction): HistoryLine[] {
+  const fileName = t('historyColumn.searchFileName', 'Nom du fichier');
+  const analyses = t('historyColumn.searchAnalyses', 'Analyses');
+  return [
+    { label: fileName, text: file.name },
+    { label: fileName, text: file.child_file_name },
+    { label: analyses, text: labTitles(file.regibox_titles).join(', ') },
+  ].flatMap(({ label, text }) => (text ? { label, text, isHidden: true } : []));
+}
 
 const openPreview = ({ record, origin }: HistoryItem<PatientFile>, host: RowHost, view?: DocumentView) =>
   host.openDialog((close) => (

@@ -48,7 +48,7 @@ export function displayTitle({ title, name, type, regibox_titles }: StoredDocume
   return title || labTitles(regibox_titles).join(', ') || fileName || '';
 }
 
-function labTitles(stored: string | null): unknown[] {
+export function labTitles(stored: string | null): unknown[] {
   try {
     const titles = JSON.parse(stored ?? '[]');
     return Array.isArray(titles) ? titles : [];

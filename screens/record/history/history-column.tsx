@@ -5,6 +5,7 @@ import { type ReactNode, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { ALL_CATEGORIES, limitedCategories } from '#shared/records/layout/categories.ts';
+import { searchWords } from '#shared/text.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { Empty, Failed, Loading } from '../../ui/states.tsx';
@@ -15,7 +16,8 @@ import { useHistoryCategories } from './categories.ts';
 import classes from './history.module.css';
 import { dayOf, itemsOfCategory, useHistoryItems } from './history-items.ts';
 import { HistoryList } from './history-list.tsx';
-import { matchesWords, searchWords } from './search.ts';
+import { matchesWords, withDocumentTexts } from './search.ts';
+import { useDocumentTexts } from './use-document-texts.ts';
 
 /** The patient's history, narrowed by category, by day and by words. */
 export function HistoryColumn({ patientId, item: block }: BlockProps) {
@@ -37,13 +39,14 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
     () => (admitted && category !== ALL_CATEGORIES ? itemsOfCategory(admitted, category) : admitted),
     [admitted, category],
   );
-  const items = useMemo(
-    () =>
-      ofCategory?.filter(
-        (item) => (!day || dayOf(item) === day) && (!words.length || matchesWords(item, words)),
-      ),
-    [ofCategory, day, words],
-  );
+  const texts = useDocumentTexts(patientId, searched.trim());
+  const documentText = t('historyColumn.searchDocumentText', 'Texte du document');
+  const items = useMemo(() => {
+    const ofDay = ofCategory?.filter((item) => !day || dayOf(item) === day);
+    return words.length && ofDay
+      ? withDocumentTexts(ofDay, texts.found, documentText).filter((item) => matchesWords(item, words))
+      : ofDay;
+  }, [ofCategory, day, words, texts.found, documentText]);
 
   const limit = limitedCategories(block);
   const options = useHistoryCategories(history.own.data?.consultationDataTypes ?? [])
@@ -112,6 +115,12 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
         </Pill>
       )}
       <Failures {...history} />
+      {texts.hasFailed && (
+        <ReadFailure
+          part={t('historyColumn.parts.documentTexts', 'le texte des documents')}
+          retry={texts.retry}
+        />
+      )}
       {!items ? (
         history.failed?.error ? (
           <Failed error={history.failed.error} retry={history.failed.refetch} />

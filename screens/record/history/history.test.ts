@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { searchWords } from '#shared/text.ts';
 import type { HistoryItem } from './history-kind.ts';
 import { menuOf } from './row-menu.tsx';
-import { hiddenMatchSnippet, matchesWords, matchRanges, searchWords } from './search.ts';
+import { hiddenMatchSnippet, matchesWords, matchRanges } from './search.ts';
 
 test.each([
   ['Céphalée, céphalées', 'CEPHALEE', ['Céphalée', 'céphalée']],

@@ -1,7 +1,6 @@
+import type { Origin } from '#shared/records/aggregate.ts';
 import { fold } from '#shared/text.ts';
 import type { HistoryItem, HistoryLine } from './history-kind.ts';
-
-export const searchWords = (query: string): string[] => fold(query).split(/\s+/).filter(Boolean);
 
 const searchTexts = new WeakMap<HistoryItem, string>();
 
@@ -35,6 +34,20 @@ export function matchRanges(text: string, words: readonly string[]): [start: num
   }
   return ranges;
 }
+
+/** Lets the search read what was found in the extracted texts of documents. `found` has an excerpt by the row's key. */
+export const withDocumentTexts = (
+  items: readonly HistoryItem[],
+  found: ReadonlyMap<string, string>,
+  label: string,
+): HistoryItem[] =>
+  items.map((item) => {
+    const text = item.document?.kind === 'files' && found.get(documentKey(item.origin, item.document.id));
+    return text ? { ...item, lines: () => [...item.lines(), { label, text, isHidden: true }] } : item;
+  });
+
+export const documentKey = (origin: Pick<Origin, 'doctorCode'> | null, fileId: number | string): string =>
+  `${origin?.doctorCode ?? ''}:${fileId}`;
 
 /** Explains a match that lies only in text which the row doesn't show. */
 export function hiddenMatchSnippet(item: HistoryItem, words: readonly string[]): HistoryLine | null {
