@@ -40,7 +40,8 @@ function signingOperations(family: string, isOfFamily: (type: string) => boolean
     documentId: whole.default(0),
     email: email.default(''),
   };
-  const waitsForService = { needs: 'user', seconds: 120, refusals: unsupportedType } as const;
+  // A signature binds the doctor, so reading and postponing are for everybody, and signing isn't.
+  const waitsForService = { needs: 'settings.access', seconds: 120, refusals: unsupportedType } as const;
   return {
     pending: operation(`GET ${family}/pending/:type`, {
       needs: 'user',

@@ -13,6 +13,7 @@ import { Failed, Loading } from '../ui/states.tsx';
 import { useActivationFailure } from './activation-failures.ts';
 import { isPostponed } from './postponement.ts';
 import type { Agreement } from './use-signing.ts';
+import { whoSigns } from './who-signs.ts';
 
 const SigningDialog = lazy(async () => ({
   default: (await import('./signing-dialog.tsx')).AgreementSigningDialog,
@@ -49,9 +50,10 @@ export function AgendaAgreementsGate({ children }: PropsWithChildren) {
   const { doctor, isClient } = useInstallation();
   const state = useAnswer('get-agenda-agreements', {}, { staleTime: Infinity, enabled: doctor !== null });
   const { pending = [], isActivated = false, isActivating = false, mustSignFirst = false } = state.data ?? {};
+  const maySign = usePermission('settings.access');
   const isUnread = useIsUnread(state.isError);
   const isBlocking = mustSignFirst && !isClient && pending.some((each) => !each.hasPriorAcceptance);
-  const isDue = pending[0] !== undefined && !isPostponed(pending[0]);
+  const isDue = maySign && pending[0] !== undefined && !isPostponed(pending[0]);
   const [isOpen, setIsOpen] = useState(false);
   useWindowEvent(OPEN, () => setIsOpen(true));
   useCompletedActivation(isActivating && pending.length === 0);
@@ -92,7 +94,7 @@ export function AgendaAgreementsGate({ children }: PropsWithChildren) {
     );
   return (
     <>
-      {!isBlocking && pending.length > 0 && (
+      {maySign && !isBlocking && pending.length > 0 && (
         <Alert color="yellow" radius={0} py="xs" flex="none">
           <Group justify="space-between">
             {t('agreements.banner', 'Documents de l’agenda en ligne à signer : {{total}}', {
@@ -103,11 +105,11 @@ export function AgendaAgreementsGate({ children }: PropsWithChildren) {
         </Alert>
       )}
       {isBlocking ? (
-        <AgendaAgreementsNotice pending={pending}>
+        <AgendaAgreementsNotice pending={pending} maySign={maySign}>
           <Button variant="default" onClick={leave}>
             {t('agreements.later', 'Plus tard')}
           </Button>
-          {signNow}
+          {maySign && signNow}
         </AgendaAgreementsNotice>
       ) : (
         children
@@ -186,7 +188,11 @@ export function AgendaAgreementDialog({
   );
 }
 
-function AgendaAgreementsNotice({ pending, children }: PropsWithChildren<{ pending: readonly Agreement[] }>) {
+function AgendaAgreementsNotice({
+  pending,
+  maySign,
+  children,
+}: PropsWithChildren<{ pending: readonly Agreement[]; maySign: boolean }>) {
   const { t } = useTranslation();
   return (
     <Center h="100%" p="lg">
@@ -220,12 +226,16 @@ function AgendaAgreementsNotice({ pending, children }: PropsWithChildren<{ pendi
               )}
             </Group>
           ))}
-          <Text c="dimmed" size="sm">
-            {t(
-              'agreements.noticeLater',
-              'Si vous n’avez pas le temps maintenant, vous pouvez reporter : l’agenda restera inactif et la demande réapparaîtra à votre prochaine visite.',
-            )}
-          </Text>
+          {maySign ? (
+            <Text c="dimmed" size="sm">
+              {t(
+                'agreements.noticeLater',
+                'Si vous n’avez pas le temps maintenant, vous pouvez reporter : l’agenda restera inactif et la demande réapparaîtra à votre prochaine visite.',
+              )}
+            </Text>
+          ) : (
+            <Text>{t(whoSigns.key, whoSigns.french)}</Text>
+          )}
           <Group justify="end" gap="xs">
             {children}
           </Group>

@@ -3,7 +3,7 @@ import { lazy, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isAddendum } from '#shared/agreements/agreements.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { useInstallation } from '../shell/context.ts';
+import { useInstallation, usePermission } from '../shell/context.ts';
 import { openDoctorOf } from '../shell/page.ts';
 import { isPostponed } from './postponement.ts';
 
@@ -17,10 +17,11 @@ export function PendingAgreementDialog() {
   const { t } = useTranslation();
   const installation = useInstallation();
   const { doctor, isFull, isClient } = installation;
+  const maySign = usePermission('settings.access');
   const { data: agreement } = useAnswer(
     'get-pending-agreement',
     { type: isFull ? 'full' : 'zuv' },
-    { enabled: doctor !== null && !openDoctorOf(installation)?.isDemo },
+    { enabled: maySign && doctor !== null && !openDoctorOf(installation)?.isDemo },
   );
   const [hidden, setHidden] = useSessionStorage<string[]>({
     key: 'agreements-for-later',
