@@ -1,8 +1,10 @@
+import type { z } from 'zod';
 import { BACKUP_PASSWORD_LENGTH, normalizeSecret } from '#shared/backup.ts';
 import { isDpaAccepted } from '../agreements/agreements.ts';
 import { flag, oneOf, shortText } from '../core/fields.ts';
 import { getBackupsPath } from '../core/installation.ts';
-import { type Call, operation } from '../core/operation.ts';
+import { type Call, type HttpRoute, type Operation, operation } from '../core/operation.ts';
+import { requirePermission } from '../core/permission.ts';
 import { refuse } from '../core/refusal.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 import { isServiceSetUp } from '../network/services.ts';
@@ -21,6 +23,20 @@ import {
 } from './settings.ts';
 
 const needs = 'settings.access';
+
+/** Whoever knows or chooses a backup's secret can read every record in it. */
+const secretOperation = <Answer, Shape extends z.ZodRawShape>(
+  route: HttpRoute,
+  { run, ...declaration }: Omit<Parameters<typeof operation<Answer, Shape>>[1], 'needs'>,
+): Operation<Shape, Answer> =>
+  operation(route, {
+    ...declaration,
+    needs,
+    run(input, call) {
+      requirePermission(call, 'patients.profile');
+      return run(input, call);
+    },
+  });
 
 const readSwitch = (path: string, name: SwitchName) =>
   operation(`GET settings/${path}`, { needs: 'user', reads: 'settings', run: (_, { db }) => isOn(db, name) });
@@ -94,19 +110,16 @@ export const backupOperations = {
     run: ({ value }, call) => changeSwitch(call, 'isSendBackups', value),
   }),
 
-  'get-backup-password': operation('GET settings/backup-password', {
-    needs,
+  'get-backup-password': secretOperation('GET settings/backup-password', {
     run: (_, { db }) => backupPassword.read(db),
   }),
 
-  'set-backup-password': operation('POST settings/backup-password', {
-    needs,
+  'set-backup-password': secretOperation('POST settings/backup-password', {
     input: { value: shortText.min(BACKUP_PASSWORD_LENGTH).regex(/^\S+$/) },
     run: ({ value }, call) => backupPassword.write(call.db, call.doctor, value),
   }),
 
-  'show-recovery-phrase': operation('POST settings/backup-seed/show', {
-    needs,
+  'show-recovery-phrase': secretOperation('POST settings/backup-seed/show', {
     async run(_, call) {
       const phrase = await ensureRecoveryPhrase(call);
       writeSetting(call.db, call.doctor, PHRASE_SHOWN, 1);
@@ -115,8 +128,7 @@ export const backupOperations = {
   }),
 
   /** Only replaces a phrase that was sealed on another computer: by the one typed again, or by a new one. */
-  'replace-recovery-phrase': operation('PUT settings/backup-seed', {
-    needs,
+  'replace-recovery-phrase': secretOperation('PUT settings/backup-seed', {
     input: { seed: shortText.transform(normalizeSecret).optional() },
     async run({ seed }, call) {
       if (recoveryPhrase.state(call.db) !== 'sealed_elsewhere') return;

@@ -3,6 +3,7 @@ import { ALL_FOLDERS, gmailCategories, type MailAccount } from '#shared/mail/mai
 import { file } from '../core/bytes.ts';
 import { doctorCode, flag, listOf, oneOf, record, rowId, shortText } from '../core/fields.ts';
 import { type Call, type Operation, operation } from '../core/operation.ts';
+import { requirePermission } from '../core/permission.ts';
 import { listPatientDocuments } from '../record/record.ts';
 import { canSend, isGmail, usableAccounts } from './accounts/store.ts';
 import { accountId, messageRef, recordMark, serverId } from './fields.ts';
@@ -214,7 +215,10 @@ export const mailOperations = {
   /** For documents that left from another doctor's mailbox. */
   'mail-record-sent': mailOperation('record-sent', {
     input: { marks: listOf(record(recordMark)), recipients: z.string() },
-    run: ({ marks, recipients }, call) => markRecordDocumentsSent(call, marks, recipients),
+    run({ marks, recipients }, call) {
+      requireRecordRight(call, marks);
+      markRecordDocumentsSent(call, marks, recipients);
+    },
   }),
   /**
    * Takes an attachment of this doctor's mailboxes, or a colleague's: its `name`, and its bytes as the upload or as
@@ -232,7 +236,10 @@ export const mailOperations = {
       /** The sender's address, if the patient was chosen by it. */
       address: shortText.nullish(),
     },
-    run: (request, call) => saveAttachmentToRecord(call, request),
+    run(request, call) {
+      requirePermission(call, 'patients.profile');
+      return saveAttachmentToRecord(call, request);
+    },
   }),
 };
 

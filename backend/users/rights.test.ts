@@ -11,7 +11,7 @@ let practice: Awaited<ReturnType<typeof startTestServer>>;
 const people: Record<string, Permission[]> = {
   chef: [],
   secrétaire: ['invoice.delete', 'settings.access', 'patient.delete'],
-  collègue: ['patient.delete', 'invoice.edit_created_at'],
+  collègue: ['patient.delete', 'invoice.edit_created_at', 'patients.profile'],
 };
 
 beforeAll(async () => {
@@ -50,6 +50,7 @@ const roads: Record<string, (name: Name, input: object, password: string) => Pro
 };
 
 const anna = { title: 'Dr', name: 'Anna', surname: 'Weber' };
+const letter = { patientId: 99, kind: 'letters', documentId: 99 };
 const everybody = Object.keys(people);
 
 /** Who may do what: a person who isn't named is refused, in a window and over HTTP alike. */
@@ -67,6 +68,16 @@ test.each<[Name, object, string[]]>([
   ['set-bank-details', { value: '' }, ['chef', 'collègue']],
   ['change-billing-settings', { bankDetailsAlert: '' }, ['chef', 'collègue']],
   ['change-billing-settings', { showCodeDetails: true }, everybody],
+  ['get-pending-agreement', { type: 'full' }, everybody],
+  ['request-agreement-code', { type: 'full' }, ['chef', 'collègue']],
+  ['verify-agreement-code', { type: 'full' }, ['chef', 'collègue']],
+  ['accept-agreement', { type: 'full', acceptanceData: {} }, ['chef', 'collègue']],
+  ['accept-agenda-agreement', { type: 'agenda-dpa', acceptanceData: {} }, ['chef', 'collègue']],
+  ['accept-dpa', { readingTimeSeconds: 0, scrollPercentage: 0, scrollEventsCount: 0 }, ['chef', 'collègue']],
+  ['show-recovery-phrase', {}, ['chef']],
+  ['get-backup-password', {}, ['chef']],
+  ['mail-save-to-record', { patientId: 99, name: 'a.txt', data: 'YQ==' }, ['chef', 'secrétaire']],
+  ['mail-record-sent', { marks: [letter], recipients: 'a@cabinet.example' }, ['chef', 'secrétaire']],
   ['create-user', { password: '' }, ['chef']],
   ['practice-users', { op: 'list' }, everybody],
   ['practice-users', { op: 'create', data: { password: 'max', doctors: ['10000001'] } }, ['chef']],

@@ -3,8 +3,15 @@ import { useTranslation } from 'react-i18next';
 import { notifyError } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { isSealedElsewhere } from '../data/refusals.ts';
+import { text } from '../data/text.ts';
+import { usePermission } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
 import { SealedSecretForm } from './sealed-secret-form.tsx';
+
+export const whoSeesSecrets = text(
+  'backup.whoSeesSecrets',
+  'Ce secret ouvre tous les dossiers. Il faut donc aussi le droit « Ouvrir les dossiers des patients » pour le voir.',
+);
 
 /** The phrase is fetched only on request, and isn't cached. */
 export function RecoveryPhraseSection() {
@@ -15,6 +22,12 @@ export function RecoveryPhraseSection() {
   });
   const replace = useAction('replace-recovery-phrase', { onSuccess: () => show.mutate({}) });
   const title = t('backupV2.phrase', 'Phrase de récupération');
+  if (!usePermission('patients.profile'))
+    return (
+      <Section title={title}>
+        <Text>{t(whoSeesSecrets.key, whoSeesSecrets.french)}</Text>
+      </Section>
+    );
   if (isSealedElsewhere(show.error))
     return (
       <Section title={title}>

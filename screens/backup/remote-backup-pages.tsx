@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { generateBackupPassword } from '#shared/backup.ts';
 import { useAction, useAnswer, useRequest } from '../data/operations.ts';
 import { isSealedElsewhere } from '../data/refusals.ts';
-import { useInstallation } from '../shell/context.ts';
+import { useInstallation, usePermission } from '../shell/context.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
@@ -13,7 +13,7 @@ import { BackupSwitch } from './backup-switch.tsx';
 import { BackupTable, pageInput, RestoreStaged } from './backup-table.tsx';
 import { RemoteBackupDpaPanel } from './dpa-panel.tsx';
 import { FilesRestorePanel } from './files-restore-panel.tsx';
-import { RecoveryPhraseSection } from './recovery-phrase.tsx';
+import { RecoveryPhraseSection, whoSeesSecrets } from './recovery-phrase.tsx';
 import { SealedSecretForm } from './sealed-secret-form.tsx';
 
 /** The remote backup under the recovery phrase. */
@@ -64,7 +64,9 @@ export function BackupSettingsPage() {
   const { doctor } = useInstallation();
   const request = useRequest();
   const [isShown, setIsShown] = useState(false);
+  const maySee = usePermission('patients.profile');
   const password = useQuery({
+    enabled: maySee,
     queryKey: ['backup-password', null, doctor],
     gcTime: 0,
     async queryFn() {
@@ -82,6 +84,14 @@ export function BackupSettingsPage() {
       return password.refetch();
     },
   });
+  if (!maySee)
+    return (
+      <SettingsPage>
+        <RemoteSection>
+          <Text>{t(whoSeesSecrets.key, whoSeesSecrets.french)}</Text>
+        </RemoteSection>
+      </SettingsPage>
+    );
   if (isSealedElsewhere(password.error))
     return (
       <SettingsPage>

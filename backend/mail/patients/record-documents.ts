@@ -4,6 +4,7 @@ import { mailLimits, type RecordMark } from '#shared/mail/mail.ts';
 import { decidePermission } from '#shared/permissions.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { Call } from '../../core/operation.ts';
+import { requirePermission } from '../../core/permission.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { type DocumentFile, findDocumentKind, findPatientDocument, pdfOf } from '../../record/record.ts';
 import type { MailFile } from '../mailboxes/mailbox.ts';
@@ -13,8 +14,7 @@ export const mayAttach = ({ user }: Call, kind: string): boolean =>
   kind === 'invoices' || kind === 'devis' || decidePermission('patients.profile', user);
 
 export function requireRecordRight(call: Call, marks: RecordMark[]): void {
-  if (!marks.every(({ kind }) => mayAttach(call, kind)))
-    refuse('permission_denied', { requiredPermission: 'patients.profile' });
+  if (!marks.every(({ kind }) => mayAttach(call, kind))) requirePermission(call, 'patients.profile');
 }
 
 /** The title stands in the mail's text, so it names the kind of a medical document and not what it is about. */

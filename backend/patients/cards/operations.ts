@@ -2,12 +2,12 @@ import { z } from 'zod';
 import { isDay } from '#shared/dates.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { personOf } from '#shared/patients/same-person.ts';
-import { decidePermission } from '#shared/permissions.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { announce } from '../../core/events.ts';
 import { extensionsOf } from '../../core/feature.ts';
 import { filled, flag, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
+import { requirePermission } from '../../core/permission.ts';
 import { refuse } from '../../core/refusal.ts';
 import { propagateCardChange } from '../practice/colleagues.ts';
 import { keepAnswer } from '../practice/same-person.ts';
@@ -171,7 +171,7 @@ export const cardOperations = {
     input: { id: rowId, otherId: rowId },
     run: ({ id, otherId }, call) => {
       // Merging rewrites both medical records.
-      if (!decidePermission('patients.profile', call.user)) refuse('permission_denied');
+      requirePermission(call, 'patients.profile');
       const merged = mergePatients(call, id, otherId);
       logActivity(call, 'patients', 'mergePatients', { id, otherId, ...merged });
       return merged;

@@ -20,6 +20,7 @@ import { refusalText } from '../../data/refusals.ts';
 import { RequestKey } from '../../data/request-key.ts';
 import { DocumentPreview } from '../../files/preview/document-preview.tsx';
 import { FilePreviewFrame, PreviewButton } from '../../files/preview/preview-frame.tsx';
+import { usePermission } from '../../shell/context.ts';
 import { formatSize } from '../../ui/file-size.ts';
 import { Answered } from '../../ui/states.tsx';
 import { attachmentUrl, download } from '../bytes.ts';
@@ -75,6 +76,7 @@ function AttachmentChip({ attachment, row, session, patients }: Props & { attach
   });
   const savedText = (patient: string) =>
     t('mail.savedToRecord', 'Classé dans le dossier de {{patient}}', { patient });
+  const mayFile = usePermission('patients.profile');
   const [saving] = useState(() => new RequestKey());
   const save = useMutation({
     async mutationFn({ doctor, patientId, address }: ScopePatient) {
@@ -159,8 +161,8 @@ function AttachmentChip({ attachment, row, session, patients }: Props & { attach
           </Menu.Target>
         )}
         <Menu.Dropdown>
-          {saveItems}
-          <Menu.Divider />
+          {mayFile && saveItems}
+          {mayFile && <Menu.Divider />}
           <Menu.Item onClick={saveCopy}>{downloadLabel}</Menu.Item>
         </Menu.Dropdown>
       </Menu>
@@ -170,7 +172,7 @@ function AttachmentChip({ attachment, row, session, patients }: Props & { attach
           subtitle={<Text c="dimmed">{formatSize(size)}</Text>}
           actions={<PreviewButton icon={IconDownload} label={downloadLabel} onClick={saveCopy} />}
           footer={
-            savedTo ? (
+            !mayFile ? null : savedTo ? (
               <Text>{savedText(savedTo)}</Text>
             ) : patients.length < 2 ? (
               <Group gap="sm">
