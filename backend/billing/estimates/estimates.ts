@@ -50,10 +50,7 @@ export function markEstimationConverted({ db, doctor }: DoctorData, id: number, 
 
 /** The patient's estimates that wait to be billed, newest first. A pre-invoice made from one stands for it. */
 export function listOpenEstimates(db: Database, patientId: number) {
-  const previewed = listPatientInvoicePreviews(db, patientId)
-    .flatMap(({ data }) => sourcesOf(readInvoiceData(data)?.lines ?? []))
-    .filter(({ kind }) => kind === 'estimate')
-    .map(({ id }) => id);
+  const previewed = previewedEstimates(db, patientId);
   return db.all<{ id: number; created_at: string; data: string; total_amount: number }>`
       SELECT id, created_at, data, total_amount FROM dent_estimations
       WHERE patient_id = ${patientId} AND converted_to_invoice_id IS NULL
@@ -61,12 +58,23 @@ export function listOpenEstimates(db: Database, patientId: number) {
       ORDER BY created_at DESC, id DESC`.filter(({ id }) => !previewed.includes(id));
 }
 
-/** A long treatment may be billed in several invoices, so a converted estimate remains open. */
+/** The estimates from which the patient's pre-invoices were made. */
+const previewedEstimates = (db: Database, patientId: number): number[] =>
+  listPatientInvoicePreviews(db, patientId)
+    .flatMap(({ data }) => sourcesOf(readInvoiceData(data)?.lines ?? []))
+    .filter(({ kind }) => kind === 'estimate')
+    .map(({ id }) => id);
+
+/**
+ * A long treatment may be billed in several invoices, so a converted estimate remains open. So does a deleted one while
+ * a pre-invoice stands for it.
+ */
 export const estimateSource = lineSourceKinds.add({
   kind: 'estimate',
   isOpen: (db, { id }, patientId) =>
     !!db.value`
       SELECT 1 FROM dent_estimations
-      WHERE id = ${id} AND patient_id = ${patientId} AND deleted_at IS NULL AND fully_deleted_at IS NULL`,
+      WHERE id = ${id} AND patient_id = ${patientId} AND deleted_at IS NULL AND fully_deleted_at IS NULL` ||
+    previewedEstimates(db, patientId).includes(id),
   settle: (here, { id }, invoiceId) => markEstimationConverted(here, id, invoiceId),
 });

@@ -84,6 +84,8 @@ test('a pre-invoice stands for the estimate that it was made from', async () => 
   await ask('delete-invoice-preview', { ids: [1] });
   expect(await waiting()).toEqual([0, 1]);
   await expect(bill(stored)).rejects.toThrow('source_gone');
-  await bill(await preview(...treatment));
+  const again = await preview(...treatment);
+  await ask('delete-estimations', { ids: [1] });
+  await bill(again);
   expect(await waiting()).toEqual([0, 0]);
 });
