@@ -70,8 +70,8 @@ declare module '../core/events.ts' {
 
 declare module '../core/hooks.ts' {
   interface Hooks {
-    /** Invoices are about to be corrected, converted or deleted. */
-    'invoices-changing': { invoiceIds: readonly number[] };
+    /** Invoices are about to be corrected or deleted, or as named: paid or handed to a payer, or paid directly. */
+    'invoices-changing': { invoiceIds: readonly number[]; by?: 'payment' | 'conversion' };
     /** A classic invoice is about to be written. The user may have said that it is for another visit. */
     'invoice-adding': { patientId: number; sources: readonly GivenSource[]; isAnotherVisit?: boolean };
   }

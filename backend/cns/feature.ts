@@ -4,7 +4,7 @@ import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
 import { checkCertificates } from '../prescriptions/prescriptions.ts';
 import { directPaymentOperations } from './direct-payment/operations.ts';
-import { refuseDuringPayment, resumeDirectPayments } from './direct-payment/write.ts';
+import { refuseDuringConversion, refuseDuringPayment, resumeDirectPayments } from './direct-payment/write.ts';
 import { documentOperations } from './documents/operations.ts';
 import { seedEconnector } from './econnector/demo.ts';
 import { keepSignedIn, stopRuntimes, watchRuntimes } from './econnector/deployment.ts';
@@ -21,7 +21,11 @@ export const cns = defineFeature({
     ...econnectorOperations,
     ...documentOperations,
   },
-  hooks: [onHook('invoices-changing', refuseOpenDeposits), onHook('invoice-adding', refuseDuringPayment)],
+  hooks: [
+    onHook('invoices-changing', refuseOpenDeposits),
+    onHook('invoices-changing', refuseDuringConversion),
+    onHook('invoice-adding', refuseDuringPayment),
+  ],
   start: resumeDirectPayments,
   stop: () => stopRuntimes().then(flushExchangeLog),
   jobs: [

@@ -20,7 +20,7 @@ interface Change<Shape extends z.ZodRawShape> {
   only?: Sql | ((values: z.output<z.ZodObject<Shape>>) => Sql);
   /** Why the change is refused outright. */
   refusals?: Refusals;
-  /** Refuses a change of many invoices as a whole. */
+  /** Refuses the change as a whole. */
   check?(db: Database, ids: number[]): void;
   set(values: z.output<z.ZodObject<Shape>>, db: Database): Sql;
 }
@@ -93,6 +93,7 @@ export const invoiceChanges = {
     'markInvoiceAsPaidByPatient',
     {
       input: { method: filled, bankAccountId },
+      check: checkPayable,
       set: ({ method, bankAccountId }) =>
         sql`paid_by_patient_at = ${now}, payment_method = ${method}, bank_account_id = ${bankAccountId}`,
     },
@@ -102,6 +103,7 @@ export const invoiceChanges = {
     'changeInvoicePaidByPatientAt',
     {
       input: payment,
+      check: checkPayable,
       only: ({ unlessPaid }) => (unlessPaid ? sql`paid_by_patient_at IS NULL` : sql`1`),
       set: setPayment,
     },
@@ -213,6 +215,7 @@ export const invoiceChanges = {
       invoice_is_pid: isPid,
       invoice_paid: sql`paid_by_patient_at IS NOT NULL OR paid_by_cns_at IS NOT NULL`,
     },
+    check: checkPayable,
     set({ newPayerId }, db) {
       const payer = newPayerId ? otherPayer(db, newPayerId) : undefined;
       const name = payer?.short_name.toLowerCase();
@@ -263,6 +266,10 @@ function checkDeletable(db: Database, invoiceIds: number[]): void {
   runHooks('invoices-changing', db, { invoiceIds });
 }
 
+export function checkPayable(db: Database, invoiceIds: number[]): void {
+  runHooks('invoices-changing', db, { invoiceIds, by: 'payment' });
+}
+
 function changeOfOne<Shape extends z.ZodRawShape>(
   route: `PUT invoices/:id/${string}`,
   action: string,
@@ -274,6 +281,7 @@ function changeOfOne<Shape extends z.ZodRawShape>(
     run: (input, call) => {
       const { id, ...values } = input as unknown as { id: number };
       if (change.refusals) refuseInvoice(call.db, id, change.refusals);
+      change.check?.(call.db, [id]);
       return applyChange(call, 'invoices', action, [id], change, values as never, { invoiceId: id });
     },
   });

@@ -90,7 +90,7 @@ export function checkConvertible(db: Database, id: number, patientId: number): v
     invoice_paid: sql`paid_by_patient_at IS NOT NULL OR paid_by_cns_at IS NOT NULL`,
     invoice_at_cns: sql`econnector_response IS NOT NULL`,
   });
-  runHooks('invoices-changing', db, { invoiceIds: [id] });
+  runHooks('invoices-changing', db, { invoiceIds: [id], by: 'conversion' });
 }
 
 /** Records a direct payment that the CNS refused, now or at the given moment. Returns the row's id. */

@@ -158,7 +158,19 @@ test('a conversion is checked before the CNS pays, and again when it is written'
   const late = await convert(paidMeanwhile);
   soap.next('cut');
   await ask('write-direct-payment', late);
-  await pay(paidMeanwhile);
+  const id = paidMeanwhile;
+  for (const change of [
+    () => pay(id),
+    () => ask('change-invoice-payer', { id, newPayerId: 1 }),
+    () => ask('update-invoice-codes', { invoiceId: id, codes: [act('C2')] }),
+    () => ask('mark-invoices-as-deleted', { ids: [id] }),
+  ])
+    await expect(change()).rejects.toThrow('direct_payment_open');
+  const transfer = { invoiceId: id, part: 'patient', day: '2026-03-05' } as const;
+  expect(await ask('apply-bank-payments', { payments: [transfer], bankAccountId: null })).toEqual({
+    recorded: [false],
+  });
+  db.run`UPDATE invoices SET paid_by_patient_at = created_at WHERE id = ${id}`;
   await ask('settle-direct-payment', { requestKey: late.invoice.requestKey, received: true });
   expect(db.value`SELECT group_concat(is_pid) FROM invoices`).toBe('1,0,0,1');
 });

@@ -16,7 +16,7 @@ import {
   settleSources,
 } from '../../billing/billing.ts';
 import { logActivity } from '../../core/activity-log.ts';
-import type { Database, DoctorData } from '../../core/database.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import type { Hooks } from '../../core/hooks.ts';
 import { getIsClient, heldDoctors } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
@@ -203,6 +203,15 @@ export function refuseDuringPayment(
   const taken = open.flatMap(({ payload }) => givenSources(db, JSON.parse(payload)).map(nameOf));
   const isTaken = sources.some((source) => taken.includes(nameOf(source)));
   if (open.length && (isTaken || !isAnotherVisit)) refuse('direct_payment_open');
+}
+
+/** Vetoes a change to an invoice that the CNS may be paying directly. Otherwise that payment would need a second one. */
+export function refuseDuringConversion(db: Database, { invoiceIds, by }: Hooks['invoices-changing']): void {
+  if (by === 'conversion') return;
+  const isOpen = db.value`
+    SELECT 1 FROM cns_sends
+    WHERE kind = 'payment' AND state <> 'complete' AND payload ->> '$.convertInvoiceId' IN ${sql.list(invoiceIds)}`;
+  if (isOpen) refuse('direct_payment_open');
 }
 
 function isConvertible(db: Database, invoiceId: number, patientId: number): boolean {

@@ -1,5 +1,6 @@
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import type { Hooks } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
 import { isSendRunning, type Send, type SendStore } from './send-once.ts';
 
@@ -44,7 +45,8 @@ export function listOpenSends<Payload, Answer>(owner: DoctorData, kind: SendKind
 }
 
 /** Vetoes a change to invoices whose memoire may have reached the CNS. */
-export function refuseOpenDeposits(db: Database, { invoiceIds }: { invoiceIds: readonly number[] }): void {
+export function refuseOpenDeposits(db: Database, { invoiceIds, by }: Hooks['invoices-changing']): void {
+  if (by === 'payment') return;
   const invoiceId = db.value<number>`
     SELECT CAST(subject AS INTEGER) AS id FROM cns_sends
     WHERE kind = 'memoire' AND state <> 'complete' AND id IN ${sql.list(invoiceIds)}`;
