@@ -247,6 +247,8 @@ test.each(documentScreens)(
 
 test('a document that is saved as a PDF and printed at the same moment is stored once', async () => {
   await (await page.createCDPSession()).send('Page.setDownloadBehavior', { behavior: 'deny' });
+  // Only the rows near the view are drawn, and newer documents stand before this one.
+  await page.setViewport({ width: 1280, height: 3000 });
   const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
   const count = () => db.get<{ count: number }>`SELECT count(*) count FROM ordonnance_dietetique`!.count;
   const before = count();
