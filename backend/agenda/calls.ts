@@ -265,12 +265,12 @@ const patientCalls = {
     input: inputs.link,
     offline: ({ id, externalPatientId, options }, call) =>
       call.db.transaction(() => {
-        const cardId = externalPatientId ?? takeOverCard(call, options?.copyFromMatricule ?? '');
+        const cardId = externalPatientId ?? takeOverCard(call, options?.copyFromMatricule ?? '').cardId;
         linkTempPatient(call, id, cardId);
         return { success: true, externalPatientId: cardId };
       }),
     async online({ id, externalPatientId, options }, call) {
-      const cardId = externalPatientId ?? takeOverCard(call, options?.copyFromMatricule ?? '');
+      const cardId = externalPatientId ?? takeOverCard(call, options?.copyFromMatricule ?? '').cardId;
       await linkOnlineTempPatient(call, id, cardId, options?.verified);
       return { success: true, externalPatientId: cardId };
     },

@@ -3,13 +3,13 @@ import type { Appointment, FirstVisitMarks } from '#shared/agenda/appointment.ts
 import { agendaPatientName, type CalendarPatientCandidate } from '#shared/agenda/patients.ts';
 import { localDay, parseMoment } from '#shared/dates.ts';
 import { birthDateFromMatricule, isCheckedRealMatricule } from '#shared/patients/matricule.ts';
+import { compareCards } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { refuse } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import {
   cardOf,
   cardOfMatricule,
-  copyPatientCard,
   findFirstVisitDates,
   findMatriculeOwnerInOtherDbs,
   findPatientByName,
@@ -19,6 +19,7 @@ import {
   prepareSearch,
   readCard,
   searchPatientCards,
+  takeCard,
   type VisitorIdentity,
   visitorKeys,
 } from '../patients/patients.ts';
@@ -46,13 +47,14 @@ export async function withLocalCards(
     hasPublicKey: usesApp(card.id),
     externalPatientId: null,
   }));
-  const isKnown = ({ id, matricule }: (typeof cards)[number]) => {
+  const isKnown = (person: (typeof cards)[number]) => {
+    const { id, matricule } = person;
     const account = getPatientBackendPatientId(db, id);
     return hits.some(
       (hit) =>
         hit.externalPatientId === id ||
         (hit.source === 'patients' && hit.id === account) ||
-        (matricule.length >= 8 && hit.matricule === matricule),
+        (matricule.length >= 8 && hit.matricule === matricule && compareCards(hit, person) === 'same'),
     );
   };
   const known = hits.map((hit) => ({
@@ -139,13 +141,18 @@ export function findAppointmentPatientCard(db: Database, appointment: Appointmen
   return findPatientByName(db, { fullName, birthDate, backendPatientId, hasRealMatricule });
 }
 
-/** Returns this doctor's card of a matricule, which is copied from a colleague's if he has none. */
-export function takeOverCard(here: DoctorData, typed: string): number {
+/**
+ * Returns this doctor's card of a matricule. If he has none, a colleague's is copied, into the person's card here if there
+ * is one without the number.
+ */
+export function takeOverCard(here: DoctorData, typed: string): { cardId: number; created: boolean } {
   const matricule = typed.replace(/\D/g, '') || refuse('invalid_input', { field: 'externalPatientId' });
   const own = cardOfMatricule(here.db, matricule);
-  if (own) return own.id;
+  if (own) return { cardId: own.id, created: false };
   const owner =
     findMatriculeOwnerInOtherDbs(here.doctor, matricule) ?? refuse('agenda_card_not_at_colleagues');
   const card = readCard(databaseOf(owner.doctorCode!), owner.patientId)!;
-  return copyPatientCard(here, { ...cardOf(card), matricule });
+  const { uuid, updated_at: updatedAt } = card;
+  const { patientId, isNew } = takeCard(here, { ...cardOf(card), uuid, matricule, updatedAt });
+  return { cardId: patientId, created: isNew };
 }

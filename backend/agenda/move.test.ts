@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { retryOutbox } from '../db/outbox.ts';
+import { addPatient } from '../patients/patients.ts';
 import { at, testAgendas } from './testing.ts';
 
 const elise = { surname: 'Muller', name: 'Élise', matricule: withCheckDigits('19850315123') };
@@ -49,6 +50,27 @@ test("at another doctor, the patient gets that doctor's card, or none, never the
     { id: first, patientSurname: 'Muller', externalPatientId: null },
     { id: second, patientSurname: 'Muller', externalPatientId: 2 },
   ]);
+});
+
+test("a twin's appointment under the number of his sister never becomes hers", async () => {
+  const { source, target, move } = await practice();
+  const enter = async ({ ask }: typeof source, name: string) => {
+    const id = (await ask('add-temp-patient', {
+      surname: elise.surname,
+      name,
+      phone: '621 00 00 00',
+    })) as number;
+    await ask('update-temp-patient', { id, matricule: elise.matricule, birth_date: '1985-03-15' });
+    return id;
+  };
+  await enter(target, elise.name);
+  const patientTempId = await enter(source, 'Tom');
+  const moveAt = async (time: string) => move(await source.book(time, { patientTempId }));
+  await moveAt('08:00');
+  addPatient(target, elise);
+  await moveAt('09:00');
+  const tom = { patientFirstName: 'Tom', externalPatientId: null };
+  expect(await target.day()).toMatchObject([tom, tom]);
 });
 
 test('a move that may not happen names its reason and changes nothing', async () => {

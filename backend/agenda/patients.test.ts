@@ -99,6 +99,27 @@ test("an unlinked caller is offered the cards of his phone number, or a colleagu
   expect(await matches()).toHaveLength(1);
 });
 
+test('a caller under the number of a relative hides no card, and a card taken over joins the one that is here', async () => {
+  const [here, colleague] = await testAgendas();
+  const enter = async (person: { surname: string; name: string }, matricule: string) => {
+    const id = (await here.ask('add-temp-patient', person)) as number;
+    await here.ask('update-temp-patient', { id, matricule });
+    return id;
+  };
+  addPatient(here, elise);
+  await enter({ surname: 'Müller', name: 'Tom' }, elise.matricule);
+  const found = await here.ask('search-agenda-patients', { query: 'muller' });
+  expect(found.map(({ name }) => name)).toEqual(['Tom', 'Élise']);
+
+  const paul = { surname: 'Weber', name: 'Paul' };
+  const matricule = withCheckDigits('19700101123');
+  const own = addPatient(here, { ...paul, birthDate: '1970-01-01', noMatricule: true }) as number;
+  addPatient(colleague, { ...paul, matricule });
+  const link = { id: await enter(paul, matricule), options: { copyFromMatricule: matricule } };
+  expect(await here.ask('link-temp-patient', link)).toMatchObject({ externalPatientId: own });
+  expect(readCard(here.db, own)?.matricule).toBe(Number(matricule));
+});
+
 test('a patient is new until the day after his first consultation, at the practice and at each doctor', async () => {
   const [here, colleague] = await testAgendas();
   const cardId = addPatient(colleague, elise) as number;

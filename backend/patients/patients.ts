@@ -47,7 +47,6 @@ export {
 export {
   addTempPatient,
   cardForAppointment,
-  copyPatientCard,
   replaceRemoteTempIds,
   resolveAppointmentPatientName,
   setPatientRemoteTempId,
@@ -58,6 +57,7 @@ export { buildPatientMatchIndex, matchDocumentPatient } from './matching/documen
 export { findFirstVisitDates, type VisitorIdentity, visitorKeys } from './matching/first-visits.ts';
 export { colleaguesCardsOf, findMatriculeOwnerInOtherDbs } from './practice/colleagues.ts';
 export { judgeCards } from './practice/same-person.ts';
+export { takeCard } from './practice/take-card.ts';
 export {
   findNearDuplicatePatients,
   findPatientsByBirthDate,

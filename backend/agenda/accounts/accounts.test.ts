@@ -6,9 +6,9 @@ import { onChange } from '../../core/events.ts';
 import { testAccount, testOnlineBackend } from '../../online/testing.ts';
 import {
   addPatient,
-  copyPatientCard,
   getPatientBackendPatientId,
   relationExistsBetween,
+  takeCard,
 } from '../../patients/patients.ts';
 import { jean } from '../../patients/testing.ts';
 import { at } from '../testing.ts';
@@ -165,7 +165,7 @@ test('a card that was here before stays when the link of a member without a matr
   const { db, doctor, accounts, bring } = await practiceWithFamily();
   const max = { ...jean, name: 'Max', surname: 'Muster', matricule: '2017020300000', noMatricule: true };
   addPatient(addDoctor(), max);
-  const own = copyPatientCard({ db, doctor }, max);
+  const own = takeCard({ db, doctor }, max).patientId;
   Object.freeze(accounts[2]);
   await expect(bring(1)).rejects.toThrow();
   expect(db.value`SELECT id FROM patients WHERE name = 'Max'`).toBe(own);

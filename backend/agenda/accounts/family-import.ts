@@ -211,7 +211,7 @@ function findOrCreateLocalMember(
   if (atColleague) {
     if (compareCards(person, atColleague) !== 'same')
       refuse('family_number_of_other', { name: `${atColleague.surname} ${atColleague.name}` });
-    return { cardId: takeOverCard(here, input.matricule!), created: true };
+    return takeOverCard(here, input.matricule!);
   }
   const added = addPatient(here, input);
   if (typeof added !== 'number') return refuse('matricule_in_use', { conflicts: added.conflicts });

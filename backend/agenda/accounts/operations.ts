@@ -31,7 +31,7 @@ export const accountOperations = {
     input: inputs.link,
     offline,
     async online({ id, externalPatientId, options: { copyFromMatricule, ...options } = {} }, call) {
-      const cardId = externalPatientId ?? takeOverCard(call, copyFromMatricule ?? '');
+      const cardId = externalPatientId ?? takeOverCard(call, copyFromMatricule ?? '').cardId;
       await inAppAccountTurn(call, () => linkAppAccountToDossier(call, id, cardId, options));
       await syncFamilyRelationsForLinkedPatient(call, cardId, id);
       return { success: true, externalPatientId: cardId };

@@ -20,10 +20,10 @@ import { primaryPersonOf, recalculateQueueForPersonDay } from './queue-numbers.t
 import { offeredDuration } from './reasons.ts';
 import { hasRow, updateCalendarRow } from './rows.ts';
 import {
+  comparePatients,
   copyTempPatient,
   createTempPatientFromLocal,
   findTempPatient,
-  isSamePatient,
 } from './temp-patients.ts';
 
 type Move = Parsed<typeof move>;
@@ -147,7 +147,8 @@ function patientAtTarget(source: DoctorData, target: DoctorData, appointment: Ap
   const cardId = findAppointmentPatientCard(target.db, appointment);
   if (!cardId) return copyTempPatient(target, patient);
   const id = createTempPatientFromLocal(target, cardId);
-  return isSamePatient(patient, findTempPatient(target.db, id)!) ? id : stop('patient_mismatch');
+  const verdict = comparePatients(patient, findTempPatient(target.db, id)!);
+  return verdict === 'different' ? stop('patient_mismatch') : id;
 }
 
 /** Removes moved appointments at their former doctors now, where the outbox still waits to do so. */

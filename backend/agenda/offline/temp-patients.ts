@@ -1,4 +1,4 @@
-import { birthDateFromMatricule, isCheckedRealMatricule } from '#shared/patients/matricule.ts';
+import { compareCards, type Person, type SamePerson } from '#shared/patients/same-person.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -127,30 +127,29 @@ export const fieldsOfCard = (card: PatientCard): Fields => ({
   additional_insurance: card.additionalInsurance || null,
 });
 
-/** Brings another doctor's patient into this agenda. One who is here already under his national number is reused. */
+/**
+ * Brings another doctor's patient into this agenda. One who is here already under his number is reused, but not a
+ * relative of whom the number is.
+ */
 export function copyTempPatient(here: DoctorData, patient: TempPatient): number {
   const filled = (fields: Field[]) =>
     Object.fromEntries(fields.flatMap((field) => (patient[field] ? [[field, patient[field]]] : [])));
-  const known = here.db.value<number | null>`
-    SELECT max(id) FROM calendar_temp_patients WHERE matricule = ${patient.matricule} AND external_patient_id IS NULL`;
-  if (!known || !realMatricule(patient.matricule))
-    return createTempPatient(here, filled(TEMP_PATIENT_FIELDS), null);
-  updateTempPatient(here, known, filled(contactFields));
-  return known;
-}
-
-/** National numbers decide, then birth dates. Where neither can be compared, nothing speaks against it. */
-export function isSamePatient(one: TempPatient, other: TempPatient): boolean {
-  const [number, otherNumber] = [one, other].map(({ matricule }) => realMatricule(matricule));
-  if (number && otherNumber) return number === otherNumber;
-  const [born, otherBorn] = [one, other].map(
-    ({ birth_date, matricule }) =>
-      birth_date?.slice(0, 10) || birthDateFromMatricule(realMatricule(matricule)),
+  const known = here.db.all<TempPatient>`SELECT * FROM calendar_temp_patients
+    WHERE matricule = ${patient.matricule} AND external_patient_id IS NULL ORDER BY id DESC`.find(
+    (each) => comparePatients(patient, each) === 'same',
   );
-  return !born || !otherBorn || born === otherBorn;
+  if (!known) return createTempPatient(here, filled(TEMP_PATIENT_FIELDS), null);
+  updateTempPatient(here, known.id, filled(contactFields));
+  return known.id;
 }
 
-function realMatricule(typed: string | null): string | null {
-  const digits = typed?.replace(/\D/g, '') ?? '';
-  return isCheckedRealMatricule(digits) ? digits : null;
-}
+export const comparePatients = (one: TempPatient, other: TempPatient): SamePerson =>
+  compareCards(personOfPatient(one), personOfPatient(other));
+
+const personOfPatient = (patient: TempPatient): Person => ({
+  name: patient.name,
+  surname: patient.surname,
+  maidenName: patient.maiden_name,
+  matricule: patient.matricule?.replace(/\D/g, ''),
+  birthDate: patient.birth_date,
+});

@@ -86,7 +86,7 @@ export const syncPatient = operation('POST patients/sync', {
 export const takePatient = operation('POST patients/take', {
   needs: 'user',
   input: { ...patientCard, updatedAt: field, uuid: field },
-  run: (card, call) => takeCard(call, card),
+  run: (card, call) => ({ patientId: takeCard(call, card).patientId }),
 });
 
 /** With `isChangeCopied`, the card is then copied to the colleague, who didn't get its last change. */

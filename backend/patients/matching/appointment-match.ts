@@ -4,8 +4,8 @@ import {
   isCheckedRealMatricule,
   normalizeMatricule,
 } from '#shared/patients/matricule.ts';
-import { foldName, nameKeys } from '#shared/patients/names.ts';
-import { birthDateOf, personOf } from '#shared/patients/same-person.ts';
+import { foldName, nameKeys, spellingsOf } from '#shared/patients/names.ts';
+import { birthDateOf, type Person, personOf } from '#shared/patients/same-person.ts';
 import { splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { cardColumns, cardOf, cardOfMatricule, type PatientRow, readCard } from '../cards/card.ts';
@@ -84,7 +84,7 @@ const liveCards = (db: Database, condition: Sql): PatientRow[] =>
 
 /**
  * The card of a national number, if the birth date, or else the full name, is the card's too: a child is often entered
- * under the number of his mother.
+ * under the number of his mother, or of his twin.
  */
 export function findUniquePatientByMatricule(
   db: Database,
@@ -96,9 +96,17 @@ export function findUniquePatientByMatricule(
   if (!card || card.deleted_at || card.no_matricule === 1) return null;
   const person = personOf(card);
   const agrees = birthDate
-    ? birthDateOf(person) === birthDate
+    ? birthDateOf(person) === birthDate && !namesAnother(fullName, person)
     : !fullName || nameKeys(person).includes(foldName(fullName));
   return agrees ? card.id : null;
+}
+
+/** None of the card's first names stands in the full name. */
+function namesAnother(fullName: string | null | undefined, { name }: Person): boolean {
+  const [words, firstNames] = [fullName, name].map((text) =>
+    spellingsOf(text).flatMap((each) => each.split(' ')),
+  ) as [string[], string[]];
+  return words.length > 0 && firstNames.length > 0 && !firstNames.some((word) => words.includes(word));
 }
 
 interface NamedPatient {

@@ -2,9 +2,8 @@ import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/mat
 import type { PersonName } from '#shared/patients/names.ts';
 import { personOf } from '#shared/patients/same-person.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
-import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
-import { cardOfMatricule, type PatientCard, readCard, writeCard } from '../cards/card.ts';
+import { cardOfMatricule, type PatientCard, readCard } from '../cards/card.ts';
 import { resolvePseudoMatricule } from '../cards/pseudo-number.ts';
 import {
   addPatient,
@@ -56,13 +55,6 @@ export function replaceRemoteTempIds(db: Database, newIds: ReadonlyMap<number, n
       if (current !== undefined) db.run`UPDATE ${table} SET remote_temp_id = ${current} WHERE id = ${id}`;
     }
   }
-}
-
-/** Adds a copy of a colleague's card. Unlike `addPatient`, it expects the colleague to hold the same number. */
-export function copyPatientCard({ db, doctor }: DoctorData, card: PatientCard): number {
-  const id = writeCard(db, null, card);
-  announce('patients', doctor);
-  return id;
 }
 
 /** The card of somebody who is entered for an appointment, a new one if need be. Null if too little is known of him. */

@@ -16,18 +16,19 @@ import { judgeCards } from './same-person.ts';
  * Brings a colleague's card here: into the person's own card where there is one, else as a new one. Refuses with the
  * card that may be the person's if only somebody who knows him can tell.
  */
-export function takeCard(here: DoctorData, card: SyncedCard & Person): { patientId: number } {
+export function takeCard(here: DoctorData, card: SyncedCard & Person): { patientId: number; isNew: boolean } {
   const { db, doctor } = here;
-  const patientId = db.transaction(() => {
+  const taken = db.transaction(() => {
     const known = findKnownCard(db, card);
     if (known?.verdict === 'ask')
       return refuse('same_person_unknown', { doctorCode: doctor, patientId: known.card.id });
-    if (!known) return writeCard(db, null, { ...card, ...freeNumber(here, card) });
+    if (!known)
+      return { patientId: writeCard(db, null, { ...card, ...freeNumber(here, card) }), isNew: true };
     updateIfNewer(db, known.card, { ...card, ...betterNumber(db, known.card, card) });
-    return known.card.id;
+    return { patientId: known.card.id, isNew: false };
   });
   announce('patients', doctor);
-  return { patientId };
+  return taken;
 }
 
 /** The live card of the same person, else one that may be his. */

@@ -11,12 +11,13 @@ import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useRequest, WindowDoctor } from '../../data/operations.ts';
 import type { CardValues } from '../../patients/form/card-values.ts';
 import { usePatientForm } from '../../patients/form/patient-form.tsx';
+import { useBringPatient } from '../../patients/practice/same-person.tsx';
 import { usePatientSearch, useResolvePatient } from '../../patients/search/find.ts';
 import { PatientLine } from '../../patients/search/patient-line.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Failed } from '../../ui/states.tsx';
-import { confirmAccountOwner, linkAppPatient } from '../app-account.tsx';
+import { linkAppPatient } from '../app-account.tsx';
 import classes from './queue.module.css';
 
 export type CardMatches = AnswerOf<'agenda-card-matches'>[number];
@@ -41,10 +42,14 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
     onSuccess: (isDone) => isDone && notifySuccess(linked),
     onError: notifyError,
   });
-  const takeOver = useAction(account ? 'link-app-patient' : 'link-temp-patient', { done: linked });
   const id = account ?? entry.patientTempId!;
   const linkTo = (externalPatientId: number) =>
     account ? linkAccount.mutate(externalPatientId) : link.mutate({ id, externalPatientId });
+  const takeOver = useMutation({
+    mutationFn: useBringPatient(),
+    onSuccess: ({ patientId }) => linkTo(patientId),
+    onError: notifyError,
+  });
   const [form, openForm] = usePatientForm(linkTo);
   const ask = useRequest();
   async function createCard() {
@@ -84,10 +89,9 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
         <Button
           variant="default"
           {...wrapping}
-          onClick={async () => {
-            if (account && !(await confirmAccountOwner(person, atColleague))) return;
-            takeOver.mutate({ id, options: { copyFromMatricule: atColleague.matricule } });
-          }}
+          onClick={() =>
+            takeOver.mutate({ fromDoctor: atColleague.doctorCode!, patientId: atColleague.patientId })
+          }
         >
           {t('calendar.queue.takeOver', 'Reprendre la fiche de {{name}} chez {{doctor}}', {
             name: joined(' ', atColleague.surname, atColleague.name),
