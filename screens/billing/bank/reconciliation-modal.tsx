@@ -130,7 +130,7 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
     <Dialog
       opened={opened}
       onClose={onClose}
-      size={file ? '94%' : 'form'}
+      size={file ? '100%' : 'form'}
       title={t('bankReconciliation.title', 'Rapprochement bancaire')}
     >
       <Stack>

@@ -82,7 +82,7 @@ export function CancelMemoiresModal({ rows, onClose }: { rows: InvoiceHistoryRow
           )}
         </Text>
         {items.map((item, index) => (
-          <Stack key={item.row.invoice_id} gap="xs">
+          <Stack key={item.row.invoice_id}>
             <TextInput
               required
               data-autofocus={index === 0 || undefined}
