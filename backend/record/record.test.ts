@@ -224,13 +224,55 @@ test('the doctors of a computer share the fixed data of whoever wrote first', as
   expect((await own.ask('get-patient-usage', { id: patientId })).fixedDataSeenBy).toEqual([]);
 });
 
+test.each<[string, theirType: string | null, isShared: boolean]>([
+  ['that the colleague lacks', null, false],
+  ['whose id is another type there', 'Sport', false],
+  ['that both have', 'Vaccins', true],
+])('a text of an added type %s stays under its own heading', async (_, theirType, isShared) => {
+  const [own, colleague] = [withPatient(), withColleague()];
+  const { patientId } = own;
+  const addType = ({ db }: typeof own | typeof colleague, name: string) =>
+    db.run`INSERT INTO fixed_data_types (id, name, position) VALUES (5, ${name}, 5)`;
+  addType(own, 'Vaccins');
+  if (theirType) addType(colleague, theirType);
+  // Their "Allergies" has another name, but is the same.
+  colleague.db.run`UPDATE fixed_data_types SET name = 'Intolérances' WHERE id = 3`;
+  const text = (text: string, base_text?: string) => ({ fixed_data_type_id: 5, text, base_text });
+  const ofColleague = theirType ? 'Theirs' : 'Lost';
+  await colleague.ask('save-fixed-data-by-patient-id', {
+    patientId: 40,
+    data: [...allergy('Latex'), text(ofColleague)],
+  });
+  const textsOf = async (ask: typeof own.ask, id: number) =>
+    (await ask('get-patient-aggregate-fixed-data', { patientId: id })).fixedData
+      .filter((row) => row.fixed_data_type_id !== null)
+      .map((row) => row.text);
+  const before = theirType && !isShared ? '' : ofColleague;
+  expect(await textsOf(own.ask, patientId)).toEqual(['Latex', ...(before ? [before] : [])]);
+
+  const save = (data: object[]) =>
+    own.ask('save-fixed-data-by-patient-id', { patientId, data: data as ReturnType<typeof allergy> });
+  expect(await save([text('Grippe', before), ...allergy('Latex, iode', 'Latex')])).toMatchObject({
+    conflicts: [],
+  });
+  await save([text('Tétanos', 'Grippe')]);
+  expect(await textsOf(own.ask, patientId)).toEqual(['Latex, iode', 'Tétanos']);
+  const theirs = isShared ? ['Tétanos'] : theirType ? ['Theirs'] : [];
+  expect(await textsOf(colleague.ask, 40)).toEqual(['Latex, iode', ...theirs]);
+
+  const history = await own.ask('get-fixed-data-history', { patientId });
+  const { id: historyId } = history.find((entry) => entry.text === 'Grippe')!;
+  await own.ask('restore-fixed-data', { historyId, patientId, typeId: 5 });
+  expect(await textsOf(own.ask, patientId)).toEqual(['Latex, iode', 'Grippe']);
+});
+
 test('a card of the same person opens no fixed data of a colleague at whom the user has no right', async () => {
   const [own, colleague] = [withPatient(), withColleague()];
   const { patientId } = own;
   await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
   await colleague.userWithout();
   for (const name of ['get-fixed-data-by-patient-id', 'get-fixed-data-history'] as const) {
-    await expect(own.ask(name, { patientId })).rejects.toThrow('missing_user_password');
+    await expect(own.ask(name, { patientId })).rejects.toThrow('target_doctor_unauthorized');
   }
   expect(await own.ask('get-patient-aggregate-fixed-data', { patientId })).toMatchObject({
     fixedData: [],
@@ -405,9 +447,11 @@ test('without the right at a colleague, nothing is written there and the colleag
   );
 
   const doctorCode = colleague.doctor;
-  await expect(ask('delete-memo-for-doctor', { doctorCode, memoId })).rejects.toThrow('password');
+  await expect(ask('delete-memo-for-doctor', { doctorCode, memoId })).rejects.toThrow(
+    'target_doctor_unauthorized',
+  );
   await expect(ask('save-fixed-data-by-patient-id', { patientId, data: allergy('') })).rejects.toThrow(
-    'password',
+    'target_doctor_unauthorized',
   );
   expect(await ask('get-colleagues-history', { patientId })).toEqual({
     matricule,

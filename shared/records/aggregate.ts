@@ -45,6 +45,8 @@ export interface FixedDataMembers {
 
 export interface PatientAggregateFixedData extends FixedDataMembers {
   fixedDataHomeDoctorCode: string | null;
+  /** The types whose texts aren't at that home, but with the doctor himself. */
+  keptFixedDataTypeIds: number[];
   /** The members that could not be read. */
   failed: (keyof FixedDataMembers)[];
 }

@@ -1,3 +1,5 @@
+import { fold } from '../text.ts';
+
 /** The fixed-data type whose field also shows the chronic treatment lists. */
 export const CHRONIC_TREATMENT_TYPE = 2;
 
@@ -8,6 +10,19 @@ export interface FixedDataType {
   name: string;
   position: number | null;
   is_active: number | null;
+}
+
+/** Every database begins with the same four types, which a doctor may rename. */
+export const isStandardType = (id: number): boolean => id <= 4;
+
+/** Whether two doctors mean the same by a type. An added one may have the id of something else at a colleague's. */
+export const isSameFixedDataType = (one: FixedDataTypeName, other: FixedDataTypeName): boolean =>
+  one.id === other.id &&
+  (isStandardType(one.id) || fold(one.name ?? '').trim() === fold(other.name ?? '').trim());
+
+interface FixedDataTypeName {
+  id: number;
+  name: string | null;
 }
 
 export interface FixedDataRow {

@@ -9,13 +9,13 @@ import { renameTypes } from '../type-names.ts';
 import {
   getFixedDataTypes,
   listFixedData,
-  listFixedDataHistory,
   restoreFixedDataVersion,
   saveFixedDataWithConflicts,
   updateFixedDataTypes,
 } from './fixed-data.ts';
 import { type FixedDataHome, findFixedDataHome } from './home.ts';
 import { findFixedDataIncidents } from './incidents.ts';
+import { listSharedFixedData, listSharedHistory, saveKeptHere, typesKeptHere } from './own-types.ts';
 
 const needs = 'patients.profile';
 
@@ -43,8 +43,8 @@ const fixedDataByPatient = operation('GET fixed-data/patient-id/:patientId', {
   refusals: invalidPatient,
   input: byPatient,
   async run(input, call) {
-    const { db, patientId } = await openFixedDataHome(call, input.patientId);
-    return listFixedData(db, [patientId]);
+    const home = await openFixedDataHome(call, input.patientId);
+    return listSharedFixedData(ownCard(call, input.patientId), home);
   },
 });
 
@@ -56,15 +56,25 @@ export async function openFixedDataHome(call: Call, ownId: number): Promise<Fixe
   return home;
 }
 
+const ownCard = ({ doctor, db }: Call, patientId: number): FixedDataHome => ({ doctor, db, patientId });
+
 /** Writing at a colleague's home is a call there, so that the user's right is checked in that database too. */
 async function saveAtHome(
   call: Call,
   ownId: number,
   data: FixedDataSaveItem[],
 ): Promise<FixedDataSaveResult> {
-  const { doctor, patientId } = findFixedDataHome(call, ownId);
+  const home = findFixedDataHome(call, ownId);
+  const { doctor, patientId } = home;
   if (doctor === call.doctor) return saveFixedDataWithConflicts(call, patientId, data);
-  return call.ask(saveFixedData, { patientId, data }, doctor);
+  const own = ownCard(call, ownId);
+  const kept = typesKeptHere(own, home);
+  const [here, there] = [true, false].map((isHere) =>
+    data.filter((item) => kept.includes(item.fixed_data_type_id) === isHere),
+  ) as [FixedDataSaveItem[], FixedDataSaveItem[]];
+  const saved = there.length ? await call.ask(saveFixedData, { patientId, data: there }, doctor) : null;
+  const conflicts = here.length ? saveKeptHere(own, home, here).conflicts : [];
+  return { success: true, conflicts: [...(saved?.conflicts ?? []), ...conflicts] };
 }
 
 export const saveFixedData = operation('PUT fixed-data/patient-id/:patientId', {
@@ -91,9 +101,17 @@ const fixedDataByMatricule = operation('GET fixed-data/patient/:matricule', {
 
 type Restored = ReturnType<typeof restoreFixedDataVersion>;
 
-async function restoreAtHome(call: Call, historyId: number, ownId: number): Promise<Restored> {
-  const { doctor, patientId } = findFixedDataHome(call, ownId);
+async function restoreAtHome(
+  call: Call,
+  historyId: number,
+  ownId: number,
+  typeId: number | undefined,
+): Promise<Restored> {
+  const home = findFixedDataHome(call, ownId);
+  const { doctor, patientId } = home;
   if (doctor === call.doctor) return restoreFixedDataVersion(call, historyId, patientId);
+  if (typeId && typesKeptHere(ownCard(call, ownId), home).includes(typeId))
+    return restoreFixedDataVersion(call, historyId, ownId);
   return call.ask(restore, { historyId, patientId }, doctor);
 }
 
@@ -101,9 +119,10 @@ const restore = operation('POST fixed-data/restore', {
   needs,
   others: true,
   refusals: badRequest('historyId is required'),
-  input: { historyId: field.rowId, patientId: field.rowId.nullish() },
-  run: async ({ historyId, patientId }, call): Promise<Restored> =>
-    patientId ? restoreAtHome(call, historyId, patientId) : restoreFixedDataVersion(call, historyId),
+  /** Without `typeId`, the entry is one of the patient's home. */
+  input: { historyId: field.rowId, patientId: field.rowId.nullish(), typeId: field.rowId.optional() },
+  run: async ({ historyId, patientId, typeId }, call): Promise<Restored> =>
+    patientId ? restoreAtHome(call, historyId, patientId, typeId) : restoreFixedDataVersion(call, historyId),
 });
 
 export const fixedDataOperations = {
@@ -116,8 +135,8 @@ export const fixedDataOperations = {
     refusals: invalidPatient,
     input: byPatient,
     async run(input, call) {
-      const { db, patientId } = await openFixedDataHome(call, input.patientId);
-      return listFixedDataHistory(db, patientId);
+      const home = await openFixedDataHome(call, input.patientId);
+      return listSharedHistory(ownCard(call, input.patientId), home);
     },
   }),
   'save-fixed-data-by-patient-id': saveFixedData,

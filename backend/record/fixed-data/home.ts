@@ -1,4 +1,5 @@
-import type { Database, DoctorData } from '../../core/database.ts';
+import { isStandardType } from '#shared/records/fixed-data.ts';
+import type { DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { databaseOf, heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { identityOf, patientIdsOf } from '../patient-store.ts';
@@ -12,33 +13,42 @@ export interface FixedDataHome extends DoctorData {
  * Finds the card that holds a patient's fixed data, which the doctors of one computer share. It is the doctor's own
  * if that has fields, else the first colleague's that has. Whoever writes first thus becomes the home and stays it,
  * because fields are never deleted. If several cards have fields, each keeps its own and sees the others beside them.
+ * Fields of types that a doctor added count only where no card has others: `typesKeptHere` says where those are.
  */
 export function findFixedDataHome({ doctor, db }: DoctorData, patientId: number): FixedDataHome {
   const own = { doctor, db, patientId };
-  const identity = hasFields(db, patientId) ? null : identityOf(db, patientId);
+  const identity = hasStandardFields(own) ? null : identityOf(db, patientId);
   if (!identity) return own;
-  for (const code of heldColleagues(doctor).sort()) {
-    // A database that can't be opened fails the lookup: it may hold the patient's allergies.
-    const theirs = databaseOf(code);
-    const id = patientIdsOf(theirs, identity).find((each) => hasFields(theirs, each));
-    if (id) return { doctor: code, db: theirs, patientId: id };
-  }
-  return own;
+  const theirs = heldColleagues(doctor)
+    .sort()
+    .flatMap((code) => {
+      // A database that can't be opened fails the lookup: it may hold the patient's allergies.
+      const db = databaseOf(code);
+      return patientIdsOf(db, identity).map((id) => ({ doctor: code, db, patientId: id }));
+    });
+  return theirs.find(hasStandardFields) ?? [own, ...theirs].find(hasFields) ?? own;
 }
 
 /** Returns the colleagues whose fixed data for this patient are this card's. */
 export function fixedDataSeenBy({ doctor, db }: DoctorData, patientId: number): DoctorCode[] {
-  const identity = hasFields(db, patientId) ? identityOf(db, patientId) : null;
+  const identity = hasFields({ db, patientId }) ? identityOf(db, patientId) : null;
   if (!identity) return [];
-  const withCards = otherDoctors(doctor).flatMap((colleague) =>
-    patientIdsOf(colleague.db, identity).map((id) => ({
-      code: colleague.doctor,
-      isHome: hasFields(colleague.db, id),
-    })),
+  return otherDoctors(doctor).flatMap((colleague) =>
+    patientIdsOf(colleague.db, identity)
+      .map((id) => findFixedDataHome(colleague, id))
+      .filter((home) => home.doctor === doctor && home.patientId === patientId)
+      .map(() => colleague.doctor),
   );
-  if (withCards.some(({ code, isHome }) => isHome && code < doctor)) return [];
-  return withCards.filter(({ isHome }) => !isHome).map(({ code }) => code);
 }
 
-const hasFields = (db: Database, patientId: number): boolean =>
+type Card = Pick<FixedDataHome, 'db' | 'patientId'>;
+
+const hasFields = ({ db, patientId }: Card): boolean =>
   db.value`SELECT 1 FROM fixed_data WHERE patient_id = ${patientId}` === 1;
+
+const hasStandardFields = ({ db, patientId }: Card): boolean =>
+  db.all<{
+    id: number;
+  }>`SELECT fixed_data_type_id AS id FROM fixed_data WHERE patient_id = ${patientId}`.some(({ id }) =>
+    isStandardType(id),
+  );

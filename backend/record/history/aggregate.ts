@@ -14,8 +14,9 @@ import type { Call } from '../../core/operation.ts';
 import { consultations, getConsultationDataTypes } from '../consultations/consultations.ts';
 import { listDrafts } from '../consultations/drafts.ts';
 import { hasChronicListVersions, listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
-import { getFixedDataTypes, listFixedData, listTypesWithHistory } from '../fixed-data/fixed-data.ts';
+import { getFixedDataTypes } from '../fixed-data/fixed-data.ts';
 import { openFixedDataHome } from '../fixed-data/fixed-data-operations.ts';
+import { listSharedFixedData, sharedTypesWithHistory, typesKeptHere } from '../fixed-data/own-types.ts';
 import { memos } from '../memos.ts';
 import { patientStore } from '../patient-store.ts';
 import { listHistoryFiles } from './files.ts';
@@ -72,6 +73,7 @@ export async function getPatientAggregateFixedData(
 ): Promise<PatientAggregateFixedData> {
   // A failed or refused lookup fails only the members that depend on it.
   const [lookup] = await Promise.allSettled([openFixedDataHome(call, patientId)]);
+  const own = { doctor: call.doctor, db: call.db, patientId };
   const found = lookup.status === 'fulfilled' ? lookup.value : undefined;
   const home = () => {
     if (lookup.status === 'rejected') throw lookup.reason;
@@ -81,10 +83,10 @@ export async function getPatientAggregateFixedData(
     {
       fixedDataTypes: getFixedDataTypes,
       consultationDataTypes: getConsultationDataTypes,
-      fixedData: () => listFixedData(home().db, [home().patientId]),
+      fixedData: () => listSharedFixedData(own, home()),
       autoSavings: listDrafts,
       fixedDataHistoryTypeIds(db) {
-        const typeIds = new Set(listTypesWithHistory(home().db, home().patientId));
+        const typeIds = new Set(sharedTypesWithHistory(own, home()));
         if (hasChronicListVersions(db, patientId)) typeIds.add(CHRONIC_TREATMENT_TYPE);
         return [...typeIds];
       },
@@ -93,7 +95,11 @@ export async function getPatientAggregateFixedData(
     call.db,
     [patientId],
   );
-  return { ...members, fixedDataHomeDoctorCode: found?.doctor ?? null };
+  return {
+    ...members,
+    fixedDataHomeDoctorCode: found?.doctor ?? null,
+    keptFixedDataTypeIds: found ? typesKeptHere(own, found) : [],
+  };
 }
 
 /** A member that can't be read is empty and named in `failed`; the others are still returned. */

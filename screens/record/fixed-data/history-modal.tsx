@@ -92,7 +92,7 @@ export function FixedDataHistoryModal({ patientId, type, currentText, onRestored
                   size="compact-xs"
                   variant="default"
                   disabled={restore.isPending}
-                  onClick={() => restore.mutate({ historyId, patientId })}
+                  onClick={() => restore.mutate({ historyId, patientId, typeId: type.id })}
                 >
                   {t('common.restore', 'Restaurer')}
                 </Button>

@@ -1,7 +1,12 @@
 import { useMemo } from 'react';
 import type { Origin } from '#shared/records/aggregate.ts';
 import type { ChronicTreatmentList } from '#shared/records/chronic-lists.ts';
-import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
+import {
+  CHRONIC_TREATMENT_TYPE,
+  type FixedDataRow,
+  type FixedDataType,
+  isSameFixedDataType,
+} from '#shared/records/fixed-data.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useRecordData } from './record.ts';
 
@@ -23,14 +28,16 @@ export function useColleagueGroups(patientId: number, typeId: number): Colleague
   return useMemo(() => {
     if (!own || !found?.matricule) return [];
     const { matricule } = found;
+    const type = own.fixedDataTypes.find(({ id }) => id === typeId);
+    const homeOfType = own.keptFixedDataTypeIds.includes(typeId) ? null : own.fixedDataHomeDoctorCode;
     const ownText = own.fixedData.find((row) => row.fixed_data_type_id === typeId)?.text;
     const shown = new Set(['', ownText?.trim()]);
     return found.colleagues.flatMap(({ doctorCode, doctorName, fixedData, chronicTreatmentLists }) => {
       // The texts at the patient's home are the ones in the fields.
-      const rows = doctorCode === own.fixedDataHomeDoctorCode ? [] : fixedData;
+      const rows = doctorCode === homeOfType ? [] : fixedData;
       const entries = rows.flatMap((row) => {
         const text = row.text?.trim() ?? '';
-        if (row.fixed_data_type_id !== typeId || shown.has(text)) return [];
+        if (!type || !isOfType(row, type) || shown.has(text)) return [];
         shown.add(text);
         return { patientId: row.patient_id, text };
       });
@@ -39,3 +46,8 @@ export function useColleagueGroups(patientId: number, typeId: number): Colleague
     });
   }, [own, found, typeId]);
 }
+
+const isOfType = (
+  { fixed_data_type_id: id, fixed_data_type_name: name }: FixedDataRow,
+  type: FixedDataType,
+) => id !== null && isSameFixedDataType({ id, name }, type);
