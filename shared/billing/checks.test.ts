@@ -21,6 +21,7 @@ test.each([
   [{ dent: '16/17', face: 'MODVLPX' }, ['dent', 'face']],
   [{ numeroSeance: '10', number: '1,5' }, ['numeroSeance', 'number']],
   [{ number: '100', lieuExecution: '03' }, ['number', 'lieuExecution']],
+  [{ number: '0' }, ['number']],
   [{ number: '99', lieuExecution: '60', numeroSeance: '2', identifiantExecutant: '90000034' }, []],
   [{ identifiantExecutant: '9000003', code: 'C1*E*N*D*F*' }, ['executant', 'code']],
   [{}, []],

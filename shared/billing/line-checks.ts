@@ -11,7 +11,7 @@ const rules = {
   suffix: { names: ['suffixes', 'suffix'], admits: /^.{0,3}$/s },
   prefix: { names: ['prefixes', 'prefix'], admits: /^.{0,3}$/s },
   numeroSeance: { names: ['numeroSeance'], admits: /^.$/ },
-  number: { names: ['number'], admits: /^0*\d{1,2}$/ },
+  number: { names: ['number'], admits: /^0*[1-9]\d?$/ },
   executant: { names: ['identifiantExecutant', 'codeExecutant'], admits: /^\d{8}$/ },
   lieuExecution: { names: ['lieuExecution'], admits: /^(0[125-9]|[1-5]\d|60)$/ },
   code: { names: ['code'], admits: /^.{0,10}$/s },
