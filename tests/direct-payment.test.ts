@@ -99,12 +99,16 @@ test('a lost answer is settled, and typing the invoice again doesn’t pay it ag
   await page.reload();
   await see('La CNS a peut-être payé');
 
-  await enterActs('thi', 'rue Basse', '');
+  // What is typed until then stays to be billed.
+  await enterActs('thi', 'rue Basse', 'c2');
   await payDirectly();
   await click('La CNS a payé');
   await click('l’imprimer');
   await click('Marquer payée sans imprimer');
   await see('Enregistrer la consultation');
+  await enterActs('thi', 'rue Basse', '');
+  const codes = await page.$$eval('input[data-field=code]', (fields) => fields.map(({ value }) => value));
+  expect(codes.filter(Boolean)).toEqual(['C2']);
   expect([cns.payments.length, invoices().length]).toEqual([2, 2]);
 });
 

@@ -29,7 +29,13 @@ export function useInvoiceDrafts() {
     /** False for acts that went straight to the payment, past the draft. */
     const holds = (patientId: number, lines: readonly CnsCodeLine[] = []) =>
       !!get(patientId)?.codesCNS?.some(({ uuid }) => lines.some((line) => line.uuid === uuid));
-    return { get, set, holds };
+    /** Acts that were billed leave the draft. Those typed since then stay. */
+    const removeActs = (patientId: number, billed: readonly string[]) => {
+      const acts = get(patientId)?.codesCNS ?? [];
+      const rest = acts.filter(({ uuid }) => !billed.includes(uuid));
+      if (rest.length < acts.length) set(patientId, rest.length ? { patientId, codesCNS: rest } : {});
+    };
+    return { get, set, holds, removeActs };
   }, [patients, isOwn]);
 }
 

@@ -1,7 +1,8 @@
 import { Alert, Button, Group } from '@mantine/core';
 import { type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { withAllActs } from '#shared/billing/invoices/invoice-steps.ts';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { type InvoiceStepState, withAllActs } from '#shared/billing/invoices/invoice-steps.ts';
 import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
 import { InvoiceLine } from '../../billing/entry/payment/invoice-line.tsx';
 import { unconfirmed } from '../../billing/entry/payment/unconfirmed.ts';
@@ -45,7 +46,8 @@ export function useEarlierPayment(patientId: number) {
     sent.clear();
     setRequestKey(undefined);
   };
-  return { kind: 'saved', invoiceId: stored.data.invoiceId, requestKey, dismiss } as const;
+  const { acts = [] } = (sent.get()?.requestKey === requestKey && sent.get()) || {};
+  return { kind: 'saved', invoiceId: stored.data.invoiceId, requestKey, acts, dismiss } as const;
 }
 
 /** A classic invoice of the patient that was written although this workstation got no answer. */
@@ -116,7 +118,7 @@ export function EarlierPayment({ earlier, state, go, onClassic, onAnotherVisit }
         >
           <InvoiceLine invoiceId={earlier.invoiceId} />
           <Group gap="sm" mt="sm">
-            <Button variant="default" onClick={() => go(state, earlier.requestKey)}>
+            <Button variant="default" onClick={() => go(paidOf(state, earlier.acts), earlier.requestKey)}>
               {t('invoicePIDStep2.showPaid', 'C’est celle-ci : l’imprimer')}
             </Button>
             <Button variant="default" onClick={earlier.dismiss}>
@@ -127,4 +129,11 @@ export function EarlierPayment({ earlier, state, go, onClassic, onAnotherVisit }
       )}
     </div>
   );
+}
+
+/** Only the acts that this workstation had sent: those typed since then still wait to be billed. */
+function paidOf(state: InvoiceStepState, sent: readonly string[]): InvoiceStepState {
+  if (!sent.length) return state;
+  const paid = (acts: readonly CnsCodeLine[] = []) => acts.filter(({ uuid }) => sent.includes(uuid));
+  return { ...state, codesCNS: paid(state.codesCNS), codesNotCNS: paid(state.codesNotCNS) };
 }

@@ -1,6 +1,7 @@
 import { Alert, Button, Checkbox, Stack } from '@mantine/core';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { withAllActs } from '#shared/billing/invoices/invoice-steps.ts';
 import type { Cents } from '#shared/money.ts';
 import { useInvoiceDrafts } from '../../billing/entry/invoice-draft.ts';
 import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
@@ -86,10 +87,13 @@ function PaidInvoice({
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   const drafts = useInvoiceDrafts();
-  const { patientId = 0, codesCNS, convertInvoiceId } = state;
+  const { patientId = 0, codesCNS = [], convertInvoiceId } = withAllActs(state);
   useEffect(() => {
     unconfirmed('payment', doctor, patientId).clear();
-    if (drafts.holds(patientId, codesCNS)) drafts.set(patientId, {});
+    drafts.removeActs(
+      patientId,
+      codesCNS.map(({ uuid }) => uuid),
+    );
     onInvoiceCreated?.();
   }, [id]);
   const printed = useAnswer('get-printed-invoice', { id });

@@ -58,7 +58,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
       if (known && !isMeant) return;
       setMeant(true);
       attempts.current = Math.max(attempts.current, known?.attempt ?? 0) + 1;
-      stored.set(requestKey);
+      stored.set(requestKey, state.codesCNS);
       await finish((await send(settlement)).invoiceId);
     } catch (error) {
       if (wasRefused(error) && ['visit_billed', 'source_gone'].includes(error.code))
@@ -91,9 +91,10 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
     return makeRequest('add-facture-classique', invoice, doctor);
   }
 
-  async function finish(invoiceId: number): Promise<void> {
+  async function finish(invoiceId: number, billed: readonly string[] = []): Promise<void> {
     stored.clear();
-    if (drafts.holds(state.patientId!, state.codesCNS)) drafts.set(state.patientId!, {});
+    const acts = state.codesCNS ?? [];
+    drafts.removeActs(state.patientId!, billed.length ? billed : acts.map(({ uuid }) => uuid));
     await onWritten(invoiceId, requestKey);
   }
 
@@ -109,8 +110,8 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
     /** An invoice exists, and the user hasn't said whether it is this one. */
     isUndecided: !!elsewhere || (!!written.data && !isMeant),
     correct: () => setMeant(true),
-    /** Continues with the existing invoice. */
-    takeWritten: () => invoiceId && finish(invoiceId),
+    /** Continues with the existing invoice. Acts that were typed after it still wait to be billed. */
+    takeWritten: () => invoiceId && finish(invoiceId, elsewhere ? [] : stored.get()?.acts),
     /** Leaves the existing invoice alone and starts another. */
     startAnew: () => {
       stored.clear();
