@@ -65,14 +65,12 @@ export function changingPasswords(change: () => Promise<void>): Promise<void> {
 }
 export const passwordsSettled = (): Promise<unknown> => settled;
 
-/** Signs the owner of a password out of this computer. */
-export function forgetPassword(password: string): void {
+/** Signs the owner of a password out of a window, and remembers him no longer. */
+export function forgetPassword(password: string, window: string): void {
   for (const doctor of knownDoctors()) {
     if (getStoredUserPassword(doctor) === password) setStoredUserPassword(doctor, null);
   }
-  for (const [window, session] of sessions) {
-    if (session.password === password) sessions.set(window, nobody);
-  }
+  if (sessionOf(window).password === password) sessions.set(window, nobody);
   announce('session', null);
 }
 

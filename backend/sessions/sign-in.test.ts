@@ -87,3 +87,14 @@ test('whoever changes a colleague’s password stays himself, also where hers is
   expect(await findUserByPassword(databaseOf(klein), 'neuf')).toMatchObject({ name: 'Max' });
   expect(sessionOf('w').password).toBe('partout');
 });
+
+test('signing out in one window leaves the person’s other windows signed in', async () => {
+  const callerIn = (window: string) => ({ window, address: null, ...sessionOf(window) });
+  for (const window of ['w', 'v'])
+    await dispatch('open-doctor', { doctor: weber, password: 'partout' }, callerIn(window));
+  const people = await dispatch('get-signed-in-people', {}, callerIn('w'));
+  const { key } = (people as { key: string; isHere: boolean }[]).find(({ isHere }) => isHere)!;
+  await dispatch('sign-out', { key }, callerIn('w'));
+  expect(sessionOf('w')).toMatchObject({ doctor: null, password: null });
+  expect(sessionOf('v')).toMatchObject({ doctor: weber, password: 'partout' });
+});

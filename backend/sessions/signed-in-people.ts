@@ -25,13 +25,27 @@ export const signedInPeopleOperations = {
       }));
     },
   }),
-  /** Takes a person's passwords from this computer, and closes the accounts that he has open here. */
+  /** Whether every doctor asks this window for a password, so that the practice's pages have nothing to show. */
+  'must-sign-in': operation('desktop', {
+    needs: 'delegated',
+    others: true,
+    reads: ['session', 'users', 'doctors'],
+    async run(_, call) {
+      const { answers, failed } = await call.ofPractice(whoAmI, {});
+      const refused = failed.filter(({ code }) => code.endsWith('_user_password'));
+      return answers.length === 0 && refused.length > 0 && refused.length === failed.length;
+    },
+  }),
+  /**
+   * Makes this computer forget a person's passwords, and closes the account that he has open in this window. His other
+   * windows work on.
+   */
   'sign-out': operation('desktop', {
     needs: 'nothing',
     input: { key: filled },
     run: async ({ key }, call) => {
       for (const { user, password } of await peopleHere(call)) {
-        if (keyOf(user) === key) forgetPassword(password);
+        if (keyOf(user) === key) forgetPassword(password, call.window ?? '');
       }
     },
   }),

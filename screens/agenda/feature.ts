@@ -18,7 +18,7 @@ export const agenda = defineFeature({
       icon: IconCalendar,
       rail: { id: 'left-menu-calendar', useCount: useWaitingTotal },
       // While no doctor's account is open, it shows the whole practice.
-      atStart: {},
+      atStart: { hasData: true },
       shownTo: ({ doctors }) => doctors.length > 0,
       order: 20,
       gate,

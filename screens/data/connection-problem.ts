@@ -17,6 +17,11 @@ const connection = new Connection({ problem: null });
 
 export const setConnectionProblem = (problem: ConnectionProblem | null): void => connection.set(problem);
 
+/** For the end of an account. A lost back end concerns the window whatever it has open. */
+export function clearAccountProblem(): void {
+  if (connection.state.problem !== 'backEnd') connection.set(null);
+}
+
 export const useConnectionProblem = (): ConnectionProblem | null =>
   useSlice(connection, ({ problem }) => problem);
 

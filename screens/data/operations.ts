@@ -72,10 +72,14 @@ async function watchConnection<Answer>(answer: Promise<Answer>, doctor: string |
     return await answer;
   } catch (error) {
     const problem = connectionProblemOf(error);
-    if (problem && doctor) setConnectionProblem(problem);
+    // What another doctor refuses, or a late answer of an account that was left, is no problem of this window's account.
+    if (problem && doctor && doctor === openAccount()) setConnectionProblem(problem);
     throw error;
   }
 }
+
+const openAccount = () =>
+  queryClient.getQueryData<AnswerOf<'get-installation'>>(['get-installation', {}, null])?.doctor;
 
 /**
  * The doctor whose account the window has open. Answers are cached per doctor, and a late save can't land with

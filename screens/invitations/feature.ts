@@ -52,7 +52,7 @@ export const invitations = defineFeature({
       under: '/practice',
       needs: 'settings.access',
       shownTo: ({ doctors }) => doctors.length > 1,
-      atStart: {},
+      atStart: { hasData: true },
       order: 131,
       load: async () => (await import('./waves/invite-pages.tsx')).PracticeInvitePatientsPage,
     },

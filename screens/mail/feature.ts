@@ -31,7 +31,7 @@ export const mail = defineFeature({
         useIsShown: useHasPracticeMail,
       },
       shownTo: ({ doctors }) => doctors.length > 0,
-      atStart: {},
+      atStart: { hasData: true },
       order: 62,
       load: async () => (await import('./mailbox/mailbox-page.tsx')).PracticeMailboxPage,
     },

@@ -38,6 +38,8 @@ export interface Page {
    */
   atStart?: {
     offer?: Text;
+    /** It shows the doctors' data, so it asks for a password first while nobody is signed in. */
+    hasData?: true;
     onlyWithoutDoctor?: boolean;
     /** Stands where the first questions do, with no rail that leads away from it. */
     isAlone?: true;

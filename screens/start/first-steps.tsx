@@ -2,6 +2,7 @@ import { Outlet, useLocation } from 'react-router';
 import { AppShell } from '../shell/app-shell.tsx';
 import { useInstallation, usePages } from '../shell/context.ts';
 import { StartFrame } from '../shell/start-frame.tsx';
+import { SignInGate } from '../users/sign-in-gate.tsx';
 import { DoctorSelectionPage } from './doctor-selection-page.tsx';
 import { DutyPage } from './duty-page.tsx';
 import { IsClientPage } from './is-client-page.tsx';
@@ -19,16 +20,19 @@ const steps = {
 
 /** One question at a time; beside the choice of a doctor stand the pages of the whole practice. */
 export function FirstSteps() {
-  const { shows, hasRail } = startState(useInstallation(), usePages(), useLocation().pathname);
+  const { shows, hasRail, hasData } = startState(useInstallation(), usePages(), useLocation().pathname);
   const Step = steps[shows];
+  const page = hasData ? (
+    <SignInGate>
+      <Outlet />
+    </SignInGate>
+  ) : (
+    <Outlet />
+  );
   const framed = (
     <StartFrame inShell={hasRail}>
       <Step />
     </StartFrame>
   );
-  return hasRail ? (
-    <AppShell navbar={<NavbarInit />}>{shows === 'page' ? <Step /> : framed}</AppShell>
-  ) : (
-    framed
-  );
+  return hasRail ? <AppShell navbar={<NavbarInit />}>{shows === 'page' ? page : framed}</AppShell> : framed;
 }

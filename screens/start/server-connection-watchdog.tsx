@@ -2,7 +2,11 @@ import { Button, Group, Loader, Text } from '@mantine/core';
 import { type ReactNode, use, useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { onBackEndEvent } from '../data/bridge.ts';
-import { setConnectionProblem, useConnectionProblem } from '../data/connection-problem.ts';
+import {
+  clearAccountProblem,
+  setConnectionProblem,
+  useConnectionProblem,
+} from '../data/connection-problem.ts';
 import { makeRequest, queryClient, WindowDoctor } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { LeaveButton } from '../shell/leave-button.tsx';
@@ -21,6 +25,12 @@ export function ServerConnectionWatchdog() {
     setConnectionProblem(null);
     void queryClient.invalidateQueries();
   }, []);
+
+  // A problem belongs to the account that met it.
+  const account = doctor?.codePrestataire;
+  useEffect(() => {
+    if (account) return clearAccountProblem;
+  }, [account]);
 
   if (problem === 'server' && doctor) return <LostServer onFound={goOn} />;
   if (problem === 'backEnd')

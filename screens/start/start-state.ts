@@ -4,6 +4,7 @@ import { type Installation, isOffered, type Page } from '../shell/page.ts';
 export interface StartState {
   shows: 'language' | 'role' | 'duty' | 'doctor' | 'page';
   hasRail: boolean;
+  hasData?: boolean;
 }
 
 export function startState(installation: Installation, pages: readonly Page[], path: string): StartState {
@@ -12,6 +13,6 @@ export function startState(installation: Installation, pages: readonly Page[], p
   if (installation.waitsForDutyDrive) return { shows: 'duty', hasRail: false };
   const atStart = pages.filter((page) => page.atStart);
   const page = atStart.find((each) => each.path === path);
-  if (page) return { shows: 'page', hasRail: !page.atStart?.isAlone };
+  if (page) return { shows: 'page', hasRail: !page.atStart?.isAlone, hasData: page.atStart?.hasData };
   return { shows: 'doctor', hasRail: atStart.some((each) => each.rail && isOffered(each, installation)) };
 }

@@ -49,6 +49,7 @@ export function Dialog({
   const root = useRef<HTMLDivElement>(null);
   const forms = useRef(new Map()).current;
   useReturnOfFocus(opened, root);
+  useHeldFocus(opened, root);
   const close = async () => {
     const focused = document.activeElement;
     const isOnTop = focused === document.body || root.current?.contains(focused);
@@ -106,6 +107,31 @@ function useReturnOfFocus(opened: boolean, root: { current: HTMLElement | null }
         if (focused === document.body || root.current?.contains(focused))
           opener.current?.focus({ preventScroll: true });
       });
+  }, [opened, root]);
+}
+
+/** Takes the focus back from a page that loads under the dialog, so that a password never lands in its first field. */
+function useHeldFocus(opened: boolean, root: { current: HTMLElement | null }): void {
+  useLayoutEffect(() => {
+    if (!opened) return;
+    let last: HTMLElement | null = null;
+    let timer = 0;
+    const takeBack = () => {
+      const page = document.getElementById('root');
+      if (!page?.contains(document.activeElement)) return;
+      const first = root.current?.querySelector<HTMLElement>('[data-autofocus]');
+      (last?.isConnected ? last : first)?.focus();
+    };
+    const hold = ({ target }: FocusEvent) => {
+      if (target instanceof HTMLElement && root.current?.contains(target)) last = target;
+      // Whoever closes the dialog may choose the next field first.
+      else timer = window.setTimeout(takeBack);
+    };
+    document.addEventListener('focusin', hold);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener('focusin', hold);
+    };
   }, [opened, root]);
 }
 

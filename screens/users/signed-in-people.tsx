@@ -2,13 +2,18 @@ import { Button, Menu, Text } from '@mantine/core';
 import { IconLogout, IconUser } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../data/operations.ts';
+import { mayLeavePage } from '../ui/unsaved.ts';
 import { personDisplayName } from './words.ts';
 
 /** Who is signed in on this computer, each with a way out. */
 export function SignedInPeopleMenu() {
   const { t } = useTranslation();
   const { data: people = [] } = useAnswer('get-signed-in-people', {});
-  const signOut = useAction('sign-out');
+  // Nothing of what the page holds may be left for the next person.
+  const signOut = useAction('sign-out', { onSuccess: () => location.reload() });
+  const leave = async (key: string) => {
+    if (await mayLeavePage()) signOut.mutate({ key });
+  };
   const isSomebodyHere = people.some(({ isHere }) => isHere);
   return people.map((person) => {
     const name = personDisplayName(t, person);
@@ -35,10 +40,7 @@ export function SignedInPeopleMenu() {
               ? t('multiDb.worksHere', 'Travaille dans cette fenêtre')
               : t('multiDb.rememberedHere', 'Mot de passe retenu sur cet ordinateur')}
           </Menu.Label>
-          <Menu.Item
-            leftSection={<IconLogout size={16} />}
-            onClick={() => signOut.mutate({ key: person.key })}
-          >
+          <Menu.Item leftSection={<IconLogout size={16} />} onClick={() => leave(person.key)}>
             {t('multiDb.signOut', 'Se déconnecter')}
           </Menu.Item>
         </Menu.Dropdown>

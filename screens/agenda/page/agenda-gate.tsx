@@ -78,7 +78,8 @@ function WithPersons({ children }: Props) {
       </Answered>
       {isSigningIn && (
         <PasswordPrompt
-          onClose={() => {
+          onClose={() => setSigningIn(false)}
+          onOpen={() => {
             setSigningIn(false);
             persons.refetch();
           }}
