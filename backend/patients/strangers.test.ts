@@ -86,6 +86,18 @@ test('in a practice of twins, newborns and namesakes, nobody becomes somebody el
     }
   };
 
+  /** Somebody of the practice is typed in again, at this doctor or another, as a patient or a relative. */
+  const enter = async (): Promise<void> => {
+    const here = dice.oneOf(doctors);
+    const [, person] = cardAt(dice.oneOf(doctors));
+    const { surname, name, phone, matricule, birthDate } = person;
+    const number = dice.oneOf([{ matricule }, { birthDate, noMatricule: true }]);
+    const answer = await here.ask('create-patient', { surname, name, phone, ...number });
+    if (typeof answer === 'number') return void owners.set(keyOf(here.doctor, answer), person);
+    for (const { doctorCode = here.doctor, patientId, isSame } of answer.conflicts)
+      if (isSame) expect(owners.get(keyOf(doctorCode, patientId))).toEqual(person);
+  };
+
   const merge = async (): Promise<void> => {
     const here = dice.oneOf(doctors);
     const [card, person] = cardAt(here);
@@ -107,6 +119,7 @@ test('in a practice of twins, newborns and namesakes, nobody becomes somebody el
     await dice.weighted([
       [5, bring],
       [5, edit],
+      [3, enter],
       [1, merge],
     ] as const)();
 

@@ -46,7 +46,7 @@ function familyNames({ surname, maidenName }: PersonName): string[] {
 
 /** Whether a person goes by this family name, her own or her husband's. */
 export const hasFamilyName = (person: PersonName, wanted: string): boolean =>
-  familyNames(person).includes(foldName(wanted));
+  spellingsOf(wanted).some((name) => familyNames(person).includes(name));
 
 /** "exact" for the same first names, "partial" when all of the shorter entry stand in the longer one. */
 export function compareFirstNames(one: Text, other: Text): 'exact' | 'partial' | null {

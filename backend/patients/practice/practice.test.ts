@@ -81,6 +81,19 @@ test('a baby under the number of his mother takes her card only when somebody ha
   expect(readCard(here.db, mother)?.name).toBe('Jean');
 });
 
+test.each([
+  ['Mueller', 'Müller'],
+  ['Müller', 'MUELLER'],
+])('%s is the card here of a colleague’s %s, who has the number', async (surname, written) => {
+  const practice = { here: testPractice(), colleague: addDoctor() };
+  const { here, colleague } = practice;
+  const unnumbered = { matricule: '1985071400000', noMatricule: true, birthDate: '1985-07-14' };
+  const patientId = writeCard(here.db, null, { ...jean, surname, ...unnumbered });
+  const theirs = writeCard(colleague.db, null, { ...jean, surname: written });
+  const wanted = { fromDoctor: colleague.doctor, patientId: theirs };
+  expect(await asked(practice)('bring-patient', wanted)).toEqual({ patientId });
+});
+
 const marie = {
   ...jean,
   name: 'Marie',
