@@ -1,6 +1,6 @@
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { extensionPoint, type Slot } from '../shell/extensions.tsx';
-import type { Replacement } from '../ui/print/replacement-paper.ts';
+import type { Paper, Replacement } from '../ui/print/replacement-paper.ts';
 
 export interface MemoireSendingProps {
   row: InvoiceHistoryRow;
@@ -18,6 +18,12 @@ export const memoireSending = extensionPoint<Slot<MemoireSendingProps>>();
 /** The dialog that deletes invoices which the CNS holds. */
 export const memoireCancelling = extensionPoint<Slot<{ rows: InvoiceHistoryRow[]; onClose(): void }>>();
 
-/** Returns the CNS's own pages of a deposited memoire. */
-export type MemoireOriginal = (documentId: string, fileName: string, doctor?: string) => Replacement;
-export const memoireOriginal = extensionPoint<MemoireOriginal>();
+export interface MemoireBatch {
+  memoires: { row: InvoiceHistoryRow; fileName: string }[];
+  /** Of the whole batch. */
+  fileName: string;
+  doctor?: string;
+}
+
+/** Returns a batch's memoires in order, each by the CNS's own sheets where it returned any. */
+export const memoireOriginals = extensionPoint<(batch: MemoireBatch) => Promise<Paper>>();

@@ -24,6 +24,19 @@ ${documents.map(({ sheets }) => sheets.map((sheet) => html`<section class="sheet
   return embedOnce(page);
 }
 
+/** Several complete pages as one, in order. */
+export function joinPages(pages: readonly string[]): string {
+  const body = /(?<=<body>)[\s\S]*(?=<\/body>)/;
+  const imageRule = /\.image-\d+ { content: url\("(.*?)"\) }\n/g;
+  const bodies = pages.map((page) => {
+    const images = [...page.matchAll(imageRule)].map((found) => found[1]);
+    return body
+      .exec(page)?.[0]
+      .replace(/<img class="image-(\d+)"/g, (_, at: string) => `<img src="${images[Number(at)]}"`);
+  });
+  return embedOnce(pages[0]!.replace(imageRule, '').replace(body, () => bodies.join('')));
+}
+
 const embeddedImage = /<img src="(data:image\/[a-z+]+;base64,[\w+/=]+)"/g;
 
 /** Moves a picture that stands on several sheets, such as the signature, into the style: it can take megabytes. */

@@ -174,7 +174,7 @@ export const documentOperations = {
   'save-cns-original-pdfs': operation('desktop', {
     needs: 'user',
     upload: { maxBytes: 200 * 2 ** 20 },
-    input: { documents: listOf(z.object({ fileName: filled, size: whole }), 10) },
+    input: { documents: listOf(z.object({ fileName: filled, size: whole })) },
     async run({ documents }, { language, upload }) {
       const files = await splitUpload(
         upload,

@@ -12,12 +12,13 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Answered, Failed } from '../../ui/states.tsx';
-import { memoireOriginal, memoireSending } from '../memoire-points.ts';
+import { memoireOriginals, memoireSending } from '../memoire-points.ts';
 import { InvoicePreview } from '../print/invoice-preview.tsx';
 import { InvoicePrintPanel } from '../print/invoice-print-panel.tsx';
+import { useInvoiceNumber } from './history-rows.ts';
 import { steps } from './invoice-actions.ts';
+import { originalIdOf } from './original-id.ts';
 import { unpaid } from './status-tabs.tsx';
-import { originalIdOf, pageWithOriginals } from './with-originals.ts';
 
 interface Props {
   invoiceIds: readonly number[];
@@ -62,17 +63,14 @@ function Papers({ rows, invoiceIds, onClose }: Props & { rows: InvoiceHistoryRow
   const pages = useAnswer('get-printed-invoices', { ids, paper });
   const { replacement, replacedHtml, replacePaper } = useReplacementPaper();
   const fileName = t('invoiceHistory.fileName', 'Factures');
-  const [originalOf] = useExtensions(memoireOriginal);
+  const { numberOf } = useInvoiceNumber();
+  const [batchOf] = useExtensions(memoireOriginals);
   const originals = ids.length > 1 ? rows.flatMap((row) => originalIdOf(row) ?? []).join() : '';
   useEffect(() => {
-    if (!originals || !originalOf) return;
+    if (!originals || !batchOf) return;
     const inOrder = ids.flatMap((id) => rows.find((row) => row.invoice_id === id) ?? []);
-    replacePaper(
-      pageWithOriginals(inOrder, originalOf, doctor).then(
-        (html) => ({ html, fileName }),
-        (error) => void notifyError(error),
-      ),
-    );
+    const memoires = inOrder.map((row) => ({ row, fileName: `Facture_${numberOf(row)}` }));
+    replacePaper(batchOf({ memoires, fileName, doctor }).catch((error) => void notifyError(error)));
     return () => replacePaper(undefined);
   }, [originals]);
   const [isToBeMarked, setToBeMarked] = useState(true);

@@ -3,13 +3,15 @@ import { originalNameOf } from '#shared/cns/certificates.ts';
 import { html } from '#shared/documents/html.ts';
 import { defaultCertificateCopies } from '#shared/documents/pages/context.ts';
 import { renderRecord } from '#shared/documents/pages/render.ts';
-import { type PrintedDocument, printable } from '#shared/documents/print.ts';
+import { joinPages, type PrintedDocument, printable } from '#shared/documents/print.ts';
+import { originalIdOf } from '../../billing/history/original-id.ts';
+import type { MemoireBatch } from '../../billing/memoire-points.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
-import { fileUrl, makeRequest, queryClient, upload } from '../../data/operations.ts';
+import { fetchAnswer, fileUrl, makeRequest, queryClient, upload } from '../../data/operations.ts';
 import type { CertificateSendingProps } from '../../documents/transmission-points.ts';
 import { downloadPdf, pdfOf } from '../../ui/print/pdf-download.ts';
-import type { Replacement } from '../../ui/print/replacement-paper.ts';
+import type { Paper, Replacement } from '../../ui/print/replacement-paper.ts';
 
 /** A4 at 200 dots per inch, which keeps the 2D code readable. */
 const PAGE_PIXELS = 1654;
@@ -21,11 +23,35 @@ export async function memoireOriginals(documentId: string, fileName: string, doc
   return {
     html: printable(...originals),
     fileName,
-    savePdf: () =>
-      savePdfs(
-        originals.map(({ pdf }) => ({ fileName, pdf })),
-        doctor,
-      ),
+    savePdf: () => savePdfs(memoireFiles(originals, fileName), doctor),
+  };
+}
+
+const memoireFiles = (originals: readonly Original[], fileName: string): NamedPdf[] =>
+  originals.map(({ pdf }, at) => ({ fileName: at ? `${fileName}-${at + 1}` : fileName, pdf }));
+
+/** Each original is saved as a PDF of its own, and our own memoires together as one. */
+export async function batchWithOriginals({ memoires, fileName, doctor }: MemoireBatch): Promise<Paper> {
+  const pages: string[] = [];
+  const files: NamedPdf[] = [];
+  const own: string[] = [];
+  for (const { row, fileName: name } of memoires) {
+    const documentId = originalIdOf(row);
+    const originals = documentId ? await loadCnsOriginalPages('memoire', documentId, doctor) : [];
+    files.push(...memoireFiles(originals, name));
+    const page = originals.length
+      ? printable(...originals)
+      : await fetchAnswer('get-printed-invoices', { ids: [row.invoice_id!] }, doctor);
+    if (!originals.length) own.push(page);
+    pages.push(page);
+  }
+  return {
+    html: joinPages(pages),
+    fileName,
+    async savePdf() {
+      const rest = own.length ? [{ fileName, pdf: await pdfOf(joinPages(own)) }] : [];
+      await savePdfs([...files, ...rest], doctor);
+    },
   };
 }
 
@@ -63,8 +89,13 @@ export async function certificateOriginals(
   };
 }
 
+interface NamedPdf {
+  fileName: string;
+  pdf: Blob;
+}
+
 /** A browser lets a page save one file at a time, so several go into a folder. */
-async function savePdfs(files: { fileName: string; pdf: Blob }[], doctor?: string): Promise<void> {
+async function savePdfs(files: NamedPdf[], doctor?: string): Promise<void> {
   const download = () => files.map(({ fileName, pdf }) => downloadPdf(pdf, fileName));
   if (files.length < 2) return void download();
   try {
