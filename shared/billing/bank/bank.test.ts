@@ -69,6 +69,7 @@ const candidates = [
   candidate(11, { paidAt: '2026-03-20' }),
   candidate(12, { surname: 'Müller', firstName: 'Élise Anne', matricule: '1985031512345' }),
   candidate(13, { number: 'F-2026/7', amountCents: 7000 }),
+  candidate(15, { number: '2026-00015', surname: 'Müller', firstName: 'Marc', matricule: '1990020212345' }),
   candidate(14, { part: 'cns', isPid: true, memoireId: 'ab12-cd34', amountCents: 4400 }),
   candidate(14, { isPid: true, amountCents: 600, paidAt: '2026-03-14' }),
 ];
@@ -96,6 +97,9 @@ test.each([
 test.each([
   ['Facture 12', 'MULLER ELISE', 12, true],
   ['Facture 12', 'Thill Jos', 12, false],
+  ['Facture 2026-00015', 'Muller Élise', 15, true],
+  // A slip in the number leads to somebody else's invoice.
+  ['Facture 2026-00015', 'Thill Jos', 15, false],
   ['Visite du 12 decembre 1962110754321', '', 13, false],
   ['Honoraires 12 décembre', 'Jos Thill', 13, false],
   ['note 12/12', 'Jos Thill', 13, false],

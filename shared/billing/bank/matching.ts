@@ -101,6 +101,10 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index): Proposal {
     clues.runs.some((run) => !!matricule && run.startsWith(matricule)) ||
     [surname, maidenName].some((name) => clues.names.has(wordsOf(name).join('')));
 
+  // Consecutive numbers differ by one digit: a slip leads to somebody else's invoice, often of the same amount.
+  const isSurelyMeant = (candidate: Candidate) =>
+    candidate.part === 'cns' || /[a-z]/i.test(candidate.number) || isNamed(candidate);
+
   // A short number may be a house number, an age or a part of a date: the patient must be named as well.
   const quotedIn = (index: Index) => {
     const texts = clues.runs.flatMap((run) => {
@@ -115,7 +119,7 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index): Proposal {
   // Of an invoice with one part paid and one open, the amount tells which is meant.
   const isPaidPart = alreadyPaid && hasAmount(alreadyPaid) && quoted[0]?.invoiceId === alreadyPaid.invoiceId;
   if (quoted.length && (quoted.some(hasAmount) || !isPaidPart))
-    return { matchType: 'reference', found: quoted, isCertain: true };
+    return { matchType: 'reference', found: quoted, isCertain: quoted.every(isSurelyMeant) };
   if (alreadyPaid) return { matchType: 'none', found: [], alreadyPaid };
 
   const ofMatricule = lookUp(open.byMatricule, clues.runs);
