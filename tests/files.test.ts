@@ -75,6 +75,8 @@ test('a dropped letter is shown, printed whole, described and deleted', async ()
     await pdfFromTextPages(Array.from({ length: 9 }, (_, at) => [`Feuille ${at + 1}`])),
   );
   await page.waitForSelector(`${PREVIEW} [aria-label="Page 1 sur 9"] canvas`);
+  await page.keyboard.press('PageDown');
+  await page.waitForFunction((preview) => document.querySelector(preview)!.scrollTop > 0, {}, PREVIEW);
   printer.works();
   await click('[role=dialog] button[aria-label=Imprimer]');
   await shows('envoyé à l’imprimante');
@@ -85,6 +87,14 @@ test('a dropped letter is shown, printed whole, described and deleted', async ()
   await click('[role=menuitem] ::-p-text(Modifier)');
   await page.waitForSelector('[role=dialog] input:focus');
   await page.keyboard.type('Avis du cardiologue\n');
+  // It is found by its file's name, and by the text that was read from it.
+  db.run`UPDATE files SET content = 'Pas de sarcoïdose' WHERE title = 'Avis du cardiologue'`;
+  await click('[data-history-search]');
+  for (const words of ['lettre.pdf', 'sarcoidose']) {
+    await page.locator('input[placeholder^=Rechercher]').fill(words);
+    await page.waitForSelector('ol[aria-label=Historique] mark');
+  }
+  await click('[aria-label="Fermer la recherche"]');
   await click('ol[aria-label=Historique] button[aria-label$=cardiologue]');
   await click('[role=menuitem] ::-p-text(Supprimer)');
   await click('[role=dialog] button ::-p-text(Supprimer)');

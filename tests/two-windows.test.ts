@@ -123,7 +123,7 @@ test('two people write today’s visit and a prescription at once, and no word o
   await here.waitForSelector('[role=dialog] iframe');
   await there.locator('[aria-label="Ajouter un médicament"]').click();
   await there.keyboard.type(' et thym');
-  expect(await medicines(there)).toEqual(['Tisane de thym', 'Miel de forêt et thym']);
+  await expect.poll(() => medicines(there)).toEqual(['Tisane de thym', 'Miel de forêt et thym']);
   await here.locator('[role=dialog] ::-p-text(Enregistrer sans imprimer)').click();
   await here.waitForSelector('[role=dialog]', { hidden: true });
   await expect.poll(() => medicines(there)).toEqual(['Miel de forêt et thym']);

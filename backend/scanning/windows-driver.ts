@@ -36,13 +36,15 @@ $bits = Read-Wia $info.Connect() $Capabilities
     // Without the byte-order mark, PowerShell reads the file in the system's code page.
     await writeFile(script, `\ufeff${scanScript(request, folder)}`);
     const args = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', script];
-    const outcome = await runProgram('powershell', args, 0);
+    // A driver that hangs would block every later scan.
+    const outcome = await runProgram('powershell', args, 600_000);
     await rm(script, { force: true });
     const lines = linesOf(outcome);
     const fault = lines.find((line) => line.startsWith('SCAN_ERROR:'));
     if (outcome.code !== 0) console.error('[scanner] scan failed:', fault ?? outcome.stderr);
     if (lines.includes('NO SCANNER')) refuse('scanner_no_device');
     const paths = pagesOf(outcome);
+    if (!paths.length && outcome.isTimedOut) refuse('scanner_timeout');
     if (!paths.length) refuse(fault?.includes('feeder empty') ? 'scanner_feeder_empty' : 'scanner_failed');
     return { paths, isComplete: outcome.code === 0 && !fault };
   },
@@ -116,9 +118,10 @@ function Save-Page($item, $number) {
 $taken = 0
 try {
   $device = $info.Connect()
+  $sides = 1
   if ($UseFeeder) {
     $selection = 1
-    if ($UseDuplex -and ((Read-Wia $device $Capabilities) -band 4)) { $selection = 5 }
+    if ($UseDuplex -and ((Read-Wia $device $Capabilities) -band 4)) { $selection = 5; $sides = 2 }
     Set-Wia $device $PaperSource $selection
     Set-Wia $device $PagesPerTransfer 1
   } else { Set-Wia $device $PaperSource 2 }
@@ -126,7 +129,8 @@ try {
     if ($taken -eq ${MOST_PAGES}) { 'SCAN_ERROR: page limit'; exit 1 }
     Save-Page $device.Items.Item(1) $taken
     $taken++
-  } while ($UseMultiPage -and ((Read-Wia $device $Status) -band 1))
+    # The feeder may be empty while the back of its last sheet is still to be fetched.
+  } while ($UseMultiPage -and (($taken % $sides) -or ((Read-Wia $device $Status) -band 1)))
 } catch {
   if ($_.Exception.GetBaseException().HResult -ne $PaperEmpty) { 'SCAN_ERROR: ' + $_.Exception.Message; exit 1 }
   if ($taken -eq 0) { 'SCAN_ERROR: feeder empty'; exit 1 }

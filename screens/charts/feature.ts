@@ -50,7 +50,7 @@ export const charts = defineFeature({
     }),
     historyActions.add({ key: 'perioChart', label: perio, icon: IconDental, opens: { form: 'perioChart' } }),
     historyKinds.add({
-      categories: [{ key: 'perioExams', label: perio }],
+      categories: [{ key: 'PerioExams', label: perio }],
       load: async () => (await import('./perio/history-rows.tsx')).perioRows,
     }),
     demoSteps.add({ step: 'charts', label: perio }),

@@ -34,7 +34,7 @@ export const perioRows: HistoryRows<Row> = {
       return {
         key: `perio-exam-${exam.id}`,
         date: `${exam.examDate} ${created ? localMoment(created).slice(11) : '00:00:00'}`,
-        categories: ['perioExams'],
+        categories: ['PerioExams'],
         title:
           exam.examType === 'bpe'
             ? t('perioChart.bpe.short', 'Dépistage (BPE)')

@@ -19,6 +19,8 @@ interface Props {
   patientId?: number | null;
   /** Offered when the document can't be shown, such as a button that opens it in another program. */
   fallback?: ReactNode;
+  /** In a dialog without a field: Page Down then scrolls the document at once. */
+  takesFocus?: boolean;
 }
 
 interface Outcome {
@@ -29,7 +31,7 @@ interface Outcome {
 }
 
 /** Shows a document, stored or not, in the viewer for its type. It fills its parent, and scrolls in itself. */
-export function DocumentPreview({ bytes, name, type: given, patientId = null, fallback }: Props) {
+export function DocumentPreview({ bytes, name, type: given, patientId = null, fallback, takesFocus }: Props) {
   const { t } = useTranslation();
   const type = effectiveType(given, name);
   const [outcome, setOutcome] = useState<Outcome | null>(null);
@@ -54,6 +56,7 @@ export function DocumentPreview({ bytes, name, type: given, patientId = null, fa
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll the document
       tabIndex={0}
       data-document-preview
+      data-autofocus={takesFocus || undefined}
     >
       {!current ? (
         <Loading />

@@ -42,6 +42,7 @@ function Page({ pages, number, width }: { pages: Pages; number: number; width: n
   const [isNear, setNear] = useState(false);
   const [aspectRatio, setAspectRatio] = useState(210 / 297);
   const [hasFailed, setFailed] = useState(false);
+  const [isDrawn, setDrawn] = useState(false);
   useEffect(() => {
     const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)!.isIntersecting), {
       root: sheet.current!.closest('[data-document-preview]'),
@@ -51,13 +52,18 @@ function Page({ pages, number, width }: { pages: Pages; number: number; width: n
     return () => observer.disconnect();
   }, []);
   useEffect(() => {
-    if (!isNear || !width) return sheet.current?.replaceChildren();
+    if (!isNear || !width) {
+      sheet.current?.replaceChildren();
+      setDrawn(false);
+      return;
+    }
     let isWanted = true;
     pages.draw(number, width * Math.max(devicePixelRatio, 1.5)).then(
       (canvas) => {
         if (!isWanted) return;
         setAspectRatio(canvas.width / canvas.height);
         sheet.current?.replaceChildren(canvas);
+        setDrawn(true);
       },
       () => isWanted && setFailed(true),
     );
@@ -71,13 +77,14 @@ function Page({ pages, number, width }: { pages: Pages; number: number; width: n
     );
   }
   return (
-    <div
-      ref={sheet}
-      role="img"
-      aria-label={t('preview.page', 'Page {{number}} sur {{total}}', { number, total: pages.count })}
-      className={classes.page}
-      style={{ aspectRatio }}
-    />
+    <div className={classes.page} style={{ aspectRatio }}>
+      <div
+        ref={sheet}
+        role="img"
+        aria-label={t('preview.page', 'Page {{number}} sur {{total}}', { number, total: pages.count })}
+      />
+      {!isDrawn && isNear && <Loading height="100%" />}
+    </div>
   );
 }
 

@@ -18,12 +18,20 @@ GlobalWorkerOptions.workerSrc = workerUrl;
 export const openPdf = (data: ArrayBuffer): PDFDocumentLoadingTask =>
   getDocument({ data, BinaryDataFactory: BundledFiles, verbosity: 0 });
 
+/** How the texts of some PDFs name their characters. Without its map, a text is drawn as boxes. */
+const characterMaps = import.meta.glob<string>('../../../node_modules/pdfjs-dist/cmaps/*.bcmap', {
+  query: '?url&no-inline',
+  import: 'default',
+  eager: true,
+});
+
 /** The decoders that scanners' PDFs need, and the two standard fonts that the system can't stand in for. */
 const bundled: Record<string, string> = {
   'jbig2.wasm': jbig2,
   'openjpeg.wasm': openjpeg,
   'FoxitDingbats.pfb': dingbats,
   'FoxitSymbol.pfb': symbol,
+  ...Object.fromEntries(Object.entries(characterMaps).map(([path, url]) => [path.split('/').at(-1), url])),
 };
 
 /** PDF.js expects these files in one folder under their own names, but the build renames them. */

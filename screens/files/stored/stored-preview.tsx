@@ -51,6 +51,7 @@ export function StoredPreview({ document, view, onView, patientId, actions, chil
           {...{ bytes, patientId }}
           name={title}
           type={view.type}
+          takesFocus={!frame.footer}
           fallback={
             <Button variant="default" {...opening}>
               {openLabel}

@@ -28,7 +28,12 @@ export function SearchPalette() {
   useHotkeys([['mod+K', open]], []);
   return (
     <>
-      <UnstyledButton className={classes.button} onClick={open}>
+      <UnstyledButton
+        className={classes.button}
+        onClick={open}
+        // The button must not take the focus, or it would get it back from the record that was opened.
+        onMouseDown={(event) => event.preventDefault()}
+      >
         <IconSearch size={16} />
         <span>{t('patients.find', 'Rechercher un patient')}</span>
         <Kbd size="xs">{/Mac/.test(navigator.platform) ? '⌘ K' : t('patients.findKey', 'Ctrl K')}</Kbd>

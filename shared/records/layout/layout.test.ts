@@ -117,3 +117,13 @@ describe('a dragged border', () => {
     expect(columns[0]?.items.map(({ height }) => height)).toEqual([15, 45]);
   });
 });
+
+test('a history that was limited to periodontal exams stays so under their present name', () => {
+  const item = { component: 'historyList', height: 10, unit: '%' };
+  const limited = { ...item, categories: ['perioExams', 'Consultations'], defaultCategory: 'perioExams' };
+  const layout = normalizePatientLayout({ columns: [{ width: 30, unit: '%', items: [limited, item] }] });
+  expect(layout?.columns[0]?.items).toEqual([
+    { ...item, categories: ['PerioExams', 'Consultations'], defaultCategory: 'PerioExams' },
+    item,
+  ]);
+});

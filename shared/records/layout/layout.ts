@@ -130,6 +130,12 @@ const optionReaders = new Map<string, (stored: Stored) => (Partial<LayoutItem> &
     },
     labCharts: ({ analyses }: Stored) => ({ analyses: knownOr(analyses, LAB_ANALYTE_KEYS) }),
     healthCharts: ({ parameters }: Stored) => ({ parameters: knownOr(parameters, HEALTH_CHART_KEYS) }),
+    historyList: ({ categories, defaultCategory }: Stored) => ({
+      categories: (Array.isArray(categories) ? categories.map(categoryName) : categories) as
+        | LayoutItem['categories']
+        | undefined,
+      defaultCategory: categoryName(defaultCategory) as string | undefined,
+    }),
     bloodPressureChart: ({ showPulse }: Stored) => ({
       component: 'healthCharts',
       parameters: showPulse === false ? ['bloodPressure'] : ['bloodPressure', 'pulse'],
@@ -137,6 +143,9 @@ const optionReaders = new Map<string, (stored: Stored) => (Partial<LayoutItem> &
     }),
   }),
 );
+
+/** The periodontal exams had another name in earlier layouts. */
+const categoryName = (stored: unknown): unknown => (stored === 'perioExams' ? 'PerioExams' : stored);
 
 function knownOr<Key extends string>(value: unknown, known: readonly Key[], fallback = known): Key[] {
   const keys = knownKeys(value, known);
