@@ -33,3 +33,25 @@ test('a record asks once whether a colleague’s "Marie Claire" is Marie, then s
   );
   expect(await page.$('[role=dialog]')).toBeNull();
 });
+
+test('a new patient whom a colleague has under a longer name gets a card from what was typed', async () => {
+  const application = await startApplication((data) => {
+    addDoctor(data);
+    const code = addDoctor(data, '90000002', 'Dr Marc Thill');
+    const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
+    writeCard(db, null, { ...marie, name: 'Marie Claire' });
+    closeAllDatabases();
+  });
+  onTestFinished(() => application.stop());
+  const page = await application.openPage('/patients/patient-search');
+  await page.locator('input[placeholder^="Nom, matricule"]').fill('zz');
+  await page.locator('[role=option] ::-p-text(Nouveau patient)').click();
+  await page.locator('[role=dialog] select').fill('Madame');
+  const fields = { Nom: marie.surname, Prénom: marie.name, Matricule: marie.matricule };
+  for (const [label, value] of Object.entries(fields))
+    await page.locator(`[role=dialog] ::-p-aria([name="${label}"][role="textbox"])`).fill(value);
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.locator('[role=alert] button ::-p-text(C’est la même personne)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.waitForSelector('h1 ::-p-text(Marie)');
+});
