@@ -8,8 +8,10 @@ import { getPatientsByIds, listPatientsWithCounts, patientOrders } from './lists
 import type { listTasks } from './lists.worker.ts';
 import {
   addRecentPatient,
+  addSearch,
   listPinnedPatients,
   listRecentPatients,
+  listSearches,
   pinPatient,
   setCurrentPatient,
   unpinPatients,
@@ -96,6 +98,16 @@ export const searchOperations = {
   'unpin-all-patients': operation('DELETE pinned-patients', {
     needs: 'user',
     run: (_, call) => unpinPatients(call),
+  }),
+  'get-patient-searches': operation('GET patient-searches', {
+    needs: 'user',
+    reads: 'recentPatients',
+    run: (_, call) => listSearches(call),
+  }),
+  'add-patient-search': operation('POST patient-searches', {
+    needs: 'user',
+    input: { search: filled },
+    run: ({ search }, call) => addSearch(call, search),
   }),
   /** Only of the doctors who know the person. */
   'get-recent-patients': operation('desktop', {

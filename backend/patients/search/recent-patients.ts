@@ -4,6 +4,8 @@ import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { readJson, writeJson } from '../../core/files.ts';
 import { getDoctorName, knownDoctors, userDataFile } from '../../core/installation.ts';
+import type { Call } from '../../core/operation.ts';
+import { readJsonSetting, storeSetting } from '../../db/settings.ts';
 
 /** The patients that a doctor pinned, in the order of pinning. */
 export function listPinnedPatients(db: Database) {
@@ -62,6 +64,22 @@ export function forgetRecentPatients(doctors: readonly DoctorCode[]): void {
   const recent = listRecentPatients();
   const others = recent.filter(({ doctorCode }) => !doctors.some((doctor) => doctor === doctorCode));
   if (others.length < recent.length) writeJson(recentFile(), others);
+}
+
+type Searcher = Pick<Call, 'db' | 'doctor' | 'user'>;
+const searchesKey = ({ user }: Searcher) => `patient-searches/${user?.userId ?? 0}`;
+
+/** What this user searched for last and found. */
+export const listSearches = (searcher: Searcher): string[] =>
+  z
+    .array(z.string())
+    .catch([])
+    .parse(readJsonSetting(searcher.db, searchesKey(searcher)));
+
+export function addSearch(searcher: Searcher, search: string): void {
+  const others = listSearches(searcher).filter((before) => before !== search);
+  storeSetting(searcher.db, searchesKey(searcher), JSON.stringify([search, ...others].slice(0, 5)));
+  announce('recentPatients', searcher.doctor);
 }
 
 interface CurrentPatient {

@@ -1,10 +1,9 @@
 import { Combobox, Group, Loader, TextInput, useCombobox } from '@mantine/core';
-import { useLocalStorage } from '@mantine/hooks';
 import { IconSearch, IconUserPlus } from '@tabler/icons-react';
 import { type KeyboardEvent, use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notifyError } from '../../data/notifications.ts';
-import { WindowDoctor } from '../../data/operations.ts';
+import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { useFirstFound } from '../../ui/first-found.ts';
 import { usePatientTabContextMenu } from '../open/tab-context-menu.tsx';
@@ -40,10 +39,11 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
   const first = useFirstFound(list);
   const { contextMenuFor, menu } = usePatientTabContextMenu();
 
-  const [searches, setSearches] = useLocalStorage<string[]>({
-    key: `patient-searches-${use(WindowDoctor)}`,
-    defaultValue: [],
-  });
+  const { data: searches = [] } = useAnswer('get-patient-searches', {});
+  const request = useRequest();
+  const doctor = use(WindowDoctor);
+  // They used to be kept in the browser's profile, readable for everybody at this computer.
+  useEffect(() => localStorage.removeItem(`patient-searches-${doctor}`), [doctor]);
 
   const groups = typed
     ? [{ label: undefined, patients: search.found ?? [] }]
@@ -58,7 +58,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
     setBringing(true);
     try {
       onFound(await resolve(patient), options);
-      if (typed) setSearches([typed, ...searches.filter((search) => search !== typed)].slice(0, 5));
+      if (typed) void request('add-patient-search', { search: typed }).catch(console.error);
     } catch (error) {
       notifyError(error);
     } finally {
