@@ -46,9 +46,14 @@ test('a loaded list of medicines serves every doctor, and old prescriptions keep
   ]);
 
   await load(here, 'drugs', `${header}2;Bêta`);
-  expect((await ask('get-drugs')).map(({ full_name }) => full_name)).toEqual(['Bêta']);
+  // What somebody typed can still be searched, although the product of that name is gone.
+  expect((await ask('get-drugs')).map(({ full_name }) => full_name)).toEqual(['Alpha, 30 cp', 'Bêta']);
   const lines = await ask('get-medications-list-by-patient-id', { patientId });
-  expect(lines.map(({ full_name }) => full_name)).toEqual(['Alpha, 90 cp', 'Ramipril 5 mg, comprimés']);
+  expect(lines.map(({ full_name }) => full_name)).toEqual([
+    'Alpha, 90 cp',
+    'Alpha, 30 cp',
+    'Ramipril 5 mg, comprimés',
+  ]);
   expect((await ask('get-reference-lists')).drugs).toMatchObject({
     entries: 1,
     sample: false,
