@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { onTestFinished, test } from 'vitest';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { testMigrationContext } from '#backend/db/testing.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
@@ -31,7 +31,7 @@ test('a record asks once whether a colleague’s "Marie Claire" is Marie, then s
   await page.waitForFunction(() =>
     [...document.querySelectorAll('textarea')].some(({ value }) => value.includes('Latex')),
   );
-  expect(await page.$('[role=dialog]')).toBeNull();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
 });
 
 test('a new patient whom a colleague has under a longer name gets a card from what was typed', async () => {

@@ -124,6 +124,8 @@ test('two people write today’s visit and a prescription at once, and no word o
   await there.locator('[aria-label="Ajouter un médicament"]').click();
   await there.keyboard.type(' et thym');
   await expect.poll(() => medicines(there)).toEqual(['Tisane de thym', 'Miel de forêt et thym']);
+  // Typing announces nothing: the printing window only sees the line if its draft is stored by then.
+  await new Promise((resolve) => setTimeout(resolve, 1000));
   await here.locator('[role=dialog] ::-p-text(Enregistrer sans imprimer)').click();
   await here.waitForSelector('[role=dialog]', { hidden: true });
   await expect.poll(() => medicines(there)).toEqual(['Miel de forêt et thym']);

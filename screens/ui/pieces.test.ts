@@ -67,7 +67,8 @@ test('leaving a diagnosis takes its first match, and a text without one holds it
   await page.keyboard.type('rhume');
   await press('Tab');
   await page.waitForSelector('::-p-text(Introuvable)');
-  await page.click('[type=submit]');
+  // It waits until the closing list has uncovered the button.
+  await page.locator('[type=submit]').click();
   expect((await state()).opened).toBe('');
   expect(await page.$eval(':focus', (input) => (input as HTMLInputElement).value)).toBe('rhume');
 });
