@@ -1,20 +1,18 @@
+import { globSync, readFileSync } from 'node:fs';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { failedTests } from './tools/failed-tests.ts';
 
 const unit = ['backend', 'desktop', 'rules', 'screens', 'shared', 'stand-ins', 'tools'];
 
-/**
- * Test files share their modules, because loading all features takes longer than most tests. These can't yet: they
- * replace modules, or depend on what a module remembers.
- */
-const isolated = [
-  'backend/**/{reference,letters,services,error-reports,p12-store,full-disk,kill,backup}.test.ts',
-  'backend/core/files.test.ts',
-  'backend/db/steps/steps-92-173.test.ts',
-  'screens/agenda/editor/save.test.ts',
-  'screens/record/forms/open-forms.test.ts',
-];
+/** These can't share modules yet: they replace some, or depend on what a module remembers. */
+const isolated =
+  /(reference|letters|services|error-reports|p12-store|full-disk|kill|backup|files|steps-92-173)\.test\.ts$/;
+
+/** Test files that load all features do it once for each worker, because it takes longer than most tests. */
+const sharing = globSync('backend/**/*.test.ts')
+  .filter((file) => !isolated.test(file) && readFileSync(file, 'utf8').includes('testPractice('))
+  .map((file) => file.replaceAll('\\', '/'));
 
 /** Generous, because test machines are busy. Only a failure waits that long. */
 const patience = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } };
@@ -41,13 +39,19 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: unit.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
-          exclude: isolated,
+          exclude: sharing,
+          ...patience,
+        },
+      },
+      {
+        test: {
+          name: 'unit-sharing',
+          include: sharing,
           isolate: false,
           setupFiles: 'tools/restore-globals.ts',
           ...patience,
         },
       },
-      { test: { name: 'unit-isolated', include: isolated, ...patience } },
       {
         test: {
           name: 'journeys',
