@@ -23,15 +23,17 @@ export function openDatabaseFile(file: string): Database {
     registerFunctions(db);
     // Foreign keys are enforced (the driver's default, made explicit). Commits are synced to disk: an invoice that
     // was printed must survive a power cut.
-    db.script(
-      'PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA cache_size = -16000; PRAGMA synchronous = FULL',
-    );
+    db.script('PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL');
+    enlargeCache(db);
     return db;
   } catch (error) {
     db?.close();
     throw asRefusal(error, file);
   }
 }
+
+/** To 16 MB. With SQLite's own 2 MB, a list that joins the same rows many times reads them again and again. */
+export const enlargeCache = (db: Database): void => db.script('PRAGMA cache_size = -16000');
 
 /** Registers our own SQL functions on a connection. */
 export function registerFunctions({ connection }: Database): void {

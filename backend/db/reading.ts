@@ -1,5 +1,5 @@
 import { Database } from '../core/database.ts';
-import { registerFunctions } from './database-file.ts';
+import { enlargeCache, registerFunctions } from './database-file.ts';
 
 const REST_MS = 1000;
 const open = new Map<string, { db: Database; rest: NodeJS.Timeout }>();
@@ -21,5 +21,6 @@ export function readingConnection(file: string): Database {
     db.close();
   }, REST_MS);
   open.set(file, { db, rest });
+  enlargeCache(db);
   return db;
 }
